@@ -1,0 +1,12 @@
+"""Corvane, an embedded analytical database."""
+
+try:
+    from . import _core
+except ImportError:
+    # The module looks for Arrow's libraries in the pyarrow beside this package. Any other pyarrow must load them first.
+    import pyarrow.compute
+    import pyarrow.parquet  # noqa: F401
+
+    from . import _core
+
+__version__ = _core.__version__

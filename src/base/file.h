@@ -1,0 +1,145 @@
+// Files. Every write, sync, rename and removal of the engine goes through here, so that a test can make any one of
+// them fail or end the process before it. Errors name the file.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/memory.h"
+#include "base/result.h"
+
+namespace corvane {
+
+using Path = std::filesystem::path;
+
+// What tells one state of a file from another without reading it.
+struct FileStamp {
+  uint64_t device = 0;
+  uint64_t inode = 0;
+  uint64_t size = 0;
+  int64_t modified_ns = 0;
+
+  bool same_file(const FileStamp& other) const { return device == other.device && inode == other.inode; }
+  bool operator==(const FileStamp&) const = default;
+};
+
+enum class OpenMode : uint8_t {
+  Read,
+  Write,      // reading and writing; the file must exist
+  Create,     // the same, created when missing
+  CreateNew,  // the same, and the file must not exist
+  Stream,     // writing alone, for a pipe or a device
+};
+
+// An open file.
+class File {
+ public:
+  static Result<File> open(const Path& path, OpenMode mode);
+  static Result<std::optional<File>> open_if_present(const Path& path, OpenMode mode);
+
+  File(File&& other) noexcept : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)) {}
+  File& operator=(File&& other) noexcept;
+  ~File();
+
+  const Path& path() const { return path_; }
+  int descriptor() const { return descriptor_; }
+  Result<FileStamp> stamp() const;
+
+  // Fills `out` as far as the file goes, and says how far that was.
+  Result<size_t> read_at(uint64_t offset, std::span<uint8_t> out) const;
+  // Everything from `offset` to the present end.
+  Result<BufferPtr> read_from(uint64_t offset) const;
+  // The first `size` bytes as a shared map that lives as long as the buffer. The file must never be shortened.
+  Result<BufferPtr> map(uint64_t size, bool writable = false) const;
+
+  Status write_at(uint64_t offset, Bytes bytes) const;
+  // At the descriptor's own position.
+  Status write(Bytes bytes) const;
+  Status resize(uint64_t size) const;
+  // Gives the blocks of a range back to the file system; the range then reads as zeros.
+  Status punch_hole(uint64_t offset, uint64_t size) const;
+  // Asks the system to begin writing a range to disk, so that a later `sync` has less to wait for.
+  void start_writeback(uint64_t offset, uint64_t size) const;
+  Status sync() const;
+
+ private:
+  friend class AsideFile;
+  File(Path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
+
+  Path path_;
+  int descriptor_;
+};
+
+enum class Sync : uint8_t {
+  None,
+  Content,  // after a power cut the name has the old content or the new, never a part of it
+  All,      // and it has the new
+};
+
+// A file that is written under a temporary name beside its target, and removed unless it is put in place.
+class AsideFile {
+ public:
+  // The name is the target's with ".{pid}.{counter}.tmp" behind it.
+  static Result<AsideFile> create(const Path& target);
+
+  AsideFile(AsideFile&& other) noexcept;
+  ~AsideFile();
+
+  // Stays open, and usable under the target's name, once the file is in place.
+  File& file() { return file_; }
+  bool is_placed() const { return placed_; }
+
+  Status replace_target(Sync sync);
+  // Fails as `AlreadyExists` when the target is there.
+  Status create_target(Sync sync);
+
+ private:
+  AsideFile(File file, Path target) : file_(std::move(file)), target_(std::move(target)) {}
+  Status place(Sync sync, bool replace);
+
+  File file_;
+  Path target_;
+  bool placed_ = false;
+};
+
+// Nothing when there is no such file.
+Result<std::optional<FileStamp>> stamp_of(const Path& path);
+Result<std::optional<BufferPtr>> read_file(const Path& path);
+
+// Gives the file all of the new content or leaves all of the old.
+Status replace_file(const Path& path, Bytes content, Sync sync);
+Status rename_file(const Path& from, const Path& to);
+Status sync_directory(const Path& directory);
+Status make_directories(const Path& directory);
+
+// For these four, what is missing is empty.
+Status remove_file(const Path& path);
+Status remove_tree(const Path& path);
+Status remove_directory_if_empty(const Path& directory);
+struct DirectoryEntry {
+  std::string name;
+  bool is_directory;
+};
+Result<std::vector<DirectoryEntry>> list_directory(const Path& directory);  // sorted by name
+
+// The system's error `number` as an error about `path`.
+Failure file_error(int number, const Path& path);
+
+// A change to the file system that is about to be made.
+struct FileChange {
+  enum class Kind : uint8_t { Create, Write, Resize, PunchHole, Sync, SyncDirectory, Rename, Remove, MakeDirectory };
+  Kind kind;
+  const Path& path;
+  uint64_t offset = 0;           // Write, PunchHole
+  uint64_t size = 0;             // Resize, PunchHole
+  Bytes bytes;                   // Write
+  const Path* target = nullptr;  // Rename
+};
+
+// For tests: `hook` is asked before every change, and answers 0 or the `errno` with which the change fails.
+using FileHook = int (*)(const FileChange&);
+void set_file_hook(FileHook hook);
+
+}  // namespace corvane

@@ -1,0 +1,29 @@
+// Numbers as text and back. Floats are written with the fewest digits that read back to the same value.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace corvane {
+
+// The whole text, with an optional sign and no white space. Nothing when it is no such number or out of range.
+std::optional<int64_t> parse_integer(std::string_view text);
+std::optional<uint64_t> parse_unsigned(std::string_view text);
+
+// Also takes exponents, "inf", "infinity" and "nan" in any case. 1e400 is infinity and 1e-400 is zero.
+std::optional<double> parse_float(std::string_view text);
+
+enum class FloatStyle : uint8_t {
+  Plain,  // 1   0.00001  10000000000000000  NaN   inf   -inf
+  Debug,  // 1.0 1e-5     1e16               NaN   inf   -inf
+  Json,   // 1.0 0.00001  1e16               null  null  null; an exponent below 1e-5
+};
+
+void append_float(std::string& out, double value, FloatStyle style);
+void append_float(std::string& out, float value, FloatStyle style);
+std::string float_text(double value, FloatStyle style = FloatStyle::Plain);
+void append_integer(std::string& out, int64_t value);
+
+}  // namespace corvane

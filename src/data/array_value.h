@@ -1,0 +1,24 @@
+// Between columns and single values, and out of the engine.
+#pragma once
+
+#include "data/arrays.h"
+#include "data/value.h"
+
+namespace corvane {
+
+// One cell. A vector of any codec is a FixedList of its floats, a list an Array.
+Result<Value> value_at(const arrow::Array& array, int64_t row);
+
+// The type of a column that holds `value`.
+TypePtr arrow_type_of(const Value& value);
+
+// Each value must be NULL or of the kind that `value_at` gives for `type`; nothing is converted here.
+Result<ArrayPtr> array_of(const TypePtr& type, std::span<const Value> values);
+
+// A column as callers outside the engine get it: text plain, vectors as FixedSizeList<Float32>.
+TypePtr exported_type(const TypePtr& type);
+Result<ArrayPtr> exported(const ArrayPtr& array);
+SchemaPtr exported_schema(const arrow::Schema& schema);
+Result<BatchPtr> exported(const BatchPtr& batch);
+
+}  // namespace corvane

@@ -1,0 +1,64 @@
+// Everyday work on Arrow arrays and batches of the engine's kinds (see column_type.h).
+#pragma once
+
+#include <arrow/api.h>
+
+#include <span>
+
+#include "base/memory.h"
+#include "base/result.h"
+#include "data/column_type.h"
+
+namespace corvane {
+
+using ArrayPtr = std::shared_ptr<arrow::Array>;
+using SchemaPtr = std::shared_ptr<arrow::Schema>;
+using BatchPtr = std::shared_ptr<arrow::RecordBatch>;
+using Batches = std::vector<BatchPtr>;
+
+// The columns of a batch this long stay in a core's cache, and Arrow's cost per call is still small beside them.
+inline constexpr int64_t kBatchRows = 32'768;
+
+// Rows of one array or batch, by number.
+using Selection = Vector<uint32_t>;
+using RowSpan = std::span<const uint32_t>;
+
+// Registers Arrow's compute kernels; once per process.
+Status initialize_arrow();
+
+// The values of a fixed-width array; for dictionary text, its keys. Those of NULL rows are arbitrary.
+template <class T>
+std::span<const T> values_of(const arrow::Array& array) {
+  return {array.data()->GetValues<T>(1), static_cast<size_t>(array.length())};
+}
+
+// A fixed-width array that takes over `values`. A set bit of `validity` is a value; no buffer means no NULLs.
+template <class T>
+ArrayPtr make_array(TypePtr type, Vector<T> values, BufferPtr validity = nullptr) {
+  const auto length = static_cast<int64_t>(values.size());
+  return arrow::MakeArray(
+      arrow::ArrayData::Make(std::move(type), length, {std::move(validity), to_buffer(std::move(values))}));
+}
+
+// The rows in the order given; each must lie inside. Dictionary text keeps its dictionary.
+Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows);
+Result<BatchPtr> take(const BatchPtr& batch, RowSpan rows);
+
+// The numbers of the set bits among `length` bits, the first of which is bit `offset` of `bits`.
+Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length);
+// The rows of a Boolean array that are true, and not NULL.
+Selection true_rows(const arrow::Array& mask);
+
+// Dictionary text as Utf8; any other array as it is.
+Result<ArrayPtr> plain(const ArrayPtr& array);
+
+// Arrays of one logical type as one. Text stays coded where all pieces share a dictionary.
+Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& pieces);
+Result<BatchPtr> concatenate(const SchemaPtr& schema, const Batches& batches);
+
+// A batch with the names of `schema`. Text columns may be plain or coded, whatever `schema` says.
+BatchPtr make_batch(const SchemaPtr& schema, int64_t rows, arrow::ArrayVector columns);
+
+int64_t count_rows(const Batches& batches);
+
+}  // namespace corvane

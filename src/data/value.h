@@ -1,0 +1,79 @@
+// One cell outside a column: a literal, a default, a variable, a changed cell.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+namespace corvane {
+
+// clang-format off
+enum class ValueKind : uint8_t {
+  Null, Bool, Int8, Int16, Int32, Int64, UInt8, UInt16, UInt32, UInt64, Float32, Float64,
+  String, Binary, Blob, FixedList, Json, Timestamp, Date, Array,
+};
+inline constexpr std::string_view kValueKindNames[] = {
+  "Null", "Bool", "Int8", "Int16", "Int32", "Int64", "UInt8", "UInt16", "UInt32", "UInt64", "Float32", "Float64",
+  "String", "Binary", "Blob", "FixedList", "Json", "Timestamp", "Date", "Array",
+};
+// clang-format on
+
+// A value and its kind. Kinds that differ only in width or meaning share a payload.
+class Value {
+ public:
+  using Payload = std::variant<std::monostate,       // Null
+                               bool,                 // Bool
+                               int64_t,              // Int8 to Int64, Timestamp (microseconds), Date (days)
+                               uint64_t,             // UInt8 to UInt64
+                               double,               // Float32, Float64
+                               std::string,          // String, Binary, Blob, FixedList (packed floats), Json (its text)
+                               std::vector<Value>>;  // Array
+
+  Value() = default;
+  Value(ValueKind kind, Payload payload) : payload_(std::move(payload)), kind_(kind) {}
+
+  static Value boolean(bool value) { return {ValueKind::Bool, value}; }
+  static Value int64(int64_t value) { return {ValueKind::Int64, value}; }
+  static Value uint64(uint64_t value) { return {ValueKind::UInt64, value}; }
+  static Value float64(double value) { return {ValueKind::Float64, value}; }
+  static Value string(std::string text) { return {ValueKind::String, std::move(text)}; }
+  static Value binary(std::string bytes) { return {ValueKind::Binary, std::move(bytes)}; }
+  static Value fixed_list(std::string floats) { return {ValueKind::FixedList, std::move(floats)}; }
+  static Value timestamp(int64_t microseconds) { return {ValueKind::Timestamp, microseconds}; }
+  static Value date(int32_t days) { return {ValueKind::Date, int64_t{days}}; }
+  static Value array(std::vector<Value> items) { return {ValueKind::Array, std::move(items)}; }
+
+  ValueKind kind() const { return kind_; }
+  std::string_view kind_name() const { return kValueKindNames[static_cast<size_t>(kind_)]; }
+  bool is_null() const { return kind_ == ValueKind::Null; }
+  bool is_signed() const { return kind_ >= ValueKind::Int8 && kind_ <= ValueKind::Int64; }
+  bool is_unsigned() const { return kind_ >= ValueKind::UInt8 && kind_ <= ValueKind::UInt64; }
+  bool is_float() const { return kind_ == ValueKind::Float32 || kind_ == ValueKind::Float64; }
+  bool is_number() const { return is_signed() || is_unsigned() || is_float(); }
+
+  const Payload& payload() const { return payload_; }
+  bool as_bool() const { return std::get<bool>(payload_); }
+  int64_t as_int64() const { return std::get<int64_t>(payload_); }
+  uint64_t as_uint64() const { return std::get<uint64_t>(payload_); }
+  double as_float64() const { return std::get<double>(payload_); }
+  const std::string& as_bytes() const { return std::get<std::string>(payload_); }
+  const std::vector<Value>& as_array() const { return std::get<std::vector<Value>>(payload_); }
+
+  // `Int64(5)`, `String("abc")`, `Null`.
+  std::string debug_text() const;
+  // `{"Int64":5}`, `"Null"`: the form in which stored views hold their literals.
+  void serialize_json(std::string& out) const;
+  // `5`, `"abc"`, `null`: the value as a JSON document.
+  void to_json(std::string& out) const;
+
+  // Of structure, not of SQL: Int64(1) is not Float64(1.0), and Null is Null.
+  bool operator==(const Value&) const = default;
+
+ private:
+  Payload payload_;
+  ValueKind kind_ = ValueKind::Null;
+};
+
+}  // namespace corvane

@@ -1,0 +1,15 @@
+// SQL text to syntax tree. Errors are invalid input, with line and column in their message.
+#pragma once
+
+#include "base/result.h"
+#include "query/syntax_tree.h"
+
+namespace corvane {
+
+// The statements of a text, which semicolons separate.
+Result<std::vector<SqlStatement>> parse_statements(std::string_view sql);
+
+// A text that is one expression and nothing else, such as a stored CHECK.
+Result<SqlExpr> parse_expression(std::string_view sql);
+
+}  // namespace corvane

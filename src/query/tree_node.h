@@ -1,0 +1,126 @@
+// How the nodes of the syntax tree describe themselves to the templates that print, store and walk them.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <string_view>
+#include <tuple>
+#include <variant>
+
+namespace corvane {
+
+// An owned child on the heap, copied and compared by its content.
+template <class T>
+class Box {
+ public:
+  Box() = default;  // empty, as after a move: only to be assigned to
+  Box(std::same_as<T> auto content) : content_(std::make_unique<T>(std::move(content))) {}
+  Box(const Box& other) : content_(std::make_unique<T>(*other)) {}
+  Box(Box&&) = default;
+  Box& operator=(Box other) noexcept {
+    content_.swap(other.content_);
+    return *this;
+  }
+
+  T& operator*() { return *content_; }
+  const T& operator*() const { return *content_; }
+  T* operator->() { return content_.get(); }
+  const T* operator->() const { return content_.get(); }
+  bool operator==(const Box& other) const { return **this == *other; }
+
+ private:
+  std::unique_ptr<T> content_;
+};
+
+enum class NodeShape : uint8_t {
+  Unit,     // Commit
+  Wrapper,  // Column("a")
+  Record,   // Cast { expr: ..., data_type: ... }
+};
+
+// The names in a list such as "left, op, right".
+template <size_t kCount>
+consteval std::array<std::string_view, kCount> split_names(std::string_view list) {
+  std::array<std::string_view, kCount> names;
+  for (std::string_view& name : names) {
+    name = list.substr(0, list.find(','));
+    list.remove_prefix(std::min(list.size(), name.size() + 2));
+  }
+  return names;
+}
+consteval size_t count_names(std::string_view list) { return list.empty() ? 0 : std::ranges::count(list, ',') + 1; }
+
+// One of several kinds of node: `expression.get_if<expr::Column>()`.
+template <class... Kinds>
+struct Choice {
+  using Variant = std::variant<Kinds...>;
+
+  Choice() = default;
+  template <class Kind>
+  requires(std::same_as<Kind, Kinds> || ...) Choice(Kind node) : kind(std::move(node)) {}
+
+  template <class Kind>
+  bool is() const {
+    return std::holds_alternative<Kind>(kind);
+  }
+  template <class Kind>
+  const Kind* get_if() const {
+    return std::get_if<Kind>(&kind);
+  }
+  template <class Kind>
+  Kind* get_if() {
+    return std::get_if<Kind>(&kind);
+  }
+  decltype(auto) visit(auto&& visitor) const { return std::visit(visitor, kind); }
+  decltype(auto) visit(auto&& visitor) { return std::visit(visitor, kind); }
+
+  Variant kind;
+};
+
+template <class T>
+concept TreeNode = requires {
+  T::kShape;
+};
+template <class T>
+concept TreeChoice = requires {
+  typename T::Variant;
+};
+
+template <TreeChoice Node>
+bool operator==(const Node& a, const Node& b) {
+  return a.kind == b.kind;
+}
+
+template <class Enum>
+inline constexpr std::array<std::string_view, 0> kEnumNames;
+
+}  // namespace corvane
+
+#define CORVANE_NAMES(...) ::corvane::split_names<::corvane::count_names(#__VA_ARGS__)>(#__VA_ARGS__)
+
+#define CORVANE_DESCRIBE_NODE(Name, shape, ...)                    \
+  static constexpr std::string_view kName = #Name;                 \
+  static constexpr NodeShape kShape = NodeShape::shape;            \
+  static constexpr auto kFieldNames = CORVANE_NAMES(__VA_ARGS__);  \
+  auto tied() { return std::tie(__VA_ARGS__); }                    \
+  auto tied() const { return std::tie(__VA_ARGS__); }              \
+  template <std::same_as<Name> Same>                               \
+  bool operator==(const Same& other) const {                       \
+    return other.tied() == static_cast<const Same&>(*this).tied(); \
+  }
+
+#define TREE_UNIT(Name) CORVANE_DESCRIBE_NODE(Name, Unit)
+#define TREE_WRAPPER(Name, field) CORVANE_DESCRIBE_NODE(Name, Wrapper, field)
+#define TREE_NODE(Name, ...) CORVANE_DESCRIBE_NODE(Name, Record, __VA_ARGS__)
+
+#define TREE_CHOICE(Name, ...)                       \
+  struct Name : Choice<__VA_ARGS__> {                \
+    using Choice::Choice;                            \
+    static constexpr std::string_view kName = #Name; \
+  };
+
+#define TREE_ENUM(Name, ...)                 \
+  enum class Name : uint8_t { __VA_ARGS__ }; \
+  template <>                                \
+  inline constexpr auto kEnumNames<Name> = CORVANE_NAMES(__VA_ARGS__);

@@ -1,0 +1,40 @@
+// Rows as a caller gives them, and their conversion into rows of a table.
+#pragma once
+
+#include <variant>
+
+#include "data/value.h"
+#include "storage/row_changes.h"
+
+namespace corvane {
+
+// An array where the cells are of one kind already, else the cells one by one.
+using InputCells = std::variant<ArrayPtr, std::vector<Value>>;
+
+struct InputColumn {
+  std::string name;
+  InputCells cells;
+  // The rows that gave no value, ascending. Their cells are NULL, and they take the column's default.
+  Selection omitted;
+};
+
+struct ColumnBatch {
+  int64_t row_count = 0;  // stated, so that rows without columns count
+  std::vector<InputColumn> columns;
+};
+
+struct CoerceOptions {
+  bool add_columns = false;  // a name that the table lacks makes a new column; else it is an error
+  bool name_rows = false;    // a message about a value says in which row it stands
+};
+
+class TableSnapshot;
+
+// Converts and checks everything before anything changes: each value becomes one of its column's type or is refused
+// as invalid input, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
+Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});
+
+// The same for changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch);
+
+}  // namespace corvane

@@ -1,0 +1,72 @@
+// Lets the n-th change to the file system fail or end the process, or keeps a trace of all.
+#include <nanobind/stl/tuple.h>
+#include <nanobind/stl/vector.h>
+#include <unistd.h>
+
+#include "base/file.h"
+#include "testing.h"
+
+namespace corvane {
+namespace {
+
+constexpr int kKilledExitCode = 77;
+
+std::atomic<int64_t> countdown;
+bool stays_broken;
+
+struct Traced {
+  FileChange::Kind kind;
+  std::string path, target, bytes;
+  uint64_t offset, size;
+};
+std::mutex trace_mutex;
+std::vector<Traced> trace;
+
+int kill_hook(const FileChange&) {
+  if (countdown-- == 0) _exit(kKilledExitCode);
+  return 0;
+}
+
+int fail_hook(const FileChange& change) {
+  using enum FileChange::Kind;
+  if (stays_broken && (change.kind == Remove || change.kind == Resize || change.kind == PunchHole)) return 0;
+  const int64_t left = countdown--;
+  return left == 0 || (left < 0 && stays_broken) ? ENOSPC : 0;
+}
+
+int trace_hook(const FileChange& change) {
+  const std::lock_guard lock(trace_mutex);
+  trace.push_back({change.kind, change.path, change.target ? *change.target : Path(),
+                   std::string(as_text(change.bytes)), change.offset, change.size});
+  return 0;
+}
+
+nb::list take_trace() {
+  constexpr const char* kKinds[] = {"create",         "write",  "resize", "punch_hole",    "sync",
+                                    "sync_directory", "rename", "remove", "make_directory"};
+  set_file_hook(nullptr);
+  nb::list changes;
+  for (const Traced& change : std::exchange(trace, {})) {
+    changes.append(nb::make_tuple(kKinds[std::to_underlying(change.kind)], change.path, change.target, change.offset,
+                                  change.size, nb::bytes(change.bytes.data(), change.bytes.size())));
+  }
+  return changes;
+}
+
+const TestingFunctions functions([](nb::module_& module) {
+  module.attr("KILLED") = kKilledExitCode;
+  module.def(
+      "kill_at", [](int64_t n) { countdown = n, set_file_hook(kill_hook); },
+      "Ends the process with the code KILLED before change n, counted from 0.");
+  module.def(
+      "fail_at", [](int64_t n, bool full_disk) { countdown = n, stays_broken = full_disk, set_file_hook(fail_hook); },
+      nb::arg("n"), nb::arg("full_disk") = false,
+      "Lets change n fail; on a full disk all later ones too, but for those that give space back.");
+  module.def(
+      "end_faults", [] { return set_file_hook(nullptr), countdown < 0; }, "Says whether the fault was reached.");
+  module.def("begin_trace", [] { set_file_hook(trace_hook); });
+  module.def("take_trace", take_trace, "Ends the trace: a list of (kind, path, target, offset, size, bytes).");
+});
+
+}  // namespace
+}  // namespace corvane

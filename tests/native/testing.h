@@ -1,0 +1,29 @@
+// The module `corvane._testing`: what tests and benchmarks need of the engine and `CorvStorage` does not offer.
+#pragma once
+
+#include <nanobind/nanobind.h>
+#include <nanobind/stl/string.h>
+
+#include "data/arrays.h"
+
+namespace corvane {
+
+namespace nb = nanobind;
+
+// A file adds its functions with `const TestingFunctions functions([](nb::module_& module) { module.def(...); });`
+struct TestingFunctions {
+  explicit TestingFunctions(void (*define)(nb::module_&));
+};
+
+// The value, or a RuntimeError.
+template <class T>
+T or_raise(Result<T> result) {
+  if (!result) throw std::runtime_error(result.error().message);
+  return detail::value_of(result);
+}
+
+// From anything with `__arrow_c_stream__`, and to a `pyarrow.Table`.
+std::pair<SchemaPtr, Batches> import_table(nb::handle table);
+nb::object export_table(const SchemaPtr& schema, const Batches& batches);
+
+}  // namespace corvane
