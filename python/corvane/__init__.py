@@ -9,4 +9,6 @@ except ImportError:
 
     from . import _core
 
+CorvStorage = _core.CorvStorage
 __version__ = _core.__version__
+__all__ = ["CorvStorage"]

@@ -1,0 +1,47 @@
+# Every target does the set-up that it lacks.
+
+PYTHON ?= python3
+VENV := $(CURDIR)/.venv
+export PATH := $(VENV)/bin:$(PATH)
+
+# $(call install,build directory,further settings): an editable install whose build tree also holds the C++ tests.
+install = pip install --quiet --disable-pip-version-check --no-build-isolation --no-deps --editable . \
+	--config-settings build-dir=$(1) --config-settings cmake.define.CORVANE_TESTS=ON $(2)
+
+.PHONY: quickstart test bench format sanitize build setup
+
+quickstart: build
+	python examples/quickstart.py
+
+test: build
+	build/engine_tests
+	python -m pytest -n auto $(ARGS)
+
+bench: build
+	python benchmarks/run.py $(ARGS)
+
+format: setup
+	git ls-files '*.h' '*.cc' | xargs clang-format -i
+	ruff check --quiet --fix .
+	ruff format --quiet .
+
+# Arrow's own pool would hide every fault in a buffer or a working vector. Python never frees all that it holds, so only
+# the C++ tests look for leaks. The next `make build` installs the ordinary module again.
+sanitize: export ARROW_DEFAULT_MEMORY_POOL = system
+sanitize: setup
+	$(call install,build-sanitize,--config-settings cmake.define.CORVANE_SANITIZE=ON)
+	build-sanitize/engine_tests
+	LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
+	ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 python -m pytest -n auto $(ARGS)
+
+build: setup
+	@echo "Building Corvane; the first time this takes some minutes."
+	@$(call install,build)
+
+setup:
+	@tools/install-packages
+	@test -x $(VENV)/bin/pip || $(PYTHON) -m venv $(VENV)
+	@cmp -s tools/requirements.txt $(VENV)/requirements.txt || { \
+		echo "Installing Python packages into .venv" && \
+		$(VENV)/bin/pip install --quiet --disable-pip-version-check -r tools/requirements.txt && \
+		cp tools/requirements.txt $(VENV); }
