@@ -14,6 +14,7 @@ namespace corvane {
 enum class ErrorKind : uint8_t {
   InvalidData,
   InvalidInput,
+  UnfitValue,  // a value that cannot become one of the type of the column that it is meant for
   NotFound,
   AlreadyExists,
   PermissionDenied,

@@ -31,7 +31,7 @@ struct CoerceOptions {
 class TableSnapshot;
 
 // Converts and checks everything before anything changes: each value becomes one of its column's type or is refused
-// as invalid input, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
+// as `UnfitValue`, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
 Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});
 
 // The same for changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
