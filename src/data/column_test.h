@@ -3,6 +3,7 @@
 #pragma once
 
 #include "data/arrays.h"
+#include "data/bitmap.h"
 #include "data/value.h"
 
 namespace corvane {
@@ -11,7 +12,8 @@ enum class Comparison : uint8_t { Eq, NotEq, Lt, Le, Gt, Ge };
 
 // A test compiled for a column's type: constants have become bounds of that type, so on integers `x > 2.5` is
 // `x >= 3`. Numbers compare by true value, booleans as 0 and 1. The constants are of a kind that can meet the column:
-// text beside a date or a number has been converted before.
+// text beside a date or a number has been converted before; any other is invalid input. A constant that is NULL or
+// NaN has SQL's meaning: `x IN (1, NULL)` is true or NULL.
 class ColumnTest {
  public:
   static Result<ColumnTest> compare(const TypePtr& type, Comparison comparison, const Value& constant);
@@ -24,6 +26,25 @@ class ColumnTest {
 
   // A Boolean per row: NULL where the value is NULL or NaN, but for `is_null`. Coded text is tested once per entry.
   Result<ArrayPtr> evaluate(const ArrayPtr& column) const;
+  // The rows for which it is true.
+  Result<Bitmap> passing(const arrow::Array& column) const;
+
+  // False only when it is true for no value from `least` to `greatest`, nor for NULL.
+  bool may_match(const Value& least, const Value& greatest) const;
+  // The integers for which it is true, ascending, where it names them one by one.
+  std::optional<std::span<const int64_t>> listed_integers() const;
+
+ private:
+  enum class Truth : uint8_t { False, True, Unknown };
+  struct Members;
+
+  ColumnTest(std::shared_ptr<const Members> members, Truth inside, Truth outside)
+      : members_(std::move(members)), inside_(inside), outside_(outside) {}
+
+  // Every test is a set of values, one answer for those in it and one for the others.
+  std::shared_ptr<const Members> members_;  // null for `is_null`
+  Truth inside_;
+  Truth outside_;
 };
 
 }  // namespace corvane

@@ -1,0 +1,53 @@
+// How a vector of n floats is stored. Every rule here that changes a byte is part of the file format.
+//
+//   Float32      n times f32
+//   Float16      n times IEEE half precision, truncated; what is too large becomes infinity
+//   BFloat16     n times the upper half of an f32, rounded to nearest even
+//   Int8         f32 scale = largest magnitude / 127, then n times i8: value / scale, halves away from zero
+//   UInt8        f32 minimum, f32 scale = (maximum - minimum) / 255, then n times u8: (value - minimum) / scale
+//   Bit1         f32 mean magnitude, then n bits, set where the value is not negative
+//   TurboQuant   f32 norm, then P codes of 2, 3 or 4 bits, P being n rounded up to a power of two. The vector is
+//                divided by its norm, rotated and multiplied by sqrt(P); a code names the nearest centroid.
+//
+// Bits are packed from the least significant one on. Payloads may lie at any address.
+#pragma once
+
+#include "base/bytes.h"
+#include "data/arrays.h"
+
+namespace corvane {
+
+// The rotation negates coordinate i where bit 0 of SplitMix64's finaliser of seed + i * 0x9e3779b97f4a7c15 is set, and
+// then applies the Walsh-Hadamard transform. The seed is "CORVANE1" in ASCII, and can never change.
+inline constexpr uint64_t kTurboQuantSeed = 0x434f5256414e4531;
+
+// Appends one payload, or fails and appends nothing. Refuses what is not finite, and what would not be finite when
+// read back; only Float16 may overflow to infinity.
+Status encode_quantized_vector(VectorCodec codec, std::span<const float> values, ByteWriter& out);
+
+// The dimension is that of `out`. Float32 and Float16 give what is stored; the others fail where that is not finite.
+Status decode_quantized_vector(VectorCodec codec, Bytes payload, std::span<float> out);
+
+// In place and normalised, so that it is its own inverse. The length is 0 or a power of two.
+void fast_walsh_hadamard_transform(std::span<float> values);
+
+// For scoring TurboQuant payloads without decoding them. `values` is padded with zeros to a power of two.
+void turboquant_rotate(std::span<float> values);
+std::span<const float> turboquant_centroids(VectorCodec codec);
+
+// Whole columns: arrays of `VectorType`.
+
+// The payload of one row.
+Bytes vector_payload(const arrow::Array& vectors, int64_t row);
+
+// `rows` vectors that lie one behind the other. A row whose bit in `validity` is clear is NULL, whatever its values.
+Result<ArrayPtr> encode_vectors(VectorCodec codec, uint32_t dimension, int64_t rows, std::span<const float> values,
+                                BufferPtr validity = nullptr);
+
+// The floats of all rows, aligned; those of a NULL row are arbitrary. Float32 vectors are not copied without need.
+Result<BufferPtr> decode_vectors(const arrow::Array& vectors);
+
+// The same vectors in another codec.
+Result<ArrayPtr> recode_vectors(const ArrayPtr& vectors, VectorCodec codec);
+
+}  // namespace corvane
