@@ -76,4 +76,10 @@ class Value {
   ValueKind kind_ = ValueKind::Null;
 };
 
+// The value as users read it: `5`, `1.5`, `abc`, `null`, `[1, 2]`. Dates and timestamps show their number.
+std::string render_sql_expr(const Value& value);
+
+// `text` as debug texts show it: in double quotes, with backslash escapes.
+void append_debug_string(std::string& out, std::string_view text);
+
 }  // namespace corvane

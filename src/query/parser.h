@@ -1,4 +1,4 @@
-// SQL text to syntax tree. Errors are invalid input, with line and column in their message.
+// SQL text to syntax tree. Errors are invalid input and begin with "Query parse error: ".
 #pragma once
 
 #include "base/result.h"
@@ -6,8 +6,11 @@
 
 namespace corvane {
 
-// The statements of a text, which semicolons separate.
+// The statements of a text. Semicolons may stand between them.
 Result<std::vector<SqlStatement>> parse_statements(std::string_view sql);
+
+// A text that is exactly one statement.
+Result<SqlStatement> parse_single_statement(std::string_view sql);
 
 // A text that is one expression and nothing else, such as a stored CHECK.
 Result<SqlExpr> parse_expression(std::string_view sql);

@@ -17,6 +17,8 @@
 namespace corvane {
 
 inline constexpr size_t kMaxTreeDepth = 1000;
+// How many nodes may be added to a statement by copying: operands that stand twice, queries in the place of names.
+inline constexpr size_t kMaxCopiedNodes = 100'000;
 
 struct SqlExpr;
 struct SqlStatement;
@@ -34,6 +36,13 @@ TREE_ENUM(UnaryOperator, Not, Minus)
 TREE_ENUM(AggregateFunction, Count, Sum, Avg, Min, Max)
 TREE_ENUM(JoinType, Inner, Left, Right, Full, Cross, Semi, Anti)
 TREE_ENUM(SetOperation, Union, Intersect, Except)
+template <>
+inline constexpr auto kEnumNames<DataType> = std::to_array(kDataTypeNames);
+template <>
+inline constexpr auto kEnumNames<DefaultFunctionKind> = CORVANE_NAMES(CurrentDate, CurrentTimestamp, UnixTimestamp);
+
+// "COUNT", "SUM", "AVG", "MIN" or "MAX".
+std::string_view name_of(AggregateFunction function);
 
 // clang-format off
 namespace bound {

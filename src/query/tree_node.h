@@ -10,12 +10,14 @@
 
 namespace corvane {
 
-// An owned child on the heap, copied and compared by its content.
+// An owned child on the heap, copied and compared by its content. It is empty only after it has been moved from.
 template <class T>
 class Box {
  public:
-  Box() = default;  // empty, as after a move: only to be assigned to
-  Box(std::same_as<T> auto content) : content_(std::make_unique<T>(std::move(content))) {}
+  Box() : content_(std::make_unique<T>()) {}
+  template <class Content>
+  requires std::same_as<std::remove_cvref_t<Content>, T> Box(Content&& content)
+      : content_(std::make_unique<T>(std::forward<Content>(content))) {}
   Box(const Box& other) : content_(std::make_unique<T>(*other)) {}
   Box(Box&&) = default;
   Box& operator=(Box other) noexcept {
@@ -72,6 +74,11 @@ struct Choice {
   Kind* get_if() {
     return std::get_if<Kind>(&kind);
   }
+  // Makes this a blank node of `Kind`, to be filled where it stands.
+  template <class Kind>
+  Kind& become() {
+    return kind.template emplace<Kind>();
+  }
   decltype(auto) visit(auto&& visitor) const { return std::visit(visitor, kind); }
   decltype(auto) visit(auto&& visitor) { return std::visit(visitor, kind); }
 
@@ -86,11 +93,6 @@ template <class T>
 concept TreeChoice = requires {
   typename T::Variant;
 };
-
-template <TreeChoice Node>
-bool operator==(const Node& a, const Node& b) {
-  return a.kind == b.kind;
-}
 
 template <class Enum>
 inline constexpr std::array<std::string_view, 0> kEnumNames;
@@ -114,9 +116,17 @@ inline constexpr std::array<std::string_view, 0> kEnumNames;
 #define TREE_WRAPPER(Name, field) CORVANE_DESCRIBE_NODE(Name, Wrapper, field)
 #define TREE_NODE(Name, ...) CORVANE_DESCRIBE_NODE(Name, Record, __VA_ARGS__)
 
+// Copying, moving and comparing reach every kind of node. They are compiled once, in `syntax_tree.cc`.
 #define TREE_CHOICE(Name, ...)                       \
   struct Name : Choice<__VA_ARGS__> {                \
     using Choice::Choice;                            \
+    Name() = default;                                \
+    Name(const Name&);                               \
+    Name(Name&&) noexcept;                           \
+    Name& operator=(const Name&);                    \
+    Name& operator=(Name&&) noexcept;                \
+    ~Name();                                         \
+    bool operator==(const Name&) const;              \
     static constexpr std::string_view kName = #Name; \
   };
 

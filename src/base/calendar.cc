@@ -1,0 +1,163 @@
+#include "base/calendar.h"
+
+#include <chrono>
+#include <utility>
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace corvane {
+namespace {
+
+// The years of `std::chrono` end at 32,767, those of day numbers much later. The calendar repeats after 400 years.
+constexpr int64_t kYearsPerCycle = 400;
+constexpr int64_t kDaysPerCycle = 146'097;
+
+std::chrono::year year_in_cycle(int64_t year) { return std::chrono::year(static_cast<int>(year % kYearsPerCycle)); }
+
+// Takes the fields of a date or a time off the front of a text.
+struct FieldReader {
+  bool accept(char letter) {
+    if (!rest.starts_with(letter)) return false;
+    rest.remove_prefix(1);
+    return true;
+  }
+
+  bool number(size_t fewest_digits, size_t most_digits, int& value) {
+    size_t digits = 0;
+    for (value = 0; digits < std::min(most_digits, rest.size()) && is_digit(rest[digits]); ++digits) {
+      value = value * 10 + (rest[digits] - '0');
+    }
+    rest.remove_prefix(digits);
+    return digits >= fewest_digits;
+  }
+
+  std::optional<int32_t> date() {
+    int year, month, day;
+    if (!(number(4, 4, year) && accept('-') && number(1, 2, month) && accept('-') && number(1, 2, day))) return {};
+    return day_number({year, month, day});
+  }
+
+  std::optional<int64_t> time_of_day() {
+    int hour, minute, second = 0;
+    if (!(number(1, 2, hour) && accept(':') && number(1, 2, minute))) return {};
+    int64_t fraction = 0;
+    if (accept(':')) {
+      if (!number(1, 2, second)) return {};
+      if (accept('.')) {
+        if (rest.empty() || !is_digit(rest[0])) return {};
+        int64_t worth = kMicrosPerSecond;
+        for (int digit; number(1, 1, digit);) fraction += digit * (worth /= 10);
+      }
+    }
+    if (hour > 23 || minute > 59 || second > 59) return {};
+    return (hour * 3600 + minute * 60 + second) * kMicrosPerSecond + fraction;
+  }
+
+  std::string_view rest;
+};
+
+void append_digits(std::string& out, int64_t number, size_t digits) {
+  out.append(digits, '0');
+  for (auto place = out.rbegin(); number > 0; number /= 10) *place++ += static_cast<char>(number % 10);
+}
+
+}  // namespace
+
+CivilDate civil_date(int32_t days) {
+  const std::chrono::year_month_day date{std::chrono::sys_days(std::chrono::days(days % kDaysPerCycle))};
+  return {static_cast<int>(date.year()) + days / kDaysPerCycle * kYearsPerCycle,
+          static_cast<int>(static_cast<unsigned>(date.month())), static_cast<int>(static_cast<unsigned>(date.day()))};
+}
+
+std::optional<int32_t> day_number(CivilDate date) {
+  if (!std::in_range<int32_t>(date.year) || date.month < 1 || date.month > 12) return {};
+  if (date.day < 1 || date.day > days_in_month(date.year, date.month)) return {};
+  const std::chrono::sys_days in_cycle = year_in_cycle(date.year) / date.month / date.day;
+  const int64_t days = in_cycle.time_since_epoch().count() + date.year / kYearsPerCycle * kDaysPerCycle;
+  if (!std::in_range<int32_t>(days)) return {};
+  return days;
+}
+
+int days_in_month(int64_t year, int month) {
+  return static_cast<int>(static_cast<unsigned>((year_in_cycle(year) / month / std::chrono::last).day()));
+}
+
+std::optional<int64_t> midnight_of(int32_t days) {
+  int64_t micros;
+  if (__builtin_mul_overflow(days, kMicrosPerDay, &micros)) return {};
+  return micros;
+}
+
+int64_t now_micros() {
+  return std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now().time_since_epoch()).count();
+}
+
+std::optional<int32_t> parse_date(std::string_view text) {
+  FieldReader reader{text};
+  const std::optional<int32_t> days = reader.date();
+  return reader.rest.empty() ? days : std::nullopt;
+}
+
+std::optional<int32_t> parse_leading_date(std::string_view text) { return parse_date(text.substr(0, 10)); }
+
+std::optional<int64_t> parse_timestamp(std::string_view text) {
+  FieldReader reader{text};
+  const std::optional<int32_t> days = reader.date();
+  std::optional<int64_t> time = 0;
+  if (reader.accept(' ') || reader.accept('T')) {
+    time = reader.time_of_day();
+    reader.accept('Z');
+  }
+  if (!days || !time || !reader.rest.empty()) return {};
+  return *days * kMicrosPerDay + *time;
+}
+
+std::optional<int32_t> parse_date32_text(std::string_view text) {
+  if (const std::optional<int64_t> micros = parse_timestamp(text)) return day_of(*micros);
+  const std::optional<int64_t> number = parse_integer(text);
+  if (!number || !std::in_range<int32_t>(*number)) return {};
+  return *number;
+}
+
+std::optional<int64_t> parse_timestamp_micros_text(std::string_view text) {
+  const std::optional<int64_t> micros = parse_timestamp(text);
+  return micros ? micros : parse_integer(text);
+}
+
+void append_date(std::string& out, int32_t days) {
+  const CivilDate date = civil_date(days);
+  if (date.year < 0 || date.year > 9999) out += date.year < 0 ? '-' : '+';  // as ISO 8601 extends the four digits
+  if (const int64_t year = std::abs(date.year); year > 9999) {
+    append_integer(out, year);
+  } else {
+    append_digits(out, year, 4);
+  }
+  append_digits(out += '-', date.month, 2);
+  append_digits(out += '-', date.day, 2);
+}
+
+void append_timestamp(std::string& out, int64_t micros, TimePrecision precision) {
+  append_date(out, day_of(micros));
+  const int64_t time = (micros % kMicrosPerDay + kMicrosPerDay) % kMicrosPerDay;
+  const int64_t seconds = time / kMicrosPerSecond;
+  append_digits(out += ' ', seconds / 3600, 2);
+  append_digits(out += ':', seconds / 60 % 60, 2);
+  append_digits(out += ':', seconds % 60, 2);
+  const int64_t fraction = time % kMicrosPerSecond;
+  if (precision == TimePrecision::Exact && fraction != 0) append_digits(out += '.', fraction, 6);
+}
+
+std::string date_text(int32_t days) {
+  std::string out;
+  append_date(out, days);
+  return out;
+}
+
+std::string timestamp_text(int64_t micros, TimePrecision precision) {
+  std::string out;
+  append_timestamp(out, micros, precision);
+  return out;
+}
+
+}  // namespace corvane

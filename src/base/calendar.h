@@ -1,0 +1,58 @@
+// Dates and times of day, in UTC and the Gregorian calendar. A date is a number of days since 1970-01-01, a timestamp a
+// number of microseconds since its midnight.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace corvane {
+
+inline constexpr int64_t kSecondsPerDay = 86'400;
+inline constexpr int64_t kMicrosPerSecond = 1'000'000;
+inline constexpr int64_t kMicrosPerDay = kSecondsPerDay * kMicrosPerSecond;
+
+struct CivilDate {
+  int64_t year;
+  int month;  // from 1
+  int day;    // from 1
+  bool operator==(const CivilDate&) const = default;
+};
+
+CivilDate civil_date(int32_t days);
+// Nothing when the calendar has no such day, or its number needs more than 32 bits.
+std::optional<int32_t> day_number(CivilDate date);
+int days_in_month(int64_t year, int month);
+
+// The day on which a timestamp falls, also before 1970.
+constexpr int32_t day_of(int64_t micros) {
+  return static_cast<int32_t>(micros / kMicrosPerDay - (micros % kMicrosPerDay < 0));
+}
+// Nothing when the day lies beyond the range of timestamps.
+std::optional<int64_t> midnight_of(int32_t days);
+int64_t now_micros();
+
+// The whole text as "2024-03-01". Month and day may have one digit.
+std::optional<int32_t> parse_date(std::string_view text);
+// The same of the first ten bytes, whatever follows them.
+std::optional<int32_t> parse_leading_date(std::string_view text);
+// The whole text as a date, alone or before " 12:30", " 12:30:00" or " 12:30:00.5". A "T" may stand for the space and a
+// "Z" at the end. Digits beyond microseconds are cut off.
+std::optional<int64_t> parse_timestamp(std::string_view text);
+
+// What DATE and TIMESTAMP columns take as text: that of `parse_timestamp`, or their own number in decimal.
+std::optional<int32_t> parse_date32_text(std::string_view text);
+std::optional<int64_t> parse_timestamp_micros_text(std::string_view text);
+
+enum class TimePrecision : uint8_t {
+  Seconds,  // 2024-03-01 12:30:00
+  Exact,    // the same, and six digits of fraction unless they are all zero
+};
+
+void append_date(std::string& out, int32_t days);
+void append_timestamp(std::string& out, int64_t micros, TimePrecision precision = TimePrecision::Seconds);
+std::string date_text(int32_t days);
+std::string timestamp_text(int64_t micros, TimePrecision precision = TimePrecision::Seconds);
+
+}  // namespace corvane
