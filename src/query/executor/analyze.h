@@ -1,0 +1,10 @@
+// ANALYZE: one scan of a table into the statistics of its columns.
+#pragma once
+
+#include "query/executor/session.h"
+
+namespace corvane {
+
+Result<QueryOutput> run(const statement::AnalyzeTable& analyze, Execution& execution);
+
+}  // namespace corvane

@@ -1,0 +1,29 @@
+// New rows, from SQL, from Python and from files. Defaults, constraints and indexes hold for all of them alike.
+#pragma once
+
+#include "query/executor/dml/write_target.h"
+#include "query/executor/session.h"
+#include "storage/column_batch.h"
+
+namespace corvane {
+
+Result<QueryOutput> run(const statement::Insert& insert, Execution& execution);
+Result<QueryOutput> run(const statement::InsertOnConflict& insert, Execution& execution);
+Result<QueryOutput> run(const statement::InsertSelect& insert, Execution& execution);
+Result<QueryOutput> run(const statement::InsertOverwrite& insert, Execution& execution);
+Result<QueryOutput> run(const statement::HiveMultiInsert& insert, Execution& execution);
+
+struct InsertOptions {
+  CoerceOptions coerce;
+  bool buffered = false;  // the rows stay in memory until the table is flushed
+};
+
+// The new rows have the ids from `first_id` on.
+Result<Written> insert_rows(const WriteTarget& target, const ColumnBatch& batch, const InsertOptions& options = {});
+
+// All rows of `source` as one write, each column into the table's column of its name. The table is locked while the
+// source is read, and memory stays small.
+Result<Written> insert_stream(const WriteTarget& target, BatchSource& source, const QueryContext& context,
+                              const CoerceOptions& options = {});
+
+}  // namespace corvane

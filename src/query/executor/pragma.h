@@ -1,0 +1,10 @@
+// PRAGMA: what a table holds, and whether it is sound.
+#pragma once
+
+#include "query/executor/session.h"
+
+namespace corvane {
+
+Result<QueryOutput> run(const statement::Pragma& pragma, Execution& execution);
+
+}  // namespace corvane
