@@ -7,33 +7,76 @@
 
 namespace corvane {
 
+class Node;
+using NodePtr = std::shared_ptr<const Node>;
+
 // Columns are indexes, functions are found and the result type is known before a row is read. Immutable, cheap to copy,
 // and safe to evaluate from many threads.
 class Expression {
  public:
-  static Expression column(int index, TypePtr type);
-  static Expression constant(Value value);
+  Expression() = default;  // only to be assigned to
+  explicit Expression(NodePtr root) : root_(std::move(root)) {}
 
+  static Expression column(int index, TypePtr type);
+  // Of any value but an array.
+  static Expression constant(Value value);
+  // The predicate that holds where each of `predicates` does, of which there is at least one.
+  static Expression all_of(std::vector<Expression> predicates);
+
+  // A bare NULL has the type Null.
   const TypePtr& type() const;
   // Its index, when the expression is a bare column.
   std::optional<int> as_column() const;
+  // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
+  const Value* as_constant() const;
 
-  // One value for each row.
+  // One value for each row. Text may come coded.
   Result<ArrayPtr> evaluate(const BatchPtr& batch) const;
   // The rows for which a predicate is true.
   Result<Selection> select(const BatchPtr& batch) const;
 
-  // The indexes that it reads, ascending.
+  // Runs the subqueries that run once, on all cores. Else each thread that needs one before it is there runs it. An
+  // error is kept for the first row that reaches it.
+  void prepare() const;
+
+  // The indexes that it reads, ascending; those that its subqueries refer to are among them.
   std::vector<int> columns() const;
   // The same expression over batches that have column `i` at `new_index[i]`.
   Expression remapped(std::span<const int> new_index) const;
+  // Its values as `type`, which `common_type` has given for its own and another.
+  Expression widened(const TypePtr& type) const;
+
+ private:
+  friend RowFilter to_row_filter(const Expression&);
+  friend Result<std::pair<Expression, Expression>> as_keys(const Expression&, const Expression&);
+
+  Expression with_root(NodePtr root) const;
+
+  NodePtr root_;
+  std::shared_ptr<const std::vector<int>> positions_;  // of the columns as bound; null until they have moved
 };
 
-// Wrong names, types and numbers of arguments fail here. The expression must not outlive `context`.
+// Wrong names, types and numbers of arguments fail here. The expression must not outlive `context`; it keeps nothing
+// of `tree` and `scope` but a copy of `Scope::open_subquery`.
 Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context);
 Result<Expression> bind_predicate(const SqlExpr& tree, const Scope& scope, QueryContext& context);
+// As `bind_expression` of the column `reference`, which may be an outer one.
+Result<Expression> bind_column(std::string_view reference, const Scope& scope);
 
-// As much of `predicate` as possible in tests that a scan understands, the rest as a function.
+// The sides of `left = right` as keys of one type, which are equal and not NULL exactly where the equality is true.
+Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right);
+
+// What a call stands for. All but `Scalar` need many rows: the query computes them and offers them in the scope, as it
+// does windows.
+enum class CallKind : uint8_t {
+  Scalar,
+  Aggregate,      // COUNT, SUM, AVG, MIN, MAX, COUNT_DISTINCT, COLLECT_SET, COLLECT_LIST, PERCENTILE_APPROX
+  Concatenation,  // GROUP_CONCAT, LISTAGG: an aggregate where the query groups, else one text for all its rows
+};
+CallKind kind_of_call(std::string_view name);
+
+// As much of `predicate` as possible in tests that a scan understands, the rest as a function. It calls `prepare`, so
+// its place is where rows are about to be read.
 RowFilter to_row_filter(const Expression& predicate);
 
 // The rows of `input` for which `predicate` is true.

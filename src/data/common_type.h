@@ -1,0 +1,18 @@
+// Where columns of two types meet in one.
+#pragma once
+
+#include "data/arrays.h"
+
+namespace corvane {
+
+// The type that holds the values of both: Float64 for an integer and a float, Timestamp for a date and a timestamp,
+// the other type beside a bare NULL. Null when there is none.
+TypePtr common_type(const TypePtr& a, const TypePtr& b);
+
+// `array` as `type`, which `common_type` has given for its own and another.
+Result<ArrayPtr> widen(const ArrayPtr& array, const TypePtr& type);
+
+// As messages name it: "Int64", "Utf8", "Date32".
+std::string type_name(const arrow::DataType& type);
+
+}  // namespace corvane
