@@ -15,6 +15,23 @@ namespace corvane {
 template <class T>
 using Vector = std::vector<T, arrow::stl::allocator<T>>;
 
+template <class T>
+struct RawAllocator : arrow::stl::allocator<T> {
+  template <class U>
+  struct rebind {
+    using other = RawAllocator<U>;
+  };
+  using arrow::stl::allocator<T>::construct;
+  template <class U>
+  void construct(U* place) {
+    ::new (static_cast<void*>(place)) U;
+  }
+};
+
+// A `Vector` that leaves new plain values as they are: one thread zeroing them can take longer than all filling them.
+template <class T>
+using RawVector = std::vector<T, RawAllocator<T>>;
+
 using BufferPtr = std::shared_ptr<arrow::Buffer>;
 
 // Room for `count` values, not initialised.

@@ -48,6 +48,13 @@ class MemoryReservation {
     bytes_.fetch_sub(bytes, std::memory_order_relaxed);
   }
 
+  // Grows or shrinks to `bytes` in all; for one thread at a time.
+  Status resize(uint64_t bytes) {
+    if (bytes > bytes_) return grow(bytes - bytes_);
+    shrink(bytes_ - bytes);
+    return {};
+  }
+
  private:
   QueryMemoryBudget* budget_;
   std::atomic<uint64_t> bytes_ = 0;

@@ -1,0 +1,36 @@
+// The aggregate functions: their names, the arguments they take and the types they give.
+#pragma once
+
+#include "query/executor/expression.h"
+
+namespace corvane {
+
+enum class AggregateKind : uint8_t {
+  Count,  // of rows, when it has no argument
+  CountDistinct,
+  Sum,
+  Avg,
+  Min,
+  Max,
+  Percentile,
+  CollectList,
+  CollectSet,
+  GroupConcat,
+  First,  // the value in the group's first row: what a bare column means beside aggregates
+};
+
+struct AggregateCall {
+  AggregateKind kind;
+  std::vector<Expression> arguments;
+  TypePtr type;  // of the result
+};
+
+// The function of that name, in any letter case. COUNT(DISTINCT x) is named COUNT_DISTINCT.
+std::optional<AggregateKind> find_aggregate(std::string_view name);
+
+// Checks the number and the types of the arguments. `name` is as written, for messages.
+Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expression> arguments);
+
+AggregateCall first_value_call(Expression argument);
+
+}  // namespace corvane

@@ -1,0 +1,22 @@
+// GROUP BY, and aggregates without it.
+#pragma once
+
+#include "query/executor/aggregation/aggregate_call.h"
+
+namespace corvane {
+
+struct Aggregation {
+  std::vector<Expression> keys;  // without any, all rows are one group, also when there are no rows
+  std::vector<AggregateCall> calls;
+  // Positions in `keys`. Each set gives its groups in turn, with NULL in the keys that it leaves out. Without sets
+  // there is one of all keys.
+  std::vector<std::vector<size_t>> sets;
+};
+
+// One row for each group, in order of first appearance: the keys, then the calls. The columns have no names.
+SourcePtr aggregate(SourcePtr input, Aggregation aggregation, QueryContext& context);
+
+// Every row of `input`, followed by the results of `calls` over all of them: GROUP_CONCAT in a query without groups.
+SourcePtr append_totals(SourcePtr input, std::vector<AggregateCall> calls, QueryContext& context);
+
+}  // namespace corvane

@@ -1,0 +1,23 @@
+// Joins of every kind. One side is held in memory; the other streams past it.
+#pragma once
+
+#include "query/executor/expression.h"
+
+namespace corvane {
+
+// A *pair* has the columns of the left side, then those of the right side.
+struct Join {
+  JoinType type = JoinType::Inner;
+  // The equalities of ON, each key over the batches of its own side. Their types may differ: numbers meet by true
+  // value, and types that cannot meet match nothing. Without keys every pair is a candidate.
+  std::vector<Expression> left_keys, right_keys;
+  std::optional<Expression> residual;  // the rest of ON, a predicate over a pair
+  std::vector<int> output;             // the columns of a pair that are wanted; for SEMI and ANTI, left ones only
+};
+
+// Rows come in left order, the partners of one row in right order, and a left row without a partner at its place; a
+// FULL join adds the right rows without one at the end. The sides change roles in a RIGHT join, and in an INNER join on
+// keys whose right side has more than twice the rows of the left. The columns keep the names they have in their sides.
+SourcePtr join(SourcePtr left, SourcePtr right, Join description, QueryContext& context);
+
+}  // namespace corvane

@@ -1,0 +1,21 @@
+// UNION, INTERSECT and EXCEPT.
+#pragma once
+
+#include "data/batch_source.h"
+#include "query/syntax_tree.h"
+
+namespace corvane {
+
+// The left side's names and one type for each column: Int64 with Float64 gives Float64, a bare NULL takes the other
+// side's type. Other unlike types, or unlike numbers of columns, are an error.
+Result<SchemaPtr> common_schema(const arrow::Schema& left, const arrow::Schema& right);
+
+// The rows of `input` under a schema that `common_schema` gave for it.
+SourcePtr widen(SourcePtr input, SchemaPtr schema);
+
+// Rows come in the order of `left`, and for UNION then of `right`. With `all`, INTERSECT and EXCEPT keep or drop every
+// copy of a left row, however many the right side has.
+Result<SourcePtr> set_operation(SourcePtr left, SourcePtr right, SetOperation operation, bool all,
+                                QueryContext& context);
+
+}  // namespace corvane

@@ -1,0 +1,19 @@
+// Window functions over the rows of a query.
+#pragma once
+
+#include "query/executor/order.h"
+#include "query/executor/windows/window_call.h"
+
+namespace corvane {
+
+// The calls that share one PARTITION BY and ORDER BY, and so one sort.
+struct Window {
+  std::vector<Expression> partition_by;
+  std::vector<SortKey> order_by;
+  std::vector<WindowCall> calls;
+};
+
+// The rows of `input` in their order, followed by one column without a name for each call, window by window.
+SourcePtr append_windows(SourcePtr input, std::vector<Window> windows, QueryContext& context);
+
+}  // namespace corvane
