@@ -1,0 +1,93 @@
+// A run of a table's rows that is read as one: a row group of the file, or a block of rows in memory.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "storage/delta/overlay.h"
+#include "storage/on_demand/row_block.h"
+#include "storage/on_demand/row_group.h"
+
+namespace corvane {
+
+// One bit for each row of a segment, least significant first; a set bit is a deleted row.
+struct DeletionBits {
+  std::vector<uint8_t> bytes;  // padded with zeros to a multiple of 8
+  uint32_t count = 0;
+
+  explicit DeletionBits(uint32_t rows) : bytes((size_t{rows} + 63) / 64 * 8) {}
+  bool test(uint32_t row) const { return bytes[row / 8] >> (row % 8) & 1; }
+  void set(uint32_t row) {
+    count += !test(row);
+    bytes[row / 8] |= 1 << (row % 8);
+  }
+};
+using DeletionBitsPtr = std::shared_ptr<const DeletionBits>;
+
+// Stored rows with the deletions and cell changes that lie over them. A snapshot holds its segments as constants; the
+// next one changes copies, which are cheap. Columns are numbered as in the table's Arrow schema: `_id` is 0.
+class Segment {
+ public:
+  // In the order in which they stand in a table.
+  enum class Source : uint8_t { RowGroup, SideFile, Memory };
+
+  explicit Segment(RowGroupPtr group);
+  Segment(RowBlock block, Source source);
+
+  Source source() const { return source_; }
+
+  // Deleted ones included; never 0.
+  uint32_t rows() const { return rows_; }
+  uint32_t deleted_rows() const { return deleted_ ? deleted_->count : 0; }
+  uint32_t live_rows() const { return rows_ - deleted_rows(); }
+  // Null when no row is deleted.
+  const uint8_t* deletion_bits() const { return deleted_ ? deleted_->bytes.data() : nullptr; }
+  bool is_deleted(uint32_t row) const { return deleted_ && deleted_->test(row); }
+
+  RowId min_id() const { return min_id_; }
+  RowId max_id() const { return max_id_; }
+  // The row with this id, deleted or not.
+  Result<std::optional<uint32_t>> find(RowId id) const;
+
+  // The cells of `rows` (in any order, deleted or not) with the changes laid over. `type` is the column's in the table:
+  // a column that the segment lacks is NULLs of it. Text may be coded. Blobs come as cells, see `resolve_blobs`.
+  Result<ArrayPtr> column(int column, const TypePtr& type, RowChoice rows) const;
+
+  // The stored form, for whoever can do better than `column`. It and the zone maps say nothing about a column that
+  // `has_changes`.
+  bool has_changes(int column) const { return overlay_.changes(column); }
+  // The same object in every snapshot that has this row group; null for a block.
+  const RowGroupPtr& group() const { return group_; }
+  const Overlay& overlay() const { return overlay_; }
+
+  // For those who write the table.
+
+  const RowBlock& block() const { return block_; }
+  const DeletionBitsPtr& deleted() const { return deleted_; }
+  // Those of the deletions that stand as bits in the table file.
+  const DeletionBitsPtr& marked() const { return marked_; }
+  uint32_t unmarked_rows() const { return deleted_rows() - (marked_ ? marked_->count : 0); }
+
+  // Takes `bits` for those of the table file, which only ever grow.
+  void set_marked(DeletionBitsPtr bits);
+  void delete_rows(RowSpan rows);
+  Status change_cells(int column, RowSpan rows, const ArrayPtr& values);
+  // Back to what the table file and the side file say.
+  void forget_pending();
+  // `block` is the present one with further rows behind.
+  void extend(RowBlock block);
+
+ private:
+  RowGroupPtr group_;
+  RowBlock block_;
+  DeletionBitsPtr deleted_;
+  DeletionBitsPtr marked_;
+  Overlay overlay_;
+  RowId min_id_ = 0;
+  RowId max_id_ = 0;
+  uint32_t rows_ = 0;
+  Source source_;
+  bool ids_ascend_ = true;  // of a block
+};
+
+}  // namespace corvane
