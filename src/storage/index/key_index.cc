@@ -1,0 +1,84 @@
+#include "storage/index/key_index.h"
+
+namespace corvane {
+namespace {
+
+constexpr size_t kRunRatio = 4;
+
+bool holds(std::span<const RowId> sorted, RowId id) { return std::ranges::binary_search(sorted, id); }
+
+}  // namespace
+
+KeyIndex::Run KeyIndex::merged(const Run& earlier, const Run& later, bool is_first) {
+  Run run;
+  if (!is_first) std::ranges::set_union(earlier.superseded, later.superseded, std::back_inserter(run.superseded));
+  const KeyList &older = earlier.entries, &newer = later.entries;
+  run.entries.reserve(older.size() + newer.size());
+  size_t next = 0;
+  for (size_t position = 0; position < older.size(); ++position) {
+    const std::pair entry(older.key(position), older.id(position));
+    if (holds(later.superseded, entry.second)) continue;
+    for (; next < newer.size() && std::pair(newer.key(next), newer.id(next)) < entry; ++next) {
+      run.entries.add(newer.key(next), newer.id(next));
+    }
+    run.entries.add(entry.first, entry.second);
+  }
+  for (; next < newer.size(); ++next) run.entries.add(newer.key(next), newer.id(next));
+  return run;
+}
+
+KeyIndex KeyIndex::with(RowIds leaving, KeyList entering) const {
+  KeyIndex next = *this;
+  Run run{std::move(leaving), std::move(entering)};
+  if (run.weight() == 0) return next;
+  while (!next.runs_.empty() && run.weight() * kRunRatio > next.runs_.back()->weight()) {
+    run = merged(*next.runs_.back(), run, next.runs_.size() == 1);
+    next.runs_.pop_back();
+  }
+  next.runs_.push_back(std::make_shared<const Run>(std::move(run)));
+  return next;
+}
+
+bool KeyIndex::counts(size_t run, RowId id) const {
+  return std::none_of(runs_.begin() + run + 1, runs_.end(),
+                      [&](const auto& later) { return holds(later->superseded, id); });
+}
+
+void KeyIndex::visit(Key first, FunctionRef<bool(Key)> wanted, FunctionRef<void(Key, RowId)> found) const {
+  for (size_t run = 0; run < runs_.size(); ++run) {
+    const KeyList& entries = runs_[run]->entries;
+    for (size_t at = entries.lower_bound(first); at < entries.size() && wanted(entries.key(at)); ++at) {
+      if (counts(run, entries.id(at))) found(entries.key(at), entries.id(at));
+    }
+  }
+}
+
+std::optional<RowId> KeyIndex::find(Key key, std::span<const RowId> except) const {
+  std::optional<RowId> lowest;
+  for (size_t run = 0; run < runs_.size(); ++run) {
+    const KeyList& entries = runs_[run]->entries;
+    for (size_t at = entries.lower_bound(key); at < entries.size() && entries.key(at) == key; ++at) {
+      const RowId id = entries.id(at);
+      if (!counts(run, id) || holds(except, id)) continue;
+      lowest = std::min(id, lowest.value_or(id));
+      break;
+    }
+  }
+  return lowest;
+}
+
+std::optional<RowId> KeyIndex::last(std::span<const RowId> except) const {
+  std::optional<RowId> row;
+  Key greatest;
+  for (size_t run = 0; run < runs_.size(); ++run) {
+    const KeyList& entries = runs_[run]->entries;
+    for (size_t at = entries.size(); at-- > 0 && (!row || entries.key(at) > greatest);) {
+      if (!counts(run, entries.id(at)) || holds(except, entries.id(at))) continue;
+      row = entries.id(at);
+      greatest = entries.key(at);
+    }
+  }
+  return row;
+}
+
+}  // namespace corvane

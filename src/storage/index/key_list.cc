@@ -1,0 +1,222 @@
+#include "storage/index/key_list.h"
+
+#include <cmath>
+
+#include "base/functional.h"
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+constexpr uint64_t kSignBit = uint64_t{1} << 63;
+constexpr size_t kRowsWorthAThread = 16'384;
+
+uint64_t word_of(int64_t number) { return static_cast<uint64_t>(number) ^ kSignBit; }
+
+// The two zeros are one key. So are all NaNs, behind every number.
+uint64_t word_of(double number) {
+  if (std::isnan(number)) return UINT64_MAX;
+  const auto bits = std::bit_cast<uint64_t>(number == 0 ? 0.0 : number);
+  return bits & kSignBit ? ~bits : bits | kSignBit;
+}
+
+uint64_t head_of(std::string_view text) {
+  uint64_t head = 0;
+  std::copy_n(text.data(), std::min(text.size(), sizeof head), reinterpret_cast<char*>(&head));
+  return std::byteswap(head);
+}
+
+void append_part(std::string& key, uint64_t word) {
+  const uint64_t big_endian = std::byteswap(word);
+  key += '\1';
+  key.append(reinterpret_cast<const char*>(&big_endian), sizeof big_endian);
+}
+
+void append_part(std::string& key, std::string_view text) {
+  key += '\1';
+  for (const char byte : text) {
+    key += byte;
+    if (byte == '\0') key += '\xFF';
+  }
+  key.append(2, '\0');
+}
+
+// One column, as words or as texts.
+class KeyColumn {
+ public:
+  explicit KeyColumn(const arrow::Array& array) : array_(&array), has_nulls_(array.null_count() > 0) {
+    switch (array.type_id()) {
+      case arrow::Type::INT64:
+      case arrow::Type::TIMESTAMP:
+        fill<int64_t, int64_t>();
+        break;
+      case arrow::Type::DATE32:
+        fill<int32_t, int64_t>();
+        break;
+      case arrow::Type::DOUBLE:
+        fill<double, double>();
+        break;
+      case arrow::Type::BOOL:
+        for (int64_t row = 0; row < array.length(); ++row) {
+          words_.push_back(static_cast<const arrow::BooleanArray&>(array).Value(row));
+        }
+        break;
+      case arrow::Type::DICTIONARY:
+        codes_ = values_of<uint32_t>(array).data();
+        texts_ = static_cast<const arrow::BinaryArray*>(
+            static_cast<const arrow::DictionaryArray&>(array).dictionary().get());
+        break;
+      case arrow::Type::EXTENSION:
+        vectors_ = static_cast<const arrow::FixedSizeBinaryArray*>(
+            static_cast<const arrow::ExtensionArray&>(array).storage().get());
+        break;
+      case arrow::Type::NA:
+        break;
+      default:
+        texts_ = static_cast<const arrow::BinaryArray*>(&array);
+    }
+  }
+
+  bool is_null(int64_t row) const { return has_nulls_ && array_->IsNull(row); }
+  bool has_words() const { return !texts_ && !vectors_; }
+  uint64_t word(int64_t row) const { return words_[row]; }
+  std::string_view text(int64_t row) const {
+    return vectors_ ? vectors_->GetView(row) : texts_->GetView(codes_ ? codes_[row] : row);
+  }
+
+ private:
+  template <class Stored, class Number>
+  void fill() {
+    words_.resize(array_->length());
+    std::ranges::transform(values_of<Stored>(*array_), words_.begin(), [](Number number) { return word_of(number); });
+  }
+
+  const arrow::Array* array_;
+  bool has_nulls_;
+  Vector<uint64_t> words_;
+  const uint32_t* codes_ = nullptr;
+  const arrow::BinaryArray* texts_ = nullptr;
+  const arrow::FixedSizeBinaryArray* vectors_ = nullptr;
+};
+
+// Nothing for texts and bytes.
+std::optional<uint64_t> word_of(const Value& value) {
+  return std::visit(Overloaded{[](bool truth) { return std::optional<uint64_t>(truth); },
+                               [](int64_t number) { return std::optional(word_of(number)); },
+                               [](double number) { return std::optional(word_of(number)); },
+                               [](const auto&) { return std::optional<uint64_t>(); }},
+                    value.payload());
+}
+
+}  // namespace
+
+OwnedKey::OwnedKey(std::span<const Value> parts, size_t column_count) {
+  for (const Value& part : parts) {
+    const std::optional<uint64_t> word = word_of(part);
+    if (column_count > 1) {
+      word ? append_part(text_, *word) : append_part(text_, part.as_bytes());
+    } else if (word) {
+      head_ = *word;
+      return;
+    } else {
+      text_ = part.as_bytes();
+    }
+  }
+  head_ = head_of(text_);
+}
+
+void KeyList::add(Key key, RowId id) {
+  if (key.text.empty()) return entries_.push_back({key.head, id, 0});
+  const auto length = static_cast<uint32_t>(key.text.size());
+  const size_t start = texts_.size() + sizeof length;
+  texts_.resize(start + length);
+  std::memcpy(texts_.data() + start - sizeof length, &length, sizeof length);
+  std::memcpy(texts_.data() + start, key.text.data(), length);
+  entries_.push_back({key.head, id, start});
+}
+
+template <class IdOf>
+void KeyList::add_rows(const arrow::ArrayVector& columns, IdOf id_of, Nulls nulls) {
+  const int64_t rows = columns[0]->length();
+  if (columns.size() == 1) {
+    const KeyColumn column(*columns[0]);
+    for (int64_t row = 0; row < rows; ++row) {
+      if (column.is_null(row)) continue;
+      if (column.has_words()) {
+        entries_.push_back({column.word(row), id_of(row), 0});
+      } else {
+        add(Key{head_of(column.text(row)), column.text(row)}, id_of(row));
+      }
+    }
+    return;
+  }
+  std::vector<KeyColumn> parts;
+  for (const ArrayPtr& column : columns) parts.emplace_back(*column);
+  std::string text;
+  for (int64_t row = 0; row < rows; ++row) {
+    const auto is_null = [&](const KeyColumn& part) { return part.is_null(row); };
+    if (nulls == Nulls::Skip && std::ranges::any_of(parts, is_null)) continue;
+    text.clear();
+    for (const KeyColumn& part : parts) {
+      if (is_null(part)) {
+        text += '\0';
+      } else {
+        part.has_words() ? append_part(text, part.word(row)) : append_part(text, part.text(row));
+      }
+    }
+    add(Key{head_of(text), text}, id_of(row));
+  }
+}
+
+void KeyList::add(const arrow::ArrayVector& columns, RowId first_id, Nulls nulls) {
+  const auto id_of = [&](int64_t row) { return first_id + row; };
+  add_rows(columns, id_of, nulls);
+}
+
+void KeyList::add(const arrow::ArrayVector& columns, std::span<const RowId> ids, Nulls nulls) {
+  const auto id_of = [&](int64_t row) { return ids[row]; };
+  add_rows(columns, id_of, nulls);
+}
+
+Status KeyList::sort() {
+  const auto before = [this](const Entry& a, const Entry& b) {
+    if (a.head != b.head) return a.head < b.head;
+    const int order = key_of(a).text.compare(key_of(b).text);
+    return order != 0 ? order < 0 : a.id < b.id;
+  };
+  if (std::ranges::is_sorted(entries_, before)) return {};
+
+  const auto at = [](Vector<Entry>& entries, size_t position) { return entries.begin() + position; };
+  size_t sorted = std::max(kRowsWorthAThread, size() / thread_count() + 1);
+  TRY(parallel_ranges(size(), sorted, [&](size_t begin, size_t end) -> Status {
+    std::sort(at(entries_, begin), at(entries_, end), before);
+    return {};
+  }));
+  for (Vector<Entry> merged; sorted < size(); sorted *= 2) {
+    merged.resize(size());
+    TRY(parallel_ranges(size(), 2 * sorted, [&](size_t begin, size_t end) -> Status {
+      const auto middle = at(entries_, std::min(begin + sorted, end));
+      std::merge(at(entries_, begin), middle, middle, at(entries_, end), at(merged, begin), before);
+      return {};
+    }));
+    entries_.swap(merged);
+  }
+  return {};
+}
+
+size_t KeyList::lower_bound(Key key) const {
+  // New keys are often greater than all that are there.
+  if (entries_.empty() || key_of(entries_.back()) < key) return size();
+  if (key <= key_of(entries_.front())) return 0;
+  const auto is_less = [&](const Entry& entry) {
+    return entry.head != key.head ? entry.head < key.head : key_of(entry).text < key.text;
+  };
+  return std::ranges::partition_point(entries_, is_less) - entries_.begin();
+}
+
+bool KeyList::has_duplicates() const {
+  const auto same_key = [&](const Entry& a, const Entry& b) { return key_of(a) == key_of(b); };
+  return std::ranges::adjacent_find(entries_, same_key) != entries_.end();
+}
+
+}  // namespace corvane

@@ -1,0 +1,76 @@
+// The keys of rows, in a form that sorts and compares alike for every column type.
+//
+// A key is a text whose byte order is the order of the values, and its first eight bytes as a number, which decides
+// most comparisons. One number, date, timestamp or boolean needs the number alone. In a key of several columns each
+// part is a byte 0 for NULL, or a byte 1 and the value; a text there has 0xFF behind each zero byte and ends in two.
+#pragma once
+
+#include "base/bytes.h"
+#include "storage/row_changes.h"
+
+namespace corvane {
+
+struct Key {
+  uint64_t head = 0;
+  std::string_view text;
+  auto operator<=>(const Key&) const = default;
+};
+
+// The key of one or more columns, or the leading part of it.
+class OwnedKey {
+ public:
+  // `parts` are of the kinds that `value_at` gives for the first of the key's `column_count` columns.
+  OwnedKey(std::span<const Value> parts, size_t column_count);
+
+  Key key() const { return {head_, text_}; }
+
+ private:
+  uint64_t head_ = 0;
+  std::string text_;
+};
+
+// Pairs of a key and a row's id or number.
+class KeyList {
+ public:
+  enum class Nulls : uint8_t {
+    Skip,        // a key that holds a NULL matches nothing
+    KeepInParts  // but by its other parts it can still be found
+  };
+
+  // One entry for each row of `columns`, with the ids from `first_id` on, or with `ids`.
+  void add(const arrow::ArrayVector& columns, RowId first_id, Nulls nulls);
+  void add(const arrow::ArrayVector& columns, std::span<const RowId> ids, Nulls nulls);
+  void add(Key key, RowId id);
+  void reserve(size_t entries) { entries_.reserve(entries); }
+
+  // By key, then by id.
+  Status sort();
+
+  size_t size() const { return entries_.size(); }
+  Key key(size_t position) const { return key_of(entries_[position]); }
+  RowId id(size_t position) const { return entries_[position].id; }
+
+  // For a sorted list.
+  size_t lower_bound(Key key) const;
+  bool has_duplicates() const;
+
+ private:
+  struct Entry {
+    uint64_t head;
+    RowId id;
+    uint64_t text;  // where in `texts_` its text begins, behind a u32 length; 0 when it has none
+  };
+
+  Key key_of(const Entry& entry) const {
+    if (entry.text == 0) return {entry.head, {}};
+    const char* text = texts_.data() + entry.text;
+    return {entry.head, {text, load<uint32_t>(text - sizeof(uint32_t))}};
+  }
+  template <class IdOf>
+  void add_rows(const arrow::ArrayVector& columns, IdOf id_of, Nulls nulls);
+
+  Vector<Entry> entries_;
+  Vector<char> texts_;
+};
+
+}  // namespace corvane
