@@ -1,0 +1,86 @@
+// What binding makes of a query: a tree of steps that knows no names, and that reads nothing until it is opened.
+//
+// The columns of a relation are numbered. A step keeps the numbers of its input and puts what it computes behind them,
+// so one `Scope` serves a SELECT from its FROM to its select list. Most columns never come into being: whoever opens a
+// relation says which ones he wants, and each step asks its input for just what that takes. Conditions and the row
+// bound travel down the same way, as far as they leave the answer alone: through views and subqueries into the scans.
+#pragma once
+
+#include "query/executor/expression.h"
+#include "storage/on_demand/scan.h"
+
+namespace corvane {
+
+using Columns = std::vector<int>;
+using Expressions = std::vector<Expression>;
+
+struct RowRequest {
+  Columns columns;         // each once, in the order wanted
+  Expressions conditions;  // all of them hold for every row that comes
+  RowBound row_bound;      // a promise to use no more rows than these
+};
+
+// Immutable: it may be opened any number of times, from any thread.
+class Relation {
+ public:
+  explicit Relation(int width) : width_(width) {}
+  virtual ~Relation() = default;
+
+  int width() const { return width_; }
+
+  // The names in the source's schema mean nothing. The source does not need the relation to live on.
+  virtual Result<SourcePtr> open(RowRequest request) const = 0;
+
+ private:
+  int width_;
+};
+
+using RelationPtr = std::shared_ptr<const Relation>;
+
+// The columns that a step asks of its input, and where each then stands in the batches.
+class InputColumns {
+ public:
+  explicit InputColumns(int width, const Columns& first = {});
+
+  const Columns& columns() const { return columns_; }
+
+  int add(int column);
+  Columns add(const Columns& columns);
+  // Adds what `expression` reads, and gives it over those batches.
+  Expression add(const Expression& expression);
+
+ private:
+  Columns columns_;
+  std::vector<int> positions_;
+};
+
+// The columns at `positions` of each batch, which may repeat.
+SourcePtr pick(SourcePtr input, const Columns& positions);
+// The same under the names of `schema`.
+SourcePtr pick(SourcePtr input, Columns positions, SchemaPtr schema);
+
+// For a step that can do nothing with conditions: `open` gives all its rows, and they are tested afterwards.
+using OpenRows = FunctionRef<Result<SourcePtr>(const Columns&, RowBound)>;
+Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open);
+
+// Takes the conditions from the front of `conditions` that read only columns before `width`. None overtakes another,
+// since the first may be what keeps the second from failing.
+Expressions take_leading_conditions(Expressions& conditions, int width);
+
+// Whatever can be scanned as a table is: a snapshot, a file.
+using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
+RelationPtr scanned(int width, Scanner scanner);
+
+// Rows in memory. What they have been charged stays so while the relation or a source of it lives.
+struct HeldRows {
+  SchemaPtr schema;
+  Batches batches;
+  MemoryReservation reservation;
+};
+RelationPtr held(std::shared_ptr<const HeldRows> rows);
+
+RelationPtr filtered(RelationPtr input, Expressions conditions);
+// `input` with a further column for each expression.
+RelationPtr extended(RelationPtr input, Expressions expressions);
+
+}  // namespace corvane
