@@ -1,38 +1,115 @@
 // What the process knows of one table, and the right to change it.
 #pragma once
 
+#include <atomic>
+#include <mutex>
+
 #include "storage/on_demand/snapshot.h"
+#include "storage/slots.h"
 
 namespace corvane {
 
-// One per path, shared by all threads and database objects.
-class TableState {
- public:
-  const Path& path() const;
+// When rows outside row groups are folded into the table file, sooner than they would be anyway. 0 is never.
+struct AutoFlush {
+  uint64_t rows = 0;
+  uint64_t bytes = 0;
+};
 
-  // The table now, with the finished writes of every process. Waits for no writer.
+class Catalog;
+class TableLog;
+
+// One per path, shared by all threads and database objects; `open_table` in database.h gives it. It stands for the
+// path, not for one life of a table: it may be kept across DROP and CREATE, and across the closing of its database.
+class TableState : public std::enable_shared_from_this<TableState> {
+ public:
+  TableState(Path path, std::shared_ptr<Catalog> catalog);
+  ~TableState();
+
+  const Path& path() const { return path_; }
+  bool in_memory() const { return in_memory_; }
+
+  // The table now, with the finished writes of every process; for a thread inside a `WriteScope`, with its own too.
+  // Waits for no writer. A table that does not exist is `NotFound`, one that has no file yet is empty.
   Result<SnapshotPtr> snapshot();
+  Result<bool> exists();
+
+  // Rises with every finished write of any process.
+  Result<uint64_t> epoch();
+
+  AutoFlush auto_flush() const;
+  void set_auto_flush(AutoFlush limits);
+
+  // What another module derives from the table. It is forgotten when the table is closed or dropped; whether it fits
+  // the present snapshot is for that module to know.
+  template <class T>
+  std::shared_ptr<T> slot() {
+    const std::lock_guard lock(mutex_);
+    return slots_.get<T>();
+  }
+
+ private:
+  friend class WriteScope;
+  friend class TableRegistry;
+  struct Impl;
+
+  const Path path_;
+  const bool in_memory_;
+  mutable std::mutex mutex_;  // never held during a system call that may wait
+  Slots slots_;
+  const std::unique_ptr<Impl> impl_;
 };
 
 using TablePtr = std::shared_ptr<TableState>;
 
 // Holds a table's locks. Whatever changes a table takes one: without the lock it does not compile.
 // When it ends after a change, it raises the table's epoch once and only then lets go.
+//
+// The order on disk, all of it under the lock:
+//
+//   1. The log is brought to rest: what is outstanding is applied (at `max` synced), then it is emptied. So a replay
+//      never meets rows that were changed or deleted since, and a fold or rewrite need not think of the log.
+//   2. Everything is converted and checked.
+//   3. The log record is written, at `max` synced. If a step fails before the change is visible, it is cut off again.
+//   4. If the table has indexes, they are marked stale.
+//   5. Blobs, rows and cell changes are committed, at `max` synced.
+//   6. The indexes are brought up to date and the mark is cleared.
+//   7. The new snapshot is swapped in, the epoch raised, the lock released.
+//
+// A thread may begin a scope inside one of the same table; the outermost ends the write. Scopes of several tables are
+// taken in the order of their paths, and the catalog's lock after them. A scope ends in the thread that began it.
 class WriteScope {
  public:
+  // Waits for other threads without limit, for other processes 30 seconds. The table must exist.
   static Result<WriteScope> begin(TablePtr table, DurabilityLevel durability);
+  // Nothing when another thread or process holds the table: for readers that would like to leave something behind.
+  static Result<std::optional<WriteScope>> try_begin(TablePtr table, DurabilityLevel durability);
 
-  TableState& table() const;
-  DurabilityLevel durability() const;
+  WriteScope(WriteScope&& other) noexcept = default;
+  ~WriteScope();
+
+  TableState& table() const { return *table_; }
+  DurabilityLevel durability() const { return durability_; }
 
   // The table's present state, which nobody else can change meanwhile.
   const SnapshotPtr& snapshot() const;
 
+  // The epoch at which the scope began. It is one more once a scope that published has ended.
+  uint64_t epoch() const;
+
   // The first of `count` new ids.
   Result<RowId> reserve_row_ids(uint64_t count);
+  // Before rows leave the files for good: the lock file alone will remember that their ids were given.
+  Status sync_row_ids();
 
-  // Makes `next` the table's state, once the files say the same.
+  // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
+  // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);
+
+ private:
+  WriteScope(TablePtr table, DurabilityLevel durability) : table_(std::move(table)), durability_(durability) {}
+
+  TablePtr table_;
+  DurabilityLevel durability_;
 };
 
 }  // namespace corvane

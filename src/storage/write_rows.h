@@ -2,6 +2,8 @@
 #pragma once
 
 #include "base/functional.h"
+#include "data/batch_source.h"
+#include "storage/column_batch.h"
 #include "storage/table_state.h"
 
 namespace corvane {
@@ -10,13 +12,45 @@ namespace corvane {
 // (AUTOINCREMENT). It comes as a function because CHECK needs expressions.
 using ConstraintCheck = FunctionRef<Status(WriteScope&, RowChanges&)>;
 
+enum class WriteMode : uint8_t {
+  Logged,    // at `safe` and `max`, a batch of new rows goes to the log first
+  Unlogged,  // for whole columns, which the log could only take apart row by row
+  Buffered,  // left in memory until the next other write, flush or close; written at once if the table has indexes
+};
+
 struct Written {
   RowId first_id = 0;  // new rows have the ids from here on
   uint64_t rows = 0;   // new, changed and deleted ones
 };
 
 // Checks, logs, commits and keeps the indexes in step. All that can refuse comes before the first byte is written, and
-// the changes appear together or not at all.
-Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintCheck check);
+// the changes appear together or not at all. `changes` were converted for the schema of `scope.snapshot()`.
+Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintCheck check,
+                           WriteMode mode = WriteMode::Logged);
+
+// `coerce` and `write_rows` with the lock around them. A large batch is converted before the lock is taken, and again
+// if the schema has changed meanwhile.
+Result<Written> insert_rows(const TablePtr& table, DurabilityLevel durability, const ColumnBatch& batch,
+                            const CoerceOptions& options, ConstraintCheck check, WriteMode mode = WriteMode::Logged);
+
+// Inserts all of `rows`, whose fields are named as the table's columns, in one write. They are converted, checked and
+// written a batch at a time, unless keys or indexes need to see them all at once.
+Result<Written> write_stream(WriteScope& scope, BatchSource& rows, const QueryContext& context,
+                             const CoerceOptions& options, ConstraintCheck check);
+
+struct TableWrite {
+  WriteScope* scope;
+  RowChanges changes;
+};
+
+struct CommitFailure {
+  Error error;
+  bool may_have_happened;  // else no table has changed, and none will
+};
+
+// The write of a transaction. All tables are checked, then all row records logged, then the commit records; then the
+// changes are applied and the logs checkpointed. One table at `fast` needs no log.
+std::expected<std::vector<Written>, CommitFailure> write_together(std::span<TableWrite> writes, uint64_t transaction,
+                                                                  ConstraintCheck check);
 
 }  // namespace corvane

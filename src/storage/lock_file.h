@@ -1,0 +1,54 @@
+// The file on which processes take turns at a table.
+//
+// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 16 bytes are mapped by all:
+//
+//   0  u64  the write epoch: how many writes have finished
+//   8  u64  the next row id that nobody has reserved
+#pragma once
+
+#include <atomic>
+
+#include "base/file.h"
+
+namespace corvane {
+
+class LockFile {
+ public:
+  // Where the file cannot be written it is only watched, and `lock` fails. Where it cannot be had at all, as in
+  // memory, the two numbers are this process's own.
+  explicit LockFile(const Path& table);
+
+  uint64_t epoch() const { return cell(0).load(std::memory_order_acquire); }
+  uint64_t next_row_id() const { return cell(1).load(std::memory_order_acquire); }
+
+  // False when the path has come to name another file or none, as after the removal of the whole directory.
+  bool is_in_place() const;
+  bool is_writable() const { return !failure_; }
+
+  // Polls for 30 seconds. The lock belongs to this object, so its threads must take turns by other means.
+  Status lock();
+  Result<bool> try_lock();
+  void unlock();
+
+  // Under the lock.
+  void raise_epoch() { cell(0).fetch_add(1, std::memory_order_acq_rel); }
+  void set_next_row_id(uint64_t id) { cell(1).store(id, std::memory_order_release); }
+  Status sync() const;
+
+  // In a forked child, which would otherwise share the lock with its parent, and keep it alive beyond its death.
+  void close_inherited() { file_.reset(); }
+
+ private:
+  std::atomic_ref<uint64_t> cell(size_t index) const { return std::atomic_ref(cells_[index]); }
+  Status map(OpenMode mode);
+
+  Path path_;  // empty in memory
+  std::optional<File> file_;
+  std::optional<FileStamp> identity_;
+  std::optional<Error> failure_;
+  BufferPtr map_;
+  uint64_t own_cells_[2] = {};
+  uint64_t* cells_ = own_cells_;
+};
+
+}  // namespace corvane
