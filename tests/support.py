@@ -65,6 +65,8 @@ class TableState:
     name: str
     # Brings the current table of an object into the state. It changes no row and no `_id`, and it may be called again.
     settle_table: Callable[[CorvStorage], object] = lambda db: None
+    # The same for a table that gets no more rows, so that ids may be used up.
+    finish_table: Callable[[CorvStorage], object] | None = None
     in_memory: bool = False
 
     def open(self, directory, **options) -> CorvStorage:
@@ -72,13 +74,13 @@ class TableState:
             CorvStorage(f"corvane_memory:{directory}/main") if self.in_memory else open_database(directory, **options)
         )
 
-    def settle(self, directory, database=""):
+    def settle(self, directory, database="", more_rows=True):
         """To be called after CREATE TABLE and after writes: brings every table of a database into the state."""
         db = self.open(directory)
         db.use_database_(database)
         for table in db.list_tables():
             db.use_table(table)
-            self.settle_table(db)
+            (self.settle_table if more_rows else self.finish_table or self.settle_table)(db)
 
 
 def table_path(db) -> str:
@@ -93,18 +95,16 @@ def compact(db, codec=None):
         testing.compact(table_path(db))
 
 
-def make_pending(db):
-    """Gives the file of the current table wrong cells, and the right ones as pending changes."""
-    if hasattr(testing, "make_pending"):
-        testing.make_pending(table_path(db))
-
-
 TABLE_STATES = [
     TableState("stored"),
     TableState("saved", CorvStorage.flush),
     TableState("reopened", CorvStorage.close),
     TableState("compacted", compact),
-    TableState("pending", make_pending),
+    TableState(
+        "pending",
+        lambda db: testing.make_pending(table_path(db), False),
+        lambda db: testing.make_pending(table_path(db), True),
+    ),
     TableState("lz4", lambda db: compact(db, "lz4")),
     TableState("zstd", lambda db: compact(db, "zstd")),
     TableState("memory", in_memory=True),

@@ -133,7 +133,9 @@ def test_cases(path, state, tmp_path):
     db = state.open(tmp_path)
     failures = []
     in_transaction = False
-    for record in filter(lambda record: record.runs_in(state), read_records(path)):
+    records = [record for record in read_records(path) if record.runs_in(state)]
+    last_insert = max((each.line for each in records if re.search("INSERT|COPY", "".join(each.sql).upper())), default=0)
+    for record in records:
         sql = "\n".join(record.sql).replace("__DIR__", str(tmp_path))
         try:
             check(db, record, sql)
@@ -144,7 +146,7 @@ def test_cases(path, state, tmp_path):
         for word in re.findall(r"(?:^|;)\s*(BEGIN|COMMIT|ROLLBACK(?! TO))", sql.upper()):
             in_transaction = word == "BEGIN" and (succeeds or in_transaction)
         if succeeds and not in_transaction:
-            state.settle(tmp_path)
+            state.settle(tmp_path, more_rows=record.line < last_insert)
     db.close()
     if failures:
         pytest.fail("\n\n".join(failures[:20]), pytrace=False)
