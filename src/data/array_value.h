@@ -1,6 +1,7 @@
 // Between columns and single values, and out of the engine.
 #pragma once
 
+#include "base/bytes.h"
 #include "data/arrays.h"
 #include "data/value.h"
 
@@ -8,6 +9,7 @@ namespace corvane {
 
 // One cell. A vector of any codec is a FixedList of its floats, a list an Array.
 Result<Value> value_at(const arrow::Array& array, int64_t row);
+Result<Value> vector_value(const VectorType& type, Bytes payload);
 
 // The type of a column that holds `value`.
 TypePtr arrow_type_of(const Value& value);

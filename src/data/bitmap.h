@@ -58,4 +58,7 @@ class Bitmap {
   size_t size_;
 };
 
+// The validity of `array` for another array that has no offset; null when it has no NULLs.
+BufferPtr validity_buffer(const arrow::Array& array);
+
 }  // namespace corvane

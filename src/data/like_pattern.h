@@ -36,12 +36,12 @@ class LikePattern {
   using Segment = std::vector<Step>;
 
   void parse(std::string_view pattern, bool escapes);
-  static size_t match_at(const Segment& segment, std::string_view text, size_t position);
-  static size_t match_first(const Segment& segment, std::string_view text, size_t position);
-  static bool match_end(const Segment& segment, std::string_view text, size_t position);
+  static size_t match_at(std::span<const Step> steps, std::string_view text, size_t position);
+  static size_t match_first(std::span<const Step> steps, std::string_view text, size_t position);
+  static bool match_end(std::span<const Step> steps, std::string_view text);
 
-  std::vector<Segment> segments_;  // one more than there are `%`
-  std::string required_;           // the longest literal behind a `%`
+  std::vector<Segment> segments_;  // one more than there are runs of `%`
+  std::string required_;           // the longest literal between two `%`
 };
 
 }  // namespace corvane
