@@ -19,13 +19,12 @@
 #include <array>
 
 #include "base/bytes.h"
+#include "storage/on_demand/compression.h"
 #include "storage/on_demand/footer.h"
 
 namespace corvane {
 
 inline constexpr size_t kFileHeaderSize = 256;
-
-enum class Compression : uint8_t { None, Lz4, Zstd };
 
 struct FileHeader {
   uint32_t version = 4;

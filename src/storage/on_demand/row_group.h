@@ -30,6 +30,7 @@ namespace corvane {
 
 inline constexpr size_t kRowGroupHeadSize = 32;
 inline constexpr std::string_view kRowGroupMagic = "CRVG";
+inline constexpr uint8_t kNewestEncodingVersion = 1;
 
 class BodyCache;
 class StoredColumn;
@@ -91,6 +92,7 @@ class RowGroupView {
   uint32_t rows_ = 0;
   bool has_encoding_bytes_ = true;
   RowId min_id_ = 0;
+  bool has_dense_ids_ = false;
   Bytes ids_;
   Bytes deletion_bits_;
   std::optional<uint64_t> deletion_bits_offset_;

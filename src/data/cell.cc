@@ -1,0 +1,115 @@
+#include "data/cell.h"
+
+#include "data/array_value.h"
+#include "data/bitmap.h"
+#include "data/vector_codec.h"
+
+namespace corvane {
+namespace {
+
+using Id = arrow::Type;
+using Cells = std::span<const Cell>;
+
+template <class T>
+Result<BufferPtr> numbers_of(Cells cells) {
+  BufferPtr numbers = TRY(allocate<T>(cells.size()));
+  std::ranges::transform(cells, numbers->mutable_data_as<T>(), &Cell::number);
+  return numbers;
+}
+
+Result<BufferPtr> payloads_of(Cells cells, size_t width) {
+  BufferPtr payloads = TRY(allocate<char>(cells.size() * width));
+  char* target = payloads->mutable_data_as<char>();
+  for (const Cell& cell : cells) {
+    if (cell.valid && cell.view().size() != width) {
+      return invalid_data("vector row has ", cell.number, " bytes, expected ", width);
+    }
+    target = cell.valid ? std::copy_n(cell.bytes, width, target) : std::fill_n(target, width, 0);
+  }
+  return payloads;
+}
+
+Status add_texts(Cells cells, arrow::BufferVector& buffers) {
+  int64_t size = 0;
+  for (const Cell& cell : cells) size += cell.number;
+  if (size > INT32_MAX) return invalid_input("the values of one column in one batch exceed 2 GiB");
+  buffers.push_back(TRY(allocate<int32_t>(cells.size() + 1)));
+  buffers.push_back(TRY(allocate<char>(size)));
+  int32_t* offset = buffers[1]->mutable_data_as<int32_t>();
+  char* data = buffers[2]->mutable_data_as<char>();
+  *offset = 0;
+  for (const Cell& cell : cells) {
+    std::copy_n(cell.bytes, cell.number, data + *offset);
+    offset[1] = *offset + cell.number;
+    ++offset;
+  }
+  return {};
+}
+
+}  // namespace
+
+Cell cell_at(const arrow::Array& array, int64_t row) {
+  if (array.IsNull(row)) return {};
+  switch (array.type_id()) {
+    case Id::BOOL:
+      return Cell::of_integer(static_cast<const arrow::BooleanArray&>(array).Value(row));
+    case Id::DATE32:
+      return Cell::of_integer(values_of<int32_t>(array)[row]);
+    case Id::DOUBLE:
+      return Cell::of_float(values_of<double>(array)[row]);
+    case Id::STRING:
+    case Id::BINARY:
+      return Cell::of_bytes(static_cast<const arrow::BinaryArray&>(array).GetView(row));
+    case Id::DICTIONARY:
+      return cell_at(*static_cast<const arrow::DictionaryArray&>(array).dictionary(), values_of<uint32_t>(array)[row]);
+    case Id::EXTENSION:
+      return Cell::of_bytes(as_text(vector_payload(array, row)));
+    default:
+      return Cell::of_integer(values_of<int64_t>(array)[row]);
+  }
+}
+
+Result<Value> value_of(const Cell& cell, const arrow::DataType& type) {
+  if (!cell.valid) return Value();
+  switch (type.id()) {
+    case Id::BOOL:
+      return Value::boolean(cell.number);
+    case Id::DOUBLE:
+      return Value::float64(std::bit_cast<double>(cell.number));
+    case Id::DATE32:
+      return Value::date(cell.number);
+    case Id::TIMESTAMP:
+      return Value::timestamp(cell.number);
+    case Id::STRING:
+    case Id::DICTIONARY:
+      return Value::string(std::string(cell.view()));
+    case Id::BINARY:
+      return Value::binary(std::string(cell.view()));
+    case Id::EXTENSION:
+      return vector_value(*as_vector_type(type), as_bytes(cell.view()));
+    default:
+      return Value::int64(cell.number);
+  }
+}
+
+Result<ArrayPtr> array_of(const TypePtr& type, Cells cells) {
+  const int64_t nulls = std::ranges::count(cells, false, &Cell::valid);
+  arrow::BufferVector buffers(1);
+  buffers.reserve(3);
+  if (nulls > 0) buffers[0] = Bitmap::from(cells.size(), [&](size_t row) { return cells[row].valid; }).into_buffer();
+
+  if (type->id() == Id::BOOL) {
+    buffers.push_back(Bitmap::from(cells.size(), [&](size_t row) { return cells[row].number != 0; }).into_buffer());
+  } else if (type->id() == Id::DATE32) {
+    buffers.push_back(TRY(numbers_of<int32_t>(cells)));
+  } else if (type->id() == Id::STRING || type->id() == Id::BINARY) {
+    TRY(add_texts(cells, buffers));
+  } else if (const VectorType* vectors = as_vector_type(*type)) {
+    buffers.push_back(TRY(payloads_of(cells, vectors->storage_type()->byte_width())));
+  } else {
+    buffers.push_back(TRY(numbers_of<int64_t>(cells)));
+  }
+  return arrow::MakeArray(arrow::ArrayData::Make(type, cells.size(), std::move(buffers), nulls));
+}
+
+}  // namespace corvane
