@@ -51,6 +51,19 @@ ColumnType find_column_type(auto test) {
 
 const ColumnTypeInfo& info(ColumnType type) { return kColumnTypes[static_cast<size_t>(type)]; }
 
+std::string_view sql_name_of(DataType type) {
+  // clang-format off
+  static constexpr std::string_view kNames[] = {
+    "NULL", "BOOLEAN", "TINYINT", "SMALLINT", "INTEGER", "BIGINT", "UTINYINT", "USMALLINT", "UINTEGER", "UBIGINT",
+    "FLOAT", "DOUBLE", "VARCHAR", "BINARY", "JSON", "TIMESTAMP", "DATE", "ARRAY", "DECIMAL", "FLOAT16_VECTOR", "BLOB",
+    "FLOAT32_VECTOR", "BFLOAT16_VECTOR", "INT8_VECTOR", "UINT8_VECTOR", "BIT1_VECTOR", "TURBOQUANT2_VECTOR",
+    "TURBOQUANT3_VECTOR", "TURBOQUANT4_VECTOR",
+  };
+  // clang-format on
+  static_assert(std::size(kNames) == std::size(kDataTypeNames));
+  return kNames[static_cast<size_t>(type)];
+}
+
 ColumnType column_type_of(DataType type) {
   if (type >= DataType::Int8 && type <= DataType::Int64) return ColumnType::Int64;
   if (type >= DataType::UInt8 && type <= DataType::UInt64) return static_cast<ColumnType>(type);

@@ -56,6 +56,8 @@ struct ColumnTypeInfo {
 const ColumnTypeInfo& info(ColumnType type);
 inline bool is_vector(ColumnType type) { return info(type).storage == StorageClass::Vector; }
 inline std::string_view name_of(DataType type) { return kDataTypeNames[static_cast<size_t>(type)]; }
+// As messages and listings spell it: "BIGINT", "VARCHAR", "FLOAT16_VECTOR".
+std::string_view sql_name_of(DataType type);
 
 ColumnType column_type_of(DataType type);
 ColumnType column_type_of(VectorCodec codec);

@@ -24,7 +24,7 @@ struct SqlExpr;
 struct SqlStatement;
 struct SelectStatement;
 struct OrderByClause;
-class FtsDocuments;  // both defined by text search
+class FtsDocuments;  // both defined by text search; a null pointer to one holds no row
 class FtsScores;
 
 using Names = std::vector<std::string>;

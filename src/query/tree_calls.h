@@ -15,6 +15,9 @@ std::string aggregate_name(const item::Aggregate& aggregate);
 // The `Function` that the same call is inside an expression: `sum` of a column, `count` of nothing or of a literal.
 SqlExpr aggregate_call(const item::Aggregate& aggregate);
 
+// The way back, for a call whose argument can stand as text.
+std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression);
+
 // An ORDER BY key without `expr` may be the name of an aggregate over a column or `*`. This is then its call.
 std::optional<SqlExpr> aggregate_call_named(std::string_view name);
 

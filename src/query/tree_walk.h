@@ -30,8 +30,11 @@ void for_each_child(Node& node, auto&& visit) {
   for_each_child_pointer(&node, [&](NodePointer child) { std::visit(offer, child); });
 }
 
+// A text counts as one node for this many bytes, so that a limit on nodes is one on memory.
+inline constexpr size_t kBytesPerNode = 256;
+
 struct TreeSize {
-  size_t nodes = 0;  // a constant in a list counts as one
+  size_t nodes = 0;  // each element of a list is one
   size_t depth = 0;
 };
 

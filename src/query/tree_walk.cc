@@ -1,0 +1,258 @@
+#include "query/tree_walk.h"
+
+#include "query/tree_calls.h"
+#include "query/tree_fields.h"
+
+namespace corvane {
+namespace {
+
+// Looks through the fields of one node, down to its children. `Sink` is told of `child(pointer)`, of `text(bytes)` and
+// of each `element()` of a list.
+template <class Sink>
+struct FieldWalk {
+  template <class Field>
+  void field(const Field& value) const {
+    if constexpr (TreeLevel<Field>) {
+      sink.child(&value);
+    } else {
+      inside(value);
+    }
+  }
+
+  template <class Field>
+  void inside(const Field& value) const {
+    if constexpr (TreeChoice<Field>) {
+      value.visit([this](const auto& node) { inside(node); });
+    } else if constexpr (TreeNode<Field>) {
+      for_each_field(value, [this](std::string_view, const auto& member) { field(member); });
+    } else if constexpr (ListField<Field>) {
+      for (const auto& element : value) {
+        if constexpr (!TreeLevel<typename Field::value_type>) sink.element();
+        field(element);
+      }
+    } else if constexpr (PairField<Field>) {
+      field(value.first);
+      field(value.second);
+    } else if constexpr (OptionalField<Field>) {
+      if (value) field(*value);
+    } else if constexpr (BoxField<Field>) {
+      field(*value);
+    } else if constexpr (std::same_as<Field, std::string>) {
+      sink.text(value.size());
+    } else if constexpr (std::same_as<Field, Value>) {
+      if (const auto* bytes = std::get_if<std::string>(&value.payload())) sink.text(bytes->size());
+    }
+  }
+
+  Sink& sink;
+};
+
+void walk_fields(NodePointer node, auto& sink) {
+  std::visit([&](const auto* pointer) { FieldWalk<std::remove_reference_t<decltype(sink)>>{sink}.inside(*pointer); }, node);
+}
+
+// The column collectors. `names` takes references, wherever the tree keeps them as text.
+class ColumnCollector {
+ public:
+  explicit ColumnCollector(Names& names) : names_(names) {}
+
+  template <TreeLevel Node>
+  void operator()(const Node& node) {
+    add_own(node);
+    for_each_child(node, *this);
+  }
+
+ private:
+  void add_all(const Names& names) { names_.insert(names_.end(), names.begin(), names.end()); }
+
+  void add_keys(const std::vector<OrderByClause>& keys) {
+    for (const OrderByClause& key : keys) {
+      if (key.expr) continue;  // a child
+      if (const std::optional<SqlExpr> call = aggregate_call_named(key.column)) {
+        (*this)(*call);
+      } else {
+        names_.push_back(key.column);
+      }
+    }
+  }
+
+  void add_own(const SqlExpr& expression) {
+    expression.visit([this]<class Node>(const Node& node) {
+      if constexpr (std::same_as<Node, expr::Column>) names_.push_back(node.name);
+      if constexpr (requires { node.column; }) names_.push_back(node.column);
+      if constexpr (std::same_as<Node, expr::TopkDistance>) names_.push_back(node.col);
+      if constexpr (std::same_as<Node, expr::FtsResolved> || std::same_as<Node, expr::FtsScore> ||
+                    std::same_as<Node, expr::FtsScoreResolved>) {
+        names_.emplace_back(kIdColumn);
+      }
+      if constexpr (std::same_as<Node, expr::Window>) {
+        add_all(node.partition_by);
+        add_keys(node.order_by);
+      }
+    });
+  }
+
+  void add_own(const SelectStatement& select) {
+    if (select.distinct_on) add_all(*select.distinct_on);
+    for (const SelectColumn& item : select.columns) {
+      item.visit(Overloaded{
+          [this](const item::Column& column) { names_.push_back(column.name); },
+          [this](const item::ColumnAlias& column) { names_.push_back(column.column); },
+          [this](const item::Aggregate& aggregate) { (*this)(aggregate_call(aggregate)); },
+          [this](const item::WindowFunction& window) {
+            if (!window.wrapper) add_window_texts(window);
+          },
+          [](const auto&) {},
+      });
+    }
+    for (size_t key = 0; key < select.group_by.size(); ++key) {
+      if (key >= select.group_by_exprs.size() || !select.group_by_exprs[key]) names_.push_back(select.group_by[key]);
+    }
+    add_keys(select.order_by);
+  }
+
+  // Without the expressions of its ORDER BY, which are children.
+  void add_window_texts(const item::WindowFunction& window) {
+    (*this)(window_expression({.args = window.args, .partition_by = window.partition_by}));
+    add_keys(window.order_by);
+  }
+
+  void add_own(const FromItem&) {}
+  void add_own(const SqlStatement&) {}
+
+  Names& names_;
+};
+
+// Visits each named table that no WITH entry hides, with the depth at which it stands.
+template <class Item>
+class TableWalk {
+ public:
+  explicit TableWalk(FunctionRef<void(Item&, size_t depth)> visit) : visit_(visit) {}
+
+  template <class Node>
+  requires TreeLevel<std::remove_const_t<Node>>
+  void operator()(Node& node) {
+    ++depth_;
+    if (!handle(node)) for_each_child(node, *this);
+    --depth_;
+  }
+
+ private:
+  bool handle(auto&) { return false; }
+
+  bool handle(Item& item) {
+    const auto* table = item.template get_if<from::Table>();
+    if (!table) return false;
+    const auto hides = [&](std::string_view name) { return equals_ignoring_case(name, table->table); };
+    if (std::ranges::none_of(hidden_, hides)) visit_(item, depth_);
+    return true;
+  }
+
+  // An entry is visible in what follows it, and in itself only when it is recursive.
+  bool handle(std::conditional_t<std::is_const_v<Item>, const SqlStatement, SqlStatement>& statement) {
+    auto* entry = statement.template get_if<statement::Cte>();
+    if (!entry) return false;
+    if (!entry->recursive) (*this)(*entry->body);
+    hidden_.push_back(entry->name);
+    if (entry->recursive) (*this)(*entry->body);
+    (*this)(*entry->main);
+    hidden_.pop_back();
+    return true;
+  }
+
+  FunctionRef<void(Item&, size_t depth)> visit_;
+  std::vector<std::string_view> hidden_;
+  size_t depth_ = 0;
+};
+
+// Replaces the table at `depth`, if `resolve` says so, and counts what that adds.
+Status rewrite_table(FromItem& item, size_t depth, TableResolver resolve, size_t& added_nodes) {
+  const from::Table& table = *item.get_if<from::Table>();
+  const std::optional<TableReplacement> replacement = TRY(resolve(table.table));
+  if (!replacement) return {};
+  std::string alias = table.alias.value_or(replacement->alias);
+  if (const auto* name = std::get_if<std::string>(&replacement->source)) {
+    item = from::Table{*name, std::move(alias)};
+    return {};
+  }
+  const SqlStatement& query = *std::get<const SqlStatement*>(replacement->source);
+  const TreeSize size = measure(&query);
+  if (depth + size.depth > kMaxTreeDepth) return invalid_input("Statement is nested too deeply");
+  if ((added_nodes += size.nodes) > kMaxCopiedNodes) return invalid_input("Statement is too large");
+  item = from::Subquery{query, std::move(alias)};
+  return {};
+}
+
+}  // namespace
+
+void for_each_child_pointer(NodePointer node, FunctionRef<void(NodePointer)> visit) {
+  struct {
+    FunctionRef<void(NodePointer)> child;
+    void text(size_t) {}
+    void element() {}
+  } sink{visit};
+  walk_fields(node, sink);
+}
+
+TreeSize measure(NodePointer node) {
+  struct {
+    void child(NodePointer pointer) {
+      const TreeSize below = measure(pointer);
+      size.nodes += below.nodes;
+      size.depth = std::max(size.depth, below.depth + 1);
+    }
+    void text(size_t bytes) { size.nodes += bytes / kBytesPerNode; }
+    void element() { ++size.nodes; }
+    TreeSize size{.nodes = 1, .depth = 1};
+  } sink;
+  walk_fields(node, sink);
+  return sink.size;
+}
+
+void collect_expr_columns(const SqlExpr& expression, Names& names) { ColumnCollector{names}(expression); }
+
+std::optional<Names> collect_needed_columns(const SelectStatement& select) {
+  for (const SelectColumn& item : select.columns) {
+    if (item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() || item.is<item::Columns>()) {
+      return {};
+    }
+  }
+  Names names;
+  ColumnCollector{names}(select);
+  if (names.empty()) return {};
+  std::ranges::sort(names);
+  names.erase(std::unique(names.begin(), names.end()), names.end());
+  return names;
+}
+
+Status rewrite_table_sources(SqlStatement& statement, TableResolver resolve) {
+  Status status;
+  size_t added_nodes = 0;
+  const auto rewrite = [&](FromItem& item, size_t depth) {
+    if (status) status = rewrite_table(item, depth, resolve, added_nodes);
+  };
+  TableWalk<FromItem>{rewrite}(statement);
+  return status;
+}
+
+size_t count_table_references(const SqlStatement& statement, std::string_view name) {
+  size_t references = 0;
+  const auto count = [&](const FromItem& item, size_t) {
+    references += equals_ignoring_case(item.get_if<from::Table>()->table, name);
+  };
+  TableWalk<const FromItem>{count}(statement);
+  return references;
+}
+
+Result<size_t> substitute_table_references(SqlStatement& statement, const std::string& name,
+                                           const std::variant<std::string, const SqlStatement*>& source) {
+  size_t references = 0;
+  TRY(rewrite_table_sources(statement, [&](const std::string& table) -> Result<std::optional<TableReplacement>> {
+    if (!equals_ignoring_case(table, name)) return std::nullopt;
+    ++references;
+    return TableReplacement{source, name};
+  }));
+  return references;
+}
+
+}  // namespace corvane
