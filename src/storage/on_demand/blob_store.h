@@ -17,6 +17,7 @@
 #pragma once
 
 #include "base/file.h"
+#include "base/functional.h"
 #include "storage/on_demand/snapshot.h"
 
 namespace corvane {
@@ -43,16 +44,19 @@ struct BlobRange {
 // Turns the cells of one table into bytes. It keeps `packed.blob` open, and serves one thread.
 class BlobReader {
  public:
-  explicit BlobReader(const Path& table_path);
+  explicit BlobReader(Path table_path) : table_path_(std::move(table_path)) {}
 
   // A whole blob is checked against its length and checksum, a range is not. Both are added to `out`.
   Status read(std::string_view cell, std::optional<BlobRange> range, ByteWriter& out);
 
  private:
-  Status read_payload(const BlobDescriptor& blob, uint64_t offset, uint64_t count, ByteWriter& out);
+  // Without a count, all that is stored. Answers the file that the bytes came from.
+  Result<const Path*> read_payload(const BlobDescriptor& blob, uint64_t offset, std::optional<uint64_t> count,
+                                   ByteWriter& out);
 
-  Path directory_;
+  Path table_path_;
   std::optional<File> packed_;
+  std::optional<File> object_;
 };
 
 // The contents for a column of cells.
@@ -65,5 +69,9 @@ Result<std::optional<std::string>> read_blob_cell(const TableSnapshot& table, st
 Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents, bool sync);
 // The same with every blob inside its cell.
 Result<ArrayPtr> inline_blobs(const ArrayPtr& contents);
+
+// `changes` with the contents of Blob columns turned into cells by one of the two; nothing when there are none.
+Result<std::optional<RowChanges>> with_blob_cells(const TableSnapshot& table, const RowChanges& changes,
+                                                  FunctionRef<Result<ArrayPtr>(const ArrayPtr&)> to_cells);
 
 }  // namespace corvane

@@ -7,6 +7,12 @@
 
 namespace corvane {
 
+// Whether a column of this type can only be NULL: bare NULLs, or vectors that have no dimension yet.
+inline bool is_valueless(const arrow::DataType& type) {
+  const VectorType* vector = as_vector_type(type);
+  return vector ? vector->dimension() == 0 : type.id() == arrow::Type::NA;
+}
+
 // The first rows of columns that only grow. A block never changes: `appended` gives another, which writes behind the
 // rows that this one counts and shares them. So adding a row costs that row, and reading costs nothing. Of two blocks
 // that are appended to the same one, the second gets a copy.
@@ -14,14 +20,14 @@ class RowBlock {
  public:
   RowBlock() = default;
   // Keeps the arrays as they are.
-  RowBlock(arrow::ArrayVector columns, uint32_t rows);
+  RowBlock(std::span<const ArrayPtr> columns, uint32_t rows);
 
   uint32_t rows() const { return rows_; }
-  size_t column_count() const;
-  const TypePtr& type(size_t column) const;
+  // Null for a column that the block lacks, or that `is_valueless`.
   ArrayPtr column(size_t column) const;
   // About how much memory the rows take.
   uint64_t byte_size() const;
+  static uint64_t byte_size(std::span<const ArrayPtr> columns);
 
   // The values of a fixed-width column.
   template <class T>
@@ -29,7 +35,8 @@ class RowBlock {
     return {static_cast<const T*>(first_value(column, sizeof(T))), rows_};
   }
 
-  // This block and `rows` more. Unless it is empty, `columns` has its number of columns and their logical types.
+  // This block and `rows` more. A column that has values on both sides has one logical type; where one side lacks
+  // it, it is NULL there.
   Result<RowBlock> appended(std::span<const ArrayPtr> columns, uint32_t rows) const;
 
  private:

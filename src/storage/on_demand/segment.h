@@ -7,6 +7,7 @@
 #include "storage/delta/overlay.h"
 #include "storage/on_demand/row_block.h"
 #include "storage/on_demand/row_group.h"
+#include "storage/on_demand/row_group_writer.h"
 
 namespace corvane {
 
@@ -15,7 +16,11 @@ struct DeletionBits {
   std::vector<uint8_t> bytes;  // padded with zeros to a multiple of 8
   uint32_t count = 0;
 
-  explicit DeletionBits(uint32_t rows) : bytes((size_t{rows} + 63) / 64 * 8) {}
+  static size_t byte_size(uint32_t rows) { return (size_t{rows} + 63) / 64 * 8; }
+
+  explicit DeletionBits(uint32_t rows) : bytes(byte_size(rows)) {}
+  // After `bytes` was changed.
+  void recount();
   bool test(uint32_t row) const { return bytes[row / 8] >> (row % 8) & 1; }
   void set(uint32_t row) {
     count += !test(row);
@@ -32,11 +37,14 @@ class Segment {
   enum class Source : uint8_t { RowGroup, SideFile, Memory };
 
   explicit Segment(RowGroupPtr group);
-  Segment(RowBlock block, Source source);
+  // `block` has the table's columns without `_id`.
+  Segment(RowBlock block, RowId first_id, Source source);
+  // A block that is yet to be appended to.
+  explicit Segment(Source source) : source_(source) {}
 
   Source source() const { return source_; }
 
-  // Deleted ones included; never 0.
+  // Deleted ones included; in a snapshot never 0.
   uint32_t rows() const { return rows_; }
   uint32_t deleted_rows() const { return deleted_ ? deleted_->count : 0; }
   uint32_t live_rows() const { return rows_ - deleted_rows(); }
@@ -62,24 +70,34 @@ class Segment {
 
   // For those who write the table.
 
-  const RowBlock& block() const { return block_; }
+  // What the stored rows take, in the file or in memory.
+  uint64_t byte_size() const { return group_ ? group_->entry().length : block_.byte_size(); }
   const DeletionBitsPtr& deleted() const { return deleted_; }
   // Those of the deletions that stand as bits in the table file.
   const DeletionBitsPtr& marked() const { return marked_; }
   uint32_t unmarked_rows() const { return deleted_rows() - (marked_ ? marked_->count : 0); }
+  // Whether it has deletions or changes that only the delta store can remember.
+  bool has_pending() const { return unmarked_rows() > 0 || !overlay_.empty(); }
 
-  // Takes `bits` for those of the table file, which only ever grow.
+  // Takes `bits` for those of the table file; the other deletions stay.
   void set_marked(DeletionBitsPtr bits);
   void delete_rows(RowSpan rows);
+  // Takes back the deletions that are not marked, of the ids from `first` to `last`.
+  Status revive(RowId first, RowId last);
   Status change_cells(int column, RowSpan rows, const ArrayPtr& values);
   // Back to what the table file and the side file say.
   void forget_pending();
-  // `block` is the present one with further rows behind.
-  void extend(RowBlock block);
+  // Adds rows to a block.
+  Status append(std::span<const ArrayPtr> columns, uint32_t rows, RowGroupIds ids);
 
  private:
+  Result<ArrayPtr> stored_column(int column, const TypePtr& type, RowChoice rows) const;
+  ArrayPtr block_ids(RowChoice rows) const;
+  Status add_ids(RowGroupIds ids, uint32_t count);
+
   RowGroupPtr group_;
   RowBlock block_;
+  RowBlock ids_;  // of a block; empty while they are consecutive
   DeletionBitsPtr deleted_;
   DeletionBitsPtr marked_;
   Overlay overlay_;

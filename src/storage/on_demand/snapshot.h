@@ -38,6 +38,8 @@ class TableSnapshot {
 
   // Live rows.
   uint64_t row_count() const { return row_count_; }
+  // Those and the deleted ones that still take room.
+  uint64_t stored_rows() const { return stored_rows_; }
   // Above every id that the table's rows and files name. The lock file may know a higher one.
   RowId next_row_id() const { return next_row_id_; }
 
@@ -90,6 +92,7 @@ class TableSnapshot {
   SegmentList segments_;
   size_t ordered_segments_ = 0;  // so many, from the first on, have id ranges that ascend and don't overlap
   uint64_t row_count_ = 0;
+  uint64_t stored_rows_ = 0;
   RowId next_row_id_ = 1;
 };
 

@@ -1,0 +1,39 @@
+// The delta store, `<table file>.deltastore`: deletions and changed cells that the table file does not have yet.
+//
+//   u64 N, N times u64   the deleted ids, ascending
+//   u64 M, M times       u64 id; the column's name as u64 length and bytes; the value (stored_value.h); u64 seq; u64 0
+//   u64                  next_seq
+//
+// Of two records for a cell the later holds. So cells are added in place: their records over `next_seq`, that again
+// behind them, and then M, with which they appear. Whatever else changes the store replaces the file. Records that M
+// counts and the file lacks were lost to a power cut or taken back, and are passed over.
+//
+// A blob is its cell. A Float32 vector is a FixedList; any other is a Binary with its stored payload, because coding
+// the floats that it stands for would not always give the same payload again.
+#pragma once
+
+#include "storage/on_demand/snapshot_builder.h"
+#include "storage/on_demand/table_files.h"
+
+namespace corvane {
+
+// What `path` names now, and how many records it counts. Where that continues `known`, the answer keeps how far it was
+// read; otherwise `records_end` is 0.
+Result<DeltaStoreState> look_at_delta_store(const Path& path, const DeltaStoreState& known);
+
+// Lays over `table` what the file has behind `records_end`, and notes in `store` how far that went.
+Status read_delta_store(DeltaStoreState& store, SnapshotBuilder& table);
+
+// About how many bytes `changes` take in a store.
+uint64_t delta_store_bytes(const FileSchema& schema, const RowChanges& changes);
+
+// Adds `changed` to a store that `ends_cleanly`.
+Status append_to_delta_store(DeltaStoreState& store, const FileSchema& schema, std::span<const CellChanges> changed,
+                             bool sync);
+
+// Replaces the store by one with all the deletions and changes that lie over `table`, and the deletion of `hidden_rows`
+// ids from `first_hidden` on. Where that is nothing, the file is removed.
+Status save_delta_store(DeltaStoreState& store, const Path& path, const TableSnapshot& table, Sync sync,
+                        RowId first_hidden = 0, uint64_t hidden_rows = 0);
+
+}  // namespace corvane
