@@ -47,6 +47,10 @@ const SqlStatement& behind_with(const SqlStatement& statement) {
   return entry ? behind_with(*entry->main) : statement;
 }
 
+bool is_star(const SelectColumn& item) {
+  return item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() || item.is<item::Columns>();
+}
+
 bool is_query(const SqlStatement& statement) {
   const SqlStatement& main = behind_with(statement);
   return main.is<statement::Select>() || main.is<statement::Union>();

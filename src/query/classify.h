@@ -12,6 +12,9 @@ std::string_view classify_query(std::string_view sql);
 // A SELECT or a set operation, behind any number of WITH entries.
 bool is_query(const SqlStatement& statement);
 
+// `*` in any of its forms, COLUMNS included.
+bool is_star(const SelectColumn& item);
+
 // What follows the WITH entries of `statement`; itself when it has none.
 const SqlStatement& behind_with(const SqlStatement& statement);
 

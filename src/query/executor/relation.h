@@ -2,7 +2,7 @@
 //
 // The columns of a relation are numbered. A step keeps the numbers of its input and puts what it computes behind them,
 // so one `Scope` serves a SELECT from its FROM to its select list. Most columns never come into being: whoever opens a
-// relation says which ones he wants, and each step asks its input for just what that takes. Conditions and the row
+// relation says which ones are wanted, and each step asks its input for just what that takes. Conditions and the row
 // bound travel down the same way, as far as they leave the answer alone: through views and subqueries into the scans.
 #pragma once
 
@@ -13,6 +13,9 @@ namespace corvane {
 
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
+
+// 0 to `count` - 1.
+Columns first_columns(int count);
 
 struct RowRequest {
   Columns columns;         // each once, in the order wanted
@@ -40,9 +43,10 @@ using RelationPtr = std::shared_ptr<const Relation>;
 // The columns that a step asks of its input, and where each then stands in the batches.
 class InputColumns {
  public:
-  explicit InputColumns(int width, const Columns& first = {});
+  explicit InputColumns(int width) : positions_(width, -1) {}
 
   const Columns& columns() const { return columns_; }
+  bool has(int column) const { return column < std::ssize(positions_) && positions_[column] >= 0; }
 
   int add(int column);
   Columns add(const Columns& columns);
@@ -53,6 +57,8 @@ class InputColumns {
   Columns columns_;
   std::vector<int> positions_;
 };
+
+Expression column_of(const BatchSource& source, int position);
 
 // The columns at `positions` of each batch, which may repeat.
 SourcePtr pick(SourcePtr input, const Columns& positions);

@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kCacheBytes = 32 << 20;
 constexpr size_t kLargestEntry = kCacheBytes / 16;
 
-// Nobody waits for it: who finds it busy parses the text himself, and so does a child that was forked while it was.
+// Nobody waits for it: a thread that finds it busy parses the text, and so does a child that was forked while it was.
 class StatementCache {
  public:
   ParsedStatements find(size_t hash, std::string_view sql) {

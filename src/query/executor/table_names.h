@@ -2,6 +2,7 @@
 #pragma once
 
 #include "query/executor/session.h"
+#include "query/executor/statement_memory.h"
 
 namespace corvane {
 
@@ -13,7 +14,14 @@ Result<Path> resolve_table_path(std::string_view name, const SessionState& state
 // only be read. Fails as "Table '…' does not exist".
 Result<TablePtr> resolve_table(std::string_view name, const SessionState& state);
 
-// The rows of `table` as this statement sees them: through the open transaction, and the same at every mention.
-Result<SnapshotPtr> statement_snapshot(const TablePtr& table, Execution& execution);
+// What a name in FROM stands for when no WITH entry has it. Within a statement it is the same at every mention, and a
+// table has the same rows: those that the open transaction sees.
+Result<NamedSource> resolve_source(std::string_view name, const Execution& execution);
+
+// Whether two names lead to one file. Here `default` is a name like any other.
+bool same_table(std::string_view a, std::string_view b, const SessionState& state);
+
+// The file of the temporary table `name`; null when the session has none.
+const Path* find_temporary_table(std::string_view name, const SessionState& state);
 
 }  // namespace corvane

@@ -1,0 +1,78 @@
+#include "query/executor/bind/binding.h"
+
+#include "query/executor/common_tables.h"
+
+namespace corvane {
+namespace {
+
+constexpr size_t kMaxBindingDepth = 2 * kMaxTreeDepth;
+
+bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
+  return std::ranges::equal(query.columns, schema.fields(), [](const OutputColumn& column, const auto& field) {
+    return column.name == field->name() && column.nullable == field->nullable();
+  });
+}
+
+}  // namespace
+
+Result<Binding> Binding::deeper(size_t levels) const {
+  if (depth + levels > kMaxBindingDepth) return invalid_input("Statement is nested too deeply");
+  return Binding{execution, outer, repeated, depth + levels};
+}
+
+Scope Binding::scope() const {
+  Scope scope;
+  scope.set_outer(outer);
+  scope.allow_subqueries(
+      [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
+        BoundQuery query = TRY(bind_select(select, {execution, outer, true, depth}));
+        SchemaPtr schema = schema_of(query);
+        return deferred(std::move(schema), [query = std::move(query)] { return open(query); });
+      });
+  return scope;
+}
+
+Result<BoundQuery> bind_query(const SqlStatement& query, const Binding& binding) {
+  if (const auto* select = query.get_if<statement::Select>()) return bind_select(select->select, binding);
+  if (const auto* compound = query.get_if<statement::Union>()) return bind_set_operation(compound->compound, binding);
+  if (const auto* entry = query.get_if<statement::Cte>()) {
+    return bind_query(*entry->main,
+                      {with_entry(*entry, binding.execution), binding.outer, binding.repeated, binding.depth});
+  }
+  return invalid_input("Subquery must be SELECT or set operation");
+}
+
+BoundQuery with_columns_of(const arrow::Schema& schema, RelationPtr rows) {
+  BoundQuery query{std::move(rows)};
+  query.columns.reserve(schema.num_fields());
+  for (const auto& field : schema.fields()) {
+    query.columns.push_back({field->name(), logical_type(field->type()), static_cast<int>(query.columns.size())});
+  }
+  return query;
+}
+
+SchemaPtr schema_of(const BoundQuery& query) {
+  arrow::FieldVector fields;
+  fields.reserve(query.columns.size());
+  for (const OutputColumn& column : query.columns) {
+    fields.push_back(std::make_shared<arrow::Field>(column.name, column.type, column.nullable));
+  }
+  return arrow::schema(std::move(fields));
+}
+
+Result<SourcePtr> open(const BoundQuery& query) {
+  InputColumns needed(query.rows->width());
+  Columns positions;
+  positions.reserve(query.columns.size());
+  for (const OutputColumn& column : query.columns) positions.push_back(needed.add(column.column));
+  SourcePtr rows = TRY(query.rows->open({needed.columns()}));
+  // Making a schema costs as much as reading a row.
+  if (has_columns_of(query, *rows->schema())) return rows;
+  return pick(std::move(rows), std::move(positions), schema_of(query));
+}
+
+void note_route(QueryContext& context, std::string_view route) {
+  if (context.route.empty()) context.route = route;
+}
+
+}  // namespace corvane

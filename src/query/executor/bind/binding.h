@@ -1,0 +1,58 @@
+// Binding: from the syntax tree of a query to a `Relation`. All names are looked up here, and all types settled.
+#pragma once
+
+#include "query/executor/relation.h"
+#include "query/executor/session.h"
+
+namespace corvane {
+
+struct OutputColumn {
+  std::string name;
+  TypePtr type;
+  int column;  // of the relation
+  bool nullable = true;
+};
+
+// A query, or anything else that can stand in FROM.
+struct BoundQuery {
+  RelationPtr rows;
+  std::vector<OutputColumn> columns;
+};
+
+// Where in its statement a query stands.
+struct Binding {
+  Execution execution;
+  OuterRow* outer = nullptr;
+  bool repeated = false;  // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
+  size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
+
+  QueryContext& context() const { return execution.context; }
+
+  // `levels` further down. Binding and reading recurse, so the depth has a limit as that of a tree has.
+  Result<Binding> deeper(size_t levels) const;
+  // Without columns yet.
+  Scope scope() const;
+};
+
+Result<BoundQuery> bind_query(const SqlStatement& query, const Binding& binding);
+Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding);
+Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Binding& binding);
+
+// The ORDER BY, OFFSET and LIMIT of `compound`, over its combined rows.
+Result<BoundQuery> order_combined_rows(BoundQuery rows, const UnionStatement& compound, const Binding& binding);
+
+// The table of sources: whatever can stand after FROM or JOIN, but for lateral views.
+Result<BoundQuery> bind_source(const FromItem& source, const Binding& binding);
+Result<BoundQuery> bind_named_source(std::string_view name, const Binding& binding);
+
+// The columns of `rows`, which are those of `schema`.
+BoundQuery with_columns_of(const arrow::Schema& schema, RelationPtr rows);
+
+SchemaPtr schema_of(const BoundQuery& query);
+// All rows of the query, under its names.
+Result<SourcePtr> open(const BoundQuery& query);
+
+// EXPLAIN ANALYZE names the road that was noted first.
+void note_route(QueryContext& context, std::string_view route);
+
+}  // namespace corvane

@@ -1,0 +1,360 @@
+#include "query/executor/bind/from_clause.h"
+
+#include <set>
+
+#include "data/common_type.h"
+#include "query/executor/joins/joined.h"
+#include "query/executor/joins/lateral_views.h"
+#include "query/executor/statement_memory.h"
+#include "query/tree_calls.h"
+#include "query/tree_walk.h"
+
+namespace corvane {
+namespace {
+
+using Conjuncts = std::vector<const SqlExpr*>;
+
+const SqlExpr& without_parentheses(const SqlExpr& tree) {
+  const auto* parentheses = tree.get_if<expr::Paren>();
+  return parentheses ? without_parentheses(*parentheses->inner) : tree;
+}
+
+void split_conjuncts(const SqlExpr& tree, Conjuncts& conjuncts) {
+  const auto* both = without_parentheses(tree).get_if<expr::BinaryOp>();
+  if (!both || both->op != BinaryOperator::And) return conjuncts.push_back(&tree);
+  split_conjuncts(*both->left, conjuncts);
+  split_conjuncts(*both->right, conjuncts);
+}
+
+bool has_subquery(const SqlExpr& tree) {
+  bool found = false;
+  for_each_child(tree, Overloaded{[&](const SelectStatement&) { found = true; },
+                                  [&](const SqlExpr& operand) { found = found || has_subquery(operand); }});
+  return found;
+}
+
+// An equality whose sides may be the keys of a join.
+const expr::BinaryOp* as_equality(const SqlExpr& tree) {
+  const auto* comparison = without_parentheses(tree).get_if<expr::BinaryOp>();
+  return comparison && comparison->op == BinaryOperator::Eq && !has_subquery(tree) ? comparison : nullptr;
+}
+
+std::string_view after_last_dot(std::string_view name) { return name.substr(name.rfind('.') + 1); }
+
+// What the columns of a source may be qualified with.
+struct SourceNames {
+  std::string qualifier, table;
+};
+
+SourceNames names_of(const FromItem& source) {
+  return source.visit(Overloaded{
+      [](const from::Table& table) {
+        const bool has_other_name = table.alias || table.table.contains('.');
+        return SourceNames{table.alias.value_or(table.table),
+                           std::string(has_other_name ? after_last_dot(table.table) : "")};
+      },
+      [](const from::Subquery& derived) { return SourceNames{derived.alias}; },
+      [](const from::TableFunction& function) { return SourceNames{function.alias.value_or(function.func)}; },
+      [](const from::DirectFile& file) { return SourceNames{file.alias.value_or(file.file)}; },
+      [](const from::TopkDistance& nearest) { return SourceNames{nearest.alias.value_or("")}; },
+      [](const auto& lateral) { return SourceNames{lateral.table_alias}; },
+  });
+}
+
+void add_columns(Scope& scope, std::vector<OutputColumn> columns, const SourceNames& names, int first_index) {
+  for (OutputColumn& column : columns) {
+    scope.add(
+        {names.qualifier, std::move(column.name), std::move(column.type), first_index + column.column, names.table});
+  }
+}
+
+bool counts_rows_alone(const SelectStatement& select) {
+  if (select.columns.size() != 1 || select.where_clause || select.having || !select.group_by.empty()) return false;
+  const auto* call = select.columns[0].get_if<item::Aggregate>();
+  return call && call->func == AggregateFunction::Count && !call->distinct &&
+         (!call->column || (!call->column->empty() && is_digit(call->column->front())));
+}
+
+BoundQuery one_row(QueryContext& context) {
+  static const SchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});
+  Batches row = {make_batch(schema, 1, {make_array(arrow::int64(), Vector<int64_t>{0})})};
+  return with_columns_of(
+      *schema, held(std::make_shared<HeldRows>(HeldRows{schema, std::move(row), MemoryReservation(context.budget)})));
+}
+
+// Text if any value is, else the type that holds them all. Null when they have none.
+TypePtr stacked_type(const std::vector<Expressions>& blocks, size_t column) {
+  const auto has_text = [&](const Expressions& block) { return is_text(*block[column].type()); };
+  if (std::ranges::any_of(blocks, has_text)) return arrow::utf8();
+  TypePtr type = arrow::null();
+  for (const Expressions& block : blocks) {
+    if (type) type = common_type(type, block[column].type());
+  }
+  return type;
+}
+
+class FromBinder {
+ public:
+  explicit FromBinder(const Binding& binding) : binding_(binding), from_{.scope = binding.scope()} {}
+
+  Result<BoundFrom> bind(const SelectStatement& select) {
+    TRY(bind_first_source(select));
+    for (const JoinClause& clause : select.joins) TRY(bind_clause(clause));
+    Expressions conditions;
+    if (select.where_clause) conditions = TRY(bind_where(*select.where_clause));
+    for (Step& step : steps_) {
+      from_.rows = step.lateral_view ? step.lateral_view(std::move(from_.rows))
+                                     : joined(std::move(from_.rows), std::move(step.right), std::move(step.terms),
+                                              binding_.context());
+    }
+    from_.rows = filtered(std::move(from_.rows), std::move(conditions));
+    return std::move(from_);
+  }
+
+ private:
+  // A join or a lateral view. They become relations only at the end, since WHERE may still bring keys.
+  struct Step {
+    int left_width;
+    RelationPtr right;
+    JoinTerms terms;
+    std::function<RelationPtr(RelationPtr)> lateral_view;
+  };
+
+  // The right side of the first equality of two columns in ON.
+  struct RightKey {
+    size_t position;  // in the scope
+    bool qualified;
+  };
+
+  Status bind_first_source(const SelectStatement& select) {
+    BoundQuery source;
+    SourceNames names;
+    if (select.from) {
+      source = TRY(bind_source(*select.from, binding_));
+      names = names_of(*select.from);
+    } else if (counts_rows_alone(select) || !select.joins.empty()) {
+      const std::string current = binding_.execution.state->table.value_or("default");
+      source = TRY(bind_named_source(current, binding_));
+      names.qualifier = current;
+    } else {
+      source = one_row(binding_.context());
+    }
+    from_.rows = std::move(source.rows);
+    width_ = from_.rows->width();
+    add_columns(from_.scope, std::move(source.columns), names, 0);
+    return {};
+  }
+
+  Status bind_clause(const JoinClause& clause) {
+    return clause.right.visit(Overloaded{
+        [&](const from::LateralExplode& view) { return bind_explode(view, "EXPLODE", nullptr); },
+        [&](const from::LateralPosExplode& view) { return bind_explode(view, "POSEXPLODE", &view.position_alias); },
+        [&](const from::LateralStack& view) { return bind_stack(view); },
+        [&](const auto&) { return bind_join(clause); },
+    });
+  }
+
+  Status bind_explode(const auto& view, std::string_view function, const std::string* position_alias) {
+    const Expression value = TRY(bind_expression(view.expr, from_.scope, binding_.context()));
+    if (!is_text(*value.type()) && value.type()->id() != arrow::Type::NA) {
+      return invalid_data(function, " currently requires a string or SPLIT result");
+    }
+    if (position_alias) from_.scope.add({view.table_alias, *position_alias, arrow::int64(), width_});
+    from_.scope.add({view.table_alias, view.column_alias, arrow::utf8(), width_ + 1});
+    add_lateral_view(2, [text = value.widened(arrow::utf8()), outer = view.outer](RelationPtr rows) {
+      return exploded(std::move(rows), text, outer);
+    });
+    return {};
+  }
+
+  Status bind_stack(const from::LateralStack& view) {
+    const size_t columns = view.column_aliases.size();
+    if (view.rows == 0 || columns == 0 || view.values.size() % columns != 0 ||
+        view.values.size() / columns != view.rows) {
+      return invalid_input("Invalid STACK shape");
+    }
+    std::vector<Expressions> blocks(view.rows);
+    for (size_t i = 0; i < view.values.size(); ++i) {
+      blocks[i / columns].push_back(TRY(bind_expression(view.values[i], from_.scope, binding_.context())));
+    }
+    for (size_t column = 0; column < columns; ++column) {
+      const TypePtr type = stacked_type(blocks, column);
+      if (!type) return invalid_input("STACK column '", view.column_aliases[column], "' has values of unlike types");
+      for (Expressions& block : blocks) {
+        // Beside text, a value of another kind is NULL.
+        if (!common_type(type, block[column].type())) block[column] = Expression::constant(Value());
+        block[column] = block[column].widened(type);
+      }
+      from_.scope.add({view.table_alias, view.column_aliases[column], type, width_ + static_cast<int>(column)});
+    }
+    add_lateral_view(columns, [blocks = std::move(blocks), &context = binding_.context()](RelationPtr rows) {
+      return stacked(std::move(rows), blocks, context);
+    });
+    return {};
+  }
+
+  void add_lateral_view(size_t columns, std::function<RelationPtr(RelationPtr)> view) {
+    steps_.push_back({.left_width = width_, .terms = {JoinType::Cross}, .lateral_view = std::move(view)});
+    width_ += static_cast<int>(columns);
+  }
+
+  Status bind_join(const JoinClause& clause) {
+    BoundQuery source = TRY(bind_source(clause.right, binding_));
+    const SourceNames names = names_of(clause.right);
+    const size_t first_right = from_.scope.columns().size();
+    Scope hidden_again = shows_right_side(clause.join_type) ? Scope() : from_.scope;
+    add_columns(from_.scope, std::move(source.columns), names, width_);
+
+    Step& step = steps_.emplace_back(Step{width_, std::move(source.rows), {clause.join_type}});
+    const std::optional<RightKey> key = TRY(bind_on(clause.on, step, first_right));
+    if (shows_right_side(clause.join_type)) {
+      name_right_columns(first_right, names.qualifier, key, clause.join_type);
+      width_ += step.right->width();
+    } else {
+      from_.scope = std::move(hidden_again);
+    }
+    return {};
+  }
+
+  Result<std::optional<RightKey>> bind_on(const SqlExpr& on, Step& step, size_t first_right) {
+    Conjuncts conjuncts;
+    const auto* literal = on.get_if<expr::Literal>();
+    if (!literal || literal->value != Value::boolean(true)) split_conjuncts(on, conjuncts);
+
+    std::optional<RightKey> key;
+    for (const SqlExpr* conjunct : conjuncts) {
+      const expr::BinaryOp* equality = as_equality(*conjunct);
+      if (equality && !key && (key = TRY(bind_first_key(*equality, step, first_right, conjuncts)))) continue;
+      if (equality && TRY(add_key(*equality, std::span(&step, 1)))) continue;
+      step.terms.conditions.push_back(TRY(bind_predicate(*conjunct, from_.scope, binding_.context())));
+    }
+    return key;
+  }
+
+  // Takes an equality of two columns as a key, if one is of the left side and one of the right. Where ON names no
+  // column of the right side otherwise, a bare name that both sides have means the right one's: `ON id = id`.
+  Result<std::optional<RightKey>> bind_first_key(const expr::BinaryOp& equality, Step& step, size_t first_right,
+                                                 const Conjuncts& on) {
+    const auto* first = equality.left->get_if<expr::Column>();
+    const auto* second = equality.right->get_if<expr::Column>();
+    if (!first || !second) return std::nullopt;
+    const Scope& scope = from_.scope;
+    const std::span right_side = std::span(scope.columns()).subspan(first_right);
+    const auto is_right = [&](const ScopeColumn* column) { return column && column >= right_side.data(); };
+    const ScopeColumn *left = scope.find(first->name), *right = scope.find(second->name);
+    if (!left || !right) {
+      const std::string& name = (left ? second : first)->name;
+      if (scope.find_outer(name)) return std::nullopt;
+      const bool lacks_left = is_right(left) || (!left && (!right || is_right(right)));
+      return not_found(lacks_left ? "Left" : "Right", " join key '", after_last_dot(name), "' not found");
+    }
+
+    const auto names_right_side = [&](const SqlExpr* conjunct) {
+      Names names;
+      collect_expr_columns(*conjunct, names);
+      return as_equality(*conjunct) &&
+             std::ranges::any_of(names, [&](const std::string& name) { return is_right(scope.find(name)); });
+    };
+    if (!is_right(left) && !is_right(right) && std::ranges::none_of(on, names_right_side)) {
+      const auto second_there = std::ranges::find(right_side, second->name, &ScopeColumn::name);
+      const auto first_there = std::ranges::find(right_side, first->name, &ScopeColumn::name);
+      if (second_there != right_side.end()) {
+        right = &*second_there;
+      } else if (first_there != right_side.end()) {
+        left = &*first_there;
+      }
+    }
+    if (is_right(left) == is_right(right)) return std::nullopt;
+    const std::string& written = (is_right(right) ? second : first)->name;
+    if (is_right(left)) std::swap(left, right);
+    add_key(Expression::column(left->index, left->type), Expression::column(right->index, right->type), step);
+    return RightKey{static_cast<size_t>(right - scope.columns().data()), written != right->name};
+  }
+
+  static void add_key(Expression left, Expression right, Step& step) {
+    // Types that never meet stay as they are, and match nothing.
+    if (auto alike = as_keys(left, right)) std::tie(left, right) = std::move(*alike);
+    step.terms.left_keys.push_back(std::move(left));
+    step.terms.right_keys.push_back(std::move(right));
+  }
+
+  // Makes `equality` a key of the step where its two sides meet, if there is one.
+  Result<bool> add_key(const expr::BinaryOp& equality, std::span<Step> steps, bool inner_only = false) {
+    Expression left = TRY(bind_expression(*equality.left, from_.scope, binding_.context()));
+    Expression right = TRY(bind_expression(*equality.right, from_.scope, binding_.context()));
+    const Columns left_reads = left.columns(), right_reads = right.columns();
+    if (left_reads.empty() || right_reads.empty()) return false;
+    if (left_reads.back() > right_reads.back()) std::swap(left, right);
+    const int last = std::max(left_reads.back(), right_reads.back());
+
+    for (Step& step : std::views::reverse(steps)) {
+      if (inner_only && pads_left(step.terms.type)) return false;
+      if (last < step.left_width) continue;
+      if (step.lateral_view || (inner_only && !is_inner(step.terms.type))) return false;
+      if (side_of(left, step.left_width) != Side::Left || side_of(right, step.left_width) != Side::Right) return false;
+      add_key(std::move(left), std::move(right), step);
+      return true;
+    }
+    return false;
+  }
+
+  // A column whose name is taken shows as `b.v`. The key repeats the left one's values, and shows only as `b.id` where
+  // ON has written it so, or where it may be there when the left one is not.
+  void name_right_columns(size_t first_right, const std::string& qualifier, std::optional<RightKey> key,
+                          JoinType type) {
+    std::set<std::string> taken;
+    for (size_t position = 0; position < first_right; ++position) {
+      if (OptionalName name = from_.star_name(position)) taken.insert(std::move(*name));
+    }
+    const size_t end = from_.scope.columns().size();
+    for (size_t position = first_right; position < end; ++position) {
+      const ScopeColumn& column = from_.scope.columns()[position];
+      const bool is_key = key && key->position == position;
+      if (is_key && !pads_left(type) && !(key->qualified && !qualifier.empty())) {
+        from_.joined_names[position] = std::nullopt;
+        continue;
+      }
+      const bool qualify = !qualifier.empty() && (is_key || taken.contains(column.name));
+      std::string name = qualify ? concat(qualifier, '.', column.name) : column.name;
+      if (taken.contains(name)) {
+        // Only the new name can reach this column.
+        name += "_right";
+        from_.joined_names[from_.scope.columns().size()] = std::nullopt;
+        from_.scope.add({"", name, column.type, column.index});
+      } else if (!qualify) {
+        continue;
+      }
+      from_.joined_names[position] = std::move(name);
+    }
+  }
+
+  // An equality of two sources becomes a key of their inner join, so that `FROM a, b WHERE a.k = b.k` is no product.
+  Result<Expressions> bind_where(const SqlExpr& where) {
+    Conjuncts conjuncts;
+    split_conjuncts(where, conjuncts);
+    Expressions conditions;
+    for (const SqlExpr* conjunct : conjuncts) {
+      Expression condition = TRY(bind_predicate(*conjunct, from_.scope, binding_.context()));
+      const expr::BinaryOp* equality = steps_.empty() ? nullptr : as_equality(*conjunct);
+      if (!equality || !TRY(add_key(*equality, steps_, true))) conditions.push_back(std::move(condition));
+    }
+    return conditions;
+  }
+
+  const Binding& binding_;
+  BoundFrom from_;
+  std::vector<Step> steps_;
+  int width_ = 0;  // behind the last step
+};
+
+}  // namespace
+
+Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {
+  if (select.joins.empty()) return FromBinder(binding).bind(select);
+  note_route(binding.context(), "hash_join");
+  binding.execution.memory.joins = true;
+  const Binding inside = TRY(binding.deeper(select.joins.size()));
+  return FromBinder(inside).bind(select);
+}
+
+}  // namespace corvane

@@ -1,0 +1,251 @@
+// One SELECT, clause by clause.
+#include "base/numbers.h"
+#include "query/executor/bind/calls.h"
+#include "query/executor/bind/select_list.h"
+#include "query/tree_calls.h"
+
+namespace corvane {
+namespace {
+
+const std::string* column_argument(const SqlExpr& call) {
+  const std::vector<SqlExpr>& arguments = call.get_if<expr::Function>()->args;
+  const auto* column = arguments.empty() ? nullptr : arguments[0].get_if<expr::Column>();
+  return column ? &column->name : nullptr;
+}
+
+// Everything behind WHERE. An item of the select list is computed last, for the rows that LIMIT has left, unless a
+// clause before that reads it.
+class SelectBinder {
+ public:
+  SelectBinder(const SelectStatement& select, const Binding& binding, BoundFrom from, std::vector<SelectItem> items)
+      : select_(select),
+        binding_(binding),
+        stage_{std::move(from.rows)},
+        scope_(std::move(from.scope)),
+        items_(std::move(items)),
+        values_(items_.size()) {}
+
+  Result<BoundQuery> bind() {
+    FoundCalls calls(scope_);
+    for (const SelectItem& item : items_) {
+      if (item.tree) calls.search(*item.tree);
+    }
+    if (select_.having) calls.search(*select_.having);
+    for (const OrderByClause& key : select_.order_by) {
+      if (!TRY(item_named_by(key))) calls.search(key_tree(key, scope_));
+    }
+    TRY(bind_groups(calls));
+    return finish_select(calls.windows);
+  }
+
+ private:
+  // An item whose expression has been bound.
+  struct ItemValue {
+    Expression expression;
+    bool read_early = false;
+  };
+
+  QueryContext& context() const { return binding_.context(); }
+
+  Status bind_groups(FoundCalls& calls) {
+    groups_ = !select_.group_by.empty() || select_.grouping_sets || !calls.aggregates.empty();
+    if (groups_) {
+      std::vector<SqlExpr> keys;
+      for (size_t key = 0; key < select_.group_by.size(); ++key) keys.push_back(group_key(key));
+      std::ranges::move(calls.concatenations, std::back_inserter(calls.aggregates));
+      TRY(add_groups(stage_, keys, select_, calls.aggregates, scope_, context()));
+    } else if (!calls.concatenations.empty()) {
+      TRY(add_totals(stage_, calls.concatenations, scope_, context()));
+    }
+    offer_computed();
+    return {};
+  }
+
+  // A name is a column of the sources, else an alias of the select list.
+  SqlExpr group_key(size_t key) const {
+    if (key < select_.group_by_exprs.size() && select_.group_by_exprs[key]) return *select_.group_by_exprs[key];
+    const std::string& name = select_.group_by[key];
+    if (scope_.find(name)) return expr::Column{name};
+    for (const SelectColumn& written : select_.columns) {
+      const auto* computed = written.get_if<item::Expression>();
+      if (computed && computed->alias == name) return computed->expr;
+      const auto* renamed = written.get_if<item::ColumnAlias>();
+      if (renamed && renamed->alias == name) return expr::Column{renamed->column};
+    }
+    return expr::Column{name};
+  }
+
+  // HAVING, windows, DISTINCT, ORDER BY, OFFSET, LIMIT, select list.
+  Result<BoundQuery> finish_select(std::span<const SqlExpr> windows) {
+    TRY(bind_items(false));
+    if (select_.having) {
+      const Expression condition = TRY(bind_predicate(*select_.having, scope_with_items(true), context()));
+      stage_.rows = filtered(std::move(stage_.rows), {noting_items(condition)});
+    }
+    if (!windows.empty()) {
+      const Scope scope = scope_with_items(groups_);
+      TRY(add_windows(
+          stage_, windows, scope, [&](const SqlExpr& tree) { return bind_in(scope, tree); }, context()));
+      offer_computed();
+      TRY(bind_items(true));
+    }
+    std::vector<SortKey> keys = TRY(bind_order_by());
+    if (select_.distinct_on) {
+      Columns unique = TRY(bind_distinct_on());
+      stage_.rows = ordered(std::move(stage_.rows), std::exchange(keys, {}), {}, context());
+      stage_.rows = without_duplicates(std::move(stage_.rows), std::move(unique), context());
+    } else if (select_.distinct) {
+      Columns unique;
+      for (size_t i = 0; i < items_.size(); ++i) unique.push_back(*read_item(i).as_column());
+      stage_.rows = without_duplicates(std::move(stage_.rows), std::move(unique), context());
+    }
+    stage_.rows =
+        ordered(std::move(stage_.rows), std::move(keys), {select_.offset.value_or(0), select_.limit}, context());
+    return compute_remaining_items();
+  }
+
+  void offer_computed() {
+    for (; offered_ < stage_.computed.size(); ++offered_) {
+      const Computed& computed = stage_.computed[offered_];
+      scope_.offer(computed.tree, computed.type, computed.column);
+    }
+  }
+
+  // Gives each item a column. One that nobody asks for is never computed.
+  Status bind_items(bool with_windows) {
+    Expressions added;
+    for (size_t i = 0; i < items_.size(); ++i) {
+      SelectItem& item = items_[i];
+      if (item.output.type || (!with_windows && find_first_window(*item.tree))) continue;
+      Expression value = TRY(bind_expression(*item.tree, scope_, context()));
+      item.output.type = logical_type(value.type());
+      item.output.column = value.as_column().value_or(stage_.rows->width() + std::ssize(added));
+      if (value.as_column()) continue;
+      added.push_back(value);
+      values_[i] = ItemValue{std::move(value)};
+    }
+    stage_.rows = extended(std::move(stage_.rows), std::move(added));
+    return {};
+  }
+
+  // The names of the items bound so far, before or behind those of the sources.
+  Scope scope_with_items(bool items_first) const {
+    Scope scope = binding_.scope();
+    for (const bool items_now : {items_first, !items_first}) {
+      if (!items_now) {
+        for (const ScopeColumn& column : scope_.columns()) scope.add(column);
+        continue;
+      }
+      for (const auto& [output, tree] : items_) {
+        if (output.type) scope.add({"", output.name, output.type, output.column});
+      }
+    }
+    for (const Computed& computed : stage_.computed) scope.offer(computed.tree, computed.type, computed.column);
+    return scope;
+  }
+
+  Expression noting_items(Expression expression) {
+    const Columns read = expression.columns();
+    for (size_t i = 0; i < items_.size(); ++i) {
+      if (values_[i] && std::ranges::binary_search(read, items_[i].output.column)) values_[i]->read_early = true;
+    }
+    return expression;
+  }
+
+  Result<Expression> bind_in(const Scope& scope, const SqlExpr& tree) {
+    return noting_items(TRY(bind_expression(tree, scope, context())));
+  }
+
+  Expression read_item(size_t item) {
+    if (values_[item]) values_[item]->read_early = true;
+    return Expression::column(items_[item].output.column, items_[item].output.type);
+  }
+
+  // The item that an ORDER BY key means: by its number, by its name, or by being the same expression.
+  Result<std::optional<size_t>> item_named_by(const OrderByClause& key) const {
+    const auto find_item = [&](auto&& matches) -> std::optional<size_t> {
+      const auto found = std::ranges::find_if(items_, matches);
+      return found == items_.end() ? std::nullopt : std::optional<size_t>(found - items_.begin());
+    };
+    if (key.expr)
+      return find_item([&](const SelectItem& item) { return item.tree && scope_.same(*item.tree, *key.expr); });
+
+    const std::optional<uint64_t> number = parse_unsigned(key.column);
+    if (number && *number >= 1 && *number <= items_.size()) return *number - 1;
+    if (const auto named = find_item([&](const SelectItem& item) { return item.output.name == key.column; }))
+      return named;
+    if (number && !scope_.find(key.column))
+      return invalid_input("ORDER BY position ", *number, " is not in select list");
+
+    // `sum(PRICE)` finds the item `SUM(price)`, unless there is a column PRICE too.
+    const std::optional<SqlExpr> call = aggregate_call_named(key.column);
+    const std::string* argument = call ? column_argument(*call) : nullptr;
+    if (!argument || scope_.find(*argument)) return std::nullopt;
+    for (const SelectColumn& written : select_.columns) {
+      const auto* aggregate = written.get_if<item::Aggregate>();
+      if (!aggregate || !equals_ignoring_case(aggregate_name(*aggregate), key.column)) continue;
+      return find_item(
+          [tree = aggregate_call(*aggregate)](const SelectItem& item) { return item.tree && *item.tree == tree; });
+    }
+    return std::nullopt;
+  }
+
+  Result<std::vector<SortKey>> bind_order_by() {
+    std::vector<SortKey> keys;
+    std::optional<Scope> scope;
+    for (const OrderByClause& key : select_.order_by) {
+      const std::optional<size_t> item = TRY(item_named_by(key));
+      if (!item && !scope) scope = scope_with_items(true);
+      Expression value = item ? read_item(*item) : TRY(bind_in(*scope, key_tree(key, scope_)));
+      keys.push_back({std::move(value), key.descending, key.nulls_first});
+    }
+    return keys;
+  }
+
+  Result<Columns> bind_distinct_on() {
+    const Scope scope = scope_with_items(groups_);
+    Expressions keys;
+    for (const std::string& name : *select_.distinct_on) keys.push_back(TRY(bind_in(scope, expr::Column{name})));
+    if (keys.empty()) return invalid_input("Expected column name");
+    Columns columns;
+    for (Expression& key : keys) {
+      columns.push_back(key.as_column().value_or(stage_.rows->width()));
+      if (!key.as_column()) stage_.rows = extended(std::move(stage_.rows), {std::move(key)});
+    }
+    return columns;
+  }
+
+  BoundQuery compute_remaining_items() {
+    BoundQuery query;
+    query.columns.reserve(items_.size());
+    Expressions late;
+    for (size_t i = 0; i < items_.size(); ++i) {
+      OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
+      if (!values_[i] || values_[i]->read_early) continue;
+      output.column = stage_.rows->width() + static_cast<int>(late.size());
+      late.push_back(std::move(values_[i]->expression));
+    }
+    query.rows = extended(std::move(stage_.rows), std::move(late));
+    return query;
+  }
+
+  const SelectStatement& select_;
+  const Binding& binding_;
+  Stage stage_;
+  Scope scope_;  // the sources, and the first `offered_` of what has been computed
+  size_t offered_ = 0;
+  bool groups_ = false;
+  std::vector<SelectItem> items_;
+  std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
+};
+
+}  // namespace
+
+Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
+  BoundFrom from = TRY(bind_from(select, binding));
+  note_route(binding.context(), "generic_executor");
+  std::vector<SelectItem> items = TRY(expand_select_list(select, from, binding.context()));
+  return SelectBinder(select, binding, std::move(from), std::move(items)).bind();
+}
+
+}  // namespace corvane

@@ -1,0 +1,168 @@
+#include "query/executor/bind/select_list.h"
+
+#include <unordered_map>
+
+#include "base/unicode.h"
+#include "query/classify.h"
+#include "query/tree_calls.h"
+
+namespace corvane {
+namespace {
+
+std::shared_ptr<const SqlExpr> borrowed(const SqlExpr& tree) { return {std::shared_ptr<void>(), &tree}; }
+
+class ListExpander {
+ public:
+  ListExpander(const SelectStatement& select, const BoundFrom& from, QueryContext& context)
+      : from_(from),
+        context_(context),
+        alone_(select.columns.size() == 1),
+        has_stars_(std::ranges::any_of(select.columns, is_star)),
+        has_windows_(std::ranges::any_of(select.columns, &SelectColumn::is<item::WindowFunction>)) {
+    items_.reserve(select.columns.size() + (has_stars_ ? from.scope.columns().size() : 0));
+  }
+
+  std::vector<SelectItem> finish() { return std::move(items_); }
+
+  Status operator()(const item::All& star) {
+    if (star.table) return add_source(*star.table);
+    if (!alone_) return add_star([&](const std::string& name) { return has_windows_ || name != kIdColumn; });
+    for (size_t position = 0; position < columns().size(); ++position) {
+      if (OptionalName name = from_.star_name(position)) add(std::move(*name), columns()[position]);
+    }
+    return {};
+  }
+
+  Status operator()(const item::AllExclude& star) { return add_all_but(star.columns); }
+
+  Status operator()(const item::AllReplace& star) {
+    Names replaced;
+    for (const auto& [tree, name] : star.replacements) replaced.push_back(name);
+    TRY(add_all_but(replaced));
+    for (const auto& [tree, name] : star.replacements) items_.push_back({{name}, borrowed(tree)});
+    return {};
+  }
+
+  Status operator()(const item::Columns& star) {
+    Scope names;
+    names.add({"", "name", arrow::utf8(), 0});
+    const Expression matches = TRY(bind_predicate(expr::Regexp{"name", star.pattern, false}, names, context_));
+    const SchemaPtr schema = arrow::schema({arrow::field("name", arrow::utf8())});
+    return add_star([&](const std::string& name) -> Result<bool> {
+      const ArrayPtr text = TRY(arrow::MakeArrayFromScalar(arrow::StringScalar(name), 1));
+      return name != kIdColumn && !TRY(matches.select(make_batch(schema, 1, {text}))).empty();
+    });
+  }
+
+  Status operator()(const item::Column& item) { return add_reference(item.name, nullptr); }
+  Status operator()(const item::ColumnAlias& item) { return add_reference(item.column, &item.alias); }
+
+  Status operator()(const item::Aggregate& item) {
+    const bool counts = item.func == AggregateFunction::Count;
+    if (!counts && !item.column) {
+      return invalid_input(ascii_upper(kEnumNames<AggregateFunction>[std::to_underlying(item.func)]),
+                           " requires column");
+    }
+    if (!counts && !from_.scope.find(*item.column) && !from_.scope.find_outer(*item.column)) {
+      return not_found("Column: ", item.column->substr(item.column->rfind('.') + 1));
+    }
+    items_.push_back({{.name = item.alias ? *item.alias : aggregate_name(item), .nullable = !counts},
+                      std::make_shared<SqlExpr>(aggregate_call(item))});
+    return {};
+  }
+
+  Status operator()(const item::Expression& item) {
+    items_.push_back({{item.alias.value_or(has_windows_ ? "expression" : "expr")}, borrowed(item.expr)});
+    return {};
+  }
+
+  Status operator()(const item::WindowFunction& item) {
+    items_.push_back(
+        {{item.alias ? *item.alias : unicode_lower(item.name)}, std::make_shared<SqlExpr>(window_expression(item))});
+    return {};
+  }
+
+ private:
+  struct Shown {
+    int column;
+    bool by_star;
+  };
+
+  const std::vector<ScopeColumn>& columns() const { return from_.scope.columns(); }
+
+  void add(std::string name, const ScopeColumn& column) {
+    items_.push_back({{std::move(name), column.type, column.index}});
+  }
+
+  // A star repeats no name.
+  void add_unless_shown(std::string name, const ScopeColumn& column) {
+    if (shown_.try_emplace(name, Shown{column.index, true}).second) add(std::move(name), column);
+  }
+
+  Status add_star(FunctionRef<Result<bool>(const std::string& name)> wanted) {
+    for (size_t position = 0; position < columns().size(); ++position) {
+      OptionalName name = from_.star_name(position);
+      if (name && TRY(wanted(*name))) add_unless_shown(std::move(*name), columns()[position]);
+    }
+    return {};
+  }
+
+  Status add_all_but(const Names& left_out) {
+    return add_star(
+        [&](const std::string& name) { return name != kIdColumn && std::ranges::count(left_out, name) == 0; });
+  }
+
+  // `a.*`: a name that another source has already given to the result shows as `a.v`.
+  Status add_source(const std::string& source) {
+    const auto goes_by = [&](std::string ScopeColumn::*name) {
+      return [&, name](const ScopeColumn& column) { return equals_ignoring_case(column.*name, source); };
+    };
+    const auto belongs =
+        goes_by(std::ranges::any_of(columns(), goes_by(&ScopeColumn::qualifier)) ? &ScopeColumn::qualifier
+                                                                                 : &ScopeColumn::table);
+    if (std::ranges::none_of(columns(), belongs)) return not_found("Table '", source, "' is not in FROM");
+    for (const ScopeColumn& column : columns()) {
+      if (!belongs(column) || (column.name == kIdColumn && !alone_ && !has_windows_)) continue;
+      const auto shown = shown_.find(column.name);
+      const bool taken = shown != shown_.end() && shown->second.column != column.index;
+      add_unless_shown(taken ? concat(column.qualifier, '.', column.name) : column.name, column);
+    }
+    return {};
+  }
+
+  Status add_reference(const std::string& reference, const std::string* alias) {
+    const ScopeColumn* column = from_.scope.find(reference);
+    if (!column) {
+      if (!from_.scope.find_outer(reference)) return invalid_input("Projected column '", reference, "' does not exist");
+      items_.push_back({{alias ? *alias : reference.substr(reference.rfind('.') + 1)},
+                        std::make_shared<SqlExpr>(expr::Column{reference})});
+      return {};
+    }
+    const std::string& name = alias ? *alias : column->name;
+    if (has_stars_) {
+      const Shown& shown = shown_.try_emplace(name, Shown{column->index, false}).first->second;
+      if (!alias && shown.by_star && shown.column == column->index) return {};
+    }
+    add(name, *column);
+    return {};
+  }
+
+  const BoundFrom& from_;
+  QueryContext& context_;
+  const bool alone_, has_stars_, has_windows_;
+  std::vector<SelectItem> items_;
+  std::unordered_map<std::string, Shown> shown_;  // kept only beside stars
+};
+
+}  // namespace
+
+Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from,
+                                                   QueryContext& context) {
+  ListExpander expander(select, from, context);
+  for (const SelectColumn& item : select.columns) TRY(item.visit(expander));
+  std::vector<SelectItem> items = expander.finish();
+  if (items.empty()) return invalid_data("The select list has no columns");
+  return items;
+}
+
+}  // namespace corvane

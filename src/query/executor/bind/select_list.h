@@ -1,0 +1,18 @@
+// The select list with its stars expanded, and the names of the result's columns.
+#pragma once
+
+#include "query/executor/bind/from_clause.h"
+
+namespace corvane {
+
+// One column of the result: a column of the scope as it is, or an expression that is yet to be bound.
+struct SelectItem {
+  OutputColumn output;  // of an expression, only the name is known
+  std::shared_ptr<const SqlExpr> tree;
+};
+
+// The items point into `select`.
+Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from,
+                                                   QueryContext& context);
+
+}  // namespace corvane

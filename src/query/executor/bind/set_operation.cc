@@ -1,0 +1,64 @@
+// UNION, INTERSECT and EXCEPT, with the ORDER BY, OFFSET and LIMIT behind them.
+#include "base/numbers.h"
+#include "query/executor/bind/binding.h"
+#include "query/executor/relation_steps.h"
+#include "query/executor/set_operations.h"
+
+namespace corvane {
+namespace {
+
+Operand with_types_of(const arrow::Schema& schema, BoundQuery side) {
+  Columns columns;
+  Expressions widened;
+  for (int i = 0; i < schema.num_fields(); ++i) {
+    const OutputColumn& output = side.columns[i];
+    const TypePtr& type = schema.field(i)->type();
+    if (output.type->Equals(*type)) {
+      columns.push_back(output.column);
+    } else {
+      columns.push_back(side.rows->width() + static_cast<int>(widened.size()));
+      widened.push_back(Expression::column(output.column, output.type).widened(type));
+    }
+  }
+  return {extended(std::move(side.rows), std::move(widened)), std::move(columns)};
+}
+
+// Combined rows have no sources, so a qualifier says nothing.
+Result<Expression> bind_key(const OrderByClause& key, const Scope& scope, QueryContext& context) {
+  if (key.expr) return bind_expression(*key.expr, scope, context);
+  const std::vector<ScopeColumn>& columns = scope.columns();
+  const std::optional<uint64_t> number = parse_unsigned(key.column);
+  const ScopeColumn* column =
+      number && *number >= 1 && *number <= columns.size() ? &columns[*number - 1] : scope.find(key.column);
+  if (column) return Expression::column(column->index, column->type);
+  if (number) return invalid_input("ORDER BY position ", *number, " is not in select list");
+  return bind_column(key.column.substr(key.column.rfind('.') + 1), scope);
+}
+
+}  // namespace
+
+Result<BoundQuery> order_combined_rows(BoundQuery query, const UnionStatement& compound, const Binding& binding) {
+  std::vector<SortKey> keys;
+  if (!compound.order_by.empty()) {
+    Scope scope = binding.scope();
+    for (const OutputColumn& output : query.columns) scope.add({"", output.name, output.type, output.column});
+    for (const OrderByClause& key : compound.order_by) {
+      Expression value = TRY(bind_key(key, scope, binding.context()));
+      keys.push_back({std::move(value), key.descending, key.nulls_first});
+    }
+  }
+  query.rows =
+      ordered(std::move(query.rows), std::move(keys), {compound.offset.value_or(0), compound.limit}, binding.context());
+  return query;
+}
+
+Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Binding& binding) {
+  BoundQuery left = TRY(bind_query(*compound.left, binding));
+  BoundQuery right = TRY(bind_query(*compound.right, binding));
+  const SchemaPtr schema = TRY(common_schema(*schema_of(left), *schema_of(right)));
+  RelationPtr rows = combined(with_types_of(*schema, std::move(left)), with_types_of(*schema, std::move(right)),
+                              compound.set_op, compound.all, binding.context());
+  return order_combined_rows(with_columns_of(*schema, std::move(rows)), compound, binding);
+}
+
+}  // namespace corvane

@@ -1,0 +1,48 @@
+// The table of sources.
+#include "query/executor/bind/binding.h"
+#include "query/executor/common_tables.h"
+#include "query/executor/table_names.h"
+#include "query/tree_walk.h"
+
+namespace corvane {
+namespace {
+
+// The body of a view sees nothing of the statement around it.
+Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
+  Binding binding = TRY(mention.deeper(measure(&body).depth));
+  binding.execution.common_tables = nullptr;
+  binding.outer = nullptr;
+  return bind_query(body, binding);
+}
+
+}  // namespace
+
+Result<BoundQuery> bind_named_source(std::string_view name, const Binding& binding) {
+  if (std::optional<BoundQuery> entry = TRY(bind_common_table(name, binding))) return std::move(*entry);
+  NamedSource source = TRY(resolve_source(name, binding.execution));
+  if (source.view) return bind_view(*source.view, binding);
+  if (source.temporary) note_route(binding.context(), "cte_batch");
+  const arrow::Schema& schema = *source.snapshot->arrow_schema();
+  auto scanner = [table = std::move(source.snapshot)](ScanRequest request) { return scan(table, std::move(request)); };
+  return with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
+}
+
+Result<BoundQuery> bind_source(const FromItem& source, const Binding& binding) {
+  using Bound = Result<BoundQuery>;
+  return source.visit(Overloaded{
+      [&](const from::Table& table) { return bind_named_source(table.table, binding); },
+      [&](const from::Subquery& derived) { return bind_query(*derived.stmt, binding); },
+      [&](const from::TableFunction& function) -> Bound {
+        note_route(binding.context(), "table_function");
+        return unsupported(function.func, " is not supported yet");
+      },
+      [&](const from::DirectFile&) -> Bound {
+        note_route(binding.context(), "direct_file");
+        return unsupported("Querying a file is not supported yet");
+      },
+      [](const from::TopkDistance&) -> Bound { return unsupported("topk_distance is not supported yet"); },
+      [](const auto&) -> Bound { return invalid_input("LATERAL VIEW requires a base FROM source"); },
+  });
+}
+
+}  // namespace corvane

@@ -1,0 +1,18 @@
+// WITH entries. One that is mentioned once is bound where it is mentioned, like a derived table. Any other is computed
+// once, when it is first bound, and held in memory until its statement ends.
+#pragma once
+
+#include "query/executor/bind/binding.h"
+
+namespace corvane {
+
+// `execution` as the statement behind `entry` sees it.
+Execution with_entry(const statement::Cte& entry, const Execution& execution);
+
+// The innermost entry of that name, ASCII case ignored; nothing when there is none in sight.
+Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding);
+
+// Puts the entries that are in sight in place of their names, for a query that is to outlive the statement.
+Status inline_common_tables(SqlStatement& query, const Execution& execution);
+
+}  // namespace corvane

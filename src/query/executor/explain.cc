@@ -1,0 +1,192 @@
+// EXPLAIN and EXPLAIN ANALYZE.
+#include <charconv>
+#include <chrono>
+
+#include "query/access_path.h"
+#include "query/executor/show.h"
+#include "query/executor/statements.h"
+#include "query/executor/table_names.h"
+#include "query/executor/views.h"
+
+namespace corvane {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr std::string_view kJoinNames[] = {"INNER JOIN", "LEFT JOIN",      "RIGHT JOIN",    "FULL OUTER JOIN",
+                                           "CROSS JOIN", "LEFT SEMI JOIN", "LEFT ANTI JOIN"};
+
+std::string decimals(double value, int count) {
+  char digits[400];
+  return {digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, count).ptr};
+}
+
+double milliseconds_since(Clock::time_point start) {
+  return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+}
+
+std::string as_suffix(const OptionalName& alias) { return alias ? " AS " + *alias : ""; }
+
+std::string call_text(const from::TableFunction& function) { return concat(function.func, "('", function.file, "')"); }
+
+std::string call_text(const from::TopkDistance& nearest) {
+  return concat("topk_distance(", nearest.col, ", k=", nearest.k, ", metric='", nearest.metric, "')");
+}
+
+std::string item_text(const SelectColumn& item) {
+  return item.visit(Overloaded{
+      [](const item::All& star) { return star.table ? *star.table + ".*" : "*"; },
+      [](const item::AllExclude& star) { return concat("* EXCLUDE (", join(star.columns, ", "), ")"); },
+      [](const item::AllReplace& star) {
+        Names names;
+        for (const auto& [tree, name] : star.replacements) names.push_back(name);
+        return concat("* REPLACE (", join(names, ", "), ")");
+      },
+      [](const item::Columns& star) { return concat("COLUMNS('", star.pattern, "')"); },
+      [](const item::Column& column) { return column.name; },
+      [](const item::ColumnAlias& column) { return concat(column.column, " AS ", column.alias); },
+      [](const item::Aggregate& call) {
+        return concat(ascii_upper(kEnumNames<AggregateFunction>[std::to_underlying(call.func)]), '(',
+                      call.column.value_or("*"), ')');
+      },
+      [](const item::Expression& computed) { return computed.alias.value_or("<expr>"); },
+      [](const item::WindowFunction& window) { return window.alias.value_or(window.name); },
+  });
+}
+
+class Explanation {
+ public:
+  explicit Explanation(Execution& execution) : execution_(execution) {}
+
+  std::string text() const { return join(lines_, "\n"); }
+
+  void describe(const SqlStatement& statement) {
+    add("Query Plan:");
+    statement.visit(Overloaded{
+        [&](const statement::Select& query) { describe(query.select); },
+        [&](const statement::Union&) { add("  Union"); },
+        [&](const statement::Insert& insert) {
+          add("  Insert: table=", insert.table, ", rows=", insert.values.size());
+        },
+        [&](const statement::InsertSelect& insert) { add("  InsertSelect: table=", insert.table); },
+        [&](const statement::CreateTableAs& create) { add("  CreateTableAs: table=", create.table); },
+        [&](const statement::Delete& change) { add("  Delete: table=", change.table); },
+        [&](const statement::Update& change) { add("  Update: table=", change.table); },
+        [&](const statement::Cte& entry) { add("  CTE: ", entry.name); },
+        [&](const auto&) { lines_.back() += concat(" Discriminant(", statement.kind.index(), ")"); },
+    });
+  }
+
+  Status analyze(const SqlStatement& statement) {
+    const Clock::time_point start = Clock::now();
+    const QueryOutput output = TRY(execute_statement(statement, execution_));
+    const double milliseconds = milliseconds_since(start);
+    const int64_t rows = count_rows(output.batches());
+    add("  Execution Time: ", decimals(milliseconds, 3), "ms");
+    add("  Actual Time: ", decimals(milliseconds, 3), "ms");
+    add("  Actual Path: ", execution_.context.route);
+    add("  Actual Rows: ", rows);
+    if (!planned_table_) return {};
+
+    const PlanCandidate expected = plan_.candidate.value_or(PlanCandidate());
+    const uint64_t key = plan_feedback_key(planned_table_->path(), statement.get_if<statement::Select>()->select);
+    record_plan_feedback(*planned_table_, key,
+                         {.plan = plan_.route,
+                          .estimated_rows = expected.rows,
+                          .actual_rows = static_cast<double>(rows),
+                          .estimated_cost = expected.cost,
+                          .micros = 1000 * milliseconds});
+    add("  Feedback Recorded: yes");
+    return {};
+  }
+
+ private:
+  void add(const auto&... pieces) { lines_.push_back(concat(pieces...)); }
+
+  void describe(const SelectStatement& select) {
+    if (select.from) describe_source(*select.from, select);
+    for (const JoinClause& clause : select.joins) {
+      add("  ", kJoinNames[std::to_underlying(clause.join_type)], ": ", joined_text(clause.right));
+    }
+    if (select.where_clause) add("  Filter: WHERE <predicate>");
+    if (!select.group_by.empty()) add("  GroupBy: ", join(select.group_by, ", "));
+    if (select.having) add("  Filter: HAVING <predicate>");
+    Names keys, items;
+    for (const OrderByClause& key : select.order_by) keys.push_back(key.column + (key.descending ? " DESC" : " ASC"));
+    if (!keys.empty()) add("  Sort: ", join(keys, ", "));
+    if (select.limit) add("  Limit: ", *select.limit);
+    if (select.offset) add("  Offset: ", *select.offset);
+    std::ranges::transform(select.columns, std::back_inserter(items), item_text);
+    add("  Output: ", join(items, ", "));
+  }
+
+  bool is_view(const from::Table& table) const {
+    const SessionState& state = *execution_.state;
+    return !find_temporary_table(table.table, state) && find_view(state.directory, table.table).value_or(nullptr);
+  }
+
+  void describe_source(const FromItem& source, const SelectStatement& select) {
+    source.visit(Overloaded{
+        [&](const from::Table& table) {
+          if (is_view(table)) return add("  Scan: subquery AS ", table.alias.value_or(table.table));
+          add("  Scan: table=", table.table, as_suffix(table.alias));
+          // A table that is missing or cannot be read has no plan, and that is no error.
+          if (const auto named = resolve_source(table.table, execution_); named && named->table)
+            describe_access(*named, select);
+        },
+        [&](const from::Subquery& derived) { add("  Scan: subquery AS ", derived.alias); },
+        [&](const from::TableFunction& function) { add("  Scan: ", call_text(function), as_suffix(function.alias)); },
+        [&](const from::TopkDistance& nearest) { add("  Scan: ", call_text(nearest), as_suffix(nearest.alias)); },
+        [&](const from::DirectFile& file) { add("  DirectFile: '", file.file, "'", as_suffix(file.alias)); },
+        [&](const auto&) { add("  Scan: lateral view"); },
+    });
+  }
+
+  void describe_access(const NamedSource& source, const SelectStatement& select) {
+    add("    Rows: ~", source.snapshot->row_count());
+    add("    Columns: ", source.snapshot->schema()->columns.size());
+    const Clock::time_point start = Clock::now();
+    const bool has_statistics = load_table_stats(*source.table) != nullptr;
+    plan_ = choose_access_path(select, source.snapshot->row_count());
+    planned_table_ = source.table;
+    const PlanCandidate chosen = plan_.candidate.value_or(PlanCandidate());
+    add("  Chosen Plan: ", route_text(plan_.route), " (estimated_cost=", decimals(chosen.cost, 3),
+        ", estimated_rows=", decimals(chosen.rows, 1), ", stats=", has_statistics ? "available" : "default", ")");
+    add("    Planning Time: ", decimals(milliseconds_since(start), 3), "ms");
+    if (plan_.candidate) {
+      add("    Candidate: ", chosen.name, " cost=", decimals(chosen.cost, 3), " rows=", decimals(chosen.rows, 1),
+          " [chosen]");
+    }
+  }
+
+  std::string joined_text(const FromItem& source) const {
+    return source.visit(Overloaded{
+        [&](const from::Table& table) {
+          return is_view(table) ? "(subquery) " + table.alias.value_or(table.table) : table.table;
+        },
+        [](const from::Subquery& derived) { return "(subquery) " + derived.alias; },
+        [](const from::TableFunction& function) { return call_text(function); },
+        [](const from::TopkDistance& nearest) { return call_text(nearest); },
+        [](const from::DirectFile& file) { return concat("'", file.file, "'"); },
+        [](const from::LateralExplode& view) { return "LATERAL VIEW EXPLODE AS " + view.table_alias; },
+        [](const from::LateralPosExplode& view) { return "LATERAL VIEW POSEXPLODE AS " + view.table_alias; },
+        [](const from::LateralStack& view) { return "LATERAL VIEW STACK AS " + view.table_alias; },
+    });
+  }
+
+  Execution& execution_;
+  Names lines_;
+  TablePtr planned_table_;
+  AccessPlan plan_;
+};
+
+}  // namespace
+
+Result<QueryOutput> run(const statement::Explain& explain, Execution& execution) {
+  Explanation explanation(execution);
+  explanation.describe(*explain.stmt);
+  if (explain.analyze) TRY(explanation.analyze(*explain.stmt));
+  return text_output({{"plan", {explanation.text()}}});
+}
+
+}  // namespace corvane

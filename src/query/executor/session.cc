@@ -1,0 +1,94 @@
+#include "query/executor/session.h"
+
+#include "data/array_value.h"
+#include "query/executor/query.h"
+#include "query/executor/statement_cache.h"
+#include "query/executor/statement_memory.h"
+#include "query/executor/statements.h"
+#include "query/executor/transactions.h"
+
+namespace corvane {
+namespace {
+
+bool is_plain_scan(const SqlStatement& statement) {
+  const auto* query = statement.get_if<statement::Select>();
+  if (!query) return false;
+  const SelectStatement& select = query->select;
+  const auto is_plain = [](const SelectColumn& item) { return item.is<item::All>() || item.is<item::Column>(); };
+  return select.from && select.from->is<from::Table>() && std::ranges::all_of(select.columns, is_plain) &&
+         select == SelectStatement{.columns = select.columns, .from = select.from, .where_clause = select.where_clause};
+}
+
+Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
+  uint64_t delivered = 0;
+  TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    delivered += batch->num_rows();
+    return consume(TRY(exported(batch)));
+  }));
+  if (delivered == 0) TRY(consume(TRY(arrow::RecordBatch::MakeEmpty(exported_schema(*rows.schema())))));
+  return delivered;
+}
+
+}  // namespace
+
+Session::Session(SessionState state) : state_(std::make_shared<const SessionState>(std::move(state))) {}
+
+std::shared_ptr<const SessionState> Session::state() const {
+  const std::lock_guard lock(mutex_);
+  return state_;
+}
+
+void Session::update(FunctionRef<void(SessionState&)> change) {
+  std::shared_ptr<const SessionState> before;  // ends after the lock: a transaction may end with it
+  const std::lock_guard lock(mutex_);
+  auto next = std::make_shared<SessionState>(*state_);
+  change(*next);
+  before = std::exchange(state_, std::move(next));
+}
+
+Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
+  QueryContext context;
+  StatementMemory memory;
+  Execution execution{*this, state(), context, memory};
+  context.variables = execution.state->variables;
+  for (;;) {
+    Result<QueryOutput> output = body(execution);
+    if (output || !memory.bind_again.exchange(false)) return output;
+  }
+} catch (...) {
+  return from_current_exception();
+}
+
+Result<QueryOutput> Session::execute(const SqlStatement& statement) {
+  return run([&](Execution& execution) {
+    return run_in_turn(statement, execution, [&] { return execute_statement(statement, execution); });
+  });
+}
+
+Result<QueryOutput> Session::execute(std::span<const SqlStatement> statements) {
+  if (statements.empty()) return invalid_input("No statement to execute");
+  for (const SqlStatement& statement : statements.first(statements.size() - 1)) TRY(execute(statement));
+  return execute(statements.back());
+}
+
+Result<QueryOutput> Session::execute(std::string_view sql) {
+  const ParsedStatements statements = TRY(parse_cached(sql));
+  return execute(*statements);
+}
+
+ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
+  const Result<ParsedStatements> statements = parse_cached(sql);
+  if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
+  const SqlStatement& query = (*statements)->front();
+  const QueryOutput delivered = TRY(run([&](Execution& execution) {
+    return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
+      const SourcePtr rows = TRY(open_query(query, execution));
+      const Result<uint64_t> count = deliver(*rows, execution.context, consume);
+      execution.memory.bind_again = false;  // what has been delivered cannot be taken back
+      return QueryOutput::affected(TRY(count));
+    });
+  }));
+  return delivered.rows_affected();
+}
+
+}  // namespace corvane

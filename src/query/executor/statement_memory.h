@@ -1,0 +1,30 @@
+// What a statement has found out while it runs. Its threads share it, since subqueries are bound in any of them.
+#pragma once
+
+#include <mutex>
+
+#include "query/syntax_tree.h"
+#include "storage/table_state.h"
+
+namespace corvane {
+
+// What a name that is no WITH entry has turned out to be: a view, or a table.
+struct NamedSource {
+  std::string name;
+  std::shared_ptr<const SqlStatement> view;  // with the views in it put in
+  TablePtr table;
+  SnapshotPtr snapshot;
+  bool temporary = false;
+};
+
+struct StatementMemory {
+  std::mutex mutex;
+  std::vector<NamedSource> sources;
+  std::atomic<bool> joins = false;
+
+  // Set by a source that fails because its types were a guess, once it has left better ones here. The session then
+  // binds and runs the statement again.
+  std::atomic<bool> bind_again = false;
+};
+
+}  // namespace corvane

@@ -1,0 +1,82 @@
+#include "query/executor/table_names.h"
+
+#include "query/executor/transactions.h"
+#include "query/executor/views.h"
+#include "storage/database.h"
+
+namespace corvane {
+namespace {
+
+Result<TablePtr> open_written_name(std::string_view name, const SessionState& state) {
+  if (const Path* temporary = find_temporary_table(name, state)) return open_table(*temporary);
+  return open_table(state.root, state.directory, name);
+}
+
+// Whether there is a table or not.
+Result<TablePtr> open_name(std::string_view name, const SessionState& state) {
+  TablePtr table = TRY(open_written_name(name, state));
+  if (!state.table || !equals_ignoring_case(unquoted(name), "default") || TRY(table->exists())) return table;
+  return open_written_name(*state.table, state);
+}
+
+Failure no_such_table(std::string_view name) { return not_found("Table '", name, "' does not exist"); }
+
+Result<NamedSource> look_up(std::string_view name, const Execution& execution) {
+  const SessionState& state = *execution.state;
+  NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state) != nullptr};
+  if (!source.temporary) source.view = TRY(expand_view(name, state));
+  if (source.view) return source;
+
+  source.table = TRY(open_name(name, state));
+  Result<SnapshotPtr> snapshot = visible_snapshot(source.table, execution);
+  if (!snapshot && snapshot.error().kind == ErrorKind::NotFound && !TRY(source.table->exists())) {
+    // It may be one of the views that cannot be read.
+    TRY(prefixed(check_views(state.directory), no_such_table(name).error().message, ", and "));
+    return no_such_table(name);
+  }
+  source.snapshot = TRY(std::move(snapshot));
+  return source;
+}
+
+}  // namespace
+
+const Path* find_temporary_table(std::string_view name, const SessionState& state) {
+  if (state.temporary_tables.empty()) return nullptr;
+  const std::string stem = sanitized_name(unquoted(name));
+  for (const auto& [given, path] : state.temporary_tables) {
+    if (sanitized_name(given) == stem) return &path;
+  }
+  return nullptr;
+}
+
+Result<Path> resolve_table_path(std::string_view name, const SessionState& state) {
+  return TRY(open_name(name, state))->path();
+}
+
+Result<TablePtr> resolve_table(std::string_view name, const SessionState& state) {
+  TablePtr table = TRY(open_name(name, state));
+  if (!TRY(table->exists())) return no_such_table(name);
+  return table;
+}
+
+bool same_table(std::string_view a, std::string_view b, const SessionState& state) {
+  const Result<TablePtr> first = open_written_name(a, state), second = open_written_name(b, state);
+  return first && second && *first == *second;
+}
+
+Result<NamedSource> resolve_source(std::string_view name, const Execution& execution) {
+  StatementMemory& memory = execution.memory;
+  {
+    const std::lock_guard lock(memory.mutex);
+    const auto known = std::ranges::find(memory.sources, name, &NamedSource::name);
+    if (known != memory.sources.end()) return *known;
+  }
+  NamedSource source = TRY(look_up(name, execution));
+  const std::lock_guard lock(memory.mutex);
+  // Another name may have led to the same table.
+  const auto same = std::ranges::find(memory.sources, source.table, &NamedSource::table);
+  if (same != memory.sources.end()) source.snapshot = same->snapshot;
+  return memory.sources.emplace_back(std::move(source));
+}
+
+}  // namespace corvane
