@@ -23,6 +23,8 @@ class ColumnTest {
   static ColumnTest is_null();
 
   ColumnTest negated() const;
+  // Whether it is `is_null`, negated or not.
+  bool is_about_null() const { return !members_; }
 
   // A Boolean per row: NULL where the value is NULL or NaN, but for `is_null`. Coded text is tested once per entry.
   Result<ArrayPtr> evaluate(const ArrayPtr& column) const;

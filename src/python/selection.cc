@@ -53,8 +53,7 @@ Result<std::optional<Row>> Row::read(SnapshotPtr table, int64_t id, ColumnList c
   const std::optional<RowPosition> position = TRY(table->locate(id));
   if (!position) return std::nullopt;
   Row row;
-  const BatchPtr batch = TRY(gather(*table, {&*position, 1}, columns));
-  for (const ArrayPtr& column : batch->columns()) row.cells_.push_back(TRY(value_at(*column, 0)));
+  row.cells_ = TRY(read_row(*table, *position, columns));
   row.table_ = std::move(table);
   row.columns_ = std::move(columns);
   return row;

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "base/functional.h"
 #include "data/column_test.h"
 #include "storage/row_changes.h"
 
@@ -32,7 +33,29 @@ class RowFilter {
   Result<Selection> match(int64_t rows, const std::function<Result<ArrayPtr>(int column)>& column_of) const;
   // False only when no row can pass, given the least and greatest value of each column where they are known.
   using Extremes = std::optional<std::pair<Value, Value>>;
-  bool may_match(const std::function<Extremes(int column)>& extremes_of) const;
+  bool may_match(FunctionRef<Extremes(int column)> extremes_of) const;
+
+  // Gives a column of one batch: the listed rows, or all without a list. Where `nulls_only` is set, nothing but the
+  // validity of the answer is looked at.
+  using ColumnReader = FunctionRef<Result<ArrayPtr>(int column, const Selection* rows, bool nulls_only)>;
+  // Clears the bits of the rows that do not pass. Once few are left, only those are read.
+  Status narrow(Bitmap& rows, ColumnReader read) const;
+
+  // A condition that reads `column IN (values) AND rest`.
+  struct Lookup;
+  std::optional<Lookup> as_lookup(int column) const;
+
+ private:
+  struct Node;
+
+  explicit RowFilter(Node node);
+
+  std::shared_ptr<const Node> node_;  // null for every row
+};
+
+struct RowFilter::Lookup {
+  std::span<const int64_t> values;  // ascending; they belong to the whole condition
+  RowFilter rest;
 };
 
 }  // namespace corvane

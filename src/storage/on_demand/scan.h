@@ -25,4 +25,7 @@ Result<Vector<RowPosition>> locate(const TableSnapshot& table, std::span<const R
 Result<BatchPtr> gather(const TableSnapshot& table, std::span<const RowPosition> positions,
                         std::span<const int> columns);
 
+// One row as `value_at` would give it from `gather`, in a fraction of the time.
+Result<std::vector<Value>> read_row(const TableSnapshot& table, RowPosition position, std::span<const int> columns);
+
 }  // namespace corvane

@@ -28,8 +28,6 @@ class StoredColumn {
 
   // A single row, whose neighbours are not looked at.
   Result<Cell> cell(uint32_t row) const;
-  // Asks the processor to fetch what `cell` will read first.
-  void prefetch(uint32_t row) const { __builtin_prefetch(values_.data() + (uint64_t{row} * value_bits_ >> 3)); }
 
   // An array of the column's Arrow `type`. Consecutive values that are stored as Arrow holds them are not copied.
   Result<ArrayPtr> decode(const TypePtr& type, RowChoice rows) const;
