@@ -29,12 +29,17 @@ class Expression {
   std::optional<int> as_column() const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
+  // What a predicate joins by AND; else the predicate alone.
+  std::vector<Expression> conjuncts() const;
+  // The sides of an equality of which neither is a constant, as `as_keys` gives them.
+  std::optional<std::pair<Expression, Expression>> as_equality() const;
 
   // One value for each row. Text may come coded.
   Result<ArrayPtr> evaluate(const BatchPtr& batch) const;
   // The rows for which a predicate is true.
   Result<Selection> select(const BatchPtr& batch) const;
 
+  bool has_subquery() const;
   // Runs the subqueries that run once, on all cores. Else each thread that needs one before it is there runs it. An
   // error is kept for the first row that reaches it.
   void prepare() const;

@@ -1,0 +1,55 @@
+// Regular expressions over UTF-8 text, compiled to native code by PCRE2.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "base/result.h"
+
+struct pcre2_real_code_8;
+struct pcre2_real_match_data_8;
+
+namespace corvane {
+
+// A compiled pattern. Immutable; copies share it.
+class Regexp {
+ public:
+  // A pattern that does not compile is invalid input.
+  static Result<Regexp> compile(std::string_view pattern);
+
+ private:
+  friend class RegexpSearch;
+  explicit Regexp(std::shared_ptr<pcre2_real_code_8> code) : code_(std::move(code)) {}
+
+  std::shared_ptr<pcre2_real_code_8> code_;
+};
+
+// One thread's searches for a pattern. A search that runs wild is an error, not a hang.
+class RegexpSearch {
+ public:
+  explicit RegexpSearch(Regexp regexp);
+
+  // Whether the pattern matches anywhere in `text`, which has to outlive the use of its groups.
+  Result<bool> find(std::string_view text);
+  // The next match, which does not overlap the last.
+  Result<bool> find_next();
+
+  // Of the last match; group 0 is all of it. Nothing for a group that does not exist or took no part.
+  std::optional<std::string_view> group(uint64_t number) const;
+  std::optional<std::string_view> group_named(std::string_view name) const;
+
+ private:
+  struct Release {
+    void operator()(pcre2_real_match_data_8* match) const;
+  };
+
+  Result<bool> search(size_t start, uint32_t options);
+
+  Regexp regexp_;
+  std::unique_ptr<pcre2_real_match_data_8, Release> match_;
+  std::string_view text_;
+  size_t groups_ = 0;
+};
+
+}  // namespace corvane

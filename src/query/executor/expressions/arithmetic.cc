@@ -1,0 +1,143 @@
+#include "query/executor/expressions/arithmetic.h"
+
+#include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/kernel.h"
+
+namespace corvane {
+namespace {
+
+// Each operation on integers has two forms. `quick` has no branch, so that its loop is vectorised; it sets bits in
+// `doubt` where it can't vouch for its answer. Only then does `exact` go over the rows that are not NULL.
+
+constexpr uint64_t beyond_32_bits(int64_t value) { return (static_cast<uint64_t>(value) + 0x8000'0000) >> 32; }
+
+struct Add {
+  static constexpr char kSign = '+';
+  static int64_t quick(uint64_t a, uint64_t b, uint64_t& doubt) {
+    doubt |= ((a ^ (a + b)) & (b ^ (a + b))) >> 63;
+    return a + b;
+  }
+  static bool exact(int64_t a, int64_t b, int64_t& result) { return !__builtin_add_overflow(a, b, &result); }
+};
+
+struct Subtract {
+  static constexpr char kSign = '-';
+  static int64_t quick(uint64_t a, uint64_t b, uint64_t& doubt) {
+    doubt |= ((a ^ b) & (a ^ (a - b))) >> 63;
+    return a - b;
+  }
+  static bool exact(int64_t a, int64_t b, int64_t& result) { return !__builtin_sub_overflow(a, b, &result); }
+};
+
+struct Multiply {
+  static constexpr char kSign = '*';
+  static int64_t quick(uint64_t a, uint64_t b, uint64_t& doubt) {
+    doubt |= beyond_32_bits(a) | beyond_32_bits(b);
+    return a * b;
+  }
+  static bool exact(int64_t a, int64_t b, int64_t& result) { return !__builtin_mul_overflow(a, b, &result); }
+};
+
+// Doubles divide numbers of 32 bits exactly enough, four at a time.
+struct Divide {
+  static constexpr char kSign = '/';
+  static int64_t quick(int64_t a, int64_t b, uint64_t& doubt) {
+    doubt |= beyond_32_bits(a) | (static_cast<uint64_t>(b) | (static_cast<uint64_t>(b) - 1)) >> 31;
+    const int32_t divisor = std::max(static_cast<int32_t>(b), 1);
+    return static_cast<int32_t>(static_cast<int32_t>(a) / static_cast<double>(divisor));
+  }
+  static bool exact(int64_t a, int64_t b, int64_t& result) {
+    if (b == 0 || (a == INT64_MIN && b == -1)) return false;
+    result = a / b;
+    return true;
+  }
+};
+
+struct Remainder {
+  static constexpr char kSign = '%';
+  static int64_t quick(uint64_t a, uint64_t b, uint64_t& doubt) { return a - Divide::quick(a, b, doubt) * b; }
+  static bool exact(int64_t a, int64_t b, int64_t& result) {
+    if (b == 0) return false;
+    result = b == -1 ? 0 : a % b;
+    return true;
+  }
+};
+
+template <class T>
+auto with_both(const Arguments& arguments, auto body) {
+  return with_values<T>(arguments[0], [&](auto left) {
+    return with_values<T>(arguments[1], [&](auto right) { return body(left, right); });
+  });
+}
+
+template <class Operation>
+Result<ArrayPtr> integer_kernel(const Arguments& arguments) {
+  const size_t rows = arguments.rows;
+  const BufferPtr buffer = TRY(allocate<int64_t>(rows)), validity = arguments.common_validity();
+  int64_t* const out = buffer->mutable_data_as<int64_t>();
+  const bool in_doubt = with_both<int64_t>(arguments, [out, rows](auto left, auto right) {
+    uint64_t doubt = 0;
+    for (size_t row = 0, end = rows; row < end; ++row) out[row] = Operation::quick(left(row), right(row), doubt);
+    return doubt != 0;
+  });
+  if (in_doubt) {
+    const Cells<int64_t> left(arguments[0]), right(arguments[1]);
+    for (size_t row = 0; row < rows; ++row) {
+      if (Operation::exact(left[row], right[row], out[row]) || left.is_null(row) || right.is_null(row)) continue;
+      if (right[row] == 0) return invalid_data("Divide by zero error");
+      return invalid_data("Arithmetic overflow: ", left[row], ' ', Operation::kSign, ' ', right[row]);
+    }
+  }
+  return fixed_width_array(arrow::int64(), rows, buffer, validity);
+}
+
+template <class Operation>
+Result<ArrayPtr> float_kernel(const Arguments& arguments) {
+  const size_t rows = arguments.rows;
+  const BufferPtr buffer = TRY(allocate<double>(rows));
+  with_both<double>(arguments, [out = buffer->mutable_data_as<double>(), rows](auto left, auto right) {
+    for (size_t row = 0; row < rows; ++row) out[row] = Operation()(left(row), right(row));
+  });
+  return fixed_width_array(arrow::float64(), rows, buffer, arguments.common_validity());
+}
+
+struct Operator {
+  std::string_view verb;
+  Result<ArrayPtr> (*integers)(const Arguments&);
+  Result<ArrayPtr> (*floats)(const Arguments&);
+};
+
+// In the order of `BinaryOperator`, from Add on.
+constexpr Operator kOperators[] = {
+    {"add", integer_kernel<Add>, float_kernel<std::plus<>>},
+    {"subtract", integer_kernel<Subtract>, float_kernel<std::minus<>>},
+    {"multiply", integer_kernel<Multiply>, float_kernel<std::multiplies<>>},
+    {"divide", integer_kernel<Divide>, float_kernel<std::divides<>>},
+    {"", integer_kernel<Remainder>, nullptr},
+};
+
+double negative(double value) { return -value; }
+
+}  // namespace
+
+Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right) {
+  const Operator& entry = kOperators[static_cast<int>(operation) - static_cast<int>(BinaryOperator::Add)];
+  const bool integers = is_integer(*left) && is_integer(*right);
+  if (!integers && !entry.floats) return invalid_input("Unsupported arithmetic operator: Mod");
+  if (!is_number(*left) || !is_number(*right)) return invalid_data("Cannot ", entry.verb, " non-numeric types");
+  const TypePtr& type = integers ? arrow::int64() : arrow::float64();
+  return apply_kernel(integers ? entry.integers : entry.floats, type,
+                      {widened(std::move(left), type), widened(std::move(right), type)}, Effort::Light);
+}
+
+Result<NodePtr> minus(NodePtr operand) {
+  if (!is_number(*operand)) return unsupported("Unary minus only supported for numeric types");
+  if (const Value* value = constant_of(operand); value && !value->is_null()) {  // every negative literal
+    return constant(value->is_float() ? Value::float64(-value->as_float64())
+                                      : Value::int64(wrapping_minus(value->as_int64())));
+  }
+  if (!is_integer(*operand)) return apply_per_row<negative>({std::move(operand)}, Effort::Light);
+  return apply_per_row<wrapping_minus>({widened(std::move(operand), arrow::int64())}, Effort::Light);
+}
+
+}  // namespace corvane

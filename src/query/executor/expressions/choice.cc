@@ -1,0 +1,217 @@
+#include "query/executor/expressions/choice.h"
+
+#include "base/bytes.h"
+#include "data/common_type.h"
+#include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/comparison.h"
+
+namespace corvane {
+namespace {
+
+using Id = arrow::Type;
+
+// The rows that have taken a branch and found a value there. No row is in two.
+struct Taken {
+  Bitmap rows;
+  Operand value;
+};
+
+// Without a branch for each row, which the processor would mispredict: 1 ns for a row instead of 7.
+template <class T>
+void overwrite(T* __restrict out, const Bitmap& rows, auto value) {
+  size_t row = 0;
+  for (; row + 32 <= rows.size(); row += 32) {
+    const T bits = load<uint32_t>(rows.bytes() + row / 8);
+    for (T bit = 0; bit < 32; ++bit) {
+      const T mask = 0 - (bits >> bit & 1);
+      out[row + bit] = (value(row + bit) & mask) | (out[row + bit] & ~mask);
+    }
+  }
+  for (; row < rows.size(); ++row) out[row] = rows[row] ? value(row) : out[row];
+}
+
+// `T` is the unsigned integer as wide as the values.
+template <class T>
+Result<BufferPtr> blend_numbers(std::span<const Taken> branches, size_t rows) {
+  const BufferPtr buffer = TRY(allocate<T>(rows));
+  T* const out = buffer->mutable_data_as<T>();
+  with_values<T>(branches.back().value, [out, rows](auto value) {
+    for (size_t row = 0, end = rows; row < end; ++row) out[row] = value(row);
+  });
+  for (const Taken& branch : branches.first(branches.size() - 1)) {
+    with_values<T>(branch.value, [&](auto value) { overwrite(out, branch.rows, value); });
+  }
+  return buffer;
+}
+
+BufferPtr blend_booleans(std::span<const Taken> branches, size_t rows) {
+  Bitmap values(rows, false);
+  for (const Taken& branch : branches) {
+    Bitmap trues = branch.value.rows_that_are(true, rows);
+    trues.keep(branch.rows);
+    values.add(trues);
+  }
+  return std::move(values).into_buffer();
+}
+
+// Labels, as CASE most often gives: they become the dictionary of the result.
+Result<ArrayPtr> blend_labels(std::span<const Taken> branches, Bitmap validity) {
+  std::unordered_map<std::string_view, uint32_t> codes;
+  TextWriter dictionary(branches.size());
+  Selection keys(validity.size());
+  for (const Taken& branch : branches) {
+    const auto [label, is_new] = codes.try_emplace(TextCells(branch.value)[0], codes.size());
+    if (is_new) {
+      dictionary.text() += label->first;
+      TRY(dictionary.end_row());
+    }
+    overwrite(keys.data(), branch.rows, [code = label->second](size_t) { return code; });
+  }
+  return coded_text(*make_array(arrow::uint32(), std::move(keys), std::move(validity).into_buffer()),
+                    *std::move(dictionary).finish());
+}
+
+Result<ArrayPtr> blend_bytes(std::span<const Taken> branches, const Bitmap& validity, const TypePtr& type) {
+  std::vector<TextCells> values;
+  Selection branch_of(validity.size());
+  for (const Taken& branch : branches) {
+    overwrite(branch_of.data(), branch.rows,
+              [number = static_cast<uint32_t>(values.size())](size_t) { return number; });
+    values.emplace_back(branch.value);
+  }
+  TextWriter writer(validity.size());
+  for (size_t row = 0; row < validity.size(); ++row) {
+    if (validity[row]) {
+      writer.text() += values[branch_of[row]][row];
+      TRY(writer.end_row());
+    } else {
+      writer.end_null_row();
+    }
+  }
+  return std::move(writer).finish(type);
+}
+
+Result<ArrayPtr> blend_any(std::span<const Taken> branches, size_t rows, const TypePtr& type) {
+  arrow::ArrayVector pieces = {TRY(single_row(type, {}))};
+  Selection places(rows);
+  uint32_t first = 1;
+  for (const Taken& branch : branches) {
+    for (const uint32_t row : branch.rows.rows()) places[row] = first + (branch.value.is_constant ? 0 : row);
+    pieces.push_back(branch.value.array);
+    first += branch.value.array->length();
+  }
+  return take(TRY(concatenate(type, pieces)), places);
+}
+
+[[gnu::noinline]] Result<Operand> blend(std::span<const Taken> branches, size_t rows, const TypePtr& type) {
+  if (branches.empty()) return Operand{TRY(single_row(type, {})), true};
+  Bitmap validity(rows, false);
+  for (const Taken& branch : branches) validity.add(branch.rows);
+  const bool is_full = validity.count() == rows;
+  if (is_full && branches.size() == 1) return branches[0].value;
+
+  BufferPtr values;
+  switch (type->id()) {
+    case Id::BOOL:
+      values = blend_booleans(branches, rows);
+      break;
+    case Id::DATE32:
+      values = TRY(blend_numbers<uint32_t>(branches, rows));
+      break;
+    case Id::INT64:
+    case Id::DOUBLE:
+    case Id::TIMESTAMP:
+      values = TRY(blend_numbers<uint64_t>(branches, rows));
+      break;
+    case Id::STRING:
+      if (std::ranges::all_of(branches, [](const Taken& branch) { return branch.value.is_constant; })) {
+        return Operand{TRY(blend_labels(branches, std::move(validity)))};
+      }
+      [[fallthrough]];
+    case Id::BINARY:
+      return Operand{TRY(blend_bytes(branches, validity, type))};
+    default:
+      return Operand{TRY(blend_any(branches, rows, type))};
+  }
+  return Operand{fixed_width_array(type, rows, values, is_full ? nullptr : std::move(validity).into_buffer())};
+}
+
+Nodes nodes_of(const std::vector<Branch>& branches, const NodePtr& subject) {
+  Nodes nodes;
+  if (subject) nodes.push_back(subject);
+  for (const Branch& branch : branches) {
+    if (branch.condition) nodes.push_back(branch.condition);
+    nodes.push_back(branch.value);
+  }
+  return nodes;
+}
+
+class ChoiceNode final : public Node {
+ public:
+  ChoiceNode(const TypePtr& type, std::vector<Branch> branches, NodePtr subject)
+      : Node(type, nodes_of(branches, subject)), branches_(std::move(branches)), subject_(std::move(subject)) {}
+
+  Result<Operand> evaluate(const Rows& rows) const override {
+    const Operand subject = subject_ ? TRY(subject_->evaluate(rows)) : Operand();
+    Bitmap open(rows.size(), true);
+    std::vector<Taken> taken;
+    for (const Branch& branch : branches_) {
+      Bitmap chosen = branch.condition ? TRY(holding(*branch.condition, subject, open, rows)) : open;
+      if (chosen.count() == 0) continue;
+      Operand value = TRY(branch.value->evaluate_among(chosen, rows));
+      if (branch.condition) open.remove(chosen);
+      if (value.array->null_count() > 0) chosen.keep(value.present(rows.size()));
+      if (!branch.condition) open.remove(chosen);
+      if (chosen.count() > 0) taken.push_back({std::move(chosen), std::move(value)});
+    }
+    return blend(taken, rows.size(), type());
+  }
+
+ private:
+  static Result<Bitmap> holding(const Node& condition, const Operand& subject, const Bitmap& open, const Rows& rows) {
+    if (!subject.array) return condition.rows_that_are_among(true, open, rows);
+    const Operand equal = TRY(compare_operands(subject, Comparison::Eq, TRY(condition.evaluate_among(open, rows))));
+    Bitmap found = equal.rows_that_are(true, rows.size());
+    found.keep(open);
+    return found;
+  }
+
+  std::vector<Branch> branches_;
+  NodePtr subject_;
+};
+
+// Brings the texts and numbers among the branches to the type that the others leave them.
+Status settle_texts(std::vector<Branch>& branches) {
+  TypePtr temporal;
+  for (const Branch& branch : branches) {
+    if (is_temporal(*branch.value)) temporal = common_type(branch.value->type(), temporal ? temporal : arrow::null());
+  }
+  const bool has_text = std::ranges::any_of(branches, [](const Branch& branch) { return is_text(*branch.value); });
+  for (auto& [condition, value] : branches) {
+    if (temporal && is_text(*value) && constant_of(value)) {
+      value = TRY(constant_from(TRY(evaluate_alone(*as_temporal(value, temporal))).array));
+    } else if (!temporal && has_text && is_number(*value)) {
+      value = as_text(value);
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches, NodePtr subject) {
+  TRY(settle_texts(branches));
+  TypePtr type = arrow::null();
+  for (const Branch& branch : branches) {
+    TypePtr common = common_type(type, branch.value->type());
+    if (!common) {
+      return invalid_data(construct, " cannot mix the types ", type_name(*type), " and ",
+                          type_name(*branch.value->type()));
+    }
+    type = std::move(common);
+  }
+  for (Branch& branch : branches) branch.value = widened(std::move(branch.value), type);
+  return folded(std::make_shared<ChoiceNode>(type, std::move(branches), std::move(subject)));
+}
+
+}  // namespace corvane

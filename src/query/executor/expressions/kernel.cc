@@ -1,0 +1,79 @@
+#include "query/executor/expressions/kernel.h"
+
+#include <arrow/compute/api_vector.h>
+
+namespace corvane {
+namespace {
+
+// The entries of a dictionary, and a NULL behind them if a row is NULL.
+Result<ArrayPtr> entries_of(const arrow::DictionaryArray& column) {
+  if (column.null_count() == 0) return column.dictionary();
+  return concatenate(arrow::utf8(), {column.dictionary(), TRY(single_row(arrow::utf8(), {}))});
+}
+
+// For each row of `column` the answer to its entry.
+Result<ArrayPtr> take_by_key(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
+  const RowSpan keys = values_of<uint32_t>(column);
+  if (column.null_count() == 0) return take(answers, keys);
+  Selection entries(keys.size(), answers->length() - 1);
+  for (const uint32_t row : Bitmap::validity_of(column).rows()) entries[row] = keys[row];
+  return take(answers, entries);
+}
+
+// The same for answers that are text. It stays coded, by a dictionary without repeats and without NULL.
+Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
+  const arrow::Datum encoded = TRY(arrow::compute::DictionaryEncode(answers));
+  const arrow::DictionaryArray distinct(encoded.array());
+  const int64_t entries = column.dictionary()->length();
+  const bool keys_hold =
+      distinct.dictionary()->length() == entries && (answers->length() == entries || answers->IsNull(entries));
+  if (keys_hold) return coded_text(column, *distinct.dictionary());
+  return coded_text(*TRY(take_by_key(distinct.indices(), column)), *distinct.dictionary());
+}
+
+class KernelNode final : public Node {
+ public:
+  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort)
+      : Node(std::move(type), std::move(operands), effort), kernel_(std::move(kernel)) {}
+
+  Result<Operand> evaluate(const Rows& rows) const override {
+    std::vector<Operand> operands;
+    operands.reserve(children().size());
+    for (const NodePtr& child : children()) operands.push_back(TRY(child->evaluate(rows)));
+    return compute(operands, rows.size());
+  }
+
+ private:
+  [[gnu::noinline]] Result<Operand> compute(std::span<Operand> operands, size_t rows) const {
+    const size_t varying = std::ranges::count(operands, false, &Operand::is_constant);
+    if (varying == 0) return Operand{TRY(kernel_({operands, 1})), true};
+    if (varying == 1) {
+      Operand& operand = *std::ranges::find(operands, false, &Operand::is_constant);
+      const auto& dictionary = operand.array->data()->dictionary;
+      if (dictionary && 2 * static_cast<size_t>(dictionary->length) < rows) {
+        // An error may come from an entry that no row holds.
+        if (Result<ArrayPtr> result = map_distinct(operands, operand)) return Operand{std::move(*result)};
+      }
+    }
+    return Operand{TRY(kernel_({operands, rows}))};
+  }
+
+  Result<ArrayPtr> map_distinct(std::span<const Operand> operands, const Operand& coded) const {
+    const auto& column = static_cast<const arrow::DictionaryArray&>(*coded.array);
+    const ArrayPtr entries = TRY(entries_of(column));
+    std::vector<Operand> over_entries(operands.begin(), operands.end());
+    over_entries[&coded - operands.data()].array = entries;
+    const ArrayPtr answers = TRY(kernel_({over_entries, static_cast<size_t>(entries->length())}));
+    return is_text(*type()) ? recode(TRY(plain(answers)), column) : take_by_key(answers, column);
+  }
+
+  Kernel kernel_;
+};
+
+}  // namespace
+
+NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort) {
+  return folded(std::make_shared<KernelNode>(std::move(kernel), std::move(type), std::move(operands), effort));
+}
+
+}  // namespace corvane

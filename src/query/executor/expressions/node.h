@@ -1,0 +1,112 @@
+// The nodes of a bound expression, and the rows that they are evaluated over.
+//
+// An error counts only in rows that reach it: `b <> 0 AND a / b > 1` succeeds where b is 0. Since picking rows costs
+// more than arithmetic does, a node that only some rows reach is first tried over all of them, and after an error once
+// more over those alone.
+#pragma once
+
+#include "query/executor/expressions/operand.h"
+
+namespace corvane {
+
+// The rows of a batch, or some of them. There is at least one.
+struct Rows {
+  const arrow::RecordBatch& batch;
+  const std::vector<int>* positions = nullptr;  // of the bound columns in the batch, if they have moved
+  const Selection* selection = nullptr;
+  bool exact = false;  // an error has occurred: no node is tried over rows that do not reach it
+
+  size_t size() const { return selection ? selection->size() : batch.num_rows(); }
+};
+
+// What a node costs for each row, which decides from which share of the rows on it pays to pick them.
+enum class Effort : uint8_t { Light, Heavy, Query };
+
+class Node;
+using NodePtr = std::shared_ptr<const Node>;
+using Nodes = std::vector<NodePtr>;
+
+class Node {
+ public:
+  // The kinds that somebody looks into.
+  enum class Kind : uint8_t { Column, Constant, Test, Comparison, Connective, Not, Other };
+
+  virtual ~Node() = default;
+
+  const TypePtr& type() const { return type_; }
+  arrow::Type::type type_id() const { return type_->id(); }
+  const Nodes& children() const { return children_; }
+  Effort effort() const { return effort_; }
+  Kind kind() const { return kind_; }
+  template <class Derived>
+  const Derived* as() const {
+    return kind_ == Derived::kKind ? static_cast<const Derived*>(this) : nullptr;
+  }
+
+  virtual Result<Operand> evaluate(const Rows& rows) const = 0;
+  // Of a predicate: the rows for which it is `wanted`, and not NULL.
+  virtual Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const;
+  // Does beforehand what is done once for all batches.
+  virtual void prepare() const;
+
+  // The same two for the rows in `reached`. The values of the others are arbitrary, and they are not among those found.
+  Result<Operand> evaluate_among(const Bitmap& reached, const Rows& rows) const;
+  Result<Bitmap> rows_that_are_among(bool wanted, const Bitmap& reached, const Rows& rows) const;
+
+ protected:
+  Node(TypePtr type, Nodes children, Effort own_effort = Effort::Light, Kind kind = Kind::Other);
+
+ private:
+  TypePtr type_;
+  Nodes children_;
+  Effort effort_;
+  Kind kind_;
+};
+
+class ColumnNode final : public Node {
+ public:
+  static constexpr Kind kKind = Kind::Column;
+
+  ColumnNode(int index, const TypePtr& type) : Node(logical_type(type), {}, Effort::Light, kKind), index_(index) {}
+
+  int position(const std::vector<int>* positions) const { return positions ? (*positions)[index_] : index_; }
+  Result<Operand> evaluate(const Rows& rows) const override;
+
+ private:
+  int index_;
+};
+
+class ConstantNode final : public Node {
+ public:
+  static constexpr Kind kKind = Kind::Constant;
+
+  ConstantNode(TypePtr type, Value value, ArrayPtr row = nullptr)
+      : Node(std::move(type), {}, Effort::Light, kKind), value_(std::move(value)), row_(std::move(row)) {}
+
+  const Value& value() const { return value_; }
+  Result<Operand> evaluate(const Rows& rows) const override;
+
+ private:
+  Value value_;
+  ArrayPtr row_;  // null until evaluated: a literal in a comparison never is
+};
+
+inline const Value* constant_of(const NodePtr& node) {
+  const auto* constant = node->as<ConstantNode>();
+  return constant ? &constant->value() : nullptr;
+}
+
+// Integers of every width become Int64, floats Float64. `value` is no array.
+NodePtr constant(Value value);
+// The same of any value: an array is an error.
+Result<NodePtr> literal(const Value& value);
+NodePtr null_of(TypePtr type);
+Result<NodePtr> constant_from(const ArrayPtr& row);
+
+// Of a node that reads no column.
+Result<Operand> evaluate_alone(const Node& node);
+
+// A constant in place of a node whose children are all constants. An error is left for the rows that reach it.
+NodePtr folded(NodePtr node);
+
+}  // namespace corvane

@@ -1,0 +1,151 @@
+// The values that flow between the nodes of an expression, and how kernels read and write them.
+#pragma once
+
+#include <arrow/util/bit_util.h>
+
+#include "data/arrays.h"
+#include "data/bitmap.h"
+#include "data/value.h"
+
+namespace corvane {
+
+// A value for each row. A constant is one row that stands for all: only a finished column is spread.
+struct Operand {
+  ArrayPtr array;
+  bool is_constant = false;
+
+  arrow::Type::type type_id() const { return array->type_id(); }
+  Result<ArrayPtr> spread(size_t rows) const;
+  // Of `rows` rows, those that are not NULL.
+  Bitmap present(size_t rows) const;
+  // Those whose Boolean is `wanted`, and not NULL.
+  Bitmap rows_that_are(bool wanted, size_t rows) const;
+};
+
+// What a kernel is called with. When all operands are constants there is one row.
+struct Arguments {
+  std::span<const Operand> operands;
+  size_t rows;
+
+  const Operand& operator[](size_t position) const { return operands[position]; }
+  // The rows in which no operand is NULL; no buffer when these are all.
+  BufferPtr common_validity() const;
+};
+
+// Reads an operand row by row. `T` is how its values are held: int64_t, int32_t, double, bool or string_view.
+template <class T>
+class Cells {
+ public:
+  explicit Cells(const Operand& operand) : row_mask_(operand.is_constant ? 0 : ~size_t{0}) {
+    const arrow::ArrayData* data = operand.array->data().get();
+    offset_ = data->offset;
+    if (operand.array->null_count() > 0) validity_ = data->template GetValues<uint8_t>(0, 0);
+    if constexpr (std::same_as<T, std::string_view>) {
+      if (data->dictionary) {
+        keys_ = data->template GetValues<uint32_t>(1);
+        data = data->dictionary.get();
+      }
+      characters_ = data->template GetValues<char>(2, 0);
+    }
+    values_ = data->template GetValues<Stored>(1, std::same_as<T, bool> ? 0 : data->offset);
+  }
+
+  bool is_null(size_t row) const {
+    return validity_ && !arrow::bit_util::GetBit(validity_, offset_ + (row & row_mask_));
+  }
+
+  // Text may not be read where it is NULL.
+  T operator[](size_t row) const {
+    row &= row_mask_;
+    if constexpr (std::same_as<T, bool>) {
+      return arrow::bit_util::GetBit(values_, offset_ + row);
+    } else if constexpr (std::same_as<T, std::string_view>) {
+      if (keys_) row = keys_[row];
+      return {characters_ + values_[row], characters_ + values_[row + 1]};
+    } else {
+      return values_[row];
+    }
+  }
+
+ private:
+  using Stored = std::conditional_t<std::same_as<T, bool>, uint8_t,
+                                    std::conditional_t<std::same_as<T, std::string_view>, int32_t, T>>;
+
+  size_t row_mask_;
+  size_t offset_;
+  const uint8_t* validity_ = nullptr;
+  const Stored* values_;  // of text, the offsets
+  const uint32_t* keys_ = nullptr;
+  const char* characters_ = nullptr;
+};
+
+using TextCells = Cells<std::string_view>;
+
+// Calls `body` with a function from row to value. Constants and columns each get a loop of their own this way, which
+// the compiler can vectorise.
+template <class T>
+auto with_values(const Operand& operand, auto body) {
+  const T* values = values_of<T>(*operand.array).data();
+  if (operand.is_constant) return body([value = *values](size_t) { return value; });
+  return body([values](size_t row) { return values[row]; });
+}
+
+ArrayPtr fixed_width_array(TypePtr type, size_t rows, BufferPtr values, BufferPtr validity = nullptr);
+ArrayPtr boolean_array(Bitmap values, BufferPtr validity = nullptr);
+// `keys` holds a number of four bytes for each row.
+ArrayPtr coded_text(const arrow::Array& keys, const arrow::Array& dictionary);
+
+// One row that holds `value`, which is NULL or of the kind of `type`.
+Result<ArrayPtr> single_row(const TypePtr& type, const Value& value);
+
+// The NULL rows of a result that is being written.
+class NullMarks {
+ public:
+  explicit NullMarks(size_t rows) : rows_(rows) {}
+
+  void mark(size_t row) {
+    if (!validity_) validity_.emplace(rows_, true);
+    validity_->clear(row);
+  }
+  BufferPtr into_validity() && { return validity_ ? std::move(*validity_).into_buffer() : nullptr; }
+
+ private:
+  size_t rows_;
+  std::optional<Bitmap> validity_;
+};
+
+// Fails unless `more` bytes behind those of `text` fit into an array, whose offsets have 32 bits.
+Status check_room(const std::string& text, uint64_t more);
+
+// Writes a column of text, row after row.
+class TextWriter {
+ public:
+  explicit TextWriter(size_t rows) : nulls_(rows) {
+    offsets_.reserve(rows + 1);
+    offsets_.push_back(0);
+  }
+
+  // All rows so far. What is appended belongs to the present one.
+  std::string& text() { return text_; }
+
+  Status end_row() {
+    if (text_.size() > INT32_MAX) return check_room(text_, 0);
+    offsets_.push_back(static_cast<int32_t>(text_.size()));
+    return {};
+  }
+  // Drops what has been appended to the row.
+  void end_null_row() {
+    text_.resize(offsets_.back());
+    nulls_.mark(offsets_.size() - 1);
+    offsets_.push_back(offsets_.back());
+  }
+
+  ArrayPtr finish(TypePtr type = arrow::utf8()) &&;
+
+ private:
+  std::string text_;
+  Vector<int32_t> offsets_;
+  NullMarks nulls_;
+};
+
+}  // namespace corvane

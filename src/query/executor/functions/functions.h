@@ -1,0 +1,22 @@
+// The function library, as the binder sees it.
+#pragma once
+
+#include "base/functional.h"
+#include "data/query_context.h"
+#include "query/executor/expressions/node.h"
+#include "query/syntax_tree.h"
+
+namespace corvane {
+
+// Checks the name, then the number of arguments, then binds them and checks their types.
+Result<NodePtr> bind_call(const expr::Function& call, const QueryContext& context,
+                          FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument);
+
+// `$name`; NULL when it is not set.
+Result<NodePtr> variable(std::string_view name, const QueryContext& context);
+// `column REGEXP 'pattern'`. Unlike REGEXP_LIKE it refuses a pattern that does not compile.
+Result<NodePtr> regexp_predicate(NodePtr column, std::string_view pattern);
+// `array[index]`, counted from 0.
+Result<NodePtr> array_element(NodePtr array, NodePtr index);
+
+}  // namespace corvane

@@ -1,0 +1,167 @@
+// The functions of JSON. A document is ordinary text; one that is malformed gives NULL or 0, never an error.
+#include <cmath>
+
+#include "base/numbers.h"
+#include "data/array_value.h"
+#include "query/executor/expressions/cast.h"
+#include "query/executor/functions/json_document.h"
+#include "query/executor/functions/json_scan.h"
+#include "query/executor/functions/table.h"
+#include "query/executor/functions/unicode.h"
+
+namespace corvane {
+namespace {
+
+using Text = std::string_view;
+using OptionalText = std::optional<Text>;
+
+// Most often all rows have the same path.
+class LastPath {
+ public:
+  const JsonScanPath& operator()(Text text) {
+    if (text.data() != text_.data() || text.size() != text_.size()) path_ = JsonScanPath(text_ = text);
+    return path_;
+  }
+
+ private:
+  Text text_;
+  JsonScanPath path_{text_};
+};
+
+Result<NodePtr> extract(Call& call) {
+  const auto kernel = [](const Arguments& arguments) {
+    LastPath parsed;
+    return map_rows(arguments, [&](Text document, Text path) { return parsed(path).extract(document); });
+  };
+  return apply_kernel(kernel, arrow::utf8(), std::move(call.arguments));
+}
+
+Result<NodePtr> array_length(Call& call) {
+  const auto kernel = [](const Arguments& arguments) {
+    LastPath parsed;
+    return map_rows(arguments, [&](Text document, OptionalText path) {
+      return count_json_array(parsed(path.value_or(Text())).extract(document).value_or(""));
+    });
+  };
+  return apply_kernel(kernel, arrow::int64(), std::move(call.arguments));
+}
+
+Text type_of(OptionalText document) { return json_type_of(document.value_or("")); }
+int64_t is_valid(OptionalText document) { return json_text_is_valid(document.value_or("")); }
+
+bool get_object(std::string& out, Text document, Text path) {
+  const std::optional<JsonValue> root = JsonValue::parse(document);
+  const JsonValue* value = root ? &*root : nullptr;
+  while (path.starts_with("$.")) path.remove_prefix(2);
+  for (const Text key : split(path, '.')) {
+    if (value && !key.empty()) value = value->member(key);
+  }
+  if (!value || value->is_null()) return false;
+  if (value->kind == JsonValue::Kind::String) {
+    out += value->text;
+  } else {
+    value->write(out);
+  }
+  return true;
+}
+
+void write_boolean(std::string& out, bool value) { out += value ? "true" : "false"; }
+
+bool write_finite(std::string& out, double value) {
+  if (std::isfinite(value)) append_float(out, value, FloatStyle::Plain);
+  return std::isfinite(value);
+}
+
+// The values as JSON text, and NULL for null.
+NodePtr as_json_literal(const NodePtr& value) {
+  if (is_text(*value)) return apply_per_row<append_json_string>({value});
+  if (value->type_id() == arrow::Type::BOOL) return apply_per_row<write_boolean>({value});
+  if (value->type_id() == arrow::Type::DOUBLE) return apply_per_row<write_finite>({value});
+  return is_integer(*value) ? as_text(value) : null_of(arrow::utf8());
+}
+
+// The operands are JSON text; in an object, keys and values in turn.
+template <bool kIsObject>
+Result<ArrayPtr> container_kernel(const Arguments& arguments) {
+  const std::vector<TextCells> items(arguments.operands.begin(), arguments.operands.end());
+  TextWriter writer(arguments.rows);
+  std::string& out = writer.text();
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    out += kIsObject ? '{' : '[';
+    for (size_t i = 0; i < items.size(); ++i) {
+      const bool is_key = kIsObject && i % 2 == 0;
+      const Text item = !items[i].is_null(row) ? items[i][row] : is_key ? "\"null\"" : "null";
+      TRY(check_room(out, item.size()));
+      if (i > 0) out += kIsObject && !is_key ? ':' : ',';
+      out += item;
+    }
+    out += kIsObject ? '}' : ']';
+    TRY(writer.end_row());
+  }
+  return std::move(writer).finish();
+}
+
+Result<NodePtr> make_array(Call& call) {
+  for (NodePtr& argument : call.arguments) argument = as_json_literal(argument);
+  return apply_kernel(container_kernel<false>, arrow::utf8(), std::move(call.arguments));
+}
+
+Result<NodePtr> make_object(Call& call) {
+  Nodes& arguments = call.arguments;
+  if (arguments.size() % 2 != 0)
+    return invalid_input("JSON_OBJECT requires even number of arguments (key-value pairs)");
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const bool needs_quotes = i % 2 == 0 && !is_text(*arguments[i]);
+    arguments[i] = as_json_literal(arguments[i]);
+    if (needs_quotes) arguments[i] = as_json_literal(arguments[i]);
+  }
+  return apply_kernel(container_kernel<true>, arrow::utf8(), std::move(arguments));
+}
+
+Result<ArrayPtr> values_as_json(const Arguments& arguments) {
+  TextWriter writer(arguments.rows);
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    TRY(value_at(*arguments[0].array, row)).to_json(writer.text());
+    TRY(writer.end_row());
+  }
+  return std::move(writer).finish();
+}
+
+template <JsonChange kChange>
+bool modified(std::string& out, Text document, Text path, Text value) {
+  return modify_json_document(out, document, path, value, kChange);
+}
+
+template <JsonChange kChange>
+Result<NodePtr> put(Call& call) {
+  call.arguments[2] = apply_kernel(values_as_json, arrow::utf8(), {call.arguments[2]});
+  return per_row<modified<kChange>>(call);
+}
+
+bool removed(std::string& out, Text document, Text path) {
+  return modified<JsonChange::Remove>(out, document, path, "");
+}
+
+constexpr Text kPutCount = "{written} requires 3 arguments (json, path, value)";
+
+// clang-format off
+constexpr FunctionEntry kFunctions[] = {
+    {"GET_JSON_OBJECT", 2, 2, "{} requires 2 arguments", "T", "{} requires string arguments", per_row<get_object>},
+    {"JSON_EXTRACT JSON_VALUE", 2, 2, "JSON_EXTRACT requires 2 arguments (json, path)", "e", "", extract},
+    {"JSON_ARRAY_LENGTH", 1, kMany, "{} requires at least 1 argument", "et-", "", array_length},
+    {"JSON_TYPE", 1, 1, "{} requires 1 argument", "t", "", per_row<type_of>},
+    {"JSON_VALID", 1, 1, "{} requires 1 argument", "t", "", per_row<is_valid>},
+    {"JSON_ARRAY", 0, kMany, "", "*", "", make_array},
+    {"JSON_OBJECT", 0, kMany, "", "*", "", make_object},
+    {"JSON_SET", 3, 3, kPutCount, "tt*", "", put<JsonChange::Set>},
+    {"JSON_INSERT", 3, 3, kPutCount, "tt*", "", put<JsonChange::Insert>},
+    {"JSON_REPLACE", 3, 3, kPutCount, "tt*", "", put<JsonChange::Replace>},
+    {"JSON_REMOVE", 2, 2, "JSON_REMOVE requires 2 arguments (json, path)", "t", "", per_row<removed>},
+};
+// clang-format on
+
+}  // namespace
+
+Family json_functions() { return kFunctions; }
+
+}  // namespace corvane

@@ -1,0 +1,215 @@
+// The functions of text. Lengths and positions count characters from 1; only LOCATE counts bytes.
+#include "query/executor/expressions/cast.h"
+#include "query/executor/functions/table.h"
+#include "query/executor/functions/unicode.h"
+
+namespace corvane {
+namespace {
+
+using Text = std::string_view;
+using OptionalText = std::optional<Text>;
+using OptionalInteger = std::optional<int64_t>;
+
+int64_t length(Text text) { return count_characters(text); }
+int64_t code_point(Text text) { return text.empty() ? 0 : first_code_point(text); }
+
+bool character(std::string& out, int64_t code) {
+  if (code < 0 || code > 0x10FFFF || (code >= 0xD800 && code <= 0xDFFF)) return false;
+  append_utf8(out, static_cast<char32_t>(code));
+  return true;
+}
+
+// Text of ASCII alone keeps its offsets, so a whole column is changed in one loop.
+template <bool kUpper>
+Result<ArrayPtr> case_kernel(const Arguments& arguments) {
+  const arrow::Array& array = *arguments[0].array;
+  if (array.type_id() == arrow::Type::STRING) {
+    const std::span<const int32_t> offsets(array.data()->GetValues<int32_t>(1), arguments.rows + 1);
+    const Text all(array.data()->GetValues<char>(2, offsets.front()), offsets.back() - offsets.front());
+    if (is_ascii(all)) {
+      const BufferPtr letters = TRY(allocate<char>(all.size())), moved = TRY(allocate<int32_t>(offsets.size()));
+      std::ranges::transform(all, letters->mutable_data(),
+                             [](char c) { return kUpper ? ascii_upper(c) : ascii_lower(c); });
+      std::ranges::transform(offsets, moved->mutable_data_as<int32_t>(),
+                             [first = offsets[0]](int32_t at) { return at - first; });
+      return std::make_shared<arrow::StringArray>(arguments.rows, moved, letters, arguments.common_validity());
+    }
+  }
+  return map_rows(arguments, kUpper ? &append_upper : &append_lower);
+}
+
+template <bool kUpper>
+Result<NodePtr> change_case(Call& call) {
+  if (call.arguments[0]->type_id() == arrow::Type::NA) return null_of(arrow::utf8());
+  if (!is_text(*call.arguments[0])) return invalid_data(call.name, " requires string argument");
+  return apply_kernel(case_kernel<kUpper>, arrow::utf8(), std::move(call.arguments));
+}
+
+void capitalize_words(std::string& out, Text text) {
+  bool begins_word = true;
+  for (Text letter; !text.empty(); text.remove_prefix(letter.size())) {
+    letter = first_characters(text, 1);
+    const bool in_word = is_alphanumeric(first_code_point(letter));
+    if (!in_word) {
+      out += letter;
+    } else if (begins_word) {
+      append_upper(out, letter);
+    } else {
+      append_lower(out, letter);
+    }
+    begins_word = !in_word;
+  }
+}
+
+Text substring(Text text, int64_t start, OptionalInteger count) {
+  if (start > 1) text.remove_prefix(first_characters(text, start - 1).size());
+  return count ? first_characters(text, *count) : text;
+}
+
+void reverse(std::string& out, Text text) {
+  for (Text last; !text.empty(); text.remove_suffix(last.size())) out += last = last_characters(text, 1);
+}
+
+Status repeat(std::string& out, Text text, int64_t count) {
+  if (count <= 0 || text.empty()) return {};
+  const uint64_t size = std::min<uint64_t>(count, UINT32_MAX) * text.size();
+  TRY(check_room(out, size));
+  const size_t begin = out.size();
+  out += text;
+  for (size_t done; (done = out.size() - begin) < size;) out.append(out, begin, std::min(done, size - done));
+  return {};
+}
+
+Status spaces(std::string& out, int64_t count) { return repeat(out, " ", count); }
+
+template <bool kBefore>
+Status pad(std::string& out, Text text, int64_t width, OptionalText optional_fill) {
+  const Text fill = optional_fill.value_or(" ");
+  const int64_t text_length = length(text), fill_length = length(fill);
+  if (text_length >= width || fill_length == 0) {
+    out += first_characters(text, width);
+    return {};
+  }
+  if (!kBefore) out += text;
+  TRY(repeat(out, fill, (width - text_length) / fill_length));
+  out += first_characters(fill, (width - text_length) % fill_length);
+  if (kBefore) out += text;
+  return {};
+}
+
+// The empty text is found at every boundary of characters.
+Status replace(std::string& out, Text text, OptionalText optional_from, OptionalText optional_to) {
+  const Text from = optional_from.value_or(""), to = optional_to.value_or("");
+  for (size_t found; (found = text.find(from)) != Text::npos;) {
+    TRY(check_room(out, found + to.size()));
+    out.append(text.substr(0, found)).append(to);
+    if (text.empty()) break;
+    const Text passed = from.empty() ? first_characters(text, 1) : "";
+    out += passed;
+    text.remove_prefix(found + from.size() + passed.size());
+  }
+  out += text;
+  return {};
+}
+
+Status split_into_list(std::string& out, Text text, Text separator) {
+  return replace(out, text, separator, Text(&kElementSeparator, 1));
+}
+
+int64_t position_in_characters(Text text, Text sought) {
+  const size_t found = text.empty() ? Text::npos : text.find(sought);
+  return found == Text::npos ? 0 : length(text.substr(0, found)) + 1;
+}
+
+int64_t position_in_bytes(Text sought, Text text, OptionalInteger start) {
+  const size_t offset = std::max<int64_t>(start.value_or(1), 1) - 1;
+  const size_t found = offset < text.size() ? text.find(sought, offset) : Text::npos;
+  return found == Text::npos ? 0 : found + 1;
+}
+
+Result<ArrayPtr> concat_kernel(const Arguments& arguments) {
+  const std::vector<TextCells> pieces(arguments.operands.begin(), arguments.operands.end());
+  TextWriter writer(arguments.rows);
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    for (const TextCells& piece : pieces) {
+      if (piece.is_null(row)) continue;
+      TRY(check_room(writer.text(), piece[row].size()));
+      writer.text() += piece[row];
+    }
+    TRY(writer.end_row());
+  }
+  return std::move(writer).finish();
+}
+
+// Texts and integers count, and no other type.
+Result<NodePtr> concat_all(Call& call) {
+  Nodes pieces;
+  for (const NodePtr& argument : call.arguments) {
+    if (is_text(*argument) || is_integer(*argument)) pieces.push_back(as_text(argument));
+  }
+  return apply_kernel(concat_kernel, arrow::utf8(), std::move(pieces));
+}
+
+// The elements of a list are pieces of their own.
+Result<ArrayPtr> concat_separated_kernel(const Arguments& arguments) {
+  const TextCells separators(arguments[0]);
+  const std::vector<TextCells> pieces(arguments.operands.begin() + 1, arguments.operands.end());
+  TextWriter writer(arguments.rows);
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    const Text separator = separators.is_null(row) ? "" : separators[row];
+    bool is_first = true;
+    for (const TextCells& piece : pieces) {
+      if (piece.is_null(row)) continue;
+      TRY(check_room(writer.text(), separator.size() + piece[row].size()));
+      if (!std::exchange(is_first, false)) writer.text() += separator;
+      TRY(replace(writer.text(), piece[row], Text(&kElementSeparator, 1), separator));
+    }
+    TRY(writer.end_row());
+  }
+  return std::move(writer).finish();
+}
+
+Result<NodePtr> concat_separated(Call& call) {
+  return apply_kernel(concat_separated_kernel, arrow::utf8(), std::move(call.arguments));
+}
+
+constexpr Text kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments", kThree = "{} requires 3 arguments",
+               kString = "{} requires string argument", kStrings = "{} requires string arguments",
+               kTypeError = "{} type error";
+
+// clang-format off
+constexpr FunctionEntry kFunctions[] = {
+    {"LENGTH LEN CHAR_LENGTH CHARACTER_LENGTH", 1, 1, "LENGTH requires 1 argument", "T",
+     "LENGTH requires string argument", per_row<length>},
+    {"UPPER UCASE", 1, 1, kOne, "*", "", change_case<true>},
+    {"LOWER LCASE", 1, 1, kOne, "*", "", change_case<false>},
+    {"INITCAP", 1, 1, kOne, "T", kString, per_row<capitalize_words>},
+    {"TRIM", 1, 1, "TRIM requires exactly 1 argument", "T", kString, per_row<trim_both>},
+    {"LTRIM", 1, 1, kOne, "T", kString, per_row<trim_start>},
+    {"RTRIM", 1, 1, kOne, "T", kString, per_row<trim_end>},
+    {"LPAD", 3, 3, kThree, "TIT", kTypeError, per_row<pad<true>>},
+    {"RPAD", 3, 3, kThree, "TIT", kTypeError, per_row<pad<false>>},
+    {"LEFT", 2, 2, kTwo, "TI", kTypeError, per_row<first_characters>},
+    {"RIGHT", 2, 2, kTwo, "TI", kTypeError, per_row<last_characters>},
+    {"SUBSTR SUBSTRING", 2, 3, "SUBSTR requires 2 or 3 arguments", "TIi", "SUBSTR type mismatch", per_row<substring>},
+    {"MID", 2, 3, "SUBSTR requires 2-3 arguments", "TIi", "SUBSTR requires string and integer arguments",
+     per_row<substring>},
+    {"CONCAT", 0, kMany, "", "*", "", concat_all},
+    {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", concat_separated},
+    {"REPLACE", 3, 3, kThree, "T", kStrings, per_row<replace>},
+    {"REVERSE", 1, 1, kOne, "T", kString, per_row<reverse>},
+    {"REPEAT", 2, 2, kTwo, "TI", kTypeError, per_row<repeat>},
+    {"SPACE", 1, 1, kOne, "I", "SPACE requires int argument", per_row<spaces>},
+    {"INSTR", 2, 2, kTwo, "T", kStrings, per_row<position_in_characters>},
+    {"LOCATE", 2, 3, "LOCATE requires 2 or 3 arguments", "TTi", kStrings, per_row<position_in_bytes>},
+    {"ASCII", 1, 1, kOne, "T", kString, per_row<code_point>},
+    {"CHR CHAR", 1, 1, "CHR requires 1 argument", "I", "CHR requires int argument", per_row<character>},
+    {"SPLIT", 2, 2, kTwo, "T", kStrings, per_row<split_into_list>},
+};
+// clang-format on
+
+}  // namespace
+
+Family string_functions() { return kFunctions; }
+
+}  // namespace corvane

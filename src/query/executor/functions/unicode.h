@@ -1,0 +1,36 @@
+// Characters in UTF-8 text, for the functions that count, trim and change case.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace corvane {
+
+// The text holds a list when NUL stands between its elements.
+inline constexpr char kElementSeparator = '\0';
+
+// There is always one piece more than there are separators.
+std::vector<std::string_view> split(std::string_view text, char separator);
+
+bool is_ascii(std::string_view text);
+
+// All of the text when it has no more than `count` characters; none for a count below 1.
+std::string_view first_characters(std::string_view text, int64_t count);
+std::string_view last_characters(std::string_view text, int64_t count);
+
+// Of a text that is not empty.
+char32_t first_code_point(std::string_view text);
+
+// Without the characters that Unicode calls white space.
+std::string_view trim_start(std::string_view text);
+std::string_view trim_end(std::string_view text);
+inline std::string_view trim_both(std::string_view text) { return trim_end(trim_start(text)); }
+
+// The full mappings, of no language in particular: "ß" becomes "SS".
+void append_upper(std::string& out, std::string_view text);
+void append_lower(std::string& out, std::string_view text);
+
+bool is_alphanumeric(char32_t code_point);
+
+}  // namespace corvane
