@@ -1,11 +1,10 @@
 // Which tables a directory has, and the schemas that they were created with. The files are drawn in catalog_files.h.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
-#include "base/functional.h"
 #include "storage/catalog_files.h"
-#include "storage/row_changes.h"
 
 namespace corvane {
 
@@ -42,9 +41,12 @@ class Catalog {
   explicit Catalog(Path directory);
 
   Result<CatalogEntry> find(std::string_view stem);
+  Result<bool> is_withdrawn(std::string_view stem);
   // Sorted, without withdrawn tables.
   Result<std::vector<std::string>> names();
   Result<std::vector<std::string>> withdrawn_names();
+  // Changes with the schema records.
+  Result<uint64_t> version();
 
   // Changes are made under the lock of the table that they concern.
 
@@ -57,6 +59,9 @@ class Catalog {
   Status remove(std::string_view stem, Sync sync);
   // Both files go.
   Status clear();
+
+  // Once, and again after `release`: removes what killed processes have left in the directory.
+  void sweep();
 
   // Forgets what was read; in memory that is the catalog itself.
   void release();
@@ -83,6 +88,7 @@ class Catalog {
   const Path directory_;
   const bool in_memory_;
   const bool temporary_;
+  std::atomic<bool> swept_ = false;
   std::mutex mutex_;
   Cached<TableCatalog> names_;
   Cached<TableSchemaRegistry> schemas_;

@@ -5,6 +5,7 @@
 
 #include "data/value.h"
 #include "storage/row_changes.h"
+#include "storage/value_conversion.h"
 
 namespace corvane {
 
@@ -33,6 +34,26 @@ class TableSnapshot;
 // Converts and checks everything before anything changes: each value becomes one of its column's type or is refused
 // as `UnfitValue`, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
 Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});
+
+// The same for the batches of one statement: they share the reading of the clock, and the columns and vector dimensions
+// that earlier ones brought hold for later ones.
+class Coercion {
+ public:
+  Coercion(const TableSnapshot& table, const CoerceOptions& options);
+
+  Result<BatchPtr> convert(const ColumnBatch& batch);
+  const FileSchemaPtr& schema() const { return schema_; }
+
+ private:
+  // For each column of the schema, the one of `batch` that names it, or null.
+  Result<std::vector<const InputColumn*>> match_columns(const ColumnBatch& batch);
+
+  FileSchemaPtr schema_;
+  SchemaPtr row_schema_;  // of the converted rows
+  CoerceOptions options_;
+  ConversionRules rules_;
+  int64_t now_;
+};
 
 // The same for changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
 Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch);

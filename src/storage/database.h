@@ -13,7 +13,7 @@ Path open_root(std::string_view path, bool drop_if_exists);
 
 // Saves what the tables under `root` hold in memory only and forgets all about them; in-memory tables are gone.
 // Every save is tried, and the first failure is the answer. Later calls open the tables again.
-Status close_database(const Path& root);
+Status close_database(const Path& root, DurabilityLevel durability = DurabilityLevel::Fast);
 
 // The directory of a named database, made if it is missing.
 Result<Path> use_database(const Path& root, std::string_view name);
@@ -53,6 +53,9 @@ inline Result<bool> table_exists(const Path& path) { return open_table(path)->ex
 
 // The names as they were given, sorted.
 Result<std::vector<std::string>> list_tables(const Path& directory);
+
+// Differs from an earlier answer when a table with columns has been created in `directory`, or any dropped. One `stat`.
+Result<uint64_t> catalog_version(const Path& directory);
 
 // False when the table exists already. It gets its file with its first rows. A temporary table is in no list, and
 // has its file at once.

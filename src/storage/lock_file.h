@@ -7,6 +7,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 
 #include "base/file.h"
 
@@ -24,10 +25,12 @@ class LockFile {
   // False when the path has come to name another file or none, as after the removal of the whole directory.
   bool is_in_place() const;
   bool is_writable() const { return !failure_; }
+  // Whether the epoch tells of the writes of other processes.
+  bool is_shared() const { return map_ != nullptr; }
 
-  // Polls for 30 seconds. The lock belongs to this object, so its threads must take turns by other means.
-  Status lock();
-  Result<bool> try_lock();
+  // The lock belongs to this object, so its threads must take turns by other means. Fails as `WouldBlock` when another
+  // process has held it for as long as the caller has `patience`.
+  Status lock(std::chrono::seconds patience);
   void unlock();
 
   // Under the lock.

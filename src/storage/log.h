@@ -9,48 +9,91 @@
 //    3  Marker      u64
 //    4  BatchInsert u64 first row id, u32 rows, fields for each
 //    5  TxnBegin    u64 transaction                 6  TxnCommit     7  TxnAbort
-//   10  Update      row id, transaction, u32 count, each: u16 + name, u32 + a value as the delta store encodes it
+//   10  Update      row id, transaction, u32 count, each: u16 + name, u32 + value
 //
 //   fields   u32 count, each: u16 + name, u8 tag, payload
 //   tag      0 NULL   1 boolean: u8   2 integer: i64   3 float: f64   4 text, 5 bytes, 6 blob: u32 + content
+//   value    u8 `ValueKind`, then a number in its own width, or u32 + content, or for an array u32 count and values
 //
 // A log ends before its first record that isn't whole. `<table>.corv.wal.meta` is the checkpoint: a u64, the length up
 // to which the log has been applied.
 #pragma once
 
 #include "base/file.h"
+#include "base/functional.h"
 #include "storage/row_changes.h"
 
 namespace corvane {
 
+inline constexpr std::string_view kLogMagic("CORVWAL\0", 8);
+inline constexpr uint32_t kLogVersion = 2;
 inline constexpr uint64_t kLogHeaderBytes = 24;
 
-enum class RecordKind : uint8_t { Insert, BatchInsert, Delete, Update, Marker, TxnBegin, TxnCommit, TxnAbort };
+enum class RecordType : uint8_t {
+  Insert = 1,
+  Delete,
+  Marker,
+  BatchInsert,
+  TxnBegin,
+  TxnCommit,
+  TxnAbort,
+  TxnInsert,
+  TxnDelete,
+  Update,
+};
+
+enum class FieldTag : uint8_t { Null, Bool, Int, Float, String, Bytes, Blob };
 
 using LoggedRow = std::vector<std::pair<std::string, Value>>;
 
 struct RowChangeRecord {
-  RecordKind kind;
+  RecordType type;
+  uint64_t offset = 0;          // in the file
   RowId row_id = 0;             // of a batch, the first; of a marker, its number
   uint64_t transaction = 0;     // 0 for none
-  std::vector<LoggedRow> rows;  // one for Insert and Update
-};
-
-struct LogEntry {
-  uint64_t offset;
-  RowChangeRecord record;
+  std::vector<LoggedRow> rows;  // one for an insert or an update
 };
 
 struct LogContent {
-  std::vector<LogEntry> entries;
+  std::vector<RowChangeRecord> records;
   uint64_t size = 0;        // of the file; 0 when there is none
   uint64_t good_size = 0;   // up to the end of the last whole record
-  uint64_t checkpoint = 0;  // the entries before this offset have been applied
+  uint64_t checkpoint = 0;  // the records before this offset have been applied
 };
 
-// The log of `table`. A batch whose ids all lie below `stored_below` comes without its rows.
-Result<LogContent> read_log(const Path& table, RowId stored_below = 0);
+// The log of `table`. A batch comes without its rows when `is_stored` says so of its first id and its length.
+Result<LogContent> read_log(const Path& table, FunctionRef<Result<bool>(RowId first, uint32_t rows)> is_stored);
+Result<LogContent> read_log(const Path& table);
 
-Status encode_record(ByteWriter& out, const RowChangeRecord& record);
+// The rest is for the holder of the table's lock.
+
+// Records on their way into a log.
+class LogRecords {
+ public:
+  // Whether a replay would give exactly these changes again, and they are few enough to be worth it.
+  static bool can_hold(const FileSchema& before, const RowChanges& changes);
+
+  // The new rows of `changes`, outside a transaction.
+  Status add_batch(const RowChanges& changes, RowId first_id);
+  // One record for each new, changed and deleted row.
+  Status add_rows(const RowChanges& changes, RowId first_id, uint64_t transaction);
+  // TxnBegin, TxnCommit, TxnAbort or Marker.
+  void add_mark(RecordType type, uint64_t number);
+
+  Bytes bytes() const { return out_.view(); }
+
+ private:
+  size_t begin_record(RecordType type);
+  void end_record(size_t start);
+
+  ByteWriter out_;
+};
+
+// Appends at the true end; a log without records is begun anew. A failure leaves part of the bytes for `empty_log`.
+Status append_to_log(const Path& table, Bytes records, RowId next_row_id, bool sync);
+Status record_wal_checkpoint(const Path& table);
+// Leaves the header and no checkpoint.
+Status empty_log(const Path& table, bool sync);
+Status sync_log(const Path& table);
 
 }  // namespace corvane

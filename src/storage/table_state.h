@@ -1,7 +1,6 @@
 // What the process knows of one table, and the right to change it.
 #pragma once
 
-#include <atomic>
 #include <mutex>
 
 #include "storage/on_demand/snapshot.h"
@@ -16,7 +15,6 @@ struct AutoFlush {
 };
 
 class Catalog;
-class TableLog;
 
 // One per path, shared by all threads and database objects; `open_table` in database.h gives it. It stands for the
 // path, not for one life of a table: it may be kept across DROP and CREATE, and across the closing of its database.
@@ -26,18 +24,23 @@ class TableState : public std::enable_shared_from_this<TableState> {
   ~TableState();
 
   const Path& path() const { return path_; }
+  const Path& log_path() const { return log_path_; }
   bool in_memory() const { return in_memory_; }
 
   // The table now, with the finished writes of every process; for a thread inside a `WriteScope`, with its own too.
   // Waits for no writer. A table that does not exist is `NotFound`, one that has no file yet is empty.
   Result<SnapshotPtr> snapshot();
   Result<bool> exists();
+  // The snapshot that the process has at hand, current or not; null when the table is closed. Opens nothing.
+  SnapshotPtr known_snapshot() const;
 
   // Rises with every finished write of any process.
   Result<uint64_t> epoch();
 
   AutoFlush auto_flush() const;
   void set_auto_flush(AutoFlush limits);
+  // An auto-flush fails after the rows are stored, so its error waits for the next flush.
+  std::optional<Error> exchange_flush_failure(std::optional<Error> failure);
 
   // What another module derives from the table. It is forgotten when the table is closed or dropped; whether it fits
   // the present snapshot is for that module to know.
@@ -49,14 +52,16 @@ class TableState : public std::enable_shared_from_this<TableState> {
 
  private:
   friend class WriteScope;
+  friend class TableLifecycle;
   friend class TableRegistry;
   struct Impl;
 
   const Path path_;
+  const Path log_path_;
   const bool in_memory_;
   mutable std::mutex mutex_;  // never held during a system call that may wait
   Slots slots_;
-  const std::unique_ptr<Impl> impl_;
+  std::unique_ptr<Impl> impl_;
 };
 
 using TablePtr = std::shared_ptr<TableState>;
@@ -99,13 +104,25 @@ class WriteScope {
   // The first of `count` new ids.
   Result<RowId> reserve_row_ids(uint64_t count);
   // Before rows leave the files for good: the lock file alone will remember that their ids were given.
-  Status sync_row_ids();
+  Status keep_row_ids();
+
+  // For a scope that writes more than once: after `note_logged`, `rest_log` takes step 1 again.
+  void note_logged();
+  Status rest_log();
 
   // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
   // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);
 
  private:
+  friend class TableLifecycle;
+  friend class TableState;
+
+  // The locks alone, whether a table is there or not.
+  static Result<std::optional<WriteScope>> claim(TablePtr table, DurabilityLevel durability, bool wait);
+  // Reads what others have changed and brings the log to rest.
+  Status open();
+
   WriteScope(TablePtr table, DurabilityLevel durability) : table_(std::move(table)), durability_(durability) {}
 
   TablePtr table_;

@@ -15,7 +15,7 @@ using ConstraintCheck = FunctionRef<Status(WriteScope&, RowChanges&)>;
 enum class WriteMode : uint8_t {
   Logged,    // at `safe` and `max`, a batch of new rows goes to the log first
   Unlogged,  // for whole columns, which the log could only take apart row by row
-  Buffered,  // left in memory until the next other write, flush or close; written at once if the table has indexes
+  Buffered,  // new rows stay in memory until the next other write, flush or close, unless the table has indexes
 };
 
 struct Written {
@@ -27,11 +27,6 @@ struct Written {
 // the changes appear together or not at all. `changes` were converted for the schema of `scope.snapshot()`.
 Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintCheck check,
                            WriteMode mode = WriteMode::Logged);
-
-// `coerce` and `write_rows` with the lock around them. A large batch is converted before the lock is taken, and again
-// if the schema has changed meanwhile.
-Result<Written> insert_rows(const TablePtr& table, DurabilityLevel durability, const ColumnBatch& batch,
-                            const CoerceOptions& options, ConstraintCheck check, WriteMode mode = WriteMode::Logged);
 
 // Inserts all of `rows`, whose fields are named as the table's columns, in one write. They are converted, checked and
 // written a batch at a time, unless keys or indexes need to see them all at once.
