@@ -96,16 +96,6 @@ Result<Batches> read_wave(BatchSource& source, const QueryContext& context, size
   return batches;
 }
 
-uint64_t byte_size(const arrow::ArrayData& data) {
-  const auto rows = static_cast<uint64_t>(data.length);
-  const arrow::Type::type id = data.type->storage_id();
-  if (rows == 0 || id == arrow::Type::NA) return 0;
-  if (id == arrow::Type::LIST) return 4 * rows + byte_size(*data.child_data[0]);
-  if (!arrow::is_binary_like(id)) return rows * std::max(data.type->byte_width(), 1);
-  const int32_t* offsets = data.GetValues<int32_t>(1);
-  return 4 * rows + (offsets[rows] - offsets[0]);
-}
-
 }  // namespace
 
 SourcePtr source_of(SchemaPtr schema, Batches batches) {
@@ -167,6 +157,16 @@ Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBou
   };
   TRY(for_each_wave(source, context, row_bound ? 1 : SIZE_MAX, row_bound ? 8 * thread_count() : SIZE_MAX, run_wave));
   return collected;
+}
+
+uint64_t byte_size(const arrow::ArrayData& data) {
+  const auto rows = static_cast<uint64_t>(data.length);
+  const arrow::Type::type id = data.type->storage_id();
+  if (rows == 0 || id == arrow::Type::NA) return 0;
+  if (id == arrow::Type::LIST) return 4 * rows + byte_size(*data.child_data[0]);
+  if (!arrow::is_binary_like(id)) return rows * std::max(data.type->byte_width(), 1);
+  const int32_t* offsets = data.GetValues<int32_t>(1);
+  return 4 * rows + (offsets[rows] - offsets[0]);
 }
 
 uint64_t byte_size(const arrow::RecordBatch& batch) {

@@ -71,5 +71,6 @@ Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBou
 
 // About how much memory the rows of `batch` hold.
 uint64_t byte_size(const arrow::RecordBatch& batch);
+uint64_t byte_size(const arrow::ArrayData& column);
 
 }  // namespace corvane

@@ -22,7 +22,8 @@ enum class AggregateKind : uint8_t {
 struct AggregateCall {
   AggregateKind kind;
   std::vector<Expression> arguments;
-  TypePtr type;  // of the result
+  TypePtr type;         // of the result
+  double fraction = 0;  // of a percentile
 };
 
 // The function of that name, in any letter case. COUNT(DISTINCT x) is named COUNT_DISTINCT.

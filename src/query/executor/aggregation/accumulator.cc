@@ -1,0 +1,163 @@
+#include "query/executor/aggregation/accumulator.h"
+
+#include <arrow/compute/api.h>
+
+#include "query/executor/aggregation/accumulator_parts.h"
+#include "query/executor/aggregation/folds.h"
+
+namespace corvane {
+namespace {
+
+// The inverse of `comparable`, for the types that it makes integers of.
+Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type) {
+  if (values->type_id() == type->id()) return values;
+  if (type->id() == arrow::Type::BOOL) return to_result(arrow::compute::Cast(*values, type));
+  if (type->id() == arrow::Type::DATE32)
+    return to_result(TRY(arrow::compute::Cast(*values, arrow::int32()))->View(type));
+  return to_result(values->View(type));
+}
+
+// `result_of(group)` for some groups, as a column of Int64 or Float64.
+Result<ArrayPtr> number_column(size_t begin, size_t end, auto result_of) {
+  using Number = typename decltype(result_of(begin))::value_type::value_type;
+  Vector<Number> values(end - begin);
+  std::optional<Bitmap> valid;
+  for (size_t i = 0; i < values.size(); ++i) {
+    const auto result = result_of(begin + i);
+    if (!result) return Failure(result.error());
+    values[i] = result->value_or(0);
+    if (*result) continue;
+    if (!valid) valid.emplace(values.size(), true);
+    valid->clear(i);
+  }
+  return make_array(arrow::CTypeTraits<Number>::type_singleton(), std::move(values),
+                    valid ? std::move(*valid).into_buffer() : nullptr);
+}
+
+template <class Fold, class Input>
+class FoldAccumulator final : public StateAccumulator<Fold> {
+ public:
+  explicit FoldAccumulator(TypePtr type) : type_(std::move(type)) {}
+
+  void update(const AccumulatorInput& input) override {
+    Fold* const states = this->states_.data();
+    const auto value_at = reader(input);
+    if (input.groups) return for_each_value(input, [=](size_t group, size_t row) { states[group].add(value_at(row)); });
+    Fold in_registers = states[0];
+    for_each_value(input, [&](size_t, size_t row) { in_registers.add(value_at(row)); });
+    states[0] = in_registers;
+  }
+
+  void merge(Accumulator& later, RowSpan groups) override {
+    this->merge_states(later, groups, [](Fold& ours, const Fold& theirs) { ours.merge(theirs); });
+  }
+
+  Result<ArrayPtr> finish(size_t begin, size_t end) override {
+    return restored(TRY(number_column(begin, end, [&](size_t group) { return this->states_[group].result(); })), type_);
+  }
+
+ private:
+  static auto reader(const AccumulatorInput& input) {
+    if constexpr (std::is_void_v<Input>) {
+      return std::identity();
+    } else {
+      return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
+    }
+  }
+
+  const TypePtr type_;
+};
+
+// Keeps every value, and answers with one of them.
+class PercentileAccumulator final : public StateAccumulator<std::vector<double>> {
+ public:
+  explicit PercentileAccumulator(double fraction) : fraction_(fraction) {}
+
+  void update(const AccumulatorInput& input) override {
+    const std::span<const double> values = values_of<double>(*input.columns[0]);
+    for_each_value(input, [&](size_t group, size_t row) { states_[group].push_back(values[row]); });
+    heap_bytes_ += input.count * sizeof(double);
+  }
+
+  void merge(Accumulator& later, RowSpan groups) override {
+    merge_states(later, groups, [&](std::vector<double>& ours, const std::vector<double>& theirs) {
+      ours.insert(ours.end(), theirs.begin(), theirs.end());
+      heap_bytes_ += theirs.size() * sizeof(double);
+    });
+  }
+
+  Result<ArrayPtr> finish(size_t begin, size_t end) override {
+    return number_column(begin, end, [&](size_t group) -> Result<std::optional<double>> {
+      std::vector<double> values = std::move(states_[group]);
+      if (values.empty()) return std::nullopt;
+      const auto numbers_end = std::ranges::partition(values, [](double value) { return !std::isnan(value); }).begin();
+      const auto wanted = values.begin() + std::llround(fraction_ * (values.size() - 1));
+      if (wanted < numbers_end) std::nth_element(values.begin(), wanted, numbers_end);
+      return *wanted;
+    });
+  }
+
+ private:
+  const double fraction_;
+};
+
+template <class IntegerFold, class FloatFold>
+std::unique_ptr<Accumulator> make_fold(const AggregateCall& call) {
+  if (call.arguments[0].type()->id() == arrow::Type::DOUBLE) {
+    return std::make_unique<FoldAccumulator<FloatFold, double>>(call.type);
+  }
+  return std::make_unique<FoldAccumulator<IntegerFold, int64_t>>(call.type);
+}
+
+template <bool kMaximum>
+std::unique_ptr<Accumulator> make_extreme(const AggregateCall& call) {
+  if (!arrow::is_primitive(call.type->id())) return make_text_extreme(kMaximum, call.type);
+  return make_fold<Extreme<kMaximum, int64_t>, Extreme<kMaximum, double>>(call);
+}
+
+}  // namespace
+
+Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch) {
+  arrow::ArrayVector columns;
+  for (const Expression& argument : call.arguments) {
+    const ArrayPtr values = TRY(argument.evaluate(batch));
+    const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
+    if (call.kind == AggregateKind::First || (call.kind == AggregateKind::Count && !is_text(*values->type()))) {
+      columns.push_back(values);
+    } else if (call.kind == AggregateKind::CollectList || call.kind == AggregateKind::CollectSet) {
+      columns.push_back(TRY(comparable(TRY(as_collected_text(values)))));
+    } else {
+      columns.push_back(TRY(comparable(values)));
+      // Their bytes do not lead back to them.
+      if (is_nested && (call.kind == AggregateKind::Min || call.kind == AggregateKind::Max)) columns.push_back(values);
+    }
+  }
+  return columns;
+}
+
+std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call) {
+  switch (call.kind) {
+    case AggregateKind::Count:
+    case AggregateKind::CountDistinct:
+      return std::make_unique<FoldAccumulator<Counter, void>>(call.type);
+    case AggregateKind::Sum:
+      return make_fold<IntegerSum, FloatSum>(call);
+    case AggregateKind::Avg:
+      return make_fold<Average<IntegerSum>, Average<FloatSum>>(call);
+    case AggregateKind::Min:
+      return make_extreme<false>(call);
+    case AggregateKind::Max:
+      return make_extreme<true>(call);
+    case AggregateKind::Percentile:
+      return std::make_unique<PercentileAccumulator>(call.fraction);
+    case AggregateKind::CollectList:
+    case AggregateKind::CollectSet:
+    case AggregateKind::GroupConcat:
+      return make_text_joiner();
+    case AggregateKind::First:
+      break;
+  }
+  return nullptr;
+}
+
+}  // namespace corvane

@@ -1,0 +1,36 @@
+// The state of one aggregate call for all groups.
+#pragma once
+
+#include "query/executor/aggregation/aggregate_call.h"
+
+namespace corvane {
+
+// Rows for an accumulator: those of `columns` from `first` on.
+struct AccumulatorInput {
+  std::span<const ArrayPtr> columns;  // as `accumulator_columns` gave them
+  size_t first;
+  size_t count;
+  const uint32_t* groups;  // one for each of these rows; null when all belong to group 0
+};
+
+// Values are added in row order. Threads may work on different groups at the same time.
+class Accumulator {
+ public:
+  virtual ~Accumulator() = default;
+
+  virtual void resize(size_t groups) = 0;
+  virtual void update(const AccumulatorInput& input) = 0;
+  // Takes in an accumulator of the same call over later rows, whose group `i` is `groups[i]` here.
+  virtual void merge(Accumulator& later, RowSpan groups) = 0;
+  // The results of some groups, once.
+  virtual Result<ArrayPtr> finish(size_t begin, size_t end) = 0;
+  virtual uint64_t byte_size() const = 0;
+};
+
+// The arguments of `call` over a batch, in the form that its accumulator reads.
+Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch);
+
+// For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none.
+std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call);
+
+}  // namespace corvane

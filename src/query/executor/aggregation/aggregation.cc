@@ -1,0 +1,246 @@
+#include "query/executor/aggregation/aggregation.h"
+
+#include <numeric>
+
+#include "base/parallel.h"
+#include "query/executor/aggregation/grouping.h"
+#include "query/executor/held_rows.h"
+
+namespace corvane {
+namespace {
+
+// Fixed, because the waves decide in which order floats are added.
+constexpr size_t kFirstWave = 8;
+constexpr size_t kLargestWave = 64;
+
+bool is_distinct(const AggregateCall& call) {
+  return call.kind == AggregateKind::CountDistinct || call.kind == AggregateKind::CollectSet;
+}
+
+// The keys and arguments of one batch, which all groupings share.
+struct Evaluated {
+  size_t rows;
+  arrow::ArrayVector keys;
+  std::vector<arrow::ArrayVector> arguments;
+};
+
+// A grouping, and which keys and calls of the aggregation it reads.
+struct Consumer {
+  std::vector<size_t> keys;
+  std::vector<size_t> head_calls;  // whose argument stands behind the keys
+  std::vector<size_t> calls;
+  std::unique_ptr<Grouping> grouping;
+
+  GroupingInput input_from(const Evaluated& batch) const {
+    GroupingInput input{.rows = batch.rows};
+    for (const size_t key : keys) input.heads.push_back(batch.keys[key]);
+    for (const size_t call : head_calls) input.heads.push_back(batch.arguments[call][0]);
+    for (const size_t call : calls) input.arguments.push_back(batch.arguments[call]);
+    return input;
+  }
+};
+
+// Each set of keys has one grouping for the plain calls, and one for each call that takes a value once: by the keys and
+// that value. Grouping the latter's groups by the keys alone gives the groups of the former, in the same order.
+class Aggregator {
+ public:
+  Aggregator(Aggregation aggregation, QueryContext& context)
+      : keys_(std::move(aggregation.keys)),
+        calls_(std::move(aggregation.calls)),
+        sets_(std::move(aggregation.sets)),
+        context_(context),
+        reservation_(context.budget) {
+    if (sets_.empty()) {
+      sets_.emplace_back(keys_.size());
+      std::iota(sets_[0].begin(), sets_[0].end(), 0);
+    }
+    std::vector<TypePtr> types = types_of(keys_);
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      const bool is_first = calls_[call].kind == AggregateKind::First;
+      (is_first ? first_calls_ : is_distinct(calls_[call]) ? distinct_calls_ : plain_calls_).push_back(call);
+      types.push_back(calls_[call].type);
+    }
+    schema_ = with_columns(arrow::Schema({}), types);
+  }
+
+  const SchemaPtr& schema() const { return schema_; }
+
+  Result<Batches> run(BatchSource& input) {
+    for (const Expression& key : keys_) key.prepare();
+    for (const AggregateCall& call : calls_) std::ranges::for_each(call.arguments, &Expression::prepare);
+    for (const std::vector<size_t>& set : sets_) add_consumers(set);
+    TRY(for_each_wave(input, context_, kFirstWave, kLargestWave, [&](size_t first, size_t count) -> Result<Flow> {
+      TRY(read_wave(input, first, count));
+      return Flow::Continue;
+    }));
+
+    Batches batches;
+    const size_t per_set = 1 + distinct_calls_.size();
+    for (size_t set = 0; set < sets_.size(); ++set) {
+      TRY(finish_set(std::span(consumers_).subspan(set * per_set, per_set), batches));
+    }
+    consumers_.clear();
+    uint64_t bytes = 0;
+    for (const BatchPtr& batch : batches) bytes += byte_size(*batch);
+    TRY(reservation_.resize(bytes));
+    return batches;
+  }
+
+ private:
+  std::vector<TypePtr> key_types(std::span<const size_t> set) const {
+    std::vector<TypePtr> types;
+    for (const size_t key : set) types.push_back(keys_[key].type());
+    return types;
+  }
+
+  void add_consumers(const std::vector<size_t>& set) {
+    std::vector<const AggregateCall*> plain_calls;
+    for (const size_t call : plain_calls_) plain_calls.push_back(&calls_[call]);
+    consumers_.push_back({set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls)});
+    for (const size_t call : distinct_calls_) {
+      std::vector<TypePtr> types = key_types(set);
+      types.push_back(calls_[call].kind == AggregateKind::CollectSet ? arrow::utf8()
+                                                                     : calls_[call].arguments[0].type());
+      consumers_.push_back({set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>())});
+    }
+  }
+
+  Result<Evaluated> evaluate(const BatchPtr& batch) const {
+    Evaluated result{.rows = static_cast<size_t>(batch->num_rows())};
+    result.keys = TRY(evaluate_all(keys_, batch));
+    for (const AggregateCall& call : calls_) result.arguments.push_back(TRY(accumulator_columns(call, batch)));
+    return result;
+  }
+
+  Status read_wave(BatchSource& input, size_t first, size_t count) {
+    std::vector<Grouping::Piece> pieces(consumers_.size() * count);
+    TRY(parallel_for(count, [&](size_t piece) -> Status {
+      TRY(input.read(first + piece, [&](const BatchPtr& batch) -> Status {
+        TRY(context_.check_cancelled());
+        if (batch->num_rows() == 0) return {};
+        const Evaluated evaluated = TRY(evaluate(batch));
+        for (size_t i = 0; i < consumers_.size(); ++i) {
+          TRY(consumers_[i].grouping->add(pieces[i * count + piece], consumers_[i].input_from(evaluated)));
+        }
+        return {};
+      }));
+      for (size_t i = 0; i < consumers_.size(); ++i) TRY(consumers_[i].grouping->seal(pieces[i * count + piece]));
+      return {};
+    }));
+    uint64_t bytes = 0;
+    for (size_t i = 0; i < consumers_.size(); ++i) {
+      TRY(consumers_[i].grouping->absorb(std::span(pieces).subspan(i * count, count)));
+      bytes += consumers_[i].grouping->byte_size();
+    }
+    return reservation_.resize(bytes);
+  }
+
+  // Runs `call` over the groups of `distinct`, which are its values, each once for a key.
+  Result<std::unique_ptr<Grouping>> regroup(Consumer& distinct, const AggregateCall& call) {
+    auto grouping = std::make_unique<Grouping>(key_types(distinct.keys), std::vector{&call});
+    const std::span<const GroupRun> runs = distinct.grouping->runs();
+    for (size_t first = 0, wave = kFirstWave; first < runs.size(); first += std::exchange(wave, kLargestWave)) {
+      std::vector<Grouping::Piece> pieces(std::min(wave, runs.size() - first));
+      TRY(parallel_for(pieces.size(), [&](size_t piece) -> Status {
+        const GroupRun& run = runs[first + piece];
+        TRY(grouping->add(pieces[piece],
+                          {run.end - run.begin, {run.heads.begin(), run.heads.end() - 1}, {{run.heads.back()}}}));
+        return grouping->seal(pieces[piece]);
+      }));
+      TRY(grouping->absorb(pieces));
+    }
+    reservation_.shrink(distinct.grouping->byte_size());
+    distinct.grouping = nullptr;
+    TRY(reservation_.grow(grouping->byte_size()));
+    return grouping;
+  }
+
+  Status finish_set(std::span<Consumer> consumers, Batches& batches) {
+    std::vector<std::unique_ptr<Grouping>> of_distinct;
+    for (size_t i = 0; i < distinct_calls_.size(); ++i) {
+      of_distinct.push_back(TRY(regroup(consumers[i + 1], calls_[distinct_calls_[i]])));
+    }
+    const Consumer& main = consumers[0];
+    const GroupRun without_rows = {0, 1};
+    std::span<const GroupRun> runs = main.grouping->runs();
+    if (runs.empty() && main.keys.empty()) runs = {&without_rows, 1};
+
+    const size_t first = batches.size();
+    batches.resize(first + runs.size());
+    return parallel_for(runs.size(), [&](size_t index) -> Status {
+      batches[first + index] = TRY(batch_of(runs[index], main, of_distinct));
+      return {};
+    });
+  }
+
+  Result<BatchPtr> batch_of(const GroupRun& run, const Consumer& main,
+                            std::span<const std::unique_ptr<Grouping>> of_distinct) const {
+    arrow::ArrayVector columns(schema_->num_fields());
+    const std::span<ArrayPtr> results = std::span(columns).subspan(keys_.size());
+    for (size_t i = 0; i < run.heads.size(); ++i) {
+      (i < main.keys.size() ? columns[main.keys[i]] : results[first_calls_[i - main.keys.size()]]) = run.heads[i];
+    }
+    for (size_t i = 0; i < plain_calls_.size(); ++i) {
+      results[plain_calls_[i]] = TRY(main.grouping->finish(i, run.begin, run.end));
+    }
+    for (size_t i = 0; i < distinct_calls_.size(); ++i) {
+      results[distinct_calls_[i]] = TRY(of_distinct[i]->finish(0, run.begin, run.end));
+    }
+    const int64_t rows = run.end - run.begin;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (!columns[i]) columns[i] = TRY(arrow::MakeArrayOfNull(schema_->field(i)->type(), rows));
+    }
+    return make_batch(schema_, rows, std::move(columns));
+  }
+
+  const std::vector<Expression> keys_;
+  const std::vector<AggregateCall> calls_;
+  std::vector<std::vector<size_t>> sets_;
+  std::vector<size_t> first_calls_, plain_calls_, distinct_calls_;
+  SchemaPtr schema_;
+  QueryContext& context_;
+  MemoryReservation reservation_;
+  std::vector<Consumer> consumers_;  // set by set
+};
+
+// The one value of `total` in every row. A text is not copied.
+Result<ArrayPtr> repeated(const ArrayPtr& total, int64_t rows) {
+  Selection zeros(rows);
+  if (total->type_id() != arrow::Type::STRING || total->IsNull(0)) return take(total, zeros);
+  return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), make_array(arrow::uint32(), std::move(zeros)),
+                                                  total);
+}
+
+}  // namespace
+
+SourcePtr aggregate(SourcePtr input, Aggregation aggregation, QueryContext& context) {
+  auto aggregator = std::make_unique<Aggregator>(std::move(aggregation), context);
+  const SchemaPtr schema = aggregator->schema();
+  return deferred(schema,
+                  [input = std::move(input), aggregator = std::move(aggregator)]() mutable -> Result<SourcePtr> {
+                    return source_of(aggregator->schema(), TRY(aggregator->run(*std::exchange(input, nullptr))));
+                  });
+}
+
+SourcePtr append_totals(SourcePtr input, std::vector<AggregateCall> calls, QueryContext& context) {
+  std::vector<TypePtr> types;
+  for (const AggregateCall& call : calls) types.push_back(call.type);
+  const SchemaPtr schema = with_columns(*input->schema(), types);
+  return deferred(schema,
+                  [schema, input = std::move(input), calls = std::move(calls), &context,
+                   reservation = MemoryReservation(context.budget)]() mutable -> Result<SourcePtr> {
+                    Batches rows = TRY(collect(*input, context, {}, &reservation));
+                    Aggregator aggregator({.calls = std::move(calls)}, context);
+                    const BatchPtr totals = TRY(aggregator.run(*source_of(input->schema(), rows)))[0];
+                    return transform(source_of(input->schema(), std::move(rows)), schema,
+                                     [schema, totals](const BatchPtr& batch, BatchSink sink) -> Status {
+                                       arrow::ArrayVector columns = batch->columns();
+                                       for (const ArrayPtr& total : totals->columns()) {
+                                         columns.push_back(TRY(repeated(total, batch->num_rows())));
+                                       }
+                                       return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
+                                     });
+                  });
+}
+
+}  // namespace corvane

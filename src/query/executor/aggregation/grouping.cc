@@ -1,0 +1,228 @@
+#include "query/executor/aggregation/grouping.h"
+
+#include <array>
+#include <numeric>
+
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+// A piece hands on its rows as they are up to these numbers, and groups the rest by itself.
+constexpr size_t kFewRows = 2048;
+constexpr size_t kMostHeldRows = 1 << 20;
+
+// Groups are many when a piece has this many, with fewer rows than these in each.
+constexpr size_t kManyGroups = 1024;
+constexpr size_t kRowsWorthMerging = 16;
+
+constexpr size_t kParallelRows = 1 << 15;
+constexpr int kPartBits = 5;
+constexpr size_t kParts = size_t{1} << kPartBits;
+
+// Neighbouring groups share cache lines, and so a part.
+size_t part_of(uint32_t group) { return (group >> 6) * 0x9E3779B1u >> (32 - kPartBits); }
+
+struct PartedRows {
+  std::array<uint32_t, kParts + 1> begins{};
+  RawVector<uint32_t> groups;
+};
+
+// Brings the arguments of `input` into the order of their parts.
+Result<PartedRows> cut_into_parts(GroupingInput& input, RowSpan groups) {
+  PartedRows parted{.groups = RawVector<uint32_t>(groups.size())};
+  for (const uint32_t group : groups) ++parted.begins[part_of(group) + 1];
+  std::partial_sum(parted.begins.begin(), parted.begins.end(), parted.begins.begin());
+  RawVector<uint32_t> rows(groups.size());
+  auto next = parted.begins;
+  for (uint32_t row = 0; row < groups.size(); ++row) {
+    const uint32_t group = groups[row], place = next[part_of(group)]++;
+    rows[place] = row;
+    parted.groups[place] = group;
+  }
+  std::map<ArrayPtr, ArrayPtr> taken;  // calls often share a column
+  for (arrow::ArrayVector& columns : input.arguments) {
+    for (ArrayPtr& column : columns) {
+      ArrayPtr& reordered = taken[column];
+      if (!reordered) reordered = TRY(take(column, rows));
+      column = reordered;
+    }
+  }
+  return parted;
+}
+
+GroupingInput slice(GroupingInput input, size_t first, size_t count) {
+  input.rows = count;
+  for (ArrayPtr& column : input.heads) column = column->Slice(first, count);
+  for (arrow::ArrayVector& columns : input.arguments) {
+    for (ArrayPtr& column : columns) column = column->Slice(first, count);
+  }
+  return input;
+}
+
+// A loop that stays in the calling thread when it has few rows in all.
+Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> body) {
+  if (rows >= kParallelRows) return parallel_for(count, body);
+  for (size_t i = 0; i < count; ++i) TRY(body(i));
+  return {};
+}
+
+size_t total_rows(const auto& contributions) {
+  size_t rows = 0;
+  for (const auto& contribution : contributions) rows += contribution.input.rows;
+  return rows;
+}
+
+}  // namespace
+
+Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls)
+    : key_types_(std::move(key_types)), calls_(std::move(calls)), many_groups_(!key_types_.empty() && calls_.empty()) {
+  if (!key_types_.empty()) keys_.emplace(key_types_);
+  for (const AggregateCall* call : calls_) accumulators_.emplace_back(make_accumulator(*call))->resize(size());
+}
+
+uint64_t Grouping::byte_size() const {
+  uint64_t bytes = head_bytes_ + (keys_ ? keys_->byte_size() : 0);
+  for (const auto& accumulator : accumulators_) bytes += accumulator->byte_size();
+  return bytes;
+}
+
+Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
+  if (!keys_) return KeyBatch();
+  return keys_->look_up({input.heads.begin(), input.heads.begin() + key_types_.size()});
+}
+
+Status Grouping::add(Piece& piece, GroupingInput input) const {
+  if (!piece.partial_ && piece.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows)) {
+    KeyBatch keys = TRY(look_up(input));
+    if (keys_ && !keys.unknown && calls_.empty()) return {};
+    piece.rows_ += input.rows;
+    piece.contributions_.push_back({std::move(input), std::move(keys)});
+    return {};
+  }
+  if (piece.partial_) return piece.partial_->add(input);
+  piece.partial_ = std::make_unique<Grouping>(key_types_, calls_);
+  if (!keys_ || input.rows <= kFewRows) return piece.partial_->add(input);
+  // Few groups all show in the first rows, and to find a known key costs far less than to admit it.
+  TRY(piece.partial_->add(slice(input, 0, kFewRows / 2)));
+  return piece.partial_->add(slice(input, kFewRows / 2, input.rows - kFewRows / 2));
+}
+
+Status Grouping::seal(Piece& piece) const {
+  if (!piece.partial_) return {};
+  const std::vector<GroupRun> runs = std::move(piece.partial_->runs_);
+  GroupingInput groups{.rows = piece.partial_->size()};
+  for (size_t column = 0; column < runs[0].heads.size(); ++column) {
+    arrow::ArrayVector pieces;
+    for (const GroupRun& run : runs) pieces.push_back(run.heads[column]);
+    groups.heads.push_back(TRY(concatenate(pieces[0]->type(), pieces)));
+  }
+  piece.partial_->keys_.reset();
+  KeyBatch keys = TRY(look_up(groups));
+  piece.contributions_.push_back({std::move(groups), std::move(keys), std::move(piece.partial_)});
+  return {};
+}
+
+Status Grouping::add(const GroupingInput& input) {
+  KeyBatch keys = TRY(look_up(input));
+  Contribution rows{input, std::move(keys)};
+  TRY(admit({&rows, 1}));
+  rows_ += input.rows;
+  return update({&rows, 1});
+}
+
+Status Grouping::absorb(std::span<Piece> pieces) {
+  std::vector<Contribution> all;
+  for (Piece& piece : pieces) std::ranges::move(piece.contributions_, std::back_inserter(all));
+  TRY(admit(all));
+  for (auto begin = all.begin(), end = begin; begin != all.end(); begin = end) {
+    end = std::find_if(begin, all.end(), [&](const Contribution& next) { return !next.partial != !begin->partial; });
+    const std::span<Contribution> alike(begin, end);
+    if (begin->partial) {
+      TRY(merge(alike));
+    } else {
+      TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_parts(alike) : update(alike));
+    }
+  }
+  return {};
+}
+
+// Numbers the groups, and keeps the heads of the new ones.
+Status Grouping::admit(std::span<Contribution> contributions) {
+  if (contributions.empty()) return {};
+  const size_t old_size = size();
+  if (keys_) {
+    std::vector<KeyBatch> batches;
+    for (Contribution& contribution : contributions) batches.push_back(std::move(contribution.keys));
+    TRY(keys_->admit(batches));
+    for (size_t i = 0; i < batches.size(); ++i) contributions[i].keys = std::move(batches[i]);
+  } else if (runs_.empty()) {
+    contributions[0].keys.first_rows = {0};
+  }
+
+  const size_t old_runs = runs_.size();
+  std::vector<const Contribution*> sources;
+  for (const Contribution& contribution : contributions) {
+    if (contribution.keys.first_rows.empty()) continue;
+    const size_t begin = runs_.empty() ? 0 : runs_.back().end;
+    runs_.push_back({begin, begin + contribution.keys.first_rows.size()});
+    sources.push_back(&contribution);
+  }
+  TRY(for_each_index(accumulators_.size() + sources.size(), size() - old_size, [&](size_t task) -> Status {
+    if (task < accumulators_.size()) return accumulators_[task]->resize(size()), Status();
+    const size_t run = task - accumulators_.size();
+    for (const ArrayPtr& column : sources[run]->input.heads) {
+      runs_[old_runs + run].heads.push_back(TRY(take(column, sources[run]->keys.first_rows)));
+    }
+    return {};
+  }));
+  for (const GroupRun& run : std::span(runs_).subspan(old_runs)) {
+    for (const ArrayPtr& column : run.heads) head_bytes_ += corvane::byte_size(*column->data());
+  }
+  return {};
+}
+
+Status Grouping::update(std::span<Contribution> rows) {
+  for (const auto& [input, keys, partial] : rows) {
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      accumulators_[call]->update({input.arguments[call], 0, input.rows, keys_ ? keys.numbers.data() : nullptr});
+    }
+  }
+  return {};
+}
+
+Status Grouping::update_in_parts(std::span<Contribution> rows) {
+  if (calls_.empty()) return {};
+  std::vector<PartedRows> parted(rows.size());
+  TRY(parallel_for(rows.size(), [&](size_t i) -> Status {
+    const KeyBatch keys = std::move(rows[i].keys);
+    rows[i].input.heads.clear();
+    parted[i] = TRY(cut_into_parts(rows[i].input, keys.numbers));
+    return {};
+  }));
+  return parallel_for(kParts, [&](size_t part) {
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      for (size_t i = 0; i < rows.size(); ++i) {
+        const size_t first = parted[i].begins[part], count = parted[i].begins[part + 1] - first;
+        if (count > 0)
+          accumulators_[call]->update({rows[i].input.arguments[call], first, count, &parted[i].groups[first]});
+      }
+    }
+    return Status();
+  });
+}
+
+Status Grouping::merge(std::span<Contribution> partials) {
+  for (const auto& [groups, keys, partial] : partials) {
+    many_groups_ |= groups.rows >= kManyGroups && groups.rows * kRowsWorthMerging > partial->rows_;
+  }
+  constexpr uint32_t kOnlyGroup[] = {0};
+  return for_each_index(calls_.size(), total_rows(partials), [&](size_t call) {
+    for (const auto& [groups, keys, partial] : partials) {
+      accumulators_[call]->merge(*partial->accumulators_[call], keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup));
+    }
+    return Status();
+  });
+}
+
+}  // namespace corvane

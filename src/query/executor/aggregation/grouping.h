@@ -1,0 +1,80 @@
+// Rows into groups, on all cores, with results that do not depend on their number.
+//
+// While groups are few, each piece of the input is grouped by itself and the pieces' groups are merged in order. With
+// many, merging would take longer than all the rest. Then the rows of a wave of pieces are numbered by one table and
+// cut by group into parts, and each part takes in its own rows in their order.
+#pragma once
+
+#include "data/row_keys.h"
+#include "query/executor/aggregation/accumulator.h"
+
+namespace corvane {
+
+// One batch as a grouping reads it.
+struct GroupingInput {
+  size_t rows;
+  arrow::ArrayVector heads;  // the keys, then other columns of which a group keeps the value in its first row
+  std::vector<arrow::ArrayVector> arguments;  // for each call
+};
+
+// The groups that began in one batch.
+struct GroupRun {
+  size_t begin, end;
+  arrow::ArrayVector heads;
+};
+
+class Grouping {
+ public:
+  // What one thread has made of one piece.
+  class Piece;
+
+  // Without keys there is one group from the start, which gets its run with its first row. The calls must outlive this.
+  Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls);
+
+  // Any number of threads may fill pieces, until they are handed to `absorb`, sealed and in order.
+  Status add(Piece& piece, GroupingInput input) const;
+  Status seal(Piece& piece) const;
+  Status absorb(std::span<Piece> pieces);
+
+  // Adds rows at once, in the calling thread.
+  Status add(const GroupingInput& input);
+
+  const std::vector<GroupRun>& runs() const { return runs_; }
+  Result<ArrayPtr> finish(size_t call, size_t begin, size_t end) { return accumulators_[call]->finish(begin, end); }
+  uint64_t byte_size() const;
+
+ private:
+  // Rows, or the groups of a piece, on their way in.
+  struct Contribution;
+
+  size_t size() const { return keys_ ? keys_->size() : 1; }
+  Result<KeyBatch> look_up(const GroupingInput& input) const;
+  Status admit(std::span<Contribution> contributions);
+  Status update(std::span<Contribution> rows);
+  Status update_in_parts(std::span<Contribution> rows);
+  Status merge(std::span<Contribution> partials);
+
+  const std::vector<TypePtr> key_types_;
+  const std::vector<const AggregateCall*> calls_;
+  std::optional<RowKeys> keys_;
+  std::vector<std::unique_ptr<Accumulator>> accumulators_;
+  std::vector<GroupRun> runs_;
+  uint64_t head_bytes_ = 0;
+  size_t rows_ = 0;
+  bool many_groups_;
+};
+
+struct Grouping::Contribution {
+  GroupingInput input;
+  KeyBatch keys;
+  std::unique_ptr<Grouping> partial;  // if there is one, `input` has the heads of its groups
+};
+
+class Grouping::Piece {
+  friend Grouping;
+  std::vector<Contribution> contributions_;
+  size_t rows_ = 0;
+  std::unique_ptr<Grouping> partial_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,33 @@
+// Rows that an operator holds as whole columns, to reach any of them by number.
+#pragma once
+
+#include "query/executor/expression.h"
+
+namespace corvane {
+
+inline constexpr uint32_t kNoRow = UINT32_MAX;
+
+// Fails when there are too many rows to number.
+Status check_holdable(uint64_t rows);
+
+// `pieces` as one column. Text stays coded, under one dictionary, where the pieces are coded and that saves work.
+Result<ArrayPtr> hold(const TypePtr& type, const arrow::ArrayVector& pieces);
+Result<ArrayPtr> hold_column(const arrow::Schema& schema, const Batches& batches, int column);
+Result<BatchPtr> hold(const SchemaPtr& schema, const Batches& batches);
+
+// As `take`, with NULL for `kNoRow`.
+Result<ArrayPtr> take_or_null(const ArrayPtr& array, RowSpan rows);
+
+// The values of each expression over `batch`.
+Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch);
+// The same for each batch, on all cores.
+Result<std::vector<arrow::ArrayVector>> evaluate_all(std::span<const Expression> expressions, const Batches& batches);
+std::vector<TypePtr> types_of(std::span<const Expression> expressions);
+
+// `schema`, then a field without a name for each type.
+SchemaPtr with_columns(const arrow::Schema& schema, std::span<const TypePtr> types);
+
+// One run whose pieces `make_piece` builds when they are read. It is called from many threads.
+SourcePtr generated(SchemaPtr schema, size_t pieces, std::function<Result<BatchPtr>(size_t piece)> make_piece);
+
+}  // namespace corvane

@@ -1,0 +1,201 @@
+#include "query/executor/joins/join.h"
+
+#include <set>
+
+#include "base/parallel.h"
+#include "query/executor/held_rows.h"
+#include "query/executor/joins/pairs.h"
+#include "query/executor/wave_reader.h"
+
+namespace corvane {
+namespace {
+
+// A side of the join, and what has been read of it.
+struct Side {
+  Side(SourcePtr input, QueryContext& context)
+      : reader(std::make_unique<WaveReader>(std::move(input), context)), reservation(context.budget) {}
+
+  Status read_wave() {
+    std::optional<Batches> wave = TRY(reader->next_wave());
+    ended = !wave;
+    for (BatchPtr& batch : std::move(wave).value_or(Batches())) {
+      TRY(reservation.grow(byte_size(*batch)));
+      rows += batch->num_rows();
+      batches.push_back(std::move(batch));
+    }
+    return {};
+  }
+
+  std::unique_ptr<WaveReader> reader;
+  MemoryReservation reservation;
+  Batches batches;
+  uint64_t rows = 0;
+  bool ended = false;
+};
+
+// Reads both sides in step, until one has ended and the other is known to be too large to be held in its stead.
+Result<bool> right_is_far_larger(Side& left, Side& right) {
+  while (true) {
+    const bool larger = right.rows > 2 * left.rows;
+    Side& behind = larger ? left : right;
+    if (behind.ended) return larger;
+    TRY(behind.read_wave());
+  }
+}
+
+// A join whose rows multiply. It reads the streaming side ahead, to cut it into pieces of about equal numbers of pairs.
+class MultiplyingJoin final : public BatchSource {
+ public:
+  MultiplyingJoin(SourcePtr streaming, std::shared_ptr<PairMaker> maker, const QueryContext& context)
+      : BatchSource(maker->join().output_schema), streaming_(std::move(streaming), context), maker_(std::move(maker)) {}
+
+  Result<size_t> next_run() override {
+    while (next_.batch == wave_.size()) {
+      const std::optional<Batches> batches = TRY(streaming_.next_wave());
+      if (!batches) return 0;
+      TRY(probe(*batches));
+    }
+    pieces_.clear();
+    while (next_.batch < wave_.size() && pieces_.size() < kMostPieces) cut_piece();
+    return pieces_.size();
+  }
+
+  Status read(size_t index, BatchSink sink) override {
+    const Piece& piece = pieces_[index];
+    return maker_->emit(wave_[piece.batch], piece.begin, piece.end, sink);
+  }
+
+ private:
+  static constexpr size_t kPiecePairs = 2 * kBatchRows;
+  static constexpr size_t kMostPieces = 1024;
+
+  struct Piece {
+    size_t batch = 0;
+    uint32_t begin = 0, end = 0;
+  };
+
+  Status probe(const Batches& batches) {
+    wave_.assign(batches.size(), {});
+    next_ = {};
+    return parallel_for(batches.size(), [&](size_t i) -> Status {
+      wave_[i] = TRY(maker_->probe(batches[i]));
+      return {};
+    });
+  }
+
+  void cut_piece() {
+    const Selection& lists = wave_[next_.batch].lists;
+    for (size_t pairs = 0; next_.end < lists.size(); ++next_.end) {
+      const auto [begin, end] = maker_->held().list(lists[next_.end]);
+      if (pairs > 0 && pairs + (end - begin) > kPiecePairs) break;
+      pairs += end - begin;
+    }
+    pieces_.push_back(next_);
+    next_ = next_.end < lists.size() ? Piece{next_.batch, next_.end, next_.end} : Piece{next_.batch + 1};
+  }
+
+  WaveReader streaming_;
+  const std::shared_ptr<PairMaker> maker_;
+  std::vector<ProbedBatch> wave_;
+  std::vector<Piece> pieces_;
+  Piece next_;
+};
+
+SchemaPtr schema_of(std::span<const int> columns, const arrow::Schema& left, const arrow::Schema& right) {
+  arrow::FieldVector fields;
+  for (const int column : columns) {
+    const bool is_left = column < left.num_fields();
+    fields.push_back((is_left ? left.field(column) : right.field(column - left.num_fields()))->WithNullable(true));
+  }
+  return arrow::schema(std::move(fields));
+}
+
+OrientedJoin orient(Join join, const SchemaPtr& left, const SchemaPtr& right, bool hold_left) {
+  const auto pair_columns = [&](std::span<const int> columns) {
+    std::vector<PairColumn> result;
+    for (const int column : columns) {
+      const bool is_left = column < left->num_fields();
+      result.push_back({is_left == hold_left, is_left ? column : column - left->num_fields()});
+    }
+    return result;
+  };
+  OrientedJoin oriented{
+      .type = join.type == JoinType::Right   ? JoinType::Left
+              : join.type == JoinType::Cross ? JoinType::Inner
+                                             : join.type,
+      .streaming_keys = std::move(hold_left ? join.right_keys : join.left_keys),
+      .held_keys = std::move(hold_left ? join.left_keys : join.right_keys),
+      .output = pair_columns(join.output),
+      .streaming_schema = hold_left ? right : left,
+      .output_schema = schema_of(join.output, *left, *right),
+  };
+  if (join.residual) {
+    const std::vector<int> columns = join.residual->columns();
+    std::vector<int> new_index(left->num_fields() + right->num_fields(), -1);
+    for (size_t i = 0; i < columns.size(); ++i) new_index[columns[i]] = i;
+    oriented.residual = join.residual->remapped(new_index);
+    oriented.residual->prepare();
+    oriented.residual_columns = pair_columns(columns);
+    oriented.residual_schema = schema_of(columns, *left, *right);
+  }
+  for (const Expression& key : oriented.streaming_keys) key.prepare();
+  return oriented;
+}
+
+std::vector<int> held_columns(const OrientedJoin& join) {
+  std::set<int> columns;
+  for (const auto* list : {&join.output, &join.residual_columns}) {
+    for (const PairColumn& column : *list) {
+      if (column.held) columns.insert(column.index);
+    }
+  }
+  return {columns.begin(), columns.end()};
+}
+
+SourcePtr stream_past(SourcePtr streaming, const std::shared_ptr<PairMaker>& maker, const QueryContext& context) {
+  if (maker->multiplies_rows()) return std::make_unique<MultiplyingJoin>(std::move(streaming), maker, context);
+  return transform(std::move(streaming), maker->join().output_schema, [maker](const BatchPtr& batch, BatchSink sink) {
+    const Result<ProbedBatch> probed = maker->probe(batch);
+    return probed ? maker->emit(*probed, 0, batch->num_rows(), sink) : Failure(probed.error());
+  });
+}
+
+SourcePtr unmatched_held_rows(const std::shared_ptr<PairMaker>& maker) {
+  const size_t rows = maker->held().size();
+  return generated(maker->join().output_schema, (rows + kBatchRows - 1) / kBatchRows, [maker, rows](size_t piece) {
+    return maker->unmatched_held_rows(piece * kBatchRows, std::min<size_t>(rows, (piece + 1) * kBatchRows));
+  });
+}
+
+Result<SourcePtr> open_join(SourcePtr left_input, SourcePtr right_input, Join description, QueryContext& context) {
+  Side left(std::move(left_input), context), right(std::move(right_input), context);
+  const bool may_swap = description.type == JoinType::Inner && !description.left_keys.empty();
+  const bool hold_left = may_swap ? TRY(right_is_far_larger(left, right)) : description.type == JoinType::Right;
+  OrientedJoin oriented = orient(std::move(description), left.reader->schema(), right.reader->schema(), hold_left);
+
+  Side &held = hold_left ? left : right, &streaming = hold_left ? right : left;
+  while (!held.ended) TRY(held.read_wave());
+  if (held.rows == 0 && (oriented.type == JoinType::Inner || oriented.type == JoinType::Semi)) {
+    return source_of(oriented.output_schema, {});
+  }
+  std::unique_ptr<HeldSide> rows =
+      TRY(HeldSide::build(held.reader->schema(), std::move(held.batches), oriented.held_keys, held_columns(oriented),
+                          std::move(held.reservation)));
+  SourcePtr read_ahead = source_of(oriented.streaming_schema, std::move(streaming.batches));
+  const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
+  SourcePtr pairs = stream_past(chain(std::move(read_ahead), std::move(streaming.reader)), maker, context);
+  if (maker->join().type != JoinType::Full) return pairs;
+  return chain(std::move(pairs), unmatched_held_rows(maker));
+}
+
+}  // namespace
+
+SourcePtr join(SourcePtr left, SourcePtr right, Join description, QueryContext& context) {
+  SchemaPtr schema = schema_of(description.output, *left->schema(), *right->schema());
+  return deferred(std::move(schema), [left = std::move(left), right = std::move(right),
+                                      description = std::move(description), &context]() mutable {
+    return open_join(std::move(left), std::move(right), std::move(description), context);
+  });
+}
+
+}  // namespace corvane

@@ -1,0 +1,91 @@
+#include "query/executor/set_operations.h"
+
+#include <numeric>
+
+#include "data/bitmap.h"
+#include "data/common_type.h"
+#include "data/row_keys.h"
+#include "query/executor/distinct.h"
+#include "query/executor/wave_reader.h"
+
+namespace corvane {
+namespace {
+
+struct RowSet {
+  RowKeys keys;
+  MemoryReservation reservation;
+};
+
+Result<std::shared_ptr<const RowSet>> read_row_set(SourcePtr input, QueryContext& context) {
+  std::vector<TypePtr> types;
+  for (const auto& field : input->schema()->fields()) types.push_back(field->type());
+  const auto set = std::make_shared<RowSet>(RowSet{RowKeys(std::move(types)), MemoryReservation(context.budget)});
+  WaveReader reader(std::move(input), context);
+  while (const std::optional<Batches> wave = TRY(reader.next_wave())) {
+    std::vector<arrow::ArrayVector> columns;
+    for (const BatchPtr& batch : *wave) columns.push_back(batch->columns());
+    TRY(set->keys.insert_all(columns));
+    TRY(set->reservation.resize(set->keys.byte_size()));
+  }
+  return set;
+}
+
+// The rows of `left` that `right` has, or those that it has not.
+SourcePtr by_membership(SourcePtr left, SourcePtr right, bool wanted, QueryContext& context) {
+  const SchemaPtr schema = left->schema();
+  return deferred(
+      schema, [=, left = std::move(left), right = std::move(right), &context]() mutable -> Result<SourcePtr> {
+        const std::shared_ptr<const RowSet> set = TRY(read_row_set(std::move(right), context));
+        return transform(std::move(left), schema, [set, wanted](const BatchPtr& batch, BatchSink sink) -> Status {
+          const Selection numbers = TRY(set->keys.find(batch->columns()));
+          const Selection rows =
+              Bitmap::from(numbers.size(), [&](size_t row) { return (numbers[row] != kNoKey) == wanted; }).rows();
+          if (rows.empty()) return {};
+          return sink(rows.size() == numbers.size() ? batch : TRY(take(batch, rows)));
+        });
+      });
+}
+
+}  // namespace
+
+Result<SchemaPtr> common_schema(const arrow::Schema& left, const arrow::Schema& right) {
+  if (left.num_fields() != right.num_fields()) return invalid_data("Set operation requires same number of columns");
+  arrow::FieldVector fields;
+  for (int i = 0; i < left.num_fields(); ++i) {
+    const TypePtr &ours = left.field(i)->type(), &theirs = right.field(i)->type();
+    TypePtr type = common_type(ours, theirs);
+    if (!type) {
+      return invalid_data("Set operation cannot combine ", type_name(*ours), " and ", type_name(*theirs),
+                          " in column '", left.field(i)->name(), "'");
+    }
+    fields.push_back(arrow::field(left.field(i)->name(), std::move(type)));
+  }
+  return arrow::schema(std::move(fields));
+}
+
+SourcePtr widen(SourcePtr input, SchemaPtr schema) {
+  if (input->schema()->Equals(*schema)) return input;
+  return transform(std::move(input), schema, [schema](const BatchPtr& batch, BatchSink sink) -> Status {
+    arrow::ArrayVector columns;
+    for (int i = 0; i < schema->num_fields(); ++i) {
+      columns.push_back(TRY(widen(batch->column(i), schema->field(i)->type())));
+    }
+    return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
+  });
+}
+
+Result<SourcePtr> set_operation(SourcePtr left, SourcePtr right, SetOperation operation, bool all,
+                                QueryContext& context) {
+  const SchemaPtr schema = TRY(common_schema(*left->schema(), *right->schema()));
+  left = widen(std::move(left), schema);
+  right = widen(std::move(right), schema);
+  SourcePtr rows = operation == SetOperation::Union ? chain(std::move(left), std::move(right))
+                                                    : by_membership(std::move(left), std::move(right),
+                                                                    operation == SetOperation::Intersect, context);
+  if (all) return rows;
+  std::vector<int> columns(schema->num_fields());
+  std::iota(columns.begin(), columns.end(), 0);
+  return distinct(std::move(rows), std::move(columns), context);
+}
+
+}  // namespace corvane

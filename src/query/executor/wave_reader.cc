@@ -1,0 +1,59 @@
+#include "query/executor/wave_reader.h"
+
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+class WaveSource final : public BatchSource {
+ public:
+  WaveSource(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next)
+      : BatchSource(std::move(schema)), next_(std::move(next)) {}
+
+  Result<size_t> next_run() override {
+    while (std::optional<Batches> wave = TRY(next_())) {
+      batches_ = std::move(*wave);
+      if (!batches_.empty()) return batches_.size();
+    }
+    return 0;
+  }
+  Status read(size_t piece, BatchSink sink) override { return sink(std::exchange(batches_[piece], nullptr)); }
+
+ private:
+  std::move_only_function<Result<std::optional<Batches>>()> next_;
+  Batches batches_;
+};
+
+}  // namespace
+
+Result<size_t> WaveReader::begin_pieces(size_t most) {
+  if (end_ == run_size_ && !ended_) {
+    run_size_ = TRY(input_->next_run());
+    end_ = 0;
+    ended_ = run_size_ == 0;
+  }
+  first_ = end_;
+  end_ += std::min(most, run_size_ - end_);
+  return end_ - first_;
+}
+
+Result<std::optional<Batches>> WaveReader::next_wave() {
+  std::vector<Batches> pieces(TRY(begin_pieces(wave_)));
+  if (pieces.empty()) return std::nullopt;
+  wave_ = 4 * std::min(wave_, thread_count());
+  TRY(parallel_for(pieces.size(), [&](size_t piece) {
+    return read(piece, [&](const BatchPtr& batch) {
+      if (batch->num_rows() > 0) pieces[piece].push_back(batch);
+      return context_.check_cancelled();
+    });
+  }));
+  Batches batches;
+  for (Batches& piece : pieces) std::ranges::move(piece, std::back_inserter(batches));
+  return batches;
+}
+
+SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next) {
+  return std::make_unique<WaveSource>(std::move(schema), std::move(next));
+}
+
+}  // namespace corvane

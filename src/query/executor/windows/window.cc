@@ -1,0 +1,118 @@
+#include "query/executor/windows/window.h"
+
+#include "base/parallel.h"
+#include "data/row_keys.h"
+#include "query/executor/held_rows.h"
+#include "query/executor/windows/kernels.h"
+
+namespace corvane {
+namespace {
+
+// The input in memory, and the results of the windows so far.
+class WindowedRows {
+ public:
+  WindowedRows(SchemaPtr schema, QueryContext& context)
+      : schema_(std::move(schema)), context_(context), reservation_(context.budget) {}
+
+  // Says how many pieces there are.
+  Result<size_t> read(BatchSource& input) {
+    batches_ = TRY(collect(input, context_, {}, &reservation_));
+    for (const BatchPtr& batch : batches_) first_rows_.push_back(std::exchange(rows_, rows_ + batch->num_rows()));
+    TRY(check_holdable(rows_));
+    return batches_.size();
+  }
+
+  Status add(const Window& window) {
+    const SortedRows sorted = TRY(sort(window));
+    for (const WindowCall& call : window.calls) {
+      TRY(context_.check_cancelled());
+      std::vector<Expression> values;
+      if (call.value) values.push_back(*call.value);
+      if (call.fallback) values.push_back(*call.fallback);
+      MemoryReservation of_values(context_.budget);
+      const ArrayPtr column = values.empty() ? nullptr : TRY(whole_column(values, of_values));
+      TRY(reservation_.grow(rows_ * sizeof(int64_t)));
+      results_.push_back(TRY(compute_window(call, sorted, column)));
+      if (results_.back().values == column) TRY(reservation_.grow(byte_size(*column->data())));
+    }
+    return {};
+  }
+
+  Result<BatchPtr> piece(size_t index) {
+    const BatchPtr batch = std::move(batches_[index]);
+    arrow::ArrayVector columns = batch->columns();
+    for (const WindowColumn& result : results_)
+      columns.push_back(TRY(result.slice(first_rows_[index], batch->num_rows())));
+    return make_batch(schema_, batch->num_rows(), std::move(columns));
+  }
+
+ private:
+  // The values of the first expression for all rows, then those of the next.
+  Result<ArrayPtr> whole_column(std::span<const Expression> expressions, MemoryReservation& reservation) const {
+    const std::vector<arrow::ArrayVector> by_batch = TRY(evaluate_all(expressions, batches_));
+    arrow::ArrayVector pieces;
+    for (size_t i = 0; i < expressions.size(); ++i) {
+      for (const arrow::ArrayVector& columns : by_batch) {
+        TRY(reservation.grow(byte_size(*columns[i]->data())));
+        pieces.push_back(columns[i]);
+      }
+    }
+    return hold(expressions[0].type(), pieces);
+  }
+
+  Result<RawVector<uint32_t>> number_partitions(std::span<const Expression> keys,
+                                                MemoryReservation& reservation) const {
+    if (keys.empty()) return RawVector<uint32_t>();
+    TRY(reservation.grow(rows_ * sizeof(uint32_t)));
+    RowKeys partitions(types_of(keys));
+    const std::vector<KeyBatch> keyed = TRY(partitions.insert_all(TRY(evaluate_all(keys, batches_))));
+    TRY(MemoryReservation(context_.budget).grow(partitions.byte_size()));
+    RawVector<uint32_t> numbers(rows_);
+    TRY(parallel_for(keyed.size(), [&](size_t i) {
+      std::ranges::copy(keyed[i].numbers, &numbers[first_rows_[i]]);
+      return Status();
+    }));
+    return numbers;
+  }
+
+  Result<SortedRows> sort(const Window& window) const {
+    MemoryReservation of_keys(context_.budget);
+    const RawVector<uint32_t> partitions = TRY(number_partitions(window.partition_by, of_keys));
+    SortRequest request{
+        .rows = rows_, .partitions = partitions, .find_ties = std::ranges::any_of(window.calls, looks_at_peers)};
+    for (const SortKey& key : window.order_by) {
+      const ArrayPtr values = TRY(whole_column({&key.value, 1}, of_keys));
+      request.keys.push_back(TRY(SortColumn::of(values, key.descending, key.nulls_first)));
+    }
+    return sort_rows(std::move(request), context_);
+  }
+
+  const SchemaPtr schema_;
+  QueryContext& context_;
+  MemoryReservation reservation_;
+  Batches batches_;
+  std::vector<size_t> first_rows_;
+  size_t rows_ = 0;
+  std::vector<WindowColumn> results_;
+};
+
+}  // namespace
+
+SourcePtr append_windows(SourcePtr input, std::vector<Window> windows, QueryContext& context) {
+  std::vector<TypePtr> types;
+  for (const Window& window : windows) {
+    for (const WindowCall& call : window.calls) types.push_back(call.type);
+  }
+  const SchemaPtr schema = with_columns(*input->schema(), types);
+  return deferred(
+      schema,
+      [schema, input = std::move(input), windows = std::move(windows), &context]() mutable -> Result<SourcePtr> {
+        const auto rows = std::make_shared<WindowedRows>(schema, context);
+        const size_t pieces = TRY(rows->read(*std::exchange(input, nullptr)));
+        if (pieces == 0) return source_of(schema, {});
+        for (const Window& window : windows) TRY(rows->add(window));
+        return generated(schema, pieces, [rows](size_t index) { return rows->piece(index); });
+      });
+}
+
+}  // namespace corvane

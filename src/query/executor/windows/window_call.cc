@@ -1,0 +1,111 @@
+#include "query/executor/windows/window_call.h"
+
+#include "base/calendar.h"
+#include "data/common_type.h"
+
+namespace corvane {
+namespace {
+
+using enum WindowKind;
+
+constexpr std::string_view kRunningSum = "RUNNING_SUM";
+
+constexpr std::pair<std::string_view, WindowKind> kWindowFunctions[] = {
+    {"ROW_NUMBER", RowNumber},
+    {"RANK", Rank},
+    {"DENSE_RANK", DenseRank},
+    {"NTILE", Ntile},
+    {"PERCENT_RANK", PercentRank},
+    {"CUME_DIST", CumeDist},
+    {"LAG", Lag},
+    {"LEAD", Lead},
+    {"FIRST_VALUE", FirstValue},
+    {"LAST_VALUE", LastValue},
+    {"NTH_VALUE", NthValue},
+    {"SUM", Sum},
+    {kRunningSum, Sum},
+    {"AVG", Avg},
+    {"COUNT", Count},
+    {"MIN", Min},
+    {"MAX", Max},
+};
+
+Result<FrameEnd> frame_end_of(const std::string& name, const std::optional<WindowFrame>& frame, bool ordered) {
+  if (!frame) return name == kRunningSum || (name == "SUM" && ordered) ? FrameEnd::Row : FrameEnd::Partition;
+  if (frame->start.is<bound::UnboundedPreceding>() && frame->end.is<bound::CurrentRow>()) {
+    return frame->rows ? FrameEnd::Row : FrameEnd::LastPeer;
+  }
+  const std::string gap(30, ' ');
+  return invalid_input("Unsupported window frame for ", name, ": only the cumulative", gap,
+                       "`ROWS BETWEEN UNBOUNDED PRECEDING AND CURRENT ROW` frame is", gap,
+                       "implemented; a bounded frame would be silently ignored");
+}
+
+std::optional<int64_t> integer_argument(std::span<const Expression> arguments, size_t index) {
+  const Value* constant = index < arguments.size() ? arguments[index].as_constant() : nullptr;
+  return constant && constant->is_signed() ? std::optional(constant->as_int64()) : std::nullopt;
+}
+
+// A text constant beside dates or timestamps as one of them.
+Expression beside(const Expression& given, const arrow::DataType& type) {
+  const Value* constant = given.as_constant();
+  if (!constant || constant->kind() != ValueKind::String) return given;
+  if (type.id() == arrow::Type::DATE32) {
+    if (const auto day = parse_date32_text(constant->as_bytes())) return Expression::constant(Value::date(*day));
+  } else if (type.id() == arrow::Type::TIMESTAMP) {
+    if (const auto time = parse_timestamp_micros_text(constant->as_bytes())) {
+      return Expression::constant(Value::timestamp(*time));
+    }
+  }
+  return given;
+}
+
+Status set_fallback(WindowCall& call, const std::string& name, const Expression& given) {
+  const Expression fallback = beside(given, *call.type);
+  const TypePtr type = common_type(call.type, fallback.type());
+  if (!type) {
+    return invalid_data(name, " cannot combine ", type_name(*call.type), " with a default of ",
+                        type_name(*fallback.type()));
+  }
+  call.value = call.value->widened(type);
+  call.fallback = fallback.widened(type);
+  call.type = type;
+  return {};
+}
+
+// For the functions that read a column.
+Status set_value(WindowCall& call, const std::string& name, std::span<const Expression> arguments) {
+  call.value = arguments.empty() ? Expression::constant(Value()) : arguments[0];
+  call.type = call.value->type();
+  const int64_t number = integer_argument(arguments, 1).value_or(1);
+  call.number = number < 0 ? 1 : number;
+  if ((call.kind == Lag || call.kind == Lead) && arguments.size() > 2) TRY(set_fallback(call, name, arguments[2]));
+  if (call.type->id() == arrow::Type::NA) {
+    call.type = arrow::int64();
+    call.value = call.value->widened(call.type);
+  }
+  if ((call.kind == Sum || call.kind == Avg) && !arrow::is_numeric(call.type->id())) {
+    return invalid_data(call.kind == Sum ? "SUM" : "AVG", " requires numeric column");
+  }
+  if (call.kind == Avg) call.type = arrow::float64();
+  if (call.kind == Count) call.type = arrow::int64();
+  return {};
+}
+
+}  // namespace
+
+Result<WindowCall> window_call(std::string_view name, std::vector<Expression> arguments,
+                               const std::optional<WindowFrame>& frame, bool ordered) {
+  const std::string upper = ascii_upper(name);
+  const auto* found = std::ranges::find(kWindowFunctions, upper, [](const auto& entry) { return entry.first; });
+  if (found == std::end(kWindowFunctions)) return invalid_input("Unsupported window function: ", name);
+
+  WindowCall call{.kind = found->second};
+  call.frame_end = TRY(frame_end_of(upper, frame, ordered));
+  call.type = call.kind == PercentRank || call.kind == CumeDist ? arrow::float64() : arrow::int64();
+  if (call.kind == Ntile) call.number = integer_argument(arguments, 0).value_or(4);
+  if (call.kind >= Lag && !(call.kind == Count && arguments.empty())) TRY(set_value(call, upper, arguments));
+  return call;
+}
+
+}  // namespace corvane
