@@ -1,0 +1,152 @@
+"""Rows on their way into a table: one by one, from two processes, in batches and as columns."""
+
+import multiprocessing
+import sqlite3
+import time
+
+import numpy as np
+import pyarrow as pa
+from corvane import CorvStorage
+from harness import Line, Work
+
+INSERT = "INSERT INTO t VALUES (?, ?, ?)"
+
+
+def stored_rows(bench) -> pa.Table:
+    count = bench.size(1_000_000)
+    return pa.table(
+        {"n": np.arange(count), "x": bench.random().random(count), "s": [f"user{n % 1000}" for n in range(count)]}
+    )
+
+
+def new_rows(count) -> list[dict]:
+    return [{"n": n, "x": n / 7, "s": f"user{n}"} for n in range(count)]
+
+
+def as_tuples(rows) -> list[tuple]:
+    return [tuple(row.values()) for row in rows]
+
+
+def count_in(sqlite) -> int:
+    return sqlite.execute("SELECT COUNT(*) FROM t").fetchone()[0]
+
+
+def store_each(db, rows):
+    for row in rows:
+        db.store(row)
+
+
+def insert_each(sqlite, tuples):
+    for row in tuples:
+        sqlite.execute(INSERT, row)
+
+
+def single_rows(count, durability, synchronous):
+    def contenders(bench):
+        table, rows = bench.shared("stored", stored_rows), new_rows(bench.size(count))
+        tuples = as_tuples(rows)
+        ours, theirs = bench.corvane(durability, t=table), bench.sqlite(synchronous, t=table)
+        return {
+            "corvane": Work(lambda: store_each(ours, rows), answer=lambda _: ours.row_count()),
+            "sqlite": Work(lambda: insert_each(theirs, tuples), answer=lambda _: count_in(theirs)),
+        }
+
+    return contenders
+
+
+def corvane_writer(path, count, barrier):
+    db, rows = CorvStorage(path), new_rows(count)
+    db.use_table("t")
+    db.row_count()
+    barrier.wait()
+    store_each(db, rows)
+    barrier.wait()
+
+
+def sqlite_writer(path, count, barrier):
+    db, tuples = sqlite3.connect(path, isolation_level=None, timeout=600), as_tuples(new_rows(count))
+    db.execute("PRAGMA synchronous=OFF")
+    barrier.wait()
+    insert_each(db, tuples)
+    barrier.wait()
+
+
+def time_two(writer, path, count):
+    context = multiprocessing.get_context("spawn")
+    barrier = context.Barrier(3, timeout=600)
+    processes = [context.Process(target=writer, args=(path, count, barrier)) for _ in range(2)]
+    for process in processes:
+        process.start()
+    barrier.wait()
+    begin = time.perf_counter()
+    barrier.wait()
+    seconds = time.perf_counter() - begin
+    for process in processes:
+        process.join()
+    return seconds, None
+
+
+def two_processes(bench):
+    table, count = bench.shared("stored", stored_rows), bench.size(25_000)
+    ours, theirs = bench.corvane(t=table), bench.sqlite(t=table)
+    our_path = ours.resolve_table_path_for_count("t")
+    their_path = theirs.execute("PRAGMA database_list").fetchone()[2]
+    return {
+        "corvane": Work(
+            lambda: time_two(corvane_writer, our_path, count), answer=lambda _: ours.row_count(), self_timed=True
+        ),
+        "sqlite": Work(
+            lambda: time_two(sqlite_writer, their_path, count), answer=lambda _: count_in(theirs), self_timed=True
+        ),
+    }
+
+
+def row_batch(bench):
+    rows = new_rows(bench.size(100_000))
+
+    def our_table():
+        db = bench.corvane("safe")
+        db.create_table("t", {"n": "int64", "x": "float64", "s": "string"})
+        return db
+
+    def their_table():
+        db = bench.sqlite("NORMAL")
+        db.execute("CREATE TABLE t (n INTEGER, x REAL, s TEXT)")
+        return db
+
+    def insert_all(db):
+        db.execute("BEGIN")
+        count = db.executemany("INSERT INTO t VALUES (:n, :x, :s)", rows).rowcount
+        db.execute("COMMIT")
+        return count
+
+    return {"corvane": Work(lambda db: len(db.store_batch(rows)), our_table), "sqlite": Work(insert_all, their_table)}
+
+
+def columnar_batch(bench):
+    count, random = bench.size(1_000_000), bench.random()
+    columns = {f"n{i}": random.integers(0, 10 ** (2 * i + 2), count).tolist() for i in range(4)}
+    columns |= {f"x{i}": random.random(count).tolist() for i in range(3)}
+    columns["flag"] = (random.random(count) < 0.5).tolist()
+    columns["city"] = [f"city{n}" for n in random.integers(0, 50, count)]
+    columns["name"] = [f"user{n}" for n in range(count)]
+
+    def our_table():
+        db = bench.corvane()
+        db.create_table("t")
+        return db
+
+    def load(db):
+        db.from_arrow(pa.table(columns)).create("t")
+        return db.sql("SELECT COUNT(*) FROM t").fetchone()[0]
+
+    return {"corvane": Work(lambda db: len(db.store_columnar(columns)), our_table), "duckdb": Work(load, bench.duckdb)}
+
+
+LINES = [
+    Line("50,000 one-row inserts into 1 M rows, fast", single_rows(50_000, "fast", "OFF"), bar=1.0, rounds=3),
+    Line("1,000 one-row inserts into 1 M rows, max", single_rows(1_000, "max", "FULL"), bar=1.0, rounds=3),
+    Line("50,000 one-row inserts from two processes, fast", two_processes, bar=1.0, rounds=3),
+    Line("100,000 row dicts in one batch, safe", row_batch, bar=0.5),
+    Line("1 M rows of 10 columns in one columnar batch", columnar_batch, bar=1.0, rounds=3),
+]

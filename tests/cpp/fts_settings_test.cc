@@ -1,0 +1,26 @@
+#include "storage/fts_settings.h"
+
+#include "testing.h"
+
+namespace corvane {
+
+TEST_CASE("full-text settings are kept by table, and a damaged file stays as it is") {
+  const TemporaryDirectory root;
+  const Path directory = root.path / "sales";
+  const Path file = directory / "fts_config.json";
+  const FtsSettings titled{true, {{"ti\"tle", "body"}}, true, 5};
+  must(apply_fts_index_config(directory, "b", titled));
+  must(apply_fts_index_config(directory, "a", titled));
+  must(apply_fts_index_config(directory, "a", {.enabled = true}));
+  CHECK((*must(read_file(file)))->ToString() ==
+        R"({"a":{"config":{"cache_size":10000,"lazy_load":false},"enabled":true,"index_fields":null},)"
+        R"("b":{"config":{"cache_size":5,"lazy_load":true},"enabled":true,"index_fields":["ti\"tle","body"]}})");
+  CHECK(must(load_fts_config(directory)).at("b") == titled);
+  CHECK(must(fts_enabled_databases(root.path)) == std::vector<std::string>{"sales"});
+
+  must(replace_file(file, as_bytes("[1]"), Sync::None));
+  CHECK(error_of(apply_fts_index_config(directory, "a", {})).starts_with("Corrupt fts_config.json"));
+  CHECK((*must(read_file(file)))->ToString() == "[1]");
+}
+
+}  // namespace corvane
