@@ -204,7 +204,8 @@ std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
   std::string column = take_column(parser, out, "IN");
   parser.expect(LParen);
   if (parser.at(Select)) {
-    return parse_subquery(parser, *out.kind.emplace<expr::InSubquery>(std::move(column), Box<SelectStatement>(), negated).stmt);
+    return parse_subquery(parser,
+                          *out.kind.emplace<expr::InSubquery>(std::move(column), Box<SelectStatement>(), negated).stmt);
   }
   std::vector<Value> values;
   while (begins_constant(parser.kind())) {
@@ -215,7 +216,8 @@ std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
   out.kind.emplace<expr::In>(std::move(column), std::move(values), negated);
 }
 
-[[gnu::noinline]] void become_two_comparisons(SqlParser& parser, SqlExpr& out, Operand low, Operand high, bool negated) {
+[[gnu::noinline]] void become_two_comparisons(SqlParser& parser, SqlExpr& out, Operand low, Operand high,
+                                              bool negated) {
   using Op = BinaryOperator;
   Operand above = binary(parser.copy(out), negated ? Op::Lt : Op::Ge, std::move(low));
   Operand below = binary(std::move(out), negated ? Op::Gt : Op::Le, std::move(high));
@@ -276,12 +278,15 @@ Operand balanced(std::span<Operand> terms, BinaryOperator op) {
     parse_operation(parser, *terms.emplace_back(), tighter(infix.precedence), place);
     leaning_depth = std::max(leaning_depth + 1, parser.deepest());
   }
-  if (terms.size() > kLongestLeaningChain + 1) {
+  if (parser.failure()) {
+    out = SqlExpr();  // the callers still look at it
+  } else if (terms.size() > kLongestLeaningChain + 1) {
     parser.push_down(std::bit_width(terms.size() - 1) - 1);
     out = std::move(*balanced(terms, *infix.op));
-  } else if (!parser.failure()) {
+  } else {
     parser.push_down(leaning_depth - parser.deepest());
-    for (size_t i = 1; i + 1 < terms.size(); ++i) terms[0] = binary(std::move(terms[0]), *infix.op, std::move(terms[i]));
+    for (size_t i = 1; i + 1 < terms.size(); ++i)
+      terms[0] = binary(std::move(terms[0]), *infix.op, std::move(terms[i]));
     become_binary(out, std::move(terms[0]), *infix.op, std::move(terms.back()));
   }
 }
