@@ -51,11 +51,18 @@ bool has_unsaved_work(TableState& table) {
   return known && !table.in_memory() && (needs_flush(*known) || has_unsaved_indexes(table));
 }
 
+constexpr std::string_view kFlushFailed = "Failed to flush: ";
+
 Status save(const TablePtr& table, DurabilityLevel durability) {
   if (!has_unsaved_work(*table)) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(flush_table(scope));
-  return save_index_files(scope);
+  TRY(prefixed(flush_table(scope), kFlushFailed));
+  return prefixed(save_index_files(scope), kFlushFailed);
+}
+
+Status sync_files(const TableSnapshot& table, DurabilityLevel durability) {
+  if (table.has_file()) TRY(sync_table(table));
+  return durability == DurabilityLevel::Fast ? Status() : sync_log(table.path());
 }
 
 bool is_database_folder(std::string_view name) {
@@ -179,11 +186,9 @@ Result<bool> drop_table(const Path& path, DurabilityLevel durability) {
 Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   if (table->in_memory()) return {};
   TRY(save(table, durability));
-  const SnapshotPtr snapshot = TRY(table->snapshot());
-  if (snapshot->has_file()) TRY(sync_table(*snapshot));
-  if (durability != DurabilityLevel::Fast) TRY(sync_log(table->path()));
-  if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) return Failure(std::move(*failure));
-  return {};
+  Status synced = sync_files(*TRY(table->snapshot()), durability);
+  if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));
+  return prefixed(std::move(synced), kFlushFailed);
 }
 
 }  // namespace corvane

@@ -1,0 +1,51 @@
+"""What direct writes make of their values: new columns, single precision, companions."""
+
+import struct
+
+import pytest
+
+
+def floats(content):
+    return content and list(struct.unpack(f"<{len(content) // 4}f", content))
+
+
+def test_new_columns_take_the_type_that_holds_all_their_values(db):
+    db.create_table("t")
+    db.store_batch(
+        [
+            {"flag": None, "z": None, "mixed": 1, "x": 1, "nothing": None, "raw": b"1"},
+            {},
+            {"flag": True, "z": 2, "mixed": "two", "x": 2.5, "a": 3, "_id": 99},
+        ]
+    )
+    assert list(db.execute("SELECT * FROM t")["columns_dict"].items()) == [
+        ("a", [None, None, 3]),
+        ("z", [None, None, 2]),
+        ("x", [1.0, None, 2.5]),
+        ("mixed", ["1", None, "two"]),
+        ("nothing", [None] * 3),
+        ("raw", [b"1", None, None]),
+        ("flag", [None, None, True]),
+    ]
+
+
+def test_single_precision_is_the_same_wherever_the_row_lies(db):
+    db.create_table("t", {"x": "float32"})
+    ids = [db.store({"x": 0.1}), db.store({"x": 0.1}), *db.store_columnar({"x": [0.1] * 9000})]
+    assert {db.retrieve(id)["x"] for id in ids[:3]} == set(floats(struct.pack("<f", 0.1)))
+    assert [db.retrieve(id)["x"] for id in db.store_batch([{"x": 1e300}, {"x": 0.1}])] == [1e300, 0.1]
+
+
+def test_companions_follow_their_source(db):
+    db.create_table("t", {"n": "int", "v": "float32_vector"})
+    db.create_quantized_column("v", "small", "bit1")
+    db.store_batch([{"v": None}, {"v": [1.0, -3.0]}])
+    db.store_columnar({"v": [[2.0, 4.0], None]})
+    db.execute("UPDATE t SET v = '[-5, -1]' WHERE _id = 1")
+    assert [floats(db.retrieve(id)["small"]) for id in range(1, 5)] == [[-3, -3], [2, -2], [3, 3], None]
+
+    with pytest.raises(OSError, match="quantized vector column 'small' is system-maintained"):
+        db.store({"v": [1.0, 2.0], "small": [1.0, 2.0]})
+    with pytest.raises(OSError, match="write must include source vector column 'v' required by 'small'"):
+        db.store_batch([{"v": [1.0, 2.0]}, {"n": 1}])
+    assert db.row_count() == 4
