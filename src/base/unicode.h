@@ -1,4 +1,4 @@
-// Letter case by the full Unicode mappings, the same in every locale.
+// Characters in UTF-8 text: counting, white space and letter case, the same in every locale.
 #pragma once
 
 #include <string>
@@ -6,6 +6,25 @@
 
 namespace corvane {
 
-std::string unicode_lower(std::string_view utf8);
+bool is_ascii(std::string_view text);
+
+// All of the text when it has no more than `count` characters; none for a count below 1.
+std::string_view first_characters(std::string_view text, int64_t count);
+std::string_view last_characters(std::string_view text, int64_t count);
+
+// Of a text that is not empty.
+char32_t first_code_point(std::string_view text);
+
+// Without the characters that Unicode calls white space.
+std::string_view trim_start(std::string_view text);
+std::string_view trim_end(std::string_view text);
+inline std::string_view trim_both(std::string_view text) { return trim_end(trim_start(text)); }
+
+// The full mappings: "ß" becomes "SS".
+void append_upper(std::string& out, std::string_view text);
+void append_lower(std::string& out, std::string_view text);
+std::string unicode_lower(std::string_view text);
+
+bool is_alphanumeric(char32_t code_point);
 
 }  // namespace corvane

@@ -1,6 +1,5 @@
 #include "query/executor/expression.h"
 
-#include "data/array_value.h"
 #include "query/executor/expressions/binder.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/comparison.h"
@@ -9,56 +8,11 @@
 namespace corvane {
 namespace {
 
-using Positions = std::vector<int>;
-
-void collect_columns(const Node& node, const Positions* positions, std::vector<int>& found) {
-  if (const auto* column = node.as<ColumnNode>()) found.push_back(column->position(positions));
-  for (const NodePtr& child : node.children()) collect_columns(*child, positions, found);
-}
-
-std::vector<int> columns_of(const Node& node, const Positions* positions) {
-  std::vector<int> columns;
-  collect_columns(node, positions, columns);
-  std::ranges::sort(columns);
-  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
-  return columns;
-}
-
-// An expression as a node of another, which has its columns where the batch has them.
-class RemappedNode final : public Node {
- public:
-  RemappedNode(NodePtr root, std::shared_ptr<const Positions> positions)
-      : Node(root->type(), column_nodes(*root, *positions), root->effort()),
-        root_(std::move(root)),
-        positions_(std::move(positions)) {}
-
-  Result<Operand> evaluate(const Rows& rows) const override {
-    Positions moved = *positions_;
-    if (rows.positions) {
-      for (const int column : columns_of(*root_, nullptr)) moved[column] = (*rows.positions)[moved[column]];
-    }
-    return root_->evaluate({rows.batch, &moved, rows.selection, rows.exact});
-  }
-
-  void prepare() const override { root_->prepare(); }
-
- private:
-  static Nodes column_nodes(const Node& root, const Positions& positions) {
-    Nodes nodes;
-    for (const int column : columns_of(root, &positions))
-      nodes.push_back(std::make_shared<ColumnNode>(column, arrow::null()));
-    return nodes;
-  }
-
-  NodePtr root_;
-  std::shared_ptr<const Positions> positions_;
-};
-
 // A comparison with a subquery that has run by now is one with a constant.
 NodePtr with_known_side(const ComparisonNode& comparison) {
   Nodes sides = comparison.children();
   for (NodePtr& side : sides) {
-    if (side->effort() != Effort::Query || !columns_of(*side, nullptr).empty()) continue;
+    if (side->effort() != Effort::Query || !columns_of(*side).empty()) continue;
     const Result<Operand> value = evaluate_alone(*side);
     if (value && value->is_constant) side = constant_from(value->array).value_or(side);
   }
@@ -67,10 +21,14 @@ NodePtr with_known_side(const ComparisonNode& comparison) {
 
 // Turns a predicate into the filter that keeps the rows for which it is `wanted`.
 struct FilterMaker {
-  const Positions* positions;
+  const Positions* positions = nullptr;
 
   RowFilter filter(const NodePtr& node, bool wanted) const {
     if (node->kind() == Node::Kind::Not) return filter(node->children()[0], !wanted);
+    if (const auto* remapped = node->as<RemappedNode>()) {
+      const Positions moved = remapped->positions(positions);
+      return FilterMaker{&moved}.filter(remapped->root(), wanted);
+    }
     if (const auto* connective = node->as<ConnectiveNode>(); connective && connective->decisive() != wanted) {
       std::vector<RowFilter> terms;
       for (const NodePtr& term : node->children()) terms.push_back(filter(term, wanted));
@@ -106,7 +64,7 @@ struct FilterMaker {
   }
 
   RowFilter function(const NodePtr& node, bool wanted) const {
-    std::vector<int> columns = columns_of(*node, nullptr);
+    std::vector<int> columns = columns_of(*node);
     Positions places(columns.empty() ? 0 : columns.back() + 1);
     for (size_t place = 0; place < columns.size(); ++place) {
       places[columns[place]] = static_cast<int>(place);
@@ -135,79 +93,45 @@ Expression Expression::column(int index, TypePtr type) { return Expression(std::
 Expression Expression::constant(Value value) { return Expression(corvane::constant(std::move(value))); }
 
 Expression Expression::all_of(std::vector<Expression> predicates) {
-  const bool moved_alike = std::ranges::all_of(predicates, [&](const Expression& predicate) {
-    const auto &one = predicate.positions_, &other = predicates[0].positions_;
-    return one == other || (one && other && *one == *other);
-  });
+  if (predicates.size() == 1) return std::move(predicates[0]);
   Nodes terms;
-  for (const Expression& predicate : predicates) {
-    const bool as_it_is = moved_alike || !predicate.positions_;
-    terms.push_back(as_it_is ? predicate.root_ : std::make_shared<RemappedNode>(predicate.root_, predicate.positions_));
-  }
-  NodePtr root = conjunction(std::move(terms));
-  return moved_alike ? predicates[0].with_root(std::move(root)) : Expression(std::move(root));
-}
-
-Expression Expression::with_root(NodePtr root) const {
-  Expression result(std::move(root));
-  result.positions_ = positions_;
-  return result;
+  for (Expression& predicate : predicates) terms.push_back(std::move(predicate.root_));
+  return Expression(conjunction(std::move(terms)));
 }
 
 const TypePtr& Expression::type() const { return root_->type(); }
 
 std::optional<int> Expression::as_column() const {
   const auto* column = root_->as<ColumnNode>();
-  return column ? std::optional(column->position(positions_.get())) : std::nullopt;
+  return column ? std::optional(column->position(nullptr)) : std::nullopt;
 }
 
 const Value* Expression::as_constant() const { return constant_of(root_); }
 
 bool Expression::has_subquery() const { return root_->effort() == Effort::Query; }
 
-std::vector<Expression> Expression::conjuncts() const {
-  const auto* connective = root_->as<ConnectiveNode>();
-  if (!connective || connective->decisive()) return {*this};
-  std::vector<Expression> terms;
-  for (const NodePtr& term : root_->children())
-    std::ranges::move(with_root(term).conjuncts(), std::back_inserter(terms));
-  return terms;
-}
-
-std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
-  const auto* comparison = root_->as<ComparisonNode>();
-  if (!comparison || comparison->comparison() != Comparison::Eq) return {};
-  return *as_keys(with_root(root_->children()[0]), with_root(root_->children()[1]));
-}
-
 Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch) const {
   if (const std::optional<int> column = as_column()) return batch->column(*column);
   if (batch->num_rows() == 0) return to_result(arrow::MakeArrayOfNull(type(), 0));
-  return TRY(root_->evaluate({*batch, positions_.get()})).spread(batch->num_rows());
+  return TRY(root_->evaluate({*batch})).spread(batch->num_rows());
 }
 
 Result<Selection> Expression::select(const BatchPtr& batch) const {
   if (batch->num_rows() == 0) return Selection();
-  return TRY(root_->rows_that_are(true, {*batch, positions_.get()})).rows();
+  return TRY(root_->rows_that_are(true, {*batch})).rows();
 }
 
 void Expression::prepare() const { root_->prepare(); }
 
-std::vector<int> Expression::columns() const { return columns_of(*root_, positions_.get()); }
+std::vector<int> Expression::columns() const { return columns_of(*root_); }
 
 Expression Expression::remapped(std::span<const int> new_index) const {
   if (const std::optional<int> index = as_column()) return column(new_index[*index], type());
-  auto positions = std::make_shared<Positions>(new_index.begin(), new_index.end());
-  if (positions_) {
-    positions->assign(positions_->size(), -1);
-    for (const int column : columns_of(*root_, nullptr)) (*positions)[column] = new_index[(*positions_)[column]];
-  }
-  Expression result(root_);
-  result.positions_ = std::move(positions);
-  return result;
+  if (as_constant()) return *this;
+  return Expression(std::make_shared<RemappedNode>(root_, new_index));
 }
 
-Expression Expression::widened(const TypePtr& type) const { return with_root(corvane::widened(root_, type)); }
+Expression Expression::widened(const TypePtr& type) const { return Expression(corvane::widened(root_, type)); }
 
 Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context) {
   return Expression(TRY(bind_value(tree, scope, context)));
@@ -224,13 +148,13 @@ Result<Expression> bind_column(std::string_view reference, const Scope& scope) {
 }
 
 Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right) {
-  const NodePair keys = TRY(as_keys(left.root_, right.root_));
-  return std::pair(left.with_root(keys.first), right.with_root(keys.second));
+  const NodePair keys = TRY(as_keys(left.root(), right.root()));
+  return std::pair(Expression(keys.first), Expression(keys.second));
 }
 
 RowFilter to_row_filter(const Expression& predicate) {
   predicate.prepare();
-  return FilterMaker{predicate.positions_.get()}.filter(predicate.root_, true);
+  return FilterMaker().filter(predicate.root(), true);
 }
 
 SourcePtr filter(SourcePtr input, Expression predicate) {

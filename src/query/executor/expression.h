@@ -29,10 +29,6 @@ class Expression {
   std::optional<int> as_column() const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
-  // What a predicate joins by AND; else the predicate alone.
-  std::vector<Expression> conjuncts() const;
-  // The sides of an equality of which neither is a constant, as `as_keys` gives them.
-  std::optional<std::pair<Expression, Expression>> as_equality() const;
 
   // One value for each row. Text may come coded.
   Result<ArrayPtr> evaluate(const BatchPtr& batch) const;
@@ -51,14 +47,10 @@ class Expression {
   // Its values as `type`, which `common_type` has given for its own and another.
   Expression widened(const TypePtr& type) const;
 
+  const NodePtr& root() const { return root_; }
+
  private:
-  friend RowFilter to_row_filter(const Expression&);
-  friend Result<std::pair<Expression, Expression>> as_keys(const Expression&, const Expression&);
-
-  Expression with_root(NodePtr root) const;
-
   NodePtr root_;
-  std::shared_ptr<const std::vector<int>> positions_;  // of the columns as bound; null until they have moved
 };
 
 // Wrong names, types and numbers of arguments fail here. The expression must not outlive `context`; it keeps nothing

@@ -18,6 +18,16 @@ Selection in_batch(Selection picked, const Rows& rows) {
   return picked;
 }
 
+void collect_columns(const Node& node, const Positions* positions, std::vector<int>& found) {
+  if (const auto* column = node.as<ColumnNode>()) {
+    found.push_back(column->position(positions));
+  } else if (const auto* remapped = node.as<RemappedNode>()) {
+    std::ranges::copy_if(remapped->positions(positions), std::back_inserter(found), [](int at) { return at >= 0; });
+  } else {
+    for (const NodePtr& child : node.children()) collect_columns(*child, positions, found);
+  }
+}
+
 }  // namespace
 
 Node::Node(TypePtr type, Nodes children, Effort own_effort, Kind kind)
@@ -81,6 +91,41 @@ Result<Operand> ColumnNode::evaluate(const Rows& rows) const {
     column = TRY(plain(column));
   }
   return Operand{std::move(column)};
+}
+
+RemappedNode::RemappedNode(const NodePtr& root, std::span<const int> new_index)
+    : Node(root->type(), {root->kind() == kKind ? root->children()[0] : root}, Effort::Light, kKind) {
+  if (const auto* earlier = root->as<RemappedNode>()) {
+    positions_ = earlier->positions_;
+    for (int& position : positions_) position = position < 0 ? position : new_index[position];
+    return;
+  }
+  positions_.assign(new_index.size(), -1);
+  for (const int column : columns_of(*root)) positions_[column] = new_index[column];
+}
+
+Positions RemappedNode::positions(const Positions* outer) const {
+  Positions moved = positions_;
+  for (int& position : moved) position = position < 0 || !outer ? position : (*outer)[position];
+  return moved;
+}
+
+Result<Operand> RemappedNode::evaluate(const Rows& rows) const {
+  const Positions moved = positions(rows.positions);
+  return root()->evaluate({rows.batch, &moved, rows.selection, rows.exact});
+}
+
+Result<Bitmap> RemappedNode::rows_that_are(bool wanted, const Rows& rows) const {
+  const Positions moved = positions(rows.positions);
+  return root()->rows_that_are(wanted, {rows.batch, &moved, rows.selection, rows.exact});
+}
+
+std::vector<int> columns_of(const Node& node, const Positions* positions) {
+  std::vector<int> columns;
+  collect_columns(node, positions, columns);
+  std::ranges::sort(columns);
+  columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+  return columns;
 }
 
 Result<Operand> ConstantNode::evaluate(const Rows&) const {

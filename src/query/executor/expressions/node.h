@@ -9,10 +9,13 @@
 
 namespace corvane {
 
+// For each index that columns were bound to, their position in a batch. Null while they have not moved.
+using Positions = std::vector<int>;
+
 // The rows of a batch, or some of them. There is at least one.
 struct Rows {
   const arrow::RecordBatch& batch;
-  const std::vector<int>* positions = nullptr;  // of the bound columns in the batch, if they have moved
+  const Positions* positions = nullptr;
   const Selection* selection = nullptr;
   bool exact = false;  // an error has occurred: no node is tried over rows that do not reach it
 
@@ -29,7 +32,7 @@ using Nodes = std::vector<NodePtr>;
 class Node {
  public:
   // The kinds that somebody looks into.
-  enum class Kind : uint8_t { Column, Constant, Test, Comparison, Connective, Not, Other };
+  enum class Kind : uint8_t { Column, Remapped, Constant, Test, Comparison, Connective, Not, Other };
 
   virtual ~Node() = default;
 
@@ -69,12 +72,33 @@ class ColumnNode final : public Node {
 
   ColumnNode(int index, const TypePtr& type) : Node(logical_type(type), {}, Effort::Light, kKind), index_(index) {}
 
-  int position(const std::vector<int>* positions) const { return positions ? (*positions)[index_] : index_; }
+  int position(const Positions* positions) const { return positions ? (*positions)[index_] : index_; }
   Result<Operand> evaluate(const Rows& rows) const override;
 
  private:
   int index_;
 };
+
+// An expression whose columns have moved since it was bound. Its tree is shared, not copied.
+class RemappedNode final : public Node {
+ public:
+  static constexpr Kind kKind = Kind::Remapped;
+
+  RemappedNode(const NodePtr& root, std::span<const int> new_index);
+
+  const NodePtr& root() const { return children()[0]; }
+  // Those of the columns of `root`, given those that hold for this node.
+  Positions positions(const Positions* outer) const;
+
+  Result<Operand> evaluate(const Rows& rows) const override;
+  Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const override;
+
+ private:
+  Positions positions_;  // -1 where `root` has no column
+};
+
+// The positions that `node` reads, ascending.
+std::vector<int> columns_of(const Node& node, const Positions* positions = nullptr);
 
 class ConstantNode final : public Node {
  public:

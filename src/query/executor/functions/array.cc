@@ -1,8 +1,8 @@
 // The functions of lists. A list is a text with NUL between its elements.
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/functions.h"
+#include "query/executor/functions/list.h"
 #include "query/executor/functions/table.h"
-#include "query/executor/functions/unicode.h"
 
 namespace corvane {
 namespace {

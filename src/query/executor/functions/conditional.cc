@@ -3,6 +3,7 @@
 #include <chrono>
 #include <numbers>
 
+#include "base/unicode.h"
 #include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/choice.h"
@@ -121,11 +122,9 @@ constexpr FunctionEntry kFunctions[] = {
 Family conditional_functions() { return kFunctions; }
 
 Result<NodePtr> variable(std::string_view name, const QueryContext& context) {
-  if (context.variables) {
-    if (const auto found = context.variables->find(name); found != context.variables->end())
-      return literal(found->second);
-  }
-  return constant({});
+  if (!context.variables) return constant({});
+  const auto found = context.variables->find(unicode_lower(name));
+  return found == context.variables->end() ? constant({}) : literal(found->second);
 }
 
 }  // namespace corvane

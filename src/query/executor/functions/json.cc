@@ -6,8 +6,8 @@
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/json_document.h"
 #include "query/executor/functions/json_scan.h"
+#include "query/executor/functions/list.h"
 #include "query/executor/functions/table.h"
-#include "query/executor/functions/unicode.h"
 
 namespace corvane {
 namespace {

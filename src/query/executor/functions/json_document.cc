@@ -5,7 +5,7 @@
 #include "base/json.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "query/executor/functions/unicode.h"
+#include "base/unicode.h"
 
 namespace corvane {
 namespace {

@@ -2,7 +2,8 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "query/executor/functions/unicode.h"
+#include "base/unicode.h"
+#include "query/executor/functions/list.h"
 
 namespace corvane {
 namespace {

@@ -1,7 +1,8 @@
 // The functions of text. Lengths and positions count characters from 1; only LOCATE counts bytes.
+#include "base/unicode.h"
 #include "query/executor/expressions/cast.h"
+#include "query/executor/functions/list.h"
 #include "query/executor/functions/table.h"
-#include "query/executor/functions/unicode.h"
 
 namespace corvane {
 namespace {

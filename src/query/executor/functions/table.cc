@@ -5,7 +5,7 @@
 #include "query/executor/expression.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/functions.h"
-#include "query/executor/functions/unicode.h"
+#include "query/executor/functions/list.h"
 #include "query/tree_calls.h"
 
 namespace corvane {
