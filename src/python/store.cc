@@ -102,7 +102,7 @@ nb::object store_one_memtable(Storage& self, const nb::dict& row) {
     if (fits) batch.columns.push_back({std::string(name), std::vector{*cell}});
   });
   if (!fits || batch.columns.size() != schema->columns.size()) return nb::none();
-  return new_ids(insert(table, batch, {.buffered = true}));
+  return new_ids(insert(table, batch, {.mode = WriteMode::Buffered}));
 }
 
 // Whether `test` holds for the kind of every cell. An array holds cells of one kind, but for its NULLs.

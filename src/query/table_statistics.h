@@ -89,7 +89,7 @@ std::optional<PlanFeedback> load_plan_feedback(TableState& table, uint64_t key);
 // Adds the run to the means of its statement, and writes the table's feedback file anew.
 void record_plan_feedback(TableState& table, uint64_t key, const PlanObservation& run);
 
-// After a change of columns: drops statistics and feedback, and deletes the feedback file.
+// After a change of columns: drops the feedback and deletes its file. Statistics go with any write.
 void forget_planner_state(TableState& table);
 
 }  // namespace corvane

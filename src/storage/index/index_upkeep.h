@@ -1,11 +1,9 @@
 // Keeps all that is looked up by key in step with the writes of a table.
 #pragma once
 
-#include "storage/table_state.h"
+#include "storage/index/keyed_table.h"
 
 namespace corvane {
-
-class KeyedTable;
 
 // Stands around one write:
 //
@@ -25,15 +23,31 @@ class IndexUpkeep {
   void finish();
 
  private:
-  IndexUpkeep(WriteScope& scope, std::shared_ptr<const KeyedTable> before);
+  IndexUpkeep(WriteScope& scope, KeyedTable before) : scope_(&scope), before_(std::move(before)) {}
+
+  void save_if_cheap(uint64_t rows_written);
 
   WriteScope* scope_;
-  std::shared_ptr<const KeyedTable> before_;
+  KeyedTable before_;
+  bool is_marked_ = false;
 };
 
 // For flush and close. The first needs no lock, and opens nothing.
 bool has_unsaved_indexes(TableState& table);
 Status save_index_files(WriteScope& scope);
+
+// Each changes the table's set of indexes, wholly or not at all.
+Status create_index(WriteScope& scope, IndexMeta index);
+Status drop_index(WriteScope& scope, std::string_view name);
+// Writes every index file anew, and answers their number.
+Result<size_t> rebuild_indexes(WriteScope& scope);
+
+// Calls `change`, which gives `column` the name `new_name`, or drops it when there is none. Its indexes follow.
+Status change_indexed_column(WriteScope& scope, std::string_view column, std::optional<std::string_view> new_name,
+                             FunctionRef<Status()> change);
+
+// Fails when the write would give two rows one key in a UNIQUE index.
+Status check_unique_indexes(const KeyedTable& table, const RowChanges& changes);
 
 // For DROP TABLE: the catalog, the index files and the mark.
 Status remove_index_files(const Path& table_path);

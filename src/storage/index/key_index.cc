@@ -67,18 +67,15 @@ std::optional<RowId> KeyIndex::find(Key key, std::span<const RowId> except) cons
   return lowest;
 }
 
-std::optional<RowId> KeyIndex::last(std::span<const RowId> except) const {
-  std::optional<RowId> row;
-  Key greatest;
+std::optional<Key> KeyIndex::last(std::span<const RowId> except) const {
+  std::optional<Key> greatest;
   for (size_t run = 0; run < runs_.size(); ++run) {
     const KeyList& entries = runs_[run]->entries;
-    for (size_t at = entries.size(); at-- > 0 && (!row || entries.key(at) > greatest);) {
-      if (!counts(run, entries.id(at)) || holds(except, entries.id(at))) continue;
-      row = entries.id(at);
-      greatest = entries.key(at);
+    for (size_t at = entries.size(); at-- > 0 && entries.key(at) > greatest;) {
+      if (counts(run, entries.id(at)) && !holds(except, entries.id(at))) greatest = entries.key(at);
     }
   }
-  return row;
+  return greatest;
 }
 
 }  // namespace corvane

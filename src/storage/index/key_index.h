@@ -20,8 +20,8 @@ class KeyIndex {
   // The lowest id among the rows that hold `key`, those in the sorted list `except` aside.
   std::optional<RowId> find(Key key, std::span<const RowId> except = {}) const;
 
-  // The row with the greatest key, those in the sorted list `except` aside.
-  std::optional<RowId> last(std::span<const RowId> except = {}) const;
+  // The greatest key, the rows in the sorted list `except` aside.
+  std::optional<Key> last(std::span<const RowId> except = {}) const;
 
  private:
   struct Run {

@@ -110,6 +110,8 @@ std::optional<uint64_t> word_of(const Value& value) {
 
 }  // namespace
 
+int64_t integer_of(Key key) { return static_cast<int64_t>(key.head ^ kSignBit); }
+
 OwnedKey::OwnedKey(std::span<const Value> parts, size_t column_count) {
   for (const Value& part : parts) {
     const std::optional<uint64_t> word = word_of(part);

@@ -16,6 +16,9 @@ struct Key {
   auto operator<=>(const Key&) const = default;
 };
 
+// The value of a key of one integer column.
+int64_t integer_of(Key key);
+
 // The key of one or more columns, or the leading part of it.
 class OwnedKey {
  public:

@@ -15,7 +15,7 @@ Result<QueryOutput> run(const statement::HiveMultiInsert& insert, Execution& exe
 
 struct InsertOptions {
   CoerceOptions coerce;
-  bool buffered = false;  // the rows stay in memory until the table is flushed
+  WriteMode mode = WriteMode::Logged;
 };
 
 // The new rows have the ids from `first_id` on.

@@ -1,0 +1,129 @@
+#include "query/executor/alter_table.h"
+
+#include "query/executor/dml/foreign_keys.h"
+#include "query/executor/table_names.h"
+#include "query/lexer.h"
+#include "query/table_statistics.h"
+#include "storage/index/index_upkeep.h"
+#include "storage/on_demand/rewrite.h"
+#include "txn/table_locks.h"
+
+namespace corvane {
+namespace {
+
+// As it has to be written to be read as this name.
+std::string as_identifier(std::string_view name) {
+  const Result<Tokens> tokens = tokenize(name);
+  const bool is_plain = tokens && (*tokens)[0].kind == TokenKind::Identifier && (*tokens)[0].text() == name;
+  const char quote = name.contains('"') ? '`' : '"';
+  return is_plain ? std::string(name) : concat(quote, name, quote);
+}
+
+// `condition` with another name for a column. All else stays as it was written, since messages show the text.
+std::string with_name_replaced(const std::string& condition, std::string_view name, std::string_view new_name) {
+  const Result<Tokens> tokens = tokenize(condition);
+  if (!tokens) return condition;
+  std::string result;
+  size_t copied = 0;
+  for (size_t i = 0; i + 1 < tokens->size(); ++i) {
+    const Token& token = (*tokens)[i];
+    const TokenKind next = (*tokens)[i + 1].kind;
+    const bool is_word = token.kind == TokenKind::Identifier || (token.kind <= TokenKind::Recursive && token.kind != TokenKind::Variable);
+    if (!is_word || token.text() != name || next == TokenKind::LParen || next == TokenKind::Dot) continue;
+    const bool is_quoted = condition[token.start] == '"' || condition[token.start] == '`';
+    result.append(condition, copied, token.start - copied);
+    result += as_identifier(new_name);
+    copied = token.start + name.size() + (is_quoted ? 2 : 0);
+  }
+  return result.append(condition, copied);
+}
+
+// Whether any foreign key of `child` to `parent` named the column.
+bool rename_in_foreign_keys(FileSchema& schema, const Path& child, const Path& parent, const alter::RenameColumn& rename) {
+  bool renamed = false;
+  for (SchemaColumn& column : schema.columns) {
+    std::optional<ForeignKey>& key = column.constraints.foreign_key;
+    if (!key || key->column != rename.old_name || parent_path(child, *key) != parent) continue;
+    key->column = rename.new_name;
+    renamed = true;
+  }
+  return renamed;
+}
+
+Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLocks& locks, const alter::RenameColumn& rename) {
+  WriteScope& scope = locks.scope(table);
+  FileSchema schema = TRY(with_column_renamed(*scope.snapshot()->schema(), rename.old_name, rename.new_name));
+  for (SchemaColumn& column : schema.columns) {
+    std::optional<std::string>& check = column.constraints.check;
+    if (check) check = with_name_replaced(*check, rename.old_name, rename.new_name);
+  }
+  rename_in_foreign_keys(schema, table->path(), table->path(), rename);
+  TRY(change_indexed_column(scope, rename.old_name, rename.new_name, [&] { return change_schema(scope, schema); }));
+
+  for (const TablePtr& child : children) {
+    FileSchema referring = locks.before(child).schema();
+    if (child == table || !rename_in_foreign_keys(referring, child->path(), table->path(), rename)) continue;
+    TRY(change_schema(locks.scope(child), std::move(referring)));
+  }
+  return {};
+}
+
+Status drop(WriteScope& scope, const std::string& column) {
+  return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
+}
+
+// Runs a change of columns with the locks of `table` and `others`.
+Status change_columns(const TablePtr& table, std::vector<TablePtr> others, DurabilityLevel durability,
+                      FunctionRef<Status(TableLocks&)> change) {
+  others.push_back(table);
+  TableLocks locks = TRY(TableLocks::take(others, durability));
+  TRY(change(locks));
+  forget_planner_state(*table);
+  return {};
+}
+
+}  // namespace
+
+Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation) {
+  std::vector<TablePtr> children;
+  if (operation.is<alter::RenameColumn>()) children = TRY(referring_tables(*table));
+  return change_columns(table, children, durability, [&](TableLocks& locks) {
+    return operation.visit(Overloaded{
+        [&](const alter::AddColumn& add) { return add_column(locks.scope(table), {add.name, column_type_of(add.data_type)}); },
+        [&](const alter::DropColumn& column) { return drop(locks.scope(table), column.name); },
+        [&](const alter::RenameColumn& column) { return rename(table, children, locks, column); },
+    });
+  });
+}
+
+Status create_quantized_column(const TablePtr& table, DurabilityLevel durability, const std::string& source,
+                               const std::string& target, VectorCodec codec) {
+  return change_columns(table, {}, durability,
+                        [&](TableLocks& locks) { return add_companion(locks.scope(table), source, target, codec); });
+}
+
+Status drop_quantized_column(const TablePtr& table, DurabilityLevel durability, const std::string& target) {
+  return change_columns(table, {}, durability, [&](TableLocks& locks) -> Status {
+    if (is_companion(locks.before(table).schema(), target)) return drop(locks.scope(table), target);
+    return invalid_input("column '", target, "' is not a registered quantized accelerator");
+  });
+}
+
+Result<QueryOutput> run(const statement::AlterTable& alter, Execution& execution) {
+  TRY(alter_table(TRY(resolve_table(alter.table, *execution.state)), execution.state->durability, alter.operation));
+  return QueryOutput::affected(0);
+}
+
+Result<QueryOutput> run(const statement::TruncateTable& truncate, Execution& execution) {
+  const Result<TablePtr> found = resolve_table(truncate.table, *execution.state);
+  if (!found && found.error().kind == ErrorKind::NotFound) return not_found("Table does not exist");
+  const TablePtr table = TRY(found);
+  TableLocks locks = TRY(TableLocks::take(table, execution.state->durability));
+  TRY(ForeignKeys({}).check_no_children(locks.before(table)));
+  IndexUpkeep upkeep = TRY(IndexUpkeep::begin(locks.scope(table)));
+  TRY(truncate_table(locks.scope(table)));
+  upkeep.finish();
+  return QueryOutput::affected(0);
+}
+
+}  // namespace corvane

@@ -1,0 +1,53 @@
+#include "query/executor/dml/find_rows.h"
+
+#include "data/array_value.h"
+#include "query/executor/expression.h"
+#include "query/executor/query.h"
+#include "storage/index/index_lookup.h"
+#include "storage/on_demand/scan.h"
+
+namespace corvane {
+namespace {
+
+// The rows of `column = constant`, where the column is `_id`, unique or indexed.
+ScanOutcome<RowIds> look_up(const KeyedTable& table, const SqlExpr& condition) {
+  const auto* equality = condition.get_if<expr::BinaryOp>();
+  if (!equality || equality->op != BinaryOperator::Eq) return std::nullopt;
+  const auto* column = equality->left->get_if<expr::Column>();
+  const auto* constant = equality->right->get_if<expr::Literal>();
+  if (!column || !constant) return std::nullopt;
+  if (column->name != kIdColumn) return equal_rows(table, column->name, constant->value);
+  if (constant->value.kind() != ValueKind::Int64) return std::nullopt;
+  const auto id = static_cast<RowId>(constant->value.as_int64());
+  return TRY(table.snapshot()->locate(id)) ? RowIds{id} : RowIds();
+}
+
+}  // namespace
+
+Result<FoundRows> find_rows(const SnapshotPtr& table, RowFilter filter, const std::vector<int>& fields,
+                            const QueryContext& context) {
+  ScanRequest request{.columns = fields, .filter = std::move(filter)};
+  request.columns.push_back(0);
+  const SourcePtr source = TRY(scan(table, std::move(request)));
+  FoundRows found{.cells = TRY(concatenate(source->schema(), TRY(collect(*source, context))))->columns()};
+  const std::span<const RowId> ids = values_of<RowId>(*found.cells.back());
+  found.ids.assign(ids.begin(), ids.end());
+  found.cells.pop_back();
+  return found;
+}
+
+Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
+                            const std::vector<int>& fields, Execution& execution) {
+  const SnapshotPtr& snapshot = table.snapshot();
+  if (!condition) return find_rows(snapshot, RowFilter(), fields, execution.context);
+  if (std::optional<RowIds> ids = TRY(look_up(table, *condition))) {
+    FoundRows found{std::move(*ids)};
+    if (!fields.empty()) found.cells = TRY(gather(*snapshot, TRY(locate(*snapshot, found.ids)), fields))->columns();
+    return found;
+  }
+  const Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
+  const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
+  return find_rows(snapshot, to_row_filter(predicate), fields, execution.context);
+}
+
+}  // namespace corvane

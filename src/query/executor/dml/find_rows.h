@@ -1,0 +1,22 @@
+// The rows that the WHERE of an UPDATE or DELETE chooses.
+#pragma once
+
+#include "query/executor/session.h"
+#include "storage/index/keyed_table.h"
+#include "storage/on_demand/row_filter.h"
+
+namespace corvane {
+
+struct FoundRows {
+  RowIds ids;
+  arrow::ArrayVector cells;  // one array for each field that was asked for
+};
+
+// `fields` are positions in the table's Arrow schema. `name` qualifies the columns in the condition.
+Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
+                            const std::vector<int>& fields, Execution& execution);
+
+Result<FoundRows> find_rows(const SnapshotPtr& table, RowFilter filter, const std::vector<int>& fields,
+                            const QueryContext& context);
+
+}  // namespace corvane

@@ -1,0 +1,43 @@
+// FOREIGN KEY from both sides: a value that a child holds must stand in its parent.
+#pragma once
+
+#include "storage/index/keyed_table.h"
+
+namespace corvane {
+
+// Judges writes that happen together. Every table is looked at as it will be after them.
+class ForeignKeys {
+ public:
+  struct Write {
+    KeyedTable before;
+    const RowChanges* changes;
+    std::optional<KeyedTable> after;  // worked out when it is first needed
+  };
+
+  explicit ForeignKeys(std::span<Write> writes) : writes_(writes) {}
+
+  // The values that `changes` bring stand in the parents. Messages count new rows on from `rows_before`.
+  Status check_parents(const KeyedTable& table, const RowChanges& changes, uint64_t rows_before);
+  // No child holds a value that `changes` take away.
+  Status check_children(const KeyedTable& table, const RowChanges& changes);
+  // No other table holds any value that refers to this one.
+  Status check_no_children(const KeyedTable& table);
+
+ private:
+  struct Child {
+    TablePtr table;
+    KeyedTable after;
+    size_t column;
+    std::string parent_column;
+  };
+
+  Result<KeyedTable> after(const TablePtr& table);
+  Result<std::vector<Child>> children(const KeyedTable& table, FunctionRef<bool(const ForeignKey&)> matters);
+
+  std::span<Write> writes_;
+};
+
+// The tables of its directory that have a foreign key to `table`, itself included. They may have been dropped since.
+Result<std::vector<TablePtr>> referring_tables(TableState& table);
+
+}  // namespace corvane

@@ -1,0 +1,121 @@
+#include "query/executor/dml/new_rows.h"
+
+#include "base/parallel.h"
+#include "query/classify.h"
+#include "query/executor/query.h"
+
+namespace corvane {
+namespace {
+
+// Some of the columns of a source that somebody else owns.
+class ChosenColumns final : public BatchSource {
+ public:
+  ChosenColumns(BatchSource& source, SchemaPtr schema, std::vector<int> columns)
+      : BatchSource(std::move(schema)), source_(source), columns_(std::move(columns)) {}
+
+  Result<size_t> next_run() override { return source_.next_run(); }
+  Status read(size_t piece, BatchSink sink) override {
+    return source_.read(piece, [&](const BatchPtr& batch) -> Status { return sink(TRY(batch->SelectColumns(columns_))); });
+  }
+
+ private:
+  BatchSource& source_;
+  std::vector<int> columns_;
+};
+
+ColumnBatch cells_of(const Names& targets, const InsertRows& values) {
+  ColumnBatch batch{.row_count = std::ssize(values)};
+  batch.columns.reserve(targets.size());
+  for (size_t column = 0; column < targets.size(); ++column) {
+    std::vector<Value> cells;
+    Selection omitted;
+    cells.reserve(values.size());
+    for (const std::vector<InsertValue>& row : values) {
+      const auto* given = row[column].get_if<cell::Value>();
+      if (!given) omitted.push_back(cells.size());
+      cells.push_back(given ? given->value : Value());
+    }
+    batch.columns.push_back({targets[column], std::move(cells), std::move(omitted)});
+  }
+  return batch;
+}
+
+bool awaits_first_vector(const TableSnapshot& table) {
+  return std::ranges::any_of(table.arrow_schema()->fields(), [](const auto& field) {
+    const VectorType* vector = as_vector_type(*field->type());
+    return vector && vector->dimension() == 0;
+  });
+}
+
+}  // namespace
+
+Result<Names> target_columns(const FileSchema& schema, const std::optional<Names>& listed) {
+  if (!listed) {
+    Names all;
+    all.reserve(schema.columns.size());
+    for (const SchemaColumn& column : schema.columns) {
+      if (!is_companion(schema, column.name)) all.push_back(column.name);
+    }
+    return all;
+  }
+  for (auto name = listed->begin(); name != listed->end(); ++name) {
+    if (!schema.column_index(*name)) return invalid_input("INSERT target column '", *name, "' does not exist");
+    if (std::find(listed->begin(), name, *name) != name) {
+      return invalid_input("INSERT target column '", *name, "' is specified more than once");
+    }
+  }
+  return *listed;
+}
+
+Result<TableChange> rows_of_values(const TableSnapshot& table, const std::optional<Names>& listed,
+                                   const InsertRows& values) {
+  const Names targets = TRY(target_columns(*table.schema(), listed));
+  for (size_t row = 0; row < values.size(); ++row) {
+    if (values[row].size() == targets.size()) continue;
+    return invalid_input("INSERT row ", row + 1, " has ", values[row].size(), " values but ", targets.size(),
+                         " target columns");
+  }
+  TableChange change{.changes = TRY(coerce(table, cells_of(targets, values)))};
+  // DEFAULT VALUES, which has an empty list, speaks of every column.
+  if (listed && !listed->empty()) {
+    change.facts.names_column = [&listed](std::string_view name) { return std::ranges::count(*listed, name) > 0; };
+  }
+  return change;
+}
+
+Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& targets, const Batches& batches,
+                                    const CoerceOptions& options) {
+  // What the first values settle, the dimension of a vector or the type of a new column, must be settled once.
+  if (batches.size() > 1 && (awaits_first_vector(table) || options.add_columns || options.name_rows)) {
+    return rows_of_batches(table, targets, {TRY(concatenate(batches[0]->schema(), batches))}, options);
+  }
+  std::vector<RowChanges> parts(batches.size());
+  TRY(parallel_for(batches.size(), [&](size_t part) -> Status {
+    ColumnBatch cells{.row_count = batches[part]->num_rows()};
+    for (size_t i = 0; i < targets.size(); ++i) cells.columns.push_back({targets[i], batches[part]->column(i)});
+    parts[part] = TRY(coerce(table, cells, options));
+    return {};
+  }));
+  TableChange change{.changes = {.schema = parts.empty() ? table.schema() : parts[0].schema}, .mode = WriteMode::Unlogged};
+  for (RowChanges& part : parts) std::ranges::move(part.new_rows, std::back_inserter(change.changes.new_rows));
+  change.facts.names_column = [targets](std::string_view name) { return std::ranges::count(targets, name) > 0; };
+  return change;
+}
+
+SourcePtr without_ids(BatchSource& source) {
+  std::vector<int> columns;
+  arrow::FieldVector fields;
+  for (int column = 0; column < source.schema()->num_fields(); ++column) {
+    if (source.schema()->field(column)->name() == kIdColumn) continue;
+    columns.push_back(column);
+    fields.push_back(source.schema()->field(column));
+  }
+  return std::make_unique<ChosenColumns>(source, arrow::schema(std::move(fields)), std::move(columns));
+}
+
+Result<SourcePtr> open_source(const SqlStatement& query, std::string_view refusal, Execution& execution) {
+  if (!is_query(query)) return invalid_data(refusal, ": the statement is not a query");
+  return open_query(query, execution);
+}
+
+}  // namespace corvane

@@ -1,0 +1,26 @@
+// From VALUES and from the result of a query to new rows of a table.
+#pragma once
+
+#include "query/executor/dml/table_change.h"
+#include "query/executor/session.h"
+
+namespace corvane {
+
+// The columns that a statement names, checked; without a list, all that can be written.
+Result<Names> target_columns(const FileSchema& schema, const std::optional<Names>& listed);
+
+// The change keeps a reference to `listed`.
+Result<TableChange> rows_of_values(const TableSnapshot& table, const std::optional<Names>& listed,
+                                   const InsertRows& values);
+
+// Column i of the batches goes into `targets[i]`.
+Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& targets, const Batches& batches,
+                                    const CoerceOptions& options = {});
+
+// The rows of `source` without a column `_id`: a table numbers its rows itself.
+SourcePtr without_ids(BatchSource& source);
+
+// `refusal` begins the message for a statement that is no query; nothing of it is run.
+Result<SourcePtr> open_source(const SqlStatement& query, std::string_view refusal, Execution& execution);
+
+}  // namespace corvane

@@ -1,0 +1,138 @@
+// INSERT ... ON CONFLICT: the proposed rows are split into new rows and changes to those that hold their key.
+#include "query/executor/dml/insert.h"
+#include "query/executor/dml/new_rows.h"
+#include "query/executor/dml/set_list.h"
+#include "storage/on_demand/scan.h"
+#include "txn/change_list.h"
+
+namespace corvane {
+namespace {
+
+// Nothing when `_id` is among them: no proposed row has one.
+Result<std::optional<KeyColumns>> conflict_key(const FileSchema& schema, const Names& names) {
+  KeyColumns key;
+  for (const std::string& name : names) {
+    if (name == kIdColumn) return std::nullopt;
+    const std::optional<size_t> column = schema.column_index(name);
+    if (!column) return not_found("Column '", name, "' not found");
+    if (std::ranges::count(key, *column) == 0) key.push_back(*column);
+  }
+  return key;
+}
+
+// Whether no two rows may be equal in all of `key`.
+Result<bool> is_unique(const KeyedTable& table, const KeyColumns& key) {
+  const auto is_in_key = [&](size_t column) { return std::ranges::count(key, column) > 0; };
+  const auto is_unique_column = [&](size_t column) {
+    const ColumnConstraints& constraints = table.schema().columns[column].constraints;
+    return constraints.primary_key || constraints.unique;
+  };
+  if (std::ranges::any_of(key, is_unique_column)) return true;
+  return std::ranges::any_of(*TRY(table.secondary_indexes()), [&](const IndexMeta& index) {
+    return index.unique && std::ranges::all_of(index.key_columns(table.schema()), is_in_key);
+  });
+}
+
+// Proposed rows that meet different rows of the table.
+struct Round {
+  Selection proposed;
+  RowIds ids;
+};
+
+struct Split {
+  Selection new_rows;
+  // A row that is met several times is changed once in each round, in the order of the statement. The new rows have
+  // the ids that follow those of the table.
+  std::vector<Round> rounds;
+  bool meets_new_row = false;
+};
+
+Result<Split> split_rows(const KeyedTable& table, const std::optional<KeyColumns>& key, const arrow::RecordBatch& rows) {
+  struct Fate {
+    RowId stored = 0;                      // the stored row that it meets
+    std::optional<uint32_t> earlier = {};  // else the proposed one
+    uint32_t round = 0;
+  };
+  Vector<Fate> fates(rows.num_rows());
+  if (key) {
+    const arrow::ArrayVector cells = columns_of(rows, *key);
+    KeyList keys;
+    keys.add(cells, RowId{0}, KeyList::Nulls::Skip);
+    TRY(keys.sort());
+    const KeyIndexPtr index = TRY(table.index_for(*key, {cells[0]}));
+    const bool unique = TRY(is_unique(table, *key));
+    for (size_t first = 0, next = 0; first < keys.size(); first = next) {
+      const std::optional<RowId> stored = index->find(keys.key(first));
+      for (; next < keys.size() && keys.key(next) == keys.key(first); ++next) {
+        const auto before = static_cast<uint32_t>(next - first);
+        if (stored) {
+          fates[keys.id(next)] = {.stored = *stored, .round = before};
+        } else if (unique && before > 0) {
+          fates[keys.id(next)] = {.earlier = keys.id(first), .round = before - 1};
+        }
+      }
+    }
+  }
+
+  Split split;
+  RowIds new_ids(fates.size());
+  for (uint32_t row = 0; row < fates.size(); ++row) {
+    const Fate& fate = fates[row];
+    if (!fate.stored && !fate.earlier) {
+      new_ids[row] = table.snapshot()->next_row_id() + split.new_rows.size();
+      split.new_rows.push_back(row);
+      continue;
+    }
+    if (fate.round == split.rounds.size()) split.rounds.emplace_back();
+    split.rounds[fate.round].proposed.push_back(row);
+    split.rounds[fate.round].ids.push_back(fate.earlier ? new_ids[*fate.earlier] : fate.stored);
+    split.meets_new_row |= fate.earlier.has_value();
+  }
+  return split;
+}
+
+Result<CellChanges> changed_cells(const TableSnapshot& table, const SetList& assignments, Round round,
+                                  const BatchPtr& proposed) {
+  arrow::ArrayVector stored;
+  if (!assignments.stored_fields().empty()) {
+    stored = TRY(gather(table, TRY(locate(table, round.ids)), assignments.stored_fields()))->columns();
+  }
+  return assignments.apply(std::move(round.ids), stored, TRY(take(proposed, round.proposed)));
+}
+
+Result<TableChange> upsert(const statement::InsertOnConflict& statement, const KeyedTable& table) {
+  const SnapshotPtr& snapshot = table.snapshot();
+  TableChange change = TRY(rows_of_values(*snapshot, statement.columns, statement.values));
+  Batches& new_rows = change.changes.new_rows;
+  if (new_rows.empty()) return change;
+  const BatchPtr proposed = TRY(concatenate(new_rows[0]->schema(), new_rows));
+  Split split = TRY(split_rows(table, TRY(conflict_key(table.schema(), statement.conflict_columns)), *proposed));
+  if (split.rounds.empty()) return change;
+  new_rows.clear();
+  if (!split.new_rows.empty()) new_rows.push_back(TRY(take(proposed, split.new_rows)));
+  if (!statement.do_update) return change;
+
+  change.count = proposed->num_rows();
+  const SetList assignments = TRY(SetList::bind(*statement.do_update, snapshot, statement.table, true));
+  if (split.rounds.size() == 1 && !split.meets_new_row) {
+    change.changes.changed.push_back(TRY(changed_cells(*snapshot, assignments, std::move(split.rounds[0]), proposed)));
+    return change;
+  }
+  ChangeList steps(table);
+  TRY(steps.add(std::move(change.changes)));
+  for (Round& round : split.rounds) {
+    CellChanges changed = TRY(changed_cells(*steps.laid().snapshot(), assignments, std::move(round), proposed));
+    TRY(steps.add({.schema = snapshot->schema(), .changed = {std::move(changed)}}));
+  }
+  change.changes = TRY(steps.net());
+  return change;
+}
+
+}  // namespace
+
+Result<QueryOutput> run(const statement::InsertOnConflict& statement, Execution& execution) {
+  const auto make = [&](const KeyedTable& table) { return upsert(statement, table); };
+  return QueryOutput::affected(TRY(change_table(TRY(write_target(statement.table, execution)), make)).rows);
+}
+
+}  // namespace corvane

@@ -1,0 +1,113 @@
+// INSERT OVERWRITE, of one table or of several: the old rows go in the same write in which the new ones come.
+#include "data/array_value.h"
+#include "query/executor/create_table_as.h"
+#include "query/executor/dml/find_rows.h"
+#include "query/executor/dml/insert.h"
+#include "query/executor/dml/new_rows.h"
+#include "query/executor/table_names.h"
+#include "storage/database.h"
+#include "txn/transaction.h"
+
+namespace corvane {
+namespace {
+
+using Partition = std::vector<std::pair<std::string, Value>>;
+
+// The result of the query, with the constants of the partition behind its columns.
+struct Replacement {
+  const statement::InsertOverwrite* statement;
+  SchemaPtr schema;
+  Batches rows;
+};
+
+Result<Replacement> run_source(const statement::InsertOverwrite& statement, Execution& execution) {
+  const SourcePtr query = TRY(open_source(*statement.query, "INSERT OVERWRITE query must return rows", execution));
+  const SourcePtr source = without_ids(*query);
+  Batches batches = TRY(collect(*source, execution.context));
+  Replacement replacement{&statement, source->schema(), std::move(batches)};
+  for (const auto& [name, constant] : statement.partition) {
+    const auto field = arrow::field(name, constant.is_null() ? arrow::null() : arrow_type_of(constant));
+    const ArrayPtr cell = TRY(array_of(field->type(), {&constant, 1}));
+    replacement.schema = TRY(replacement.schema->AddField(replacement.schema->num_fields(), field));
+    for (BatchPtr& rows : replacement.rows) {
+      rows = TRY(rows->AddColumn(rows->num_columns(), field, TRY(take(cell, Selection(rows->num_rows(), 0)))));
+    }
+  }
+  return replacement;
+}
+
+// The rows that hold the constants as the table stores them.
+Result<RowFilter> partition_filter(const TableSnapshot& table, const Partition& partition) {
+  if (partition.empty()) return RowFilter();
+  std::vector<RowFilter> tests;
+  for (const auto& [name, constant] : partition) {
+    const CellChanges stored = TRY(coerce_changes(table, RowIds(1), {1, {{name, std::vector{constant}}}}));
+    const int field = *table.schema()->column_index(name) + 1;
+    const TypePtr& type = table.arrow_schema()->field(field)->type();
+    const Value value = TRY(value_at(*stored.values[0], 0));
+    tests.push_back(RowFilter::test(field, TRY(ColumnTest::compare(type, Comparison::Eq, value))));
+  }
+  return RowFilter::all_of(std::move(tests));
+}
+
+Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& replacement, const QueryContext& context) {
+  const SnapshotPtr& snapshot = table.snapshot();
+  const Names targets = TRY(target_columns(table.schema(), replacement.schema->field_names()));
+  TableChange change = TRY(rows_of_batches(*snapshot, targets, replacement.rows));
+  RowFilter old_rows = TRY(partition_filter(*snapshot, replacement.statement->partition));
+  change.changes.deleted = TRY(find_rows(snapshot, std::move(old_rows), {}, context)).ids;
+  change.count = count_rows(replacement.rows);
+  return change;
+}
+
+Result<uint64_t> create_target(const Replacement& replacement, const Batches& rows, Execution& execution) {
+  return create_table_from(replacement.statement->table, false, *source_of(replacement.schema, rows), execution);
+}
+
+// Tables that are missing are created empty, and named in `created`.
+Result<uint64_t> replace_all(std::span<const Replacement> replacements, std::vector<Path>& created,
+                             Execution& execution) {
+  std::vector<WriteTarget> targets;
+  for (const Replacement& replacement : replacements) {
+    const Path path = TRY(resolve_table_path(replacement.statement->table, *execution.state));
+    if (!TRY(table_exists(path))) {
+      if (replacements.size() == 1 && !execution.state->transaction) return create_target(replacement, replacement.rows, execution);
+      TRY(create_target(replacement, {}, execution));
+      created.push_back(path);
+    }
+    targets.push_back(TRY(write_target(replacement.statement->table, execution)));
+  }
+  const auto make = [&](size_t i, const KeyedTable& table) { return replace_rows(table, replacements[i], execution.context); };
+  if (targets.size() != 1) return change_tables(targets, make);
+  return TRY(change_table(targets[0], [&](const KeyedTable& table) { return make(0, table); })).rows;
+}
+
+Result<QueryOutput> overwrite(std::span<const Replacement> replacements, Execution& execution) {
+  std::vector<Path> created;
+  const Result<uint64_t> count = replace_all(replacements, created, execution);
+  if (count) return QueryOutput::affected(*count);
+  for (const Path& path : created) {
+    std::ignore = drop_table(path, execution.state->durability);
+    if (execution.state->transaction) execution.state->transaction->table_dropped(path);
+  }
+  return Failure(count.error());
+}
+
+}  // namespace
+
+Result<QueryOutput> run(const statement::InsertOverwrite& statement, Execution& execution) {
+  const Replacement replacement = TRY(run_source(statement, execution));
+  return overwrite({&replacement, 1}, execution);
+}
+
+Result<QueryOutput> run(const statement::HiveMultiInsert& statement, Execution& execution) {
+  std::vector<Replacement> replacements;
+  for (const SqlStatement& member : statement.inserts) {
+    const auto* insert = member.get_if<statement::InsertOverwrite>();
+    if (!insert) return unsupported("Statement type not supported");
+    replacements.push_back(TRY(run_source(*insert, execution)));
+  }
+  return overwrite(replacements, execution);
+}
+
+}  // namespace corvane

@@ -1,0 +1,91 @@
+#include "query/executor/dml/set_list.h"
+
+#include "base/bytes.h"
+#include "query/executor/scope.h"
+#include "storage/column_batch.h"
+
+namespace corvane {
+namespace {
+
+const SqlExpr& without_parentheses(const SqlExpr& expression) {
+  const auto* parentheses = expression.get_if<expr::Paren>();
+  return parentheses ? without_parentheses(*parentheses->inner) : expression;
+}
+
+// A literal: a value, a number with its sign, or a vector.
+std::optional<Value> constant_of(const SqlExpr& expression) {
+  if (const auto* literal = expression.get_if<expr::Literal>()) return literal->value;
+  if (const auto* vector = expression.get_if<expr::ArrayLiteral>()) {
+    ByteWriter floats;
+    for (const double number : vector->values) floats.write<float>(static_cast<float>(number));
+    return Value::binary(std::string(as_text(floats.view())));
+  }
+  const auto* sign = expression.get_if<expr::UnaryOp>();
+  if (!sign || sign->op != UnaryOperator::Minus) return std::nullopt;
+  const std::optional<Value> number = constant_of(without_parentheses(*sign->expr));
+  if (number && number->is_float()) return Value::float64(-number->as_float64());
+  if (number && number->is_signed() && number->as_int64() != INT64_MIN) return Value::int64(-number->as_int64());
+  return std::nullopt;
+}
+
+}  // namespace
+
+Status SetList::add_copy(const std::string& target, const std::string& reference, std::string_view name,
+                         bool has_proposed_row) {
+  if (has_proposed_row && (reference.starts_with("EXCLUDED.") || reference.starts_with("excluded."))) {
+    if (const auto column = table_->schema()->column_index(reference.substr(reference.find('.') + 1))) {
+      copies_.push_back({target, true, *column});
+      return {};
+    }
+  }
+  const Scope scope(name, *table_->arrow_schema());
+  const ScopeColumn* column = scope.find(reference);
+  if (!column) return not_found("Column '", reference, "' not found");
+  copies_.push_back({target, false, stored_fields_.size()});
+  stored_fields_.push_back(column->index);
+  return {};
+}
+
+Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table, std::string_view name,
+                              bool has_proposed_row) {
+  SetList list;
+  list.table_ = std::move(table);
+  ColumnBatch constants{.row_count = 1};
+  for (const auto& [target, written] : assignments) {
+    if (target == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
+    if (!list.table_->schema()->column_index(target)) return invalid_input("UPDATE column '", target, "' does not exist");
+    // Of two assignments to a column the later holds.
+    std::erase_if(constants.columns, [&](const InputColumn& earlier) { return earlier.name == target; });
+    std::erase_if(list.copies_, [&](const Copy& earlier) { return earlier.target == target; });
+
+    const SqlExpr& expression = without_parentheses(written);
+    if (std::optional<Value> constant = constant_of(expression)) {
+      constants.columns.push_back({target, std::vector{std::move(*constant)}});
+    } else if (const auto* column = expression.get_if<expr::Column>()) {
+      TRY(list.add_copy(target, column->name, name, has_proposed_row));
+    } else {
+      return unsupported("Complex expressions in UPDATE not yet supported");
+    }
+  }
+  if (!constants.columns.empty()) list.constants_ = TRY(coerce_changes(*list.table_, RowIds(1), constants));
+  return list;
+}
+
+Result<CellChanges> SetList::apply(RowIds ids, const arrow::ArrayVector& stored, const BatchPtr& proposed) const {
+  const size_t rows = ids.size();
+  CellChanges changed{std::move(ids)};
+  if (!copies_.empty()) {
+    ColumnBatch cells{.row_count = static_cast<int64_t>(rows)};
+    for (const Copy& copy : copies_) {
+      cells.columns.push_back({copy.target, copy.is_proposed ? proposed->column(copy.source) : stored[copy.source]});
+    }
+    changed = TRY(coerce_changes(*table_, std::move(changed.ids), cells));
+  }
+  changed.columns.insert(changed.columns.end(), constants_.columns.begin(), constants_.columns.end());
+  for (const ArrayPtr& constant : constants_.values) {
+    changed.values.push_back(rows == 1 ? constant : TRY(take(constant, Selection(rows, 0))));
+  }
+  return changed;
+}
+
+}  // namespace corvane

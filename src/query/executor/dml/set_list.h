@@ -1,0 +1,37 @@
+// The assignments of an UPDATE or of ON CONFLICT DO UPDATE.
+#pragma once
+
+#include "query/syntax_tree.h"
+#include "storage/on_demand/snapshot.h"
+
+namespace corvane {
+
+// Each assigns a constant, a column of the row as it was, or a column of the proposed row (`EXCLUDED.a`).
+class SetList {
+ public:
+  // Checks the names and converts the constants. `name` qualifies the table's columns.
+  static Result<SetList> bind(const Assignments& assignments, SnapshotPtr table, std::string_view name,
+                              bool has_proposed_row);
+
+  // The positions in the table's Arrow schema that are read from the old rows.
+  const std::vector<int>& stored_fields() const { return stored_fields_; }
+
+  // `stored` has an array for each of `stored_fields`. `proposed` has the table's columns, or is null.
+  Result<CellChanges> apply(RowIds ids, const arrow::ArrayVector& stored, const BatchPtr& proposed) const;
+
+ private:
+  struct Copy {
+    std::string target;
+    bool is_proposed;
+    size_t source;  // in `proposed` or in `stored`
+  };
+
+  Status add_copy(const std::string& target, const std::string& reference, std::string_view name, bool has_proposed_row);
+
+  SnapshotPtr table_;
+  CellChanges constants_;  // for one row
+  std::vector<Copy> copies_;
+  std::vector<int> stored_fields_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,85 @@
+#include "query/executor/dml/table_change.h"
+
+#include "query/executor/table_names.h"
+#include "txn/table_locks.h"
+
+namespace corvane {
+namespace {
+
+using MakeChanges = FunctionRef<Result<TableChange>(size_t, const KeyedTable&)>;
+
+uint64_t count_of(const TableChange& change) { return change.count.value_or(rows_of(change.changes)); }
+
+constexpr auto kAlreadyChecked = [](WriteScope&, RowChanges&) { return Status(); };
+
+Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChanges make) {
+  Transaction& transaction = *targets[0].transaction;
+  const size_t mark = transaction.mark();
+  uint64_t count = 0;
+  for (size_t i = 0; i < targets.size(); ++i) {
+    const Result<Written> added = change_table(targets[i], [&](const KeyedTable& table) { return make(i, table); });
+    if (!added) {
+      TRY(transaction.rollback_to(mark));
+      return Failure(added.error());
+    }
+    count = added->rows;
+  }
+  return count;
+}
+
+Result<uint64_t> write_changes(std::span<const WriteTarget> targets, MakeChanges make) {
+  std::vector<TablePtr> tables;
+  for (const WriteTarget& target : targets) tables.push_back(target.table);
+  TableLocks locks = TRY(TableLocks::take(tables, targets[0].durability));
+
+  std::map<TablePtr, ChangeList> lists;
+  uint64_t count = 0;
+  for (size_t i = 0; i < tables.size(); ++i) {
+    ChangeList& list = lists.try_emplace(tables[i], locks.before(tables[i])).first->second;
+    TableChange change = TRY(make(i, list.laid()));
+    count = count_of(change);
+    TRY(list.add(std::move(change.changes)));
+  }
+  std::vector<TableWrite> writes;
+  for (const auto& [table, list] : lists) {
+    RowChanges changes = TRY(list.net());
+    if (rows_of(changes) > 0) writes.push_back({&locks.scope(table), std::move(changes)});
+  }
+  if (writes.empty()) return count;
+  TRY(ConstraintSet::check_together(writes));
+  const auto written = write_together(writes, TxnManager::instance().next_id(), kAlreadyChecked);
+  if (!written) return Failure(written.error().error);
+  return count;
+}
+
+}  // namespace
+
+Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
+  const SessionState& state = *execution.state;
+  TablePtr table = TRY(resolve_table(name, state));
+  return WriteTarget{std::move(table), state.durability, state.transaction.get()};
+}
+
+Result<Written> change_table(const WriteTarget& target, MakeChange make) {
+  if (target.transaction) {
+    TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
+    const uint64_t count = count_of(change);
+    const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));
+    return Written{first_id, count};
+  }
+  TableLocks locks = TRY(TableLocks::take(target.table, target.durability));
+  const KeyedTable& table = locks.before(target.table);
+  TableChange change = TRY(make(table));
+  const uint64_t count = count_of(change);
+  TRY(ConstraintSet(std::move(change.facts)).check(table, change.changes));
+  if (rows_of(change.changes) == 0) return Written{0, count};
+  const Written written = TRY(write_rows(locks.scope(target.table), std::move(change.changes), kAlreadyChecked, change.mode));
+  return Written{written.first_id, count};
+}
+
+Result<uint64_t> change_tables(std::span<const WriteTarget> targets, MakeChanges make) {
+  if (targets.empty()) return 0;
+  return targets[0].transaction ? collect_changes(targets, make) : write_changes(targets, make);
+}
+
+}  // namespace corvane

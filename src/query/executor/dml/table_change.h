@@ -1,0 +1,27 @@
+// The one way from a statement to a table: what every INSERT, UPDATE and DELETE does once it knows its rows.
+#pragma once
+
+#include "query/executor/dml/constraint_set.h"
+#include "query/executor/dml/write_target.h"
+
+namespace corvane {
+
+struct TableChange {
+  RowChanges changes;
+  std::optional<uint64_t> count;  // what the statement reports, when that is not the rows of `changes`
+  StatementFacts facts;
+  WriteMode mode = WriteMode::Logged;
+};
+
+// Works out a change to the state that it is given.
+using MakeChange = FunctionRef<Result<TableChange>(const KeyedTable&)>;
+
+// Outside a transaction, `make` runs under the table's lock, and its change is judged and written. Inside one it runs
+// on the transaction's view, and the change waits there. `Written::rows` is the statement's count.
+Result<Written> change_table(const WriteTarget& target, MakeChange make);
+
+// Change i is to `targets[i]`, and sees those before it. All happen or none. Answers the count of the last.
+Result<uint64_t> change_tables(std::span<const WriteTarget> targets,
+                               FunctionRef<Result<TableChange>(size_t i, const KeyedTable&)> make);
+
+}  // namespace corvane

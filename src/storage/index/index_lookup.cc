@@ -1,0 +1,168 @@
+#include "storage/index/index_lookup.h"
+
+#include <cmath>
+
+namespace corvane {
+namespace {
+
+// `value` as the column holds it; nothing unless that is the very same number or text.
+std::optional<Value> as_stored(ColumnType type, const Value& value) {
+  constexpr double kExactIntegers = 0x1p53;
+  const auto if_of_kind = [&](ValueKind kind) { return value.kind() == kind ? std::optional(value) : std::nullopt; };
+  switch (info(type).arrow_id) {
+    case arrow::Type::INT64:
+      if (value.is_signed()) return value;
+      if (value.is_unsigned() && value.as_uint64() <= INT64_MAX) return Value::int64(value.as_uint64());
+      if (!value.is_float() || std::abs(value.as_float64()) > kExactIntegers) return std::nullopt;
+      if (std::trunc(value.as_float64()) != value.as_float64()) return std::nullopt;
+      return Value::int64(static_cast<int64_t>(value.as_float64()));
+    case arrow::Type::DOUBLE:
+      if (value.is_float() && !std::isnan(value.as_float64())) return value;
+      if (!value.is_signed() || std::abs(static_cast<double>(value.as_int64())) >= kExactIntegers) return std::nullopt;
+      return Value::float64(static_cast<double>(value.as_int64()));
+    case arrow::Type::BOOL: return if_of_kind(ValueKind::Bool);
+    case arrow::Type::DATE32: return if_of_kind(ValueKind::Date);
+    case arrow::Type::TIMESTAMP: return if_of_kind(ValueKind::Timestamp);
+    case arrow::Type::BINARY: return if_of_kind(ValueKind::Binary);
+    default: return info(type).storage == StorageClass::String ? if_of_kind(ValueKind::String) : std::nullopt;
+  }
+}
+
+// The ids of the keys from `first` on that are `wanted`, by key.
+RowIds ids_by_key(const KeyIndex& index, Key first, FunctionRef<bool(Key)> wanted, bool skip_first = false) {
+  std::vector<std::pair<Key, RowId>> entries;
+  index.visit(first, wanted, [&](Key key, RowId id) {
+    if (!skip_first || key != first) entries.emplace_back(key, id);
+  });
+  if (!std::ranges::is_sorted(entries)) std::ranges::sort(entries);
+  RowIds ids(entries.size());
+  std::ranges::transform(entries, ids.begin(), &std::pair<Key, RowId>::second);
+  return ids;
+}
+
+RowIds ids_of_value(const KeyIndex& index, const Value& stored) {
+  const OwnedKey sought({&stored, 1}, 1);
+  return ids_by_key(index, sought.key(), [&](Key key) { return key == sought.key(); });
+}
+
+// An end of a range; without a value it is open.
+struct End {
+  const Value* value = nullptr;
+  bool included = true;
+};
+
+ScanOutcome<RowIds> ids_in_range(const KeyedTable& table, size_t column, End low, End high) {
+  const ColumnType type = table.schema().columns[column].type;
+  const Value infinity = Value::float64(INFINITY);
+  if (!high.value && info(type).storage == StorageClass::Float64) high.value = &infinity;  // NaN lies behind it
+  std::optional<OwnedKey> first, last;
+  for (const auto& [end, key] : {std::pair(low, &first), std::pair(high, &last)}) {
+    if (!end.value) continue;
+    const std::optional<Value> stored = as_stored(type, *end.value);
+    if (!stored) return std::nullopt;
+    key->emplace(std::span(&*stored, 1), 1);
+  }
+  const auto wanted = [&](Key key) { return !last || (high.included ? key <= last->key() : key < last->key()); };
+  return ids_by_key(*TRY(table.index({column})), first ? first->key() : Key(), wanted, !low.included);
+}
+
+ScanOutcome<RowIds> ids_in_list(const KeyedTable& table, size_t column, std::span<const Value> values) {
+  RowIds ids;
+  for (const Value& value : values) {
+    if (value.is_null()) continue;
+    const std::optional<Value> stored = as_stored(table.schema().columns[column].type, value);
+    if (!stored) return std::nullopt;
+    std::ranges::copy(ids_of_value(*TRY(table.index({column})), *stored), std::back_inserter(ids));
+  }
+  return ids;
+}
+
+// Of the indexes on exactly `columns`, a B-tree if there is one.
+Result<std::optional<IndexMeta>> find_index(const KeyedTable& table, const std::vector<std::string>& columns) {
+  const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
+  std::optional<IndexMeta> found;
+  for (const IndexMeta& index : *indexes) {
+    if (index.columns == columns && (!found || found->kind == IndexKind::Hash)) found = index;
+  }
+  if (found && columns.size() > 1 && found->key_format != 1) {
+    return invalid_data("composite index '", found->name, "' uses a legacy key format; rebuild the index");
+  }
+  return found;
+}
+
+// The rows whose leading columns hold the values of `row`, and whose next one lies in `range` if that is given.
+ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& index, const RowValues& row, size_t length,
+                                    const lookup::Range* range) {
+  const KeyColumns columns = index.key_columns(table.schema());
+  const auto key_ending_in = [&](const Value* last) -> std::optional<OwnedKey> {
+    std::vector<Value> parts;
+    for (size_t i = 0; i < length + (last != nullptr); ++i) {
+      const Value& given = i < length ? row.at(index.columns[i]) : *last;
+      std::optional<Value> stored = as_stored(table.schema().columns[columns[i]].type, given);
+      if (!stored) return std::nullopt;
+      parts.push_back(std::move(*stored));
+    }
+    return OwnedKey(parts, columns.size());
+  };
+  const std::optional<OwnedKey> first = key_ending_in(range ? &range->low : nullptr);
+  const std::optional<OwnedKey> last = key_ending_in(range ? &range->high : nullptr);
+  if (!first || !last) return std::nullopt;
+  const auto wanted = [&](Key key) { return key <= last->key() || key.text.starts_with(last->key().text); };
+  RowIds ids = ids_by_key(*TRY(table.index(columns)), first->key(), wanted);
+  if (index.kind == IndexKind::Hash) std::ranges::sort(ids);
+  return ids;
+}
+
+size_t leading_values(const std::vector<std::string>& columns, const RowValues& row) {
+  return std::ranges::find_if_not(columns, [&](const std::string& name) { return row.contains(name); }) - columns.begin();
+}
+
+}  // namespace
+
+ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name, const IndexLookup& lookup) {
+  using namespace lookup;
+  const std::optional<IndexMeta> index = TRY(find_index(table, {std::string(name)}));
+  const bool is_range = !std::holds_alternative<Eq>(lookup) && !std::holds_alternative<In>(lookup);
+  if (!index || (is_range && index->kind != IndexKind::BTree)) return std::nullopt;
+  const size_t column = index->key_columns(table.schema())[0];
+  return std::visit(Overloaded{[&](const Eq& eq) { return ids_in_list(table, column, {&eq.value, 1}); },
+                               [&](const In& in) { return ids_in_list(table, column, in.values); },
+                               [&](const Range& range) { return ids_in_range(table, column, {&range.low}, {&range.high}); },
+                               [&](const Gt& gt) { return ids_in_range(table, column, {&gt.value, false}, {}); },
+                               [&](const Gte& gte) { return ids_in_range(table, column, {&gte.value}, {}); },
+                               [&](const Lt& lt) { return ids_in_range(table, column, {}, {&lt.value, false}); },
+                               [&](const Lte& lte) { return ids_in_range(table, column, {}, {&lte.value}); }},
+                    lookup);
+}
+
+ScanOutcome<RowIds> lookup_composite(const KeyedTable& table, const std::vector<std::string>& columns,
+                                     const RowValues& row) {
+  if (columns.size() < 2 || leading_values(columns, row) < columns.size()) return std::nullopt;
+  const std::optional<IndexMeta> index = TRY(find_index(table, columns));
+  if (!index) return std::nullopt;
+  return ids_with_prefix(table, *index, row, columns.size(), nullptr);
+}
+
+ScanOutcome<RowIds> lookup_composite_prefix(const KeyedTable& table, const std::vector<std::string>& columns,
+                                            const RowValues& row, const std::optional<ColumnRange>& bound) {
+  const std::optional<IndexMeta> index = TRY(find_index(table, columns));
+  const size_t length = leading_values(columns, row);
+  if (!index || length == 0 || length == columns.size()) return std::nullopt;
+  const lookup::Range* range = bound && bound->column == columns[length] ? &bound->range : nullptr;
+  if (range && index->kind == IndexKind::Hash) return std::nullopt;
+  return ids_with_prefix(table, *index, row, length, range);
+}
+
+ScanOutcome<RowIds> equal_rows(const KeyedTable& table, std::string_view name, const Value& value) {
+  const std::optional<size_t> column = table.schema().column_index(name);
+  if (!column) return std::nullopt;
+  const SchemaColumn& definition = table.schema().columns[*column];
+  const bool is_unique = definition.constraints.primary_key || definition.constraints.unique;
+  if (!is_unique && !TRY(find_index(table, {definition.name}))) return std::nullopt;
+  const std::optional<Value> stored = as_stored(definition.type, value);
+  const KeyIndexPtr index = stored ? TRY(table.index_if_worthwhile({*column})) : nullptr;
+  if (!index) return std::nullopt;
+  return ids_of_value(*index, *stored);
+}
+
+}  // namespace corvane

@@ -1,0 +1,226 @@
+#include "storage/index/keyed_table.h"
+
+#include "data/array_value.h"
+#include "storage/on_demand/scan.h"
+
+namespace corvane {
+namespace {
+
+// An index of a million rows costs as much as some twenty scans for a few values. A process that takes turns with
+// another loses its indexes at every turn, and is better off without.
+constexpr int kScansBeforeIndex = 16;
+constexpr int64_t kMostValuesPerScan = 256;
+
+Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns, RowFilter filter, KeyList::Nulls nulls) {
+  KeyList entries;
+  if (filter.keeps_all()) entries.reserve(table->row_count());
+  ScanRequest request{.filter = std::move(filter)};
+  for (const size_t column : columns) request.columns.push_back(column + 1);
+  request.columns.push_back(0);
+  TRY(for_each_batch(*TRY(scan(table, std::move(request))), QueryContext(), [&](const BatchPtr& rows) -> Result<Flow> {
+    const arrow::ArrayVector key(rows->columns().begin(), rows->columns().end() - 1);
+    entries.add(key, values_of<RowId>(*rows->columns().back()), nulls);
+    return Flow::Continue;
+  }));
+  TRY(entries.sort());
+  return entries;
+}
+
+Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& columns, RowFilter filter) {
+  KeyList entries = TRY(sorted_keys(table, columns, std::move(filter), KeyList::Nulls::KeepInParts));
+  return std::make_shared<const KeyIndex>(KeyIndex().with({}, std::move(entries)));
+}
+
+// Whether a scan's test for equality is that of keys; it isn't for NaN.
+bool scans_like_a_key(const arrow::DataType& type) { return type.id() == arrow::Type::INT64 || is_text(type); }
+
+}  // namespace
+
+struct KeyedTable::Knowledge {
+  struct OfKey {
+    KeyColumns columns;
+    KeyIndexPtr index;
+    int scans = 0;  // that have stood in for the index
+  };
+
+  OfKey& of(const KeyColumns& columns) {
+    const auto found = std::ranges::find(keys, columns, &OfKey::columns);
+    return found != keys.end() ? *found : keys.emplace_back(OfKey{columns});
+  }
+
+  std::mutex mutex;
+  std::vector<OfKey> keys;
+  // Only what was read under the table's lock: whoever changes the catalog has changed the table file just before.
+  IndexCatalogPtr catalog;
+};
+
+struct KeyedTable::Slot {
+  std::mutex mutex;
+  std::weak_ptr<const TableSnapshot> snapshot;
+  std::shared_ptr<Knowledge> known;
+  // Until a write has ended, readers come with this one. They must not displace what is known of the next.
+  std::weak_ptr<const TableSnapshot> previous;
+};
+
+KeyedTable::KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known)
+    : table_(std::move(table)), snapshot_(std::move(snapshot)), known_(std::move(known)) {}
+
+KeyedTable KeyedTable::of(TablePtr table, SnapshotPtr snapshot) {
+  const auto slot = table->slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  if (slot->snapshot.lock() == snapshot) return KeyedTable(std::move(table), std::move(snapshot), slot->known);
+  auto known = std::make_shared<Knowledge>();
+  if (slot->previous.lock() != snapshot) {
+    slot->snapshot = snapshot;
+    slot->known = known;
+  }
+  return KeyedTable(std::move(table), std::move(snapshot), std::move(known));
+}
+
+Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of(table, TRY(table->snapshot())); }
+
+Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
+  KeyedTable keyed = of(scope.table().shared_from_this(), scope.snapshot());
+  if (!keyed.known_->catalog) {
+    auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(scope)));
+    const std::lock_guard lock(keyed.known_->mutex);
+    keyed.known_->catalog = std::move(catalog);
+  }
+  return keyed;
+}
+
+void KeyedTable::forget(WriteScope& scope) {
+  const auto slot = scope.table().slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  slot->snapshot.reset();
+}
+
+Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
+  if (const std::lock_guard lock(known_->mutex); known_->catalog) return known_->catalog;
+  return std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
+}
+
+Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
+  if (const std::lock_guard lock(known_->mutex); const KeyIndexPtr& kept = known_->of(columns).index) return kept;
+  KeyIndexPtr built = TRY(build_index(snapshot_, columns, RowFilter()));
+  const std::lock_guard lock(known_->mutex);
+  return known_->of(columns).index = std::move(built);
+}
+
+Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns) const {
+  {
+    const std::lock_guard lock(known_->mutex);
+    Knowledge::OfKey& key = known_->of(columns);
+    if (key.index || ++key.scans <= kScansBeforeIndex) return key.index;
+  }
+  return index(columns);
+}
+
+Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const {
+  // The write that asks may bring the column itself.
+  if (std::ranges::max(columns) >= schema().columns.size()) return std::make_shared<const KeyIndex>();
+  const TypePtr& type = snapshot_->arrow_schema()->field(columns[0] + 1)->type();
+  int64_t count = 0;
+  for (const ArrayPtr& piece : values) count += piece->length();
+  if (count > kMostValuesPerScan || !scans_like_a_key(*type)) return index(columns);
+  if (KeyIndexPtr whole = TRY(index_if_worthwhile(columns))) return whole;
+
+  std::vector<Value> sought;
+  for (const ArrayPtr& piece : values) {
+    for (int64_t row = 0; row < piece->length(); ++row) {
+      if (piece->IsValid(row)) sought.push_back(TRY(value_at(*piece, row)));
+    }
+  }
+  if (sought.empty()) return std::make_shared<const KeyIndex>();
+  return build_index(snapshot_, columns, RowFilter::test(columns[0] + 1, TRY(ColumnTest::in_list(type, sought))));
+}
+
+Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {
+  if (except.size() == snapshot_->row_count()) return std::nullopt;
+  if (const KeyIndexPtr whole = TRY(except.empty() ? index_if_worthwhile({column}) : index({column}))) {
+    const std::optional<Key> last = whole->last(except);
+    return last ? std::optional(integer_of(*last)) : std::nullopt;
+  }
+  std::optional<int64_t> greatest;
+  const SourcePtr rows = TRY(scan(snapshot_, {.columns = {static_cast<int>(column) + 1}}));
+  TRY(for_each_batch(*rows, QueryContext(), [&](const BatchPtr& batch) -> Result<Flow> {
+    for (const std::optional<int64_t> value : static_cast<const arrow::Int64Array&>(*batch->column(0))) {
+      greatest = std::max(greatest, value);
+    }
+    return Flow::Continue;
+  }));
+  return greatest;
+}
+
+Result<bool> KeyedTable::repeats_key(const KeyColumns& columns) const {
+  return TRY(sorted_keys(snapshot_, columns, RowFilter(), KeyList::Nulls::Skip)).has_duplicates();
+}
+
+Result<bool> KeyedTable::would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const {
+  const auto writes_key = [&](const CellChanges& changed) { return touches(changed, columns); };
+  if (changes.new_rows.empty() && std::ranges::none_of(changes.changed, writes_key)) return false;
+  const KeyChanges keys = TRY(KeyChanges::of(*snapshot_, changes, 0, columns, KeyList::Nulls::Skip));
+  if (keys.entering.has_duplicates()) return true;
+  if (keys.entering.size() == 0 || keys.leaving.size() == snapshot_->row_count()) return false;
+  const KeyIndexPtr stored = TRY(index_for(columns, keys.first_column));
+  for (size_t position = 0; position < keys.entering.size(); ++position) {
+    if (stored->find(keys.entering.key(position), keys.leaving)) return true;
+  }
+  return false;
+}
+
+Result<std::shared_ptr<KeyedTable::Knowledge>> KeyedTable::knowledge_after(const RowChanges& changes,
+                                                                           RowId first_id) const {
+  auto next = std::make_shared<Knowledge>();
+  {
+    const std::lock_guard lock(known_->mutex);
+    next->keys = known_->keys;
+    next->catalog = known_->catalog;
+  }
+  for (Knowledge::OfKey& key : next->keys) {
+    if (!key.index) continue;
+    KeyChanges keys = TRY(KeyChanges::of(*snapshot_, changes, first_id, key.columns, KeyList::Nulls::KeepInParts));
+    if (keys.leaving.empty() && keys.entering.size() == 0) continue;
+    key.index = std::make_shared<const KeyIndex>(key.index->with(std::move(keys.leaving), std::move(keys.entering)));
+  }
+  return next;
+}
+
+Result<KeyedTable> KeyedTable::with_changes(const RowChanges& changes, RowId first_id) const {
+  SnapshotPtr next = TRY(snapshot_->with_changes(changes, first_id));
+  return KeyedTable(table_, std::move(next), TRY(knowledge_after(changes, first_id)));
+}
+
+Status KeyedTable::hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const {
+  std::shared_ptr<Knowledge> known = TRY(knowledge_after(changes, first_id));
+  const auto slot = table_->slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  slot->previous = snapshot_;
+  slot->snapshot = scope.snapshot();
+  slot->known.swap(known);
+  return {};
+}
+
+Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
+                                  const KeyColumns& columns, KeyList::Nulls nulls) {
+  KeyChanges keys;
+  keys.leaving = changes.deleted;
+  if (const int64_t new_rows = count_rows(changes.new_rows)) keys.entering.reserve(new_rows);
+  for (const CellChanges& changed : changes.changed) {
+    if (!touches(changed, columns)) continue;
+    const arrow::ArrayVector cells = TRY(finished_cells(table, changed, columns));
+    keys.leaving.insert(keys.leaving.end(), changed.ids.begin(), changed.ids.end());
+    keys.entering.add(cells, changed.ids, nulls);
+    keys.first_column.push_back(cells[0]);
+  }
+  for (const BatchPtr& rows : changes.new_rows) {
+    keys.entering.add(columns_of(*rows, columns), first_id, nulls);
+    keys.first_column.push_back(rows->column(columns[0]));
+    first_id += rows->num_rows();
+  }
+  if (!std::ranges::is_sorted(keys.leaving)) std::ranges::sort(keys.leaving);
+  TRY(keys.entering.sort());
+  return keys;
+}
+
+}  // namespace corvane

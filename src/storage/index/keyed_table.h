@@ -1,0 +1,71 @@
+// A snapshot whose rows can be found by their keys.
+#pragma once
+
+#include "storage/cells.h"
+#include "storage/index/index_catalog.h"
+#include "storage/index/key_index.h"
+
+namespace corvane {
+
+using KeyIndexPtr = std::shared_ptr<const KeyIndex>;
+using IndexCatalogPtr = std::shared_ptr<const IndexCatalog>;
+
+// Cheap to copy, and safe to use from many threads. A key index is built from the table when it is worth it, and from
+// then on handed from each state to the next with the changes between them.
+class KeyedTable {
+ public:
+  // The table's present state, with all that is known of it.
+  static Result<KeyedTable> of(const TablePtr& table);
+  static Result<KeyedTable> of(WriteScope& scope);
+
+  const TablePtr& table() const { return table_; }
+  const SnapshotPtr& snapshot() const { return snapshot_; }
+  const FileSchema& schema() const { return *snapshot_->schema(); }
+
+  Result<IndexCatalogPtr> secondary_indexes() const;
+
+  // All rows by their key in `columns`.
+  Result<KeyIndexPtr> index(const KeyColumns& columns) const;
+  // The same, or null when one more scan is cheaper than to build it.
+  Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns) const;
+  // At least the rows whose first key column has one of `values`, which are of its type.
+  Result<KeyIndexPtr> index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const;
+  // The greatest value of an integer column, the rows in the sorted list `except` aside.
+  Result<std::optional<int64_t>> greatest(size_t column, std::span<const RowId> except) const;
+
+  // Whether two rows have one key in `columns`, now or after `changes`. A key that holds a NULL is like no other.
+  Result<bool> repeats_key(const KeyColumns& columns) const;
+  Result<bool> would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const;
+
+  // As `TableSnapshot::with_changes`.
+  Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
+  // Says that `changes` have led from this state to that of `scope`.
+  Status hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const;
+  // Says that the index catalog has changed.
+  static void forget(WriteScope& scope);
+
+ private:
+  struct Knowledge;
+  struct Slot;
+
+  KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known);
+  static KeyedTable of(TablePtr table, SnapshotPtr snapshot);
+
+  Result<std::shared_ptr<Knowledge>> knowledge_after(const RowChanges& changes, RowId first_id) const;
+
+  TablePtr table_;
+  SnapshotPtr snapshot_;
+  std::shared_ptr<Knowledge> known_;
+};
+
+// What a write does to one key of a table.
+struct KeyChanges {
+  RowIds leaving;    // sorted: the rows that are deleted, or whose key is written
+  KeyList entering;  // sorted: the keys that are written
+  arrow::ArrayVector first_column;  // of the entering keys, in pieces
+
+  static Result<KeyChanges> of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
+                               const KeyColumns& columns, KeyList::Nulls nulls);
+};
+
+}  // namespace corvane

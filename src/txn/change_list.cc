@@ -1,0 +1,134 @@
+#include "txn/change_list.h"
+
+#include <map>
+#include <numeric>
+
+#include "storage/column_batch.h"
+#include "storage/on_demand/scan.h"
+
+namespace corvane {
+
+Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to, ColumnRename rename) {
+  if (from.arrow_schema() == to.arrow_schema() && from.schema() == to.schema()) return changes;
+  const FileSchema& schema = *changes.schema;
+  const auto add_input = [&](ColumnBatch& batch, size_t column, const ArrayPtr& cells, bool are_new) -> Status {
+    const std::string& old_name = schema.columns[column].name;
+    const std::string_view name = rename(old_name);
+    if (is_companion(schema, old_name)) return {};
+    if (!to.schema()->column_index(name) && from.schema()->column_index(old_name)) {
+      if (are_new && cells->null_count() == cells->length()) return {};
+      return not_found("Column '", name, "' not found in table '", to.path().stem(), "'");
+    }
+    batch.columns.push_back({std::string(name), cells});
+    return {};
+  };
+
+  RowChanges result{.schema = to.schema(), .deleted = std::move(changes.deleted)};
+  for (const BatchPtr& rows : changes.new_rows) {
+    ColumnBatch batch{.row_count = rows->num_rows()};
+    for (int column = 0; column < rows->num_columns(); ++column) TRY(add_input(batch, column, rows->column(column), true));
+    RowChanges converted = TRY(coerce(to, batch, {.add_columns = true}));
+    result.schema = std::move(converted.schema);
+    std::ranges::move(converted.new_rows, std::back_inserter(result.new_rows));
+  }
+  for (CellChanges& changed : changes.changed) {
+    ColumnBatch batch{.row_count = std::ssize(changed.ids)};
+    for (size_t i = 0; i < changed.columns.size(); ++i) TRY(add_input(batch, changed.columns[i], changed.values[i], false));
+    result.changed.push_back(TRY(coerce_changes(to, std::move(changed.ids), batch)));
+  }
+  return result;
+}
+
+Result<RowId> ChangeList::add(RowChanges changes) {
+  const RowId first_id = laid_.snapshot()->next_row_id();
+  laid_ = TRY(laid_.with_changes(changes, first_id));
+  entries_.push_back({std::move(changes), first_id});
+  return first_id;
+}
+
+void ChangeList::remember() {
+  if (!entries_.empty()) entries_.back().after = laid_;
+}
+
+Status ChangeList::truncate(size_t size) {
+  if (size >= entries_.size()) return {};
+  size_t known = size;
+  while (known > 0 && !entries_[known - 1].after) --known;
+  KeyedTable laid = known > 0 ? *entries_[known - 1].after : base_;
+  for (; known < size; ++known) laid = TRY(laid.with_changes(entries_[known].changes, entries_[known].first_id));
+  laid_ = std::move(laid);
+  entries_.erase(entries_.begin() + size, entries_.end());
+  return {};
+}
+
+Result<Batches> ChangeList::net_new_rows() const {
+  const TableSnapshot& table = *laid_.snapshot();
+  std::vector<int> fields(table.schema()->columns.size());
+  std::iota(fields.begin(), fields.end(), 1);
+  Batches batches;
+  for (RowId first = first_own_id(); first < table.next_row_id(); first += kBatchRows) {
+    RowIds ids(std::min<uint64_t>(kBatchRows, table.next_row_id() - first));
+    std::iota(ids.begin(), ids.end(), first);
+    const Vector<RowPosition> live = TRY(locate(table, ids));
+    if (!live.empty()) batches.push_back(TRY(gather(table, live, fields)));
+  }
+  return batches;
+}
+
+Result<std::vector<CellChanges>> ChangeList::net_changed_cells(const RowIds& deleted) const {
+  Vector<std::pair<RowId, const ColumnPositions*>> writes;
+  for (const Entry& entry : entries_) {
+    for (const CellChanges& changed : entry.changes.changed) {
+      for (const RowId id : changed.ids) {
+        if (id < first_own_id() && !std::ranges::binary_search(deleted, id)) writes.emplace_back(id, &changed.columns);
+      }
+    }
+  }
+  if (!std::ranges::is_sorted(writes)) std::ranges::sort(writes);
+
+  // Rows that had the same columns written stay together.
+  std::map<ColumnPositions, RowIds> groups;
+  ColumnPositions columns;
+  for (size_t next = 0; next < writes.size();) {
+    const RowId id = writes[next].first;
+    for (columns.clear(); next < writes.size() && writes[next].first == id; ++next) {
+      columns.insert(columns.end(), writes[next].second->begin(), writes[next].second->end());
+    }
+    std::ranges::sort(columns);
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    groups[columns].push_back(id);
+  }
+  std::vector<CellChanges> result;
+  for (auto& [group_columns, ids] : groups) {
+    arrow::ArrayVector values = TRY(stored_cells(*laid_.snapshot(), ids, group_columns));
+    result.push_back({std::move(ids), group_columns, std::move(values)});
+  }
+  return result;
+}
+
+Result<RowChanges> ChangeList::net() const {
+  if (entries_.size() == 1) return entries_[0].changes;
+  RowChanges net{.schema = laid_.snapshot()->schema()};
+  const auto is_stored = [&](RowId id) { return id < first_own_id(); };
+  for (const Entry& entry : entries_) std::ranges::copy_if(entry.changes.deleted, std::back_inserter(net.deleted), is_stored);
+  std::ranges::sort(net.deleted);
+  net.new_rows = TRY(net_new_rows());
+  net.changed = TRY(net_changed_cells(net.deleted));
+  return net;
+}
+
+Result<ChangeList> ChangeList::rebased(KeyedTable base, ColumnRename rename) const {
+  ChangeList list(std::move(base));
+  const auto renumber = [&](RowIds& ids) {
+    for (RowId& id : ids) id += id >= first_own_id() ? list.first_own_id() - first_own_id() : 0;
+  };
+  for (const Entry& entry : entries_) {
+    RowChanges changes = TRY(conform(entry.changes, *base_.snapshot(), *list.laid_.snapshot(), rename));
+    renumber(changes.deleted);
+    for (CellChanges& changed : changes.changed) renumber(changed.ids);
+    TRY(list.add(std::move(changes)));
+  }
+  return list;
+}
+
+}  // namespace corvane

@@ -1,0 +1,56 @@
+// Changes to one table that are not written yet.
+#pragma once
+
+#include "storage/index/keyed_table.h"
+
+namespace corvane {
+
+struct ColumnRename {
+  std::string_view from, to;  // both empty for none
+  std::string_view operator()(std::string_view name) const { return !to.empty() && name == from ? to : name; }
+};
+
+// Each change is made to the state that those before it have left. New rows have ids that only hold within the list.
+class ChangeList {
+ public:
+  explicit ChangeList(KeyedTable base) : base_(base), laid_(std::move(base)) {}
+
+  const KeyedTable& base() const { return base_; }
+  // The base with all changes laid over it.
+  const KeyedTable& laid() const { return laid_; }
+  size_t size() const { return entries_.size(); }
+
+  // Answers the id of the first new row.
+  Result<RowId> add(RowChanges changes);
+
+  // Makes it cheap to come back to the present length.
+  void remember();
+  Status truncate(size_t size);
+
+  // All of them as one change to the base: those to the list's own rows are folded into these.
+  Result<RowChanges> net() const;
+
+  // The same changes over a later state of the table, in which all stored rows that they name still live.
+  Result<ChangeList> rebased(KeyedTable base, ColumnRename rename) const;
+
+ private:
+  struct Entry {
+    RowChanges changes;
+    RowId first_id;
+    std::optional<KeyedTable> after;  // where `remember` was called
+  };
+
+  RowId first_own_id() const { return base_.snapshot()->next_row_id(); }
+  Result<Batches> net_new_rows() const;
+  Result<std::vector<CellChanges>> net_changed_cells(const RowIds& deleted) const;
+
+  KeyedTable base_;
+  KeyedTable laid_;
+  std::vector<Entry> entries_;
+};
+
+// Changes that were converted for `from`, for the columns that `to` has. Fails when a value has lost its column.
+Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to,
+                           ColumnRename rename = {});
+
+}  // namespace corvane

@@ -1,0 +1,123 @@
+// COMMIT, in this order: the locks; conflicts; constraints against the present state; log; apply; checkpoint.
+// The first to commit a change to a row wins. New rows never conflict.
+#include <numeric>
+
+#include "storage/on_demand/scan.h"
+#include "storage/table_paths.h"
+#include "txn/table_locks.h"
+
+namespace corvane {
+namespace {
+
+enum class CommitOutcome : uint8_t { NotCommitted, Unknown };
+
+Failure commit_error(uint64_t transaction, CommitOutcome outcome, const Error& cause) {
+  const bool unknown = outcome == CommitOutcome::Unknown;
+  return fail(cause.kind, "commit_outcome=", unknown ? "unknown" : "not_committed", " txn_id=", transaction, ": ",
+              cause.message, "; ",
+              unknown ? "do not replay DML; reopen and reconcile the transaction outcome"
+                      : "retry requires a new transaction and resolving the cause");
+}
+
+// `other` is 0 for a writer that was no transaction of this process.
+Failure conflict_error(RowId id, const Path& table, uint64_t other) {
+  return fail(ErrorKind::WouldBlock, "Write-write conflict: row ", id, " in table '", table_name_of_path(table),
+              "' was also written by txn ", other);
+}
+
+// The stored rows that are changed or deleted, sorted.
+RowIds written_ids(const RowChanges& changes) {
+  RowIds ids = changes.deleted;
+  for (const CellChanges& changed : changes.changed) ids.insert(ids.end(), changed.ids.begin(), changed.ids.end());
+  if (!std::ranges::is_sorted(ids)) std::ranges::sort(ids);
+  return ids;
+}
+
+// Fails unless the rows `ids` still live, with the cells that they had in `columns` of `base`.
+Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids,
+                       const ColumnPositions& columns, ColumnRename rename) {
+  if (ids.empty()) return {};
+  if (TRY(locate(present, ids)).size() < ids.size()) {
+    for (const RowId id : ids) {
+      if (!TRY(present.locate(id))) return conflict_error(id, base.path(), 0);
+    }
+  }
+  for (const size_t column : columns) {
+    if (column >= base.schema()->columns.size()) continue;
+    const std::optional<size_t> now = present.schema()->column_index(rename(base.schema()->columns[column].name));
+    if (!now) continue;
+    const ArrayPtr was = TRY(stored_cells(base, ids, {column}))[0];
+    const ArrayPtr is = TRY(stored_cells(present, ids, {*now}))[0];
+    if (const std::optional<int64_t> row = TRY(first_difference(was, is))) {
+      return conflict_error(ids[*row], base.path(), 0);
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+Status Transaction::check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present,
+                                    ColumnRename rename) {
+  const TableSnapshot& base = *table.changes.base().snapshot();
+  if (&base == &present) return {};
+  const RowIds ids = written_ids(net);
+  std::unique_lock lock(tables_mutex_);
+  const std::vector<CommittedRows> overwritten = table.overwritten;
+  lock.unlock();
+  for (const CommittedRows& other : overwritten) {
+    const auto is_ours = [&](RowId id) { return std::ranges::binary_search(ids, id); };
+    const auto shared = std::ranges::find_if(*other.ids, is_ours);
+    if (shared != other.ids->end()) return conflict_error(*shared, base.path(), other.transaction);
+  }
+  for (const CellChanges& changed : net.changed) TRY(check_unchanged(base, present, changed.ids, changed.columns, rename));
+  ColumnPositions all(base.schema()->columns.size());
+  std::iota(all.begin(), all.end(), 0);
+  return check_unchanged(base, present, net.deleted, all, rename);
+}
+
+std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check) {
+  std::vector<TablePtr> tables;
+  std::vector<TableWrite> writes;
+  std::optional<TableLocks> locks;
+  const auto prepare = [&]() -> Status {
+    for (const Step& step : steps_) {
+      if (step.lost) return Failure(*step.lost);
+      if (!step.table || std::ranges::count(tables, step.table->changes.base().table()) > 0) continue;
+      RowChanges net = TRY(step.table->changes.net());
+      tables.push_back(step.table->changes.base().table());
+      writes.push_back({nullptr, std::move(net)});
+    }
+    locks.emplace(TRY(TableLocks::take(tables, durability)));
+    for (size_t i = 0; i < tables.size(); ++i) {
+      const Table& table = *find(tables[i]->path());
+      auto& [scope, changes] = writes[i];
+      scope = &locks->scope(tables[i]);
+      TRY(check_conflicts(table, changes, *scope->snapshot(), {}));
+      changes = TRY(conform(std::move(changes), *table.changes.base().snapshot(), *scope->snapshot()));
+      auto ids = std::make_shared<const RowIds>(written_ids(changes));
+      if (!ids->empty()) locks->report(tables[i], {id_, std::move(ids)});
+    }
+    std::erase_if(writes, [](const TableWrite& write) { return rows_of(write.changes) == 0; });
+    return check(writes);
+  };
+  if (const Status prepared = prepare(); !prepared) return std::unexpected(CommitFailure{prepared.error(), false});
+  if (writes.empty()) return {};
+  const auto written = write_together(writes, id_, [](WriteScope&, RowChanges&) { return Status(); });
+  if (!written) return std::unexpected(written.error());
+  return {};
+}
+
+Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck check) {
+  const Turn turn(*this);
+  if (ended_) return commit_error(id_, CommitOutcome::Unknown, not_open().error());
+  uint64_t count = 0;
+  for (const Step& step : steps_) count += step.count;
+  const std::expected<void, CommitFailure> written = write(durability, check);
+  end();
+  if (written) return count;
+  const auto& [cause, may_have_happened] = written.error();
+  return commit_error(id_, may_have_happened ? CommitOutcome::Unknown : CommitOutcome::NotCommitted, cause);
+}
+
+}  // namespace corvane

@@ -1,0 +1,59 @@
+#include "txn/table_locks.h"
+
+#include "storage/database.h"
+
+namespace corvane {
+
+Path parent_path(const Path& child, const ForeignKey& key) {
+  return child.parent_path() / concat(sanitized_name(unquoted(key.table)), kTableExtension);
+}
+
+Status TableLocks::add(const TablePtr& table, DurabilityLevel durability) {
+  WriteScope scope = TRY(WriteScope::begin(table, durability));
+  KeyedTable before = TRY(KeyedTable::of(scope));
+  held_.push_back({std::move(scope), std::move(before)});
+  return {};
+}
+
+TableLocks::Held& TableLocks::held(const TablePtr& table) {
+  return *std::ranges::find(held_, table, [](const Held& held) -> const TablePtr& { return held.before.table(); });
+}
+
+Result<std::vector<TablePtr>> TableLocks::unlocked_parents(std::span<const TablePtr> tables) {
+  std::vector<TablePtr> parents;
+  for (const TablePtr& table : tables) {
+    for (const SchemaColumn& column : before(table).schema().columns) {
+      if (!column.constraints.foreign_key) continue;
+      TablePtr parent = open_table(parent_path(table->path(), *column.constraints.foreign_key));
+      const auto is_parent = [&](const Held& held) { return held.before.table() == parent; };
+      if (std::ranges::none_of(held_, is_parent) && TRY(parent->exists())) parents.push_back(std::move(parent));
+    }
+  }
+  return parents;
+}
+
+Result<TableLocks> TableLocks::take(std::span<const TablePtr> tables, DurabilityLevel durability) {
+  std::vector<TablePtr> all(tables.begin(), tables.end());
+  // Only the locked table tells for certain whom it refers to. If that adds a lock, all are taken again, in order.
+  while (true) {
+    std::ranges::sort(all, {}, [](const TablePtr& table) -> const std::string& { return table->path().native(); });
+    all.erase(std::unique(all.begin(), all.end()), all.end());
+    TableLocks locks;
+    locks.held_.reserve(all.size());
+    for (const TablePtr& table : all) TRY(locks.add(table, durability));
+    const std::vector<TablePtr> parents = TRY(locks.unlocked_parents(tables));
+    if (parents.empty()) return locks;
+    all.insert(all.end(), parents.begin(), parents.end());
+  }
+}
+
+TableLocks::~TableLocks() {
+  if (held_.empty()) return;
+  const TxnManager::Pause no_begin = TxnManager::instance().pause();
+  for (const Held& held : held_) {
+    if (held.scope.snapshot() != held.before.snapshot()) no_begin.hand_over(held.before, held.committed);
+  }
+  while (!held_.empty()) held_.pop_back();
+}
+
+}  // namespace corvane

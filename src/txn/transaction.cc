@@ -1,0 +1,176 @@
+#include "txn/transaction.h"
+
+#include <ranges>
+
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", name, "' not found"); }
+
+}  // namespace
+
+TxnManager& TxnManager::instance() {
+  static auto& manager = *new TxnManager;  // sessions may outlive the statics
+  return manager;
+}
+
+void TxnManager::enter(Transaction& transaction) {
+  const std::lock_guard lock(mutex_);
+  if (!transaction.read_only_) {
+    std::erase_if(open_, [](Transaction* other) {
+      const std::unique_lock turn(other->turn_mutex_, std::try_to_lock);
+      if (!turn || !other->is_overdue()) return false;
+      other->discard();
+      return true;
+    });
+  }
+  open_.push_back(&transaction);
+}
+
+void TxnManager::leave(Transaction& transaction) {
+  const std::lock_guard lock(mutex_);
+  std::erase(open_, &transaction);
+}
+
+void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const {
+  for (Transaction* transaction : manager_.open_) {
+    const std::lock_guard lock(transaction->tables_mutex_);
+    const auto kept = transaction->tables_.try_emplace(before.table()->path(), Transaction::Table{ChangeList(before)});
+    if (committed && !transaction->read_only_) kept.first->second.overwritten.push_back(*committed);
+  }
+}
+
+Transaction::Transaction(bool read_only) : id_(TxnManager::instance().next_id()), read_only_(read_only) {
+  TxnManager::instance().enter(*this);
+}
+
+Transaction::~Transaction() { TxnManager::instance().leave(*this); }
+
+void Transaction::end() {
+  TxnManager::instance().leave(*this);
+  discard();
+}
+
+void Transaction::discard() {
+  ended_ = true;
+  steps_.clear();
+  tables_.clear();
+}
+
+Transaction::Turn::~Turn() {
+  if (lock_) transaction_->last_activity_ = std::chrono::steady_clock::now();
+}
+
+Result<Transaction::Turn> Transaction::take_turn() {
+  Turn turn(*this);
+  if (ended_) return not_open();
+  if (!is_overdue()) return turn;
+  end();
+  return fail(ErrorKind::TimedOut, "Transaction ", id_, " timed out (idle > ", kIdleTimeout.count(), "s)");
+}
+
+Transaction::Table* Transaction::find(const Path& path) {
+  const std::lock_guard lock(tables_mutex_);
+  const auto found = tables_.find(path.native());
+  return found == tables_.end() ? nullptr : &found->second;
+}
+
+Result<KeyedTable> Transaction::view(const TablePtr& table) {
+  if (const Table* kept = find(table->path())) return kept->changes.laid();
+  KeyedTable present = TRY(KeyedTable::of(table));
+  // A write that has ended meanwhile has handed over the state before it, and that stays.
+  const std::lock_guard lock(tables_mutex_);
+  return tables_.try_emplace(table->path(), Table{ChangeList(std::move(present))}).first->second.changes.laid();
+}
+
+Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64_t count) {
+  if (rows_of(changes) == 0) return 0;
+  if (read_only_) return fail(ErrorKind::PermissionDenied, "Cannot write in a read-only transaction");
+  Table* const kept = find(table->path());
+  const RowId first_id = TRY(kept->changes.add(std::move(changes)));
+  steps_.push_back({kept, count});
+  return first_id;
+}
+
+size_t Transaction::mark() {
+  const std::lock_guard lock(tables_mutex_);
+  for (auto& [path, table] : tables_) table.changes.remember();
+  return steps_.size();
+}
+
+Status Transaction::rollback_to(size_t mark) {
+  std::map<Table*, size_t> undone;
+  for (const Step& step : steps_ | std::views::drop(mark)) {
+    if (step.table) ++undone[step.table];
+  }
+  steps_.erase(steps_.begin() + mark, steps_.end());
+  for (const auto& [table, count] : undone) {
+    const Status truncated = table->changes.truncate(table->changes.size() - count);
+    if (truncated) continue;
+    end();  // half a rollback must not be committed
+    return truncated;
+  }
+  return {};
+}
+
+void Transaction::set_savepoint(std::string name) { savepoints_.emplace_back(std::move(name), mark()); }
+
+Status Transaction::release_savepoint(std::string_view name) {
+  for (size_t position = savepoints_.size(); position-- > 0;) {
+    if (savepoints_[position].first != name) continue;
+    savepoints_.erase(savepoints_.begin() + position);
+    return {};
+  }
+  return no_savepoint(name);
+}
+
+Status Transaction::rollback_to_savepoint(std::string_view name) {
+  for (size_t position = savepoints_.size(); position-- > 0;) {
+    if (savepoints_[position].first != name) continue;
+    const size_t mark = savepoints_[position].second;
+    savepoints_.resize(position);
+    return rollback_to(mark);
+  }
+  return no_savepoint(name);
+}
+
+void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
+  const Table* const table = find(path);
+  if (!table) return;
+  for (Step& step : steps_) {
+    if (step.table == table) step = {nullptr, step.count, lost};
+  }
+  const std::lock_guard lock(tables_mutex_);
+  tables_.erase(path.native());
+}
+
+void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
+  Table* const kept = find(table->path());
+  if (!kept || kept->changes.size() == 0) return forget(table->path(), std::nullopt);
+  const auto carry_over = [&]() -> Status {
+    KeyedTable present = TRY(KeyedTable::of(table));
+    TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.snapshot(), rename));
+    kept->changes = TRY(kept->changes.rebased(std::move(present), rename));
+    const std::lock_guard lock(tables_mutex_);
+    kept->overwritten.clear();
+    return {};
+  };
+  if (const Status carried = carry_over(); !carried) forget(table->path(), carried.error());
+}
+
+void Transaction::table_truncated(const TablePtr& table) { forget(table->path(), std::nullopt); }
+
+void Transaction::table_dropped(const Path& path) {
+  forget(path, not_found("Table '", table_name_of_path(path), "' does not exist").error());
+}
+
+Status Transaction::rollback() {
+  const Turn turn(*this);
+  if (ended_) return not_open();
+  end();
+  return {};
+}
+
+}  // namespace corvane

@@ -1,0 +1,151 @@
+// Transactions are snapshots. Each keeps the state that a table had at BEGIN, and lays its own changes over it.
+//
+// A table is kept from its first use. A write of this process that comes earlier hands the old state over before the
+// new one is swapped in. Writes of other processes show until the first use.
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <shared_mutex>
+
+#include "storage/write_rows.h"
+#include "txn/change_list.h"
+
+namespace corvane {
+
+// The stored rows of one table that a transaction has changed or deleted.
+struct CommittedRows {
+  uint64_t transaction;
+  std::shared_ptr<const RowIds> ids;  // sorted
+};
+
+// Judges the changes to all tables of a COMMIT together, and fills in AUTOINCREMENT.
+using CommitCheck = FunctionRef<Status(std::span<TableWrite>)>;
+
+// It rolls back when it is destroyed. But for `view`, only the holder of its turn may use it.
+class Transaction {
+ public:
+  static constexpr std::chrono::seconds kIdleTimeout{30};
+
+  // The right to run one statement. The transaction is idle while nobody has it.
+  class Turn {
+   public:
+    Turn(Turn&&) = default;
+    ~Turn();
+
+   private:
+    friend class Transaction;
+    explicit Turn(Transaction& transaction) : transaction_(&transaction), lock_(transaction.turn_mutex_) {}
+
+    Transaction* transaction_;
+    std::unique_lock<std::mutex> lock_;
+  };
+
+  explicit Transaction(bool read_only);
+  ~Transaction();
+
+  uint64_t id() const { return id_; }
+  bool has_ended() const { return ended_; }
+
+  // Fails when the transaction has ended, and ends it when it has been idle for too long.
+  Result<Turn> take_turn();
+
+  // The table as at BEGIN, with the transaction's own changes. For all threads of a statement.
+  Result<KeyedTable> view(const TablePtr& table);
+
+  // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
+  // has until COMMIT.
+  Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);
+
+  // A savepoint is the number of changes. Rolling back to a named one ends it, and all later ones.
+  size_t mark();
+  Status rollback_to(size_t mark);
+  void set_savepoint(std::string name);
+  Status release_savepoint(std::string_view name);
+  Status rollback_to_savepoint(std::string_view name);
+
+  // Definitions take effect at once. After one of the transaction's own it sees the table anew; changes that can't be
+  // carried over make COMMIT fail, unless they are rolled back.
+  void table_altered(const TablePtr& table, ColumnRename rename = {});
+  void table_truncated(const TablePtr& table);
+  void table_dropped(const Path& path);
+
+  // Both take their turn themselves, and end the transaction whatever comes of them.
+  Status rollback();
+  // Answers the sum of the statements' counts. An error says whether the changes may have been made.
+  Result<uint64_t> commit(DurabilityLevel durability, CommitCheck check);
+
+ private:
+  friend class TxnManager;
+
+  struct Table {
+    ChangeList changes;
+    std::vector<CommittedRows> overwritten;  // by others, since its base
+  };
+
+  struct Step {
+    Table* table;  // null when its change is no longer there
+    uint64_t count;
+    std::optional<Error> lost;
+  };
+
+  Table* find(const Path& path);
+  void forget(const Path& path, const std::optional<Error>& lost);
+  bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
+  Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
+  void end();
+  void discard();
+
+  // Both in commit.cc.
+  Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
+  std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
+
+  const uint64_t id_;
+  const bool read_only_;
+  std::atomic<bool> ended_ = false;
+
+  std::mutex turn_mutex_;
+  std::chrono::steady_clock::time_point last_activity_ = std::chrono::steady_clock::now();
+  std::vector<Step> steps_;
+  std::vector<std::pair<std::string, size_t>> savepoints_;
+
+  std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
+  std::map<std::string, Table> tables_;  // by path
+};
+
+// The open transactions of the process.
+class TxnManager {
+ public:
+  static TxnManager& instance();
+
+  // Also for a write to several tables that is no transaction.
+  uint64_t next_id() { return next_id_++; }
+
+  // While one lives no transaction begins or ends. Any number may live at once.
+  class Pause {
+   public:
+    // Gives every open transaction the state of a table that is about to be replaced.
+    void hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const;
+
+   private:
+    friend class TxnManager;
+    explicit Pause(TxnManager& manager) : manager_(manager), lock_(manager.mutex_) {}
+
+    TxnManager& manager_;
+    std::shared_lock<std::shared_mutex> lock_;
+  };
+  Pause pause() { return Pause(*this); }
+
+ private:
+  friend class Transaction;
+
+  // A transaction that may write also ends those that have been idle for too long.
+  void enter(Transaction& transaction);
+  void leave(Transaction& transaction);
+
+  std::atomic<uint64_t> next_id_ = 1;
+  std::shared_mutex mutex_;
+  std::vector<Transaction*> open_;
+};
+
+}  // namespace corvane
