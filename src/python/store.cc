@@ -12,6 +12,7 @@ namespace {
 
 constexpr InsertOptions kOneRow{.coerce = {.add_columns = true}};
 constexpr InsertOptions kManyRows{.coerce = {.add_columns = true, .name_rows = true}};
+constexpr InsertOptions kWholeColumns{.coerce = kManyRows.coerce, .mode = WriteMode::Unlogged};
 
 Written insert(const CalledTable& table, const ColumnBatch& batch, const InsertOptions& options) {
   return table.run([&] { return insert_rows(table.target(), batch, options); });
@@ -42,7 +43,7 @@ nb::list store_batch(Storage& self, const nb::list& rows) {
 
 nb::list store_columnar(Storage& self, const nb::dict& columns) {
   const ColumnBatch batch = batch_of_columns(columns);
-  return batch.row_count == 0 ? nb::list() : new_ids(insert(self.current_table(), batch, kManyRows));
+  return batch.row_count == 0 ? nb::list() : new_ids(insert(self.current_table(), batch, kWholeColumns));
 }
 
 // The schema of a table that has columns, but neither constraints nor indexes; else null.

@@ -8,7 +8,8 @@
 
 namespace corvane {
 
-Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to, ColumnRename rename) {
+Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to,
+                           ColumnRename rename) {
   if (from.arrow_schema() == to.arrow_schema() && from.schema() == to.schema()) return changes;
   const FileSchema& schema = *changes.schema;
   const auto add_input = [&](ColumnBatch& batch, size_t column, const ArrayPtr& cells, bool are_new) -> Status {
@@ -23,17 +24,19 @@ Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const 
     return {};
   };
 
-  RowChanges result{.schema = to.schema(), .deleted = std::move(changes.deleted)};
+  RowChanges result{.deleted = std::move(changes.deleted)};
+  Coercion coercion(to, {.add_columns = true});
   for (const BatchPtr& rows : changes.new_rows) {
     ColumnBatch batch{.row_count = rows->num_rows()};
-    for (int column = 0; column < rows->num_columns(); ++column) TRY(add_input(batch, column, rows->column(column), true));
-    RowChanges converted = TRY(coerce(to, batch, {.add_columns = true}));
-    result.schema = std::move(converted.schema);
-    std::ranges::move(converted.new_rows, std::back_inserter(result.new_rows));
+    for (int column = 0; column < rows->num_columns(); ++column)
+      TRY(add_input(batch, column, rows->column(column), true));
+    result.new_rows.push_back(TRY(coercion.convert(batch)));
   }
+  result.schema = coercion.schema();
   for (CellChanges& changed : changes.changed) {
     ColumnBatch batch{.row_count = std::ssize(changed.ids)};
-    for (size_t i = 0; i < changed.columns.size(); ++i) TRY(add_input(batch, changed.columns[i], changed.values[i], false));
+    for (size_t i = 0; i < changed.columns.size(); ++i)
+      TRY(add_input(batch, changed.columns[i], changed.values[i], false));
     result.changed.push_back(TRY(coerce_changes(to, std::move(changed.ids), batch)));
   }
   return result;
@@ -110,7 +113,8 @@ Result<RowChanges> ChangeList::net() const {
   if (entries_.size() == 1) return entries_[0].changes;
   RowChanges net{.schema = laid_.snapshot()->schema()};
   const auto is_stored = [&](RowId id) { return id < first_own_id(); };
-  for (const Entry& entry : entries_) std::ranges::copy_if(entry.changes.deleted, std::back_inserter(net.deleted), is_stored);
+  for (const Entry& entry : entries_)
+    std::ranges::copy_if(entry.changes.deleted, std::back_inserter(net.deleted), is_stored);
   std::ranges::sort(net.deleted);
   net.new_rows = TRY(net_new_rows());
   net.changed = TRY(net_changed_cells(net.deleted));

@@ -2,7 +2,6 @@
 
 #include <numeric>
 
-#include "data/array_value.h"
 #include "query/executor/table_names.h"
 #include "query/table_statistics.h"
 #include "storage/database.h"
@@ -27,13 +26,14 @@ SchemaPtr columns(std::initializer_list<std::pair<const char*, TypePtr>> names_a
 
 Result<QueryOutput> table_info(const OptionalName& name, Execution& execution) {
   if (!name) return invalid_input("PRAGMA table_info requires a table name argument");
-  const SnapshotPtr table = TRY(statement_snapshot(TRY(resolve_table(*name, *execution.state)), execution));
+  const SnapshotPtr table = TRY(TRY(resolve_table(*name, *execution.state))->snapshot());
   Rows rows;
   for (const SchemaColumn& column : table->schema()->columns) {
     const std::string type(name_of(info(column.type).reported));
     rows.push_back({Value::int64(std::ssize(rows)), Value::string(column.name), Value::string(type)});
   }
-  return QueryOutput::of_rows(columns({{"cid", arrow::int64()}, {"name", arrow::utf8()}, {"type", arrow::utf8()}}), rows);
+  return QueryOutput::of_rows(columns({{"cid", arrow::int64()}, {"name", arrow::utf8()}, {"type", arrow::utf8()}}),
+                              rows);
 }
 
 Result<QueryOutput> stats(const std::string& name, const SessionState& state) {
@@ -71,11 +71,12 @@ Result<std::string> read_first_row(const SnapshotPtr& table, const QueryContext&
 
 std::string log_status(const TableState& table) {
   if (table.in_memory()) return "ok (no WAL file)";
-  const Result<std::optional<File>> file = File::open_if_present(with_suffix(table.path(), suffix::kLog), OpenMode::Read);
+  const Result<std::optional<File>> file =
+      File::open_if_present(with_suffix(table.path(), suffix::kLog), OpenMode::Read);
   if (!file) return concat("WARN: WAL open error: ", file.error().message);
   if (!*file) return "ok (no WAL file)";
   const Result<LogContent> log = read_log(table.path());
-  return log ? concat("ok (", log->entries.size(), " records)") : concat("WARN: WAL read error: ", log.error().message);
+  return log ? concat("ok (", log->records.size(), " records)") : concat("WARN: WAL read error: ", log.error().message);
 }
 
 Result<Rows> integrity_checks(const std::string& name, Execution& execution) {
@@ -87,7 +88,8 @@ Result<Rows> integrity_checks(const std::string& name, Execution& execution) {
   const TablePtr table = open_table(TRY(resolve_table_path(name, *execution.state)));
   TRY(ensure_file(table, execution.state->durability));
   const std::optional<FileStamp> file = table->in_memory() ? std::nullopt : TRY(stamp_of(table->path()));
-  if (table->in_memory() ? !TRY(table->exists()) : !file) return report("file_exists", "FAIL: Table '", name, "' file not found");
+  if (table->in_memory() ? !TRY(table->exists()) : !file)
+    return report("file_exists", "FAIL: Table '", name, "' file not found");
   report("file_exists", "ok");
   if (file && file->size < kSmallestTableFile) {
     return report("header_valid", "FAIL: File too small (", file->size, " bytes, minimum ", kSmallestTableFile, ")");
@@ -110,7 +112,8 @@ Result<Rows> integrity_checks(const std::string& name, Execution& execution) {
 
 Result<QueryOutput> run(const statement::Pragma& pragma, Execution& execution) {
   const std::string name = ascii_lower(pragma.name);
-  if (name == "version") return QueryOutput::of_rows(columns({{"version", arrow::utf8()}}), {{Value::string("Corvane 1.0")}});
+  if (name == "version")
+    return QueryOutput::of_rows(columns({{"version", arrow::utf8()}}), {{Value::string("Corvane 1.0")}});
   if (name == "table_info") return table_info(pragma.arg, execution);
   if (name == "stats") return stats(pragma.arg.value_or("default"), *execution.state);
   if (name == "integrity_check") {

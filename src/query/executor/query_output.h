@@ -2,6 +2,7 @@
 #pragma once
 
 #include "data/arrays.h"
+#include "data/value.h"
 
 namespace corvane {
 
@@ -13,6 +14,9 @@ class QueryOutput {
 
   // To whoever wants rows, a count is one row with the column "result".
   static QueryOutput affected(uint64_t rows);
+
+  // A few rows, of values that have the types of `schema`.
+  static Result<QueryOutput> of_rows(const SchemaPtr& schema, const std::vector<std::vector<Value>>& rows);
 
   std::optional<uint64_t> rows_affected() const { return rows_affected_; }
   const SchemaPtr& schema() const { return schema_; }

@@ -38,7 +38,8 @@ template <class Kind>
 Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const SessionState& state,
                                FunctionRef<Result<QueryOutput>()> handler) {
   using namespace statement;
-  if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex, DropIndex>) {
+  if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex,
+                         DropIndex>) {
     Result<Path> path = resolve_table_path(node.table, state);
     if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
       if (node.temp) path = temp_table_path(state.root, node.table);
@@ -116,20 +117,12 @@ Result<QueryOutput> run(const statement::RollbackToSavepoint& rollback, Executio
                            [&](Transaction& transaction) { return transaction.rollback_to_savepoint(rollback.name); });
 }
 
-Result<QueryOutput> run_in_turn(Execution& execution, FunctionRef<Result<QueryOutput>()> handler) {
-  if (!execution.state->transaction) return handler();
-  const std::shared_ptr<Transaction> transaction = execution.state->transaction;
-  const Transaction::Turn turn = TRY(transaction->take_turn());
-  return handler();
-}
-
 Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execution,
                                 FunctionRef<Result<QueryOutput>()> handler) {
   if (!execution.state->transaction || takes_its_own_turn(statement)) return handler();
   const std::shared_ptr<const SessionState> state = execution.state;
-  return run_in_turn(execution, [&] {
-    return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
-  });
+  const Transaction::Turn turn = TRY(state->transaction->take_turn());
+  return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
 }
 
 Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& execution) {

@@ -18,8 +18,6 @@ Result<QueryOutput> run(const statement::RollbackToSavepoint& rollback, Executio
 // statement has created, dropped, altered or emptied.
 Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execution,
                                 FunctionRef<Result<QueryOutput>()> handler);
-// The same for work that has no syntax tree, and changes no definition.
-Result<QueryOutput> run_in_turn(Execution& execution, FunctionRef<Result<QueryOutput>()> handler);
 
 // A table as this statement sees it: now, or as at BEGIN and with the transaction's own changes.
 Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& execution);

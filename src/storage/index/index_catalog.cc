@@ -5,12 +5,24 @@
 namespace corvane {
 namespace {
 
+constexpr std::array<std::string_view, 2> kExtensions = {".btidx", ".hashidx"};  // by kind
 constexpr std::string_view kCutShort = "it ends inside an entry";
 
 struct MemoryCatalog {
   std::mutex mutex;
   IndexCatalog indexes;
 };
+
+Path index_catalog_path(const Path& table) {
+  return index_directory(table) / concat(table_name_of_path(table), ".idxcat");
+}
+
+// With a full stop for the `_` when the table's name has one: else index `b_c` of `a` and index `c` of `a_b` would
+// share a file.
+std::string index_file_prefix(const Path& table) {
+  const std::string name = table_name_of_path(table);
+  return concat(name, name.contains('_') ? '.' : '_');
+}
 
 Path next_catalog_path(const Path& table) { return with_suffix(index_catalog_path(table), ".next"); }
 
@@ -97,7 +109,8 @@ Result<IndexCatalog> read_catalog(TableState& table, const FileSchema& schema, b
     IndexCatalog indexes = catalog->indexes;
     // A reader's schema may be from before or after a change of columns.
     std::erase_if(indexes, [&](const IndexMeta& index) {
-      return !std::ranges::all_of(index.columns, [&](const auto& name) { return schema.column_index(name).has_value(); });
+      return !std::ranges::all_of(index.columns,
+                                  [&](const auto& name) { return schema.column_index(name).has_value(); });
     });
     return indexes;
   }
@@ -126,8 +139,11 @@ KeyColumns IndexMeta::key_columns(const FileSchema& schema) const {
 }
 
 Path IndexMeta::file_path(const Path& table) const {
-  return index_file_path(table, name, kind == IndexKind::BTree ? ".btidx" : ".hashidx");
+  return index_directory(table) /
+         concat(index_file_prefix(table), sanitized_name(name), kExtensions[std::to_underlying(kind)]);
 }
+
+Path index_directory(const Path& table) { return table.parent_path() / kIndexDirectory; }
 
 Result<IndexCatalog> read_index_catalog(TableState& table, const FileSchema& schema) {
   return read_catalog(table, schema, false);
@@ -160,9 +176,17 @@ Status change_columns_with_catalog(WriteScope& scope, const IndexCatalog& next, 
   return {};
 }
 
-Status remove_index_catalog(const Path& table) {
+Status remove_indexes(const Path& table) {
   TRY(remove_file(next_catalog_path(table)));
-  return remove_file(index_catalog_path(table));
+  TRY(remove_file(index_catalog_path(table)));
+  const Path directory = index_directory(table);
+  const std::string prefix = index_file_prefix(table);
+  for (const DirectoryEntry& entry : TRY(list_directory(directory))) {
+    const size_t extension = entry.name.find('.', prefix.size());
+    if (!entry.name.starts_with(prefix) || extension == std::string::npos) continue;
+    if (std::ranges::count(kExtensions, entry.name.substr(extension)) > 0) TRY(remove_file(directory / entry.name));
+  }
+  return {};
 }
 
 }  // namespace corvane

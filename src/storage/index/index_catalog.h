@@ -45,6 +45,9 @@ Status write_index_catalog(WriteScope& scope, const IndexCatalog& catalog);
 // `<table>.idxcat.next`, and counts from the moment in which the catalog no longer fits the table.
 Status change_columns_with_catalog(WriteScope& scope, const IndexCatalog& next, FunctionRef<Status()> change);
 
-Status remove_index_catalog(const Path& table);
+Path index_directory(const Path& table);
+
+// The catalog and the index files, which are found by their names, since the catalog may be damaged.
+Status remove_indexes(const Path& table);
 
 }  // namespace corvane

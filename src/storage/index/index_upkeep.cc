@@ -36,7 +36,7 @@ Status clear_index_stale(WriteScope& scope) {
 
 Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) {
   if (scope.table().in_memory() || indexes.empty()) return {};
-  TRY(make_directories(index_catalog_path(scope.table().path()).parent_path()));
+  TRY(make_directories(index_directory(scope.table().path())));
   const Sync sync = scope.durability() == DurabilityLevel::Max ? Sync::All : Sync::None;
   for (const IndexMeta& index : indexes) TRY(write_index_file(scope.snapshot(), index, sync));
   return {};
@@ -167,25 +167,15 @@ Status check_unique_indexes(const KeyedTable& table, const RowChanges& changes) 
 
 Status remove_index_files(const Path& table) {
   if (is_memory_path(table)) return {};
-  // By their names, since the catalog may be damaged.
-  const Path directory = index_catalog_path(table).parent_path();
-  const std::string prefix = index_file_path(table, "i", "").filename().native();
-  const std::string_view stem(prefix.data(), prefix.size() - 1);
-  TRY(remove_index_catalog(table));
-  for (const DirectoryEntry& entry : TRY(list_directory(directory))) {
-    if (!entry.name.starts_with(stem)) continue;
-    const std::string_view rest = std::string_view(entry.name).substr(stem.size());
-    const std::string_view extension = rest.substr(std::min(rest.find('.'), rest.size()));
-    if (extension == ".btidx" || extension == ".hashidx") TRY(remove_file(directory / entry.name));
-  }
+  TRY(remove_indexes(table));
   return remove_file(mark_path(table));
 }
 
 bool has_secondary_indexes(TableState& table) {
-  const Result<SnapshotPtr> snapshot = table.snapshot();
-  if (!snapshot) return false;
-  const Result<IndexCatalog> catalog = read_index_catalog(table, *(*snapshot)->schema());
-  return !catalog || !catalog->empty();
+  const Result<KeyedTable> keyed = KeyedTable::of(table.shared_from_this());
+  if (!keyed) return false;
+  const Result<IndexCatalogPtr> catalog = keyed->secondary_indexes();
+  return !catalog || !(*catalog)->empty();
 }
 
 }  // namespace corvane

@@ -7,8 +7,8 @@
 namespace corvane {
 namespace {
 
-Result<uint64_t> delete_matching(const WriteTarget& target, std::string_view name, const std::optional<SqlExpr>& condition,
-                                 Execution& execution) {
+Result<uint64_t> delete_matching(const WriteTarget& target, std::string_view name,
+                                 const std::optional<SqlExpr>& condition, Execution& execution) {
   const auto make = [&](const KeyedTable& table) -> Result<TableChange> {
     RowIds ids = TRY(find_rows(table, name, condition, {}, execution)).ids;
     return TableChange{.changes = {.schema = table.snapshot()->schema(), .deleted = std::move(ids)},
@@ -24,8 +24,13 @@ Result<QueryOutput> run(const statement::Delete& statement, Execution& execution
   return QueryOutput::affected(TRY(delete_matching(target, statement.table, statement.where_clause, execution)));
 }
 
-Result<uint64_t> delete_where(const WriteTarget& target, const std::optional<SqlExpr>& condition, Execution& execution) {
-  return delete_matching(target, table_name_of_path(target.table->path()), condition, execution);
+Result<uint64_t> delete_where(const WriteTarget& target, const std::optional<SqlExpr>& condition,
+                              Execution& execution) {
+  // Subqueries see what the DELETE sees.
+  auto state = std::make_shared<SessionState>(*execution.state);
+  if (!target.transaction) state->transaction = nullptr;
+  Execution own{execution.session, std::move(state), execution.context, execution.memory};
+  return delete_matching(target, table_name_of_path(target.table->path()), condition, own);
 }
 
 Result<uint64_t> delete_rows(const WriteTarget& target, std::span<const RowId> ids) {

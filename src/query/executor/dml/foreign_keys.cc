@@ -13,11 +13,13 @@ namespace {
 // Who refers to whom in one directory. Foreign keys only come with new tables, so it holds as long as the catalog does.
 struct References {
   std::mutex mutex;
-  std::shared_ptr<const void> catalog_version;
+  std::optional<uint64_t> catalog_version;
   std::multimap<std::string, Path> children;  // by the path of the parent
 };
 
 Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
+  // A table that is being created has raised the version, and is listed once its creator lets go of this lock.
+  TRY(CatalogLock::acquire(directory));
   std::multimap<std::string, Path> children;
   for (const std::string& name : TRY(list_tables(directory))) {
     const Path path = directory / concat(sanitized_name(name), kTableExtension);
@@ -50,7 +52,8 @@ std::optional<int64_t> find_value(const ArrayPtr& values, FunctionRef<bool(Key)>
 Result<std::optional<int64_t>> first_orphan(const KeyedTable& parent, std::string_view column, const ArrayPtr& values) {
   const std::optional<size_t> position = parent.schema().column_index(column);
   if (column == kIdColumn && values->type_id() == arrow::Type::INT64) {
-    return find_value(values, [&](Key key) { return !parent.snapshot()->locate(integer_of(key)).value_or(std::nullopt); });
+    return find_value(values,
+                      [&](Key key) { return !parent.snapshot()->locate(integer_of(key)).value_or(std::nullopt); });
   }
   if (!position || !type_of(parent, *position)->Equals(logical_type(values->type()))) {
     return find_value(values, [](Key) { return true; });
@@ -68,16 +71,17 @@ Result<ArrayPtr> parent_values(const KeyedTable& parent, std::optional<size_t> c
 }  // namespace
 
 Result<std::vector<TablePtr>> referring_tables(TableState& table) {
-  const Result<std::shared_ptr<const void>> version = table.catalog()->version();
-  if (!version) return Failure(version.error());
-  const auto references = table.database()->slot<References>();
+  const Path directory = table.path().parent_path();
+  const std::shared_ptr<DatabaseState> database = database_state(directory);
+  const uint64_t version = TRY(database->catalog()->version());
+  const auto references = database->slot<References>();
   std::unique_lock lock(references->mutex);
-  if (references->catalog_version != *version) {
+  if (references->catalog_version != version) {
     lock.unlock();
-    std::multimap<std::string, Path> children = TRY(read_references(table.path().parent_path()));
+    std::multimap<std::string, Path> children = TRY(read_references(directory));
     lock.lock();
     references->children = std::move(children);
-    references->catalog_version = *version;
+    references->catalog_version = version;
   }
   std::vector<TablePtr> tables;
   const auto [first, end] = references->children.equal_range(table.path().native());
@@ -88,7 +92,8 @@ Result<std::vector<TablePtr>> referring_tables(TableState& table) {
 Result<KeyedTable> ForeignKeys::after(const TablePtr& table) {
   for (Write& write : writes_) {
     if (write.before.table() != table) continue;
-    if (!write.after) write.after = TRY(write.before.with_changes(*write.changes, write.before.snapshot()->next_row_id()));
+    if (!write.after)
+      write.after = TRY(write.before.with_changes(*write.changes, write.before.snapshot()->next_row_id()));
     return *write.after;
   }
   return KeyedTable::of(table);
@@ -158,12 +163,14 @@ Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& ch
 
     const KeyIndex returning = KeyIndex().with({}, std::move(keys.entering));
     const KeyIndexPtr held = TRY(child.after.index_for({child.column}, {values}));
-    const std::optional<int64_t> row = find_value(values, [&](Key key) { return held->find(key) && !returning.find(key); });
+    const std::optional<int64_t> row =
+        find_value(values, [&](Key key) { return held->find(key) && !returning.find(key); });
     if (!row) continue;
     const bool is_deleted = std::ranges::count(changes.deleted, keys.leaving[*row]) > 0;
     return invalid_input("FOREIGN KEY constraint violated: cannot ", is_deleted ? "delete from '" : "update '",
                          table_name_of_path(table.table()->path()), "' — value referenced by '",
-                         table_name_of_path(child.table->path()), ".", child.after.schema().columns[child.column].name, "'");
+                         table_name_of_path(child.table->path()), ".", child.after.schema().columns[child.column].name,
+                         "'");
   }
   return {};
 }
@@ -174,9 +181,10 @@ Status ForeignKeys::check_no_children(const KeyedTable& table) {
     const RowFilter holds_value = RowFilter::test(child.column + 1, ColumnTest::is_null().negated());
     const SourcePtr rows = TRY(scan(child.after.snapshot(), {.columns = {0}, .filter = holds_value, .row_bound = 1}));
     if (TRY(collect(*rows, QueryContext(), 1)).empty()) continue;
-    return invalid_input("FOREIGN KEY constraint violated: cannot delete from '", table_name_of_path(table.table()->path()),
-                         "' — referenced by '", table_name_of_path(child.table->path()), ".",
-                         child.after.schema().columns[child.column].name, "'");
+    return invalid_input("FOREIGN KEY constraint violated: cannot delete from '",
+                         table_name_of_path(table.table()->path()), "' — referenced by '",
+                         table_name_of_path(child.table->path()), ".", child.after.schema().columns[child.column].name,
+                         "'");
   }
   return {};
 }

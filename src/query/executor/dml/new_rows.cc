@@ -1,6 +1,5 @@
 #include "query/executor/dml/new_rows.h"
 
-#include "base/parallel.h"
 #include "query/classify.h"
 #include "query/executor/query.h"
 
@@ -15,7 +14,8 @@ class ChosenColumns final : public BatchSource {
 
   Result<size_t> next_run() override { return source_.next_run(); }
   Status read(size_t piece, BatchSink sink) override {
-    return source_.read(piece, [&](const BatchPtr& batch) -> Status { return sink(TRY(batch->SelectColumns(columns_))); });
+    return source_.read(piece,
+                        [&](const BatchPtr& batch) -> Status { return sink(TRY(batch->SelectColumns(columns_))); });
   }
 
  private:
@@ -38,13 +38,6 @@ ColumnBatch cells_of(const Names& targets, const InsertRows& values) {
     batch.columns.push_back({targets[column], std::move(cells), std::move(omitted)});
   }
   return batch;
-}
-
-bool awaits_first_vector(const TableSnapshot& table) {
-  return std::ranges::any_of(table.arrow_schema()->fields(), [](const auto& field) {
-    const VectorType* vector = as_vector_type(*field->type());
-    return vector && vector->dimension() == 0;
-  });
 }
 
 }  // namespace
@@ -85,19 +78,14 @@ Result<TableChange> rows_of_values(const TableSnapshot& table, const std::option
 
 Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& targets, const Batches& batches,
                                     const CoerceOptions& options) {
-  // What the first values settle, the dimension of a vector or the type of a new column, must be settled once.
-  if (batches.size() > 1 && (awaits_first_vector(table) || options.add_columns || options.name_rows)) {
-    return rows_of_batches(table, targets, {TRY(concatenate(batches[0]->schema(), batches))}, options);
+  TableChange change{.mode = WriteMode::Unlogged};
+  Coercion coercion(table, options);
+  for (const BatchPtr& batch : batches) {
+    ColumnBatch cells{.row_count = batch->num_rows()};
+    for (size_t i = 0; i < targets.size(); ++i) cells.columns.push_back({targets[i], batch->column(i)});
+    change.changes.new_rows.push_back(TRY(coercion.convert(cells)));
   }
-  std::vector<RowChanges> parts(batches.size());
-  TRY(parallel_for(batches.size(), [&](size_t part) -> Status {
-    ColumnBatch cells{.row_count = batches[part]->num_rows()};
-    for (size_t i = 0; i < targets.size(); ++i) cells.columns.push_back({targets[i], batches[part]->column(i)});
-    parts[part] = TRY(coerce(table, cells, options));
-    return {};
-  }));
-  TableChange change{.changes = {.schema = parts.empty() ? table.schema() : parts[0].schema}, .mode = WriteMode::Unlogged};
-  for (RowChanges& part : parts) std::ranges::move(part.new_rows, std::back_inserter(change.changes.new_rows));
+  change.changes.schema = coercion.schema();
   change.facts.names_column = [targets](std::string_view name) { return std::ranges::count(targets, name) > 0; };
   return change;
 }

@@ -3,6 +3,7 @@
 
 #include "query/executor/dml/table_change.h"
 #include "query/executor/session.h"
+#include "storage/column_batch.h"
 
 namespace corvane {
 
