@@ -194,7 +194,7 @@ class Ordered final : public Barrier {
 
 class Combined final : public Relation {
  public:
-  Combined(Operand left, Operand right, SetOperation operation, bool all, QueryContext& context)
+  Combined(SetOperand left, SetOperand right, SetOperation operation, bool all, QueryContext& context)
       : Relation(static_cast<int>(left.columns.size())),
         left_(std::move(left)),
         right_(std::move(right)),
@@ -216,7 +216,7 @@ class Combined final : public Relation {
     return set_operation(std::move(left), std::move(right), operation_, all_, context_);
   }
 
-  static Result<SourcePtr> open_operand(const Operand& operand, const RowRequest& request) {
+  static Result<SourcePtr> open_operand(const SetOperand& operand, const RowRequest& request) {
     InputColumns needed(operand.rows->width());
     Columns positions;
     for (const int column : request.columns) positions.push_back(needed.add(operand.columns[column]));
@@ -225,7 +225,7 @@ class Combined final : public Relation {
     return pick(TRY(operand.rows->open({needed.columns(), std::move(conditions), request.row_bound})), positions);
   }
 
-  Operand left_, right_;
+  SetOperand left_, right_;
   SetOperation operation_;
   bool all_;
   QueryContext& context_;
@@ -254,7 +254,7 @@ RelationPtr ordered(RelationPtr input, std::vector<SortKey> keys, Page page, Que
   return std::make_shared<Ordered>(std::move(input), std::move(keys), page, context);
 }
 
-RelationPtr combined(Operand left, Operand right, SetOperation operation, bool all, QueryContext& context) {
+RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, bool all, QueryContext& context) {
   return std::make_shared<Combined>(std::move(left), std::move(right), operation, all, context);
 }
 

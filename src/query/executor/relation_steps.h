@@ -23,12 +23,12 @@ RelationPtr without_duplicates(RelationPtr input, Columns keys, QueryContext& co
 RelationPtr ordered(RelationPtr input, std::vector<SortKey> keys, Page page, QueryContext& context);
 
 // One side of a set operation: its columns have the types of the other side's.
-struct Operand {
+struct SetOperand {
   RelationPtr rows;
   Columns columns;
 };
 
 // A column for each of the operands' columns.
-RelationPtr combined(Operand left, Operand right, SetOperation operation, bool all, QueryContext& context);
+RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, bool all, QueryContext& context);
 
 }  // namespace corvane

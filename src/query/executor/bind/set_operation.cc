@@ -7,7 +7,7 @@
 namespace corvane {
 namespace {
 
-Operand with_types_of(const arrow::Schema& schema, BoundQuery side) {
+SetOperand with_types_of(const arrow::Schema& schema, BoundQuery side) {
   Columns columns;
   Expressions widened;
   for (int i = 0; i < schema.num_fields(); ++i) {

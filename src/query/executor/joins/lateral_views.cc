@@ -97,7 +97,7 @@ class Exploded final : public Relation {
 };
 
 // Each block reads the input for itself, and of it only the columns that it needs.
-Operand stack(const RelationPtr& input, std::span<const Expressions> blocks, QueryContext& context) {
+SetOperand stack(const RelationPtr& input, std::span<const Expressions> blocks, QueryContext& context) {
   const size_t half = blocks.size() / 2;
   RelationPtr rows = half == 0
                          ? extended(input, blocks.front())
