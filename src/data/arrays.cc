@@ -1,6 +1,5 @@
 #include "data/arrays.h"
 
-#include <arrow/array/concatenate.h>
 #include <arrow/compute/api.h>
 #include <arrow/compute/initialize.h>
 #include <arrow/util/bit_util.h>
@@ -8,8 +7,6 @@
 #include <arrow/util/bitmap_reader.h>
 
 #include <bit>
-
-#include "base/parallel.h"
 
 namespace corvane {
 
@@ -49,48 +46,6 @@ Selection true_rows(const arrow::Array& mask) {
   arrow::internal::BitmapAnd(bits, mask.offset(), mask.null_bitmap_data(), mask.offset(), mask.length(), 0,
                              valid_bits.data());
   return set_bits(valid_bits.data(), 0, mask.length());
-}
-
-Result<ArrayPtr> plain(const ArrayPtr& array) {
-  if (array->type_id() != arrow::Type::DICTIONARY) return array;
-  const auto& coded = static_cast<const arrow::DictionaryArray&>(*array);
-  return to_result(
-      arrow::compute::Take(*coded.dictionary(), *coded.indices(), arrow::compute::TakeOptions::NoBoundsCheck()));
-}
-
-Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& pieces) {
-  if (pieces.empty()) return to_result(arrow::MakeEmptyArray(logical_type(type)));
-  if (pieces.size() == 1) return pieces[0];
-
-  const std::shared_ptr<arrow::ArrayData>& dictionary = pieces[0]->data()->dictionary;
-  const bool keep_codes = dictionary && std::ranges::all_of(pieces, [&](const ArrayPtr& piece) {
-                            return piece->data()->dictionary == dictionary;
-                          });
-  arrow::ArrayVector alike;
-  for (const ArrayPtr& piece : pieces) {
-    alike.push_back(keep_codes ? static_cast<const arrow::DictionaryArray&>(*piece).indices() : TRY(plain(piece)));
-  }
-  ArrayPtr whole = TRY(arrow::Concatenate(alike));
-  if (!keep_codes) return whole;
-  const std::shared_ptr<arrow::ArrayData> coded = whole->data()->Copy();
-  coded->type = dictionary_text_type();
-  coded->dictionary = dictionary;
-  return arrow::MakeArray(coded);
-}
-
-Result<BatchPtr> concatenate(const SchemaPtr& schema, const Batches& batches) {
-  const int64_t rows = count_rows(batches);
-  arrow::ArrayVector columns(schema->num_fields());
-  const size_t columns_per_task = rows > kBatchRows ? 1 : columns.size() + 1;
-  TRY(parallel_ranges(columns.size(), columns_per_task, [&](size_t begin, size_t end) -> Status {
-    for (size_t column = begin; column < end; ++column) {
-      arrow::ArrayVector pieces;
-      for (const BatchPtr& batch : batches) pieces.push_back(batch->column(column));
-      columns[column] = TRY(concatenate(schema->field(column)->type(), pieces));
-    }
-    return {};
-  }));
-  return make_batch(schema, rows, std::move(columns));
 }
 
 BatchPtr make_batch(const SchemaPtr& schema, int64_t rows, arrow::ArrayVector columns) {

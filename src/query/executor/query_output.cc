@@ -1,7 +1,6 @@
 #include "query/executor/query_output.h"
 
-#include "base/parallel.h"
-#include "data/array_value.h"
+#include "data/concatenation.h"
 
 namespace corvane {
 
@@ -27,13 +26,6 @@ Batches QueryOutput::batches() const {
   return {make_batch(schema_, 1, {make_array(arrow::int64(), Vector<uint64_t>{*rows_affected_})})};
 }
 
-Result<BatchPtr> QueryOutput::into_record_batch() const {
-  Batches pieces = batches();
-  TRY(parallel_for(pieces.size(), [&](size_t piece) -> Status {
-    pieces[piece] = TRY(exported(pieces[piece]));
-    return {};
-  }));
-  return concatenate(exported_schema(*schema_), pieces);
-}
+Result<BatchPtr> QueryOutput::into_record_batch() const { return exported_as_one(*schema_, batches()); }
 
 }  // namespace corvane

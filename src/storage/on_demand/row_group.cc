@@ -1,5 +1,7 @@
 #include "storage/on_demand/row_group.h"
 
+#include <arrow/util/bit_util.h>
+
 #include <deque>
 
 #include "storage/on_demand/compression.h"
@@ -66,7 +68,6 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   if (load<uint32_t>(&head[4]) != entry.rows) return invalid_data("RG head and directory count different rows");
   rows_ = entry.rows;
   min_id_ = entry.min_id;
-  has_dense_ids_ = entry.max_id - entry.min_id + 1 == rows_;
   has_encoding_bytes_ = version == 1;
 
   const uint64_t body_offset = entry.offset + kRowGroupHeadSize;
@@ -121,13 +122,19 @@ bool RowGroupView::ids_ascend() const {
 
 std::optional<uint32_t> RowGroupView::find_id(RowId id, uint32_t end) const {
   end = std::min(end, rows_);
-  // Where ids have no gaps, and so no room for one to stand twice, each lies at its distance from the first.
-  if (id - min_id_ < end && (ids_.empty() || has_dense_ids_) && id_at(id - min_id_) == id) return id - min_id_;
-  if (ids_.empty()) return std::nullopt;
+  const uint64_t distance = id - min_id_;
+  if (ids_.empty()) return distance < end ? std::optional<uint32_t>(distance) : std::nullopt;
+  // Where ids have no gaps, each lies at its distance from the first. Only a deleted row can have a successor.
+  if (distance < end && id_at(distance) == id && !arrow::bit_util::GetBit(deletion_bits_.data(), distance))
+    return distance;
   if (ids_ascend()) {
-    const uint32_t row =
-        *std::ranges::partition_point(std::views::iota(0u, end), [&](uint32_t row) { return id_at(row) < id; });
-    return row < end && id_at(row) == id ? std::optional(row) : std::nullopt;
+    // Gaps move a row forward, by no more than there are.
+    const uint64_t gaps = id_at(rows_ - 1) - min_id_ - (rows_ - 1);
+    const uint32_t last = distance < end ? distance + 1 : end;
+    const uint32_t first = std::min<uint64_t>(distance - std::min(distance, gaps), last);
+    const auto rows = std::views::iota(first, last);
+    const auto found = std::ranges::partition_point(rows, [&](uint32_t row) { return id_at(row) < id; });
+    return found != rows.end() && id_at(*found) == id ? std::optional(*found) : std::nullopt;
   }
   while (end-- > 0) {
     if (id_at(end) == id) return end;

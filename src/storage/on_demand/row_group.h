@@ -92,7 +92,6 @@ class RowGroupView {
   uint32_t rows_ = 0;
   bool has_encoding_bytes_ = true;
   RowId min_id_ = 0;
-  bool has_dense_ids_ = false;
   Bytes ids_;
   Bytes deletion_bits_;
   std::optional<uint64_t> deletion_bits_offset_;

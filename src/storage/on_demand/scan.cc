@@ -112,11 +112,9 @@ class SegmentScan final : public BatchSource {
     }
   }
 
-  Result<bool> is_too_long(Piece piece) const {
-    const RowGroupPtr& group = table_->segment(piece.segment).group();
+  Result<bool> is_too_long(Piece piece, const RowGroupView* view) const {
     for (const int column : long_columns_) {
-      if (group && group->entry().length > kMostTextBytes) {
-        const RowGroupViewPtr view = TRY(group->view());
+      if (view && view->body_size() > kMostTextBytes) {
         const StoredColumn* stored = TRY(view->column(column - 1));
         if (stored && stored->text_size(piece.first, piece.count) > kMostTextBytes) return true;
       }
@@ -134,7 +132,7 @@ class SegmentScan final : public BatchSource {
     const bool reads_columns = !request_.columns.empty() || !request_.filter.keeps_all();
     const RowGroupViewPtr view = group && reads_columns ? TRY(group->view()) : nullptr;
 
-    if (piece.count == 1 || !TRY(is_too_long(piece))) return read_batch(piece, sink);
+    if (piece.count == 1 || !TRY(is_too_long(piece, view.get()))) return read_batch(piece, sink);
     const uint32_t half = piece.count / 2;
     TRY(read_in_parts({piece.segment, piece.first, half}, sink));
     return read_in_parts({piece.segment, piece.first + half, piece.count - half}, sink);
