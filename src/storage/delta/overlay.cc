@@ -69,10 +69,10 @@ std::vector<int> Overlay::columns() const {
   return columns;
 }
 
-uint64_t Overlay::size() const {
-  uint64_t size = 0;
-  for (const Log& log : logs_) size += log.entries.rows();
-  return size;
+uint32_t Overlay::longest_log() const {
+  uint32_t longest = 0;
+  for (const Log& log : logs_) longest = std::max(longest, log.entries.rows());
+  return longest;
 }
 
 Status Overlay::record(int column, RowSpan rows, const ArrayPtr& values) {

@@ -77,8 +77,8 @@ BlobDescriptor inline_descriptor(std::string_view blob) {
 // Writes the blobs of one column, and syncs at the end what they went into.
 class BlobWriter {
  public:
-  BlobWriter(const Path& table_path, bool alone, bool sync)
-      : directory_(with_suffix(table_path, suffix::kBlobs)), alone_(alone), sync_(sync) {}
+  BlobWriter(const Path& table_path, bool alone)
+      : directory_(with_suffix(table_path, suffix::kBlobs)), alone_(alone) {}
 
   Status write(std::string_view content, ByteWriter& cell) {
     BlobDescriptor blob = inline_descriptor(content);
@@ -93,9 +93,9 @@ class BlobWriter {
   }
 
   Status finish() const {
-    if (!sync_ || (!packed_ && !has_objects_)) return {};
     if (packed_) TRY(packed_->sync());
     if (has_objects_) TRY(sync_directory(directory_ / kObjectDirectory));
+    if (!has_objects_ && !packed_is_new_) return {};
     TRY(sync_directory(directory_));
     return sync_directory(directory_.parent_path());
   }
@@ -106,6 +106,7 @@ class BlobWriter {
       TRY(make_directories(directory_));
       packed_ = TRY(File::open(directory_ / kPackedFile, OpenMode::Create));
       packed_end_ = TRY(packed_->stamp()).size;
+      packed_is_new_ = packed_end_ == 0;
     }
     const uint64_t offset = packed_end_;
     if (const Status written = packed_->write_at(offset, as_bytes(content)); !written) {
@@ -127,9 +128,7 @@ class BlobWriter {
       const std::optional<FileStamp> present = TRY(stamp_of(objects / name));
       if (present && !alone_) continue;
       if (!present || present->size != content.size()) {
-        TRY(replace_file(objects / name, as_bytes(content), sync_ ? Sync::Content : Sync::None));
-      } else if (sync_) {
-        TRY(TRY(File::open(objects / name, OpenMode::Read)).sync());
+        TRY(replace_file(objects / name, as_bytes(content), Sync::Content));
       }
       return name;
     }
@@ -137,11 +136,11 @@ class BlobWriter {
 
   const Path directory_;
   const bool alone_;
-  const bool sync_;
   const uint64_t time_ =
       std::max<int64_t>(std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count(), 0);
   std::optional<File> packed_;
   uint64_t packed_end_ = 0;
+  bool packed_is_new_ = false;
   bool has_objects_ = false;
 };
 
@@ -218,8 +217,8 @@ Result<std::optional<std::string>> read_blob_cell(const TableSnapshot& table, st
   return static_cast<const arrow::BinaryArray&>(*cell).GetString(0);
 }
 
-Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents, bool sync) {
-  BlobWriter writer(table_path, contents->length() == 1, sync);
+Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents) {
+  BlobWriter writer(table_path, contents->length() == 1);
   ArrayPtr cells =
       TRY(map_cells(contents, [&](std::string_view content, ByteWriter& cell) { return writer.write(content, cell); }));
   TRY(writer.finish());

@@ -66,7 +66,8 @@ Result<ArrayPtr> resolve_blobs(const Path& table_path, const ArrayPtr& cells);
 Result<std::optional<std::string>> read_blob_cell(const TableSnapshot& table, std::string_view column, RowId id);
 
 // The cells for a column of contents. Large blobs are written to the table's blob files, under the table's lock.
-Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents, bool sync);
+// They are synced at every durability, as the row groups are that will name them.
+Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents);
 // The same with every blob inside its cell.
 Result<ArrayPtr> inline_blobs(const ArrayPtr& contents);
 

@@ -97,6 +97,17 @@ void Segment::set_marked(DeletionBitsPtr bits) {
   marked_ = std::move(bits);
 }
 
+void Segment::mark(uint32_t row) {
+  const std::shared_ptr<DeletionBits> bits = copy_of(marked_, rows_);
+  bits->set(row);
+  if (unmarked_rows() == 0) {
+    deleted_ = bits;
+  } else {
+    delete_rows({&row, 1});
+  }
+  marked_ = bits;
+}
+
 void Segment::delete_rows(RowSpan rows) {
   const std::shared_ptr<DeletionBits> bits = copy_of(deleted_, rows_);
   for (const uint32_t row : rows) bits->set(row);

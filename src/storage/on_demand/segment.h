@@ -54,6 +54,8 @@ class Segment {
 
   RowId min_id() const { return min_id_; }
   RowId max_id() const { return max_id_; }
+  // Of a block; row groups are written in order.
+  bool has_unordered_ids() const { return !ids_ascend_; }
   // The row with this id, deleted or not.
   Result<std::optional<uint32_t>> find(RowId id) const;
 
@@ -81,6 +83,8 @@ class Segment {
 
   // Takes `bits` for those of the table file; the other deletions stay.
   void set_marked(DeletionBitsPtr bits);
+  // Deletes a row whose bit has been set in the table file.
+  void mark(uint32_t row);
   void delete_rows(RowSpan rows);
   // Takes back the deletions that are not marked, of the ids from `first` to `last`.
   Status revive(RowId first, RowId last);

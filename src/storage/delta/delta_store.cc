@@ -1,0 +1,418 @@
+#include "storage/delta/delta_store.h"
+
+#include <map>
+#include <numeric>
+
+#include "base/parallel.h"
+#include "data/array_value.h"
+#include "data/bitmap.h"
+#include "data/vector_codec.h"
+#include "storage/delta/stored_value.h"
+
+namespace corvane {
+namespace {
+
+// Of a record, all but the bytes of name and value.
+constexpr uint64_t kRecordFrame = 8 + 8 + 4 + 8 + 8;
+// Replacing a small file takes as long as writing this much.
+constexpr uint64_t kCostOfReplacing = 256 << 10;
+
+Failure damaged(const File& file, std::string_view what) {
+  return invalid_data("Corrupt delta store: ", what, ": ", file.path());
+}
+
+Result<uint64_t> read_number(const File& file, uint64_t offset) {
+  uint8_t bytes[8];
+  if (TRY(file.read_at(offset, bytes)) < sizeof bytes) return damaged(file, "unexpected end of file");
+  return load<uint64_t>(bytes);
+}
+
+Status write_number(const File& file, uint64_t offset, uint64_t number) {
+  return file.write_at(offset, std::bit_cast<std::array<uint8_t, 8>>(number));
+}
+
+// Writing.
+
+Result<Value> stored_cell(ColumnType type, const arrow::Array& values, int64_t row) {
+  if (values.IsNull(row)) return Value();
+  if (is_vector(type)) {
+    const ValueKind kind = type == ColumnType::Float32Vector ? ValueKind::FixedList : ValueKind::Binary;
+    return Value(kind, std::string(as_text(vector_payload(values, row))));
+  }
+  if (type == ColumnType::Blob)
+    return Value(ValueKind::Blob, static_cast<const arrow::BinaryArray&>(values).GetString(row));
+  return value_at(values, row);
+}
+
+Status write_records(const SchemaColumn& column, std::span<const RowId> ids, const arrow::Array& values, uint64_t seq,
+                     ByteWriter& out) {
+  for (size_t row = 0; row < ids.size(); ++row) {
+    out.write<RowId>(ids[row]);
+    TRY(out.text<uint64_t>(column.name, "a column name"));
+    encode_stored_value(TRY(stored_cell(column.type, values, row)), out);
+    out.write<uint64_t>(seq + row);
+    out.write<uint64_t>(0);
+  }
+  return {};
+}
+
+// What the store has to say of one segment.
+struct Pending {
+  struct Column {
+    size_t index;
+    ArrayPtr ids;
+    ArrayPtr values;
+  };
+  ArrayPtr deleted_ids;
+  std::vector<Column> columns;
+  uint64_t cells = 0;
+};
+
+Result<Pending> pending_of(const TableSnapshot& table, size_t index) {
+  const Segment& segment = table.segment(index);
+  Pending pending;
+  if (segment.unmarked_rows() > 0) {
+    Bitmap unmarked = Bitmap::copy_of(segment.deletion_bits(), 0, segment.rows());
+    if (segment.marked()) unmarked.remove(Bitmap::copy_of(segment.marked()->bytes.data(), 0, segment.rows()));
+    pending.deleted_ids = TRY(table.column(index, 0, RowSpan(unmarked.rows())));
+  }
+  for (const int column : segment.overlay().columns()) {
+    auto [rows, values] = TRY(segment.overlay().cells(column));
+    Selection live;
+    for (uint32_t cell = 0; cell < rows.size(); ++cell) {
+      if (!segment.is_deleted(rows[cell])) live.push_back(cell);
+    }
+    if (live.empty()) continue;
+    if (live.size() < rows.size()) {
+      std::erase_if(rows, [&](uint32_t row) { return segment.is_deleted(row); });
+      values = TRY(take(values, live));
+    }
+    ArrayPtr ids = TRY(table.column(index, 0, RowSpan(rows)));
+    pending.columns.push_back({column - size_t{1}, std::move(ids), std::move(values)});
+    pending.cells += rows.size();
+  }
+  return pending;
+}
+
+Result<std::vector<Pending>> pending_of(const TableSnapshot& table) {
+  std::vector<size_t> touched;
+  for (size_t index = 0; index < table.segment_count(); ++index) {
+    if (table.segment(index).has_pending()) touched.push_back(index);
+  }
+  std::vector<Pending> all(touched.size());
+  TRY(parallel_for(all.size(), [&](size_t index) -> Status {
+    all[index] = TRY(pending_of(table, touched[index]));
+    return {};
+  }));
+  return all;
+}
+
+// Writes the records of `pending` from `offset` on, a few segments at a time, and answers where they end.
+Result<uint64_t> write_all_records(const File& file, uint64_t offset, const FileSchema& schema,
+                                   std::span<const Pending> pending, uint64_t seq) {
+  while (!pending.empty()) {
+    std::vector<ByteWriter> records(std::min(pending.size(), 2 * thread_count()));
+    std::vector<uint64_t> seqs;
+    for (const Pending& segment : pending.first(records.size()))
+      seqs.push_back(std::exchange(seq, seq + segment.cells));
+    TRY(parallel_for(records.size(), [&](size_t index) -> Status {
+      records[index].reserve(pending[index].cells * (kRecordFrame + 24));
+      for (const Pending::Column& column : pending[index].columns) {
+        TRY(write_records(schema.columns[column.index], values_of<RowId>(*column.ids), *column.values, seqs[index],
+                          records[index]));
+        seqs[index] += column.ids->length();
+      }
+      return {};
+    }));
+    for (const ByteWriter& some : records) {
+      if (some.size() > 0) TRY(file.write_at(offset, some.view()));
+      offset += some.size();
+    }
+    pending = pending.subspan(records.size());
+  }
+  return offset;
+}
+
+// Reading.
+
+struct DeltaRecord {
+  RowId row_id;
+  std::string_view column;
+  Value value;
+  uint64_t seq;
+};
+
+// Nothing where the bytes end inside it.
+Result<std::optional<DeltaRecord>> read_record(ByteReader& in) {
+  const Result<RowId> id = in.read<RowId>({});
+  const Result<std::string_view> column = id ? in.text<uint64_t>({}) : Failure(id.error());
+  if (!column) return std::nullopt;
+  if (!is_valid_utf8(*column)) return invalid_data("a column name is not valid UTF-8");
+  Result<Value> value = decode_stored_value(in);
+  if (!value && value.error().kind != ErrorKind::UnexpectedEof) return Failure(value.error());
+  const Result<Bytes> seq_and_reserved = in.bytes(16, {});
+  if (!value || !seq_and_reserved) return std::nullopt;
+  return DeltaRecord{*id, *column, std::move(*value), load<uint64_t>(seq_and_reserved->data())};
+}
+
+// Records that this engine wrote have the column's kind. Others are converted, or else NULL.
+Value converted(Value value, const arrow::DataType& type) {
+  const ValueKind kind = value.kind();
+  std::optional<int64_t> integer;
+  if (value.is_signed() || kind == ValueKind::Date || kind == ValueKind::Timestamp) integer = value.as_int64();
+  if (value.is_unsigned() && value.as_uint64() <= INT64_MAX) integer = value.as_uint64();
+
+  switch (type.id()) {
+    case arrow::Type::BOOL:
+      return kind == ValueKind::Bool ? value : Value();
+    case arrow::Type::INT64:
+      return integer ? Value::int64(*integer) : Value();
+    case arrow::Type::TIMESTAMP:
+      return integer && kind != ValueKind::Date ? Value::timestamp(*integer) : Value();
+    case arrow::Type::DATE32:
+      return integer && std::in_range<int32_t>(*integer) ? Value::date(*integer) : Value();
+    case arrow::Type::DOUBLE:
+      if (value.is_float()) return Value::float64(value.as_float64());
+      if (value.is_unsigned()) return Value::float64(value.as_uint64());
+      return value.is_signed() ? Value::float64(*integer) : Value();
+    case arrow::Type::STRING:
+      return kind == ValueKind::String || kind == ValueKind::Json ? Value::string(value.as_bytes()) : Value();
+    default:
+      return kind == ValueKind::Binary || kind == ValueKind::Blob ? Value::binary(value.as_bytes()) : Value();
+  }
+}
+
+Result<ArrayPtr> vectors_of(const VectorType& column, std::span<const Value> values) {
+  const auto is_list = [](const Value& value) { return value.kind() == ValueKind::FixedList; };
+  uint32_t dimension = column.dimension();
+  if (const auto first = std::ranges::find_if(values, is_list); dimension == 0 && first != values.end()) {
+    dimension = first->as_bytes().size() / sizeof(float);
+  }
+  if (dimension == 0) return std::make_shared<arrow::NullArray>(values.size());
+
+  const uint64_t width = quantized_vector_byte_len(column.codec(), dimension);
+  const auto type = std::make_shared<VectorType>(column.codec(), dimension);
+  arrow::FixedSizeBinaryBuilder payloads(type->storage_type());
+  for (const Value& value : values) {
+    if (!is_list(value) && value.kind() != ValueKind::Binary) {
+      TRY(payloads.AppendNull());
+      continue;
+    }
+    Bytes payload = as_bytes(value.as_bytes());
+    ByteWriter coded;
+    if (is_list(value) && column.codec() != VectorCodec::Float32 && payload.size() == dimension * sizeof(float)) {
+      std::vector<float> floats(dimension);
+      std::memcpy(floats.data(), payload.data(), payload.size());
+      TRY(encode_quantized_vector(column.codec(), floats, coded));
+      payload = coded.view();
+    }
+    if (payload.size() != width) return invalid_data("a vector has another dimension than its column");
+    TRY(payloads.Append(payload.data()));
+  }
+  return arrow::ExtensionType::WrapArray(type, TRY(payloads.Finish()));
+}
+
+// Records on their way into a table, by column.
+class RecordCollector {
+ public:
+  explicit RecordCollector(SnapshotBuilder& table) : table_(table) {}
+
+  Status add(DeltaRecord record) {
+    constexpr size_t kCellsAtOnce = 65'536;
+    const auto [place, is_new] = columns_.try_emplace(record.column);
+    Cells& cells = place->second;
+    if (is_new) cells.column = table_.table().schema()->column_index(record.column);
+    if (!cells.column) return {};
+    cells.ids.push_back(record.row_id);
+    cells.values.push_back(std::move(record.value));
+    return cells.ids.size() == kCellsAtOnce ? apply(cells) : Status();
+  }
+
+  // The highest id that the table does not hold.
+  Result<RowId> finish() {
+    for (auto& [name, cells] : columns_) TRY(apply(cells));
+    return highest_unplaced_;
+  }
+
+ private:
+  struct Cells {
+    std::optional<size_t> column;
+    RowIds ids;
+    std::vector<Value> values;
+  };
+
+  Status apply(Cells& cells) {
+    if (cells.ids.empty()) return {};
+    const TypePtr type = table_.table().arrow_schema()->field(*cells.column + 1)->type();
+    const VectorType* vector = as_vector_type(*type);
+    if (!vector) {
+      for (Value& value : cells.values) value = converted(std::move(value), *type);
+    }
+    ArrayPtr values = TRY(vector ? vectors_of(*vector, cells.values) : array_of(type, cells.values));
+    const CellChanges changes{std::exchange(cells.ids, {}), {*cells.column}, {std::move(values)}};
+    cells.values.clear();
+    highest_unplaced_ = std::max(highest_unplaced_, TRY(table_.change_cells(changes)));
+    return {};
+  }
+
+  SnapshotBuilder& table_;
+  std::map<std::string_view, Cells> columns_;
+  RowId highest_unplaced_ = 0;
+};
+
+Status read_deletions(DeltaStoreState& store, SnapshotBuilder& table) {
+  const File& file = store.seen.held->file();
+  RowIds ids(store.count_offset / sizeof(RowId) - 1);
+  const std::span<uint8_t> bytes(reinterpret_cast<uint8_t*>(ids.data()), ids.size() * sizeof(RowId));
+  if (TRY(file.read_at(sizeof(uint64_t), bytes)) < bytes.size()) return damaged(file, "unexpected end of file");
+  store.highest_unplaced_id = TRY(table.delete_rows(ids));
+  store.records = 0;
+  store.records_end = store.count_offset + sizeof store.count;
+  return {};
+}
+
+Status read_records(DeltaStoreState& store, SnapshotBuilder& table) {
+  const BufferPtr bytes = TRY(store.seen.held->file().read_from(store.records_end));
+  const uint64_t start = store.records_end;
+  RecordCollector collector(table);
+  ByteReader in(bytes->span_as<uint8_t>());
+  for (; store.records < store.count; ++store.records) {
+    std::optional<DeltaRecord> record = TRY(read_record(in));
+    if (!record) break;
+    store.records_end = start + in.position();
+    store.next_seq = std::max(store.next_seq, record->seq + 1);
+    TRY(collector.add(std::move(*record)));
+  }
+  // Where more follows, these bytes begin a record that is not counted yet.
+  if (store.records == store.count && in.remaining() == sizeof store.next_seq) {
+    store.next_seq = std::max(store.next_seq, load<uint64_t>(in.rest().data()));
+  }
+  store.highest_unplaced_id = std::max(store.highest_unplaced_id, TRY(collector.finish()));
+  return {};
+}
+
+}  // namespace
+
+Result<DeltaStoreState> look_at_delta_store(const Path& path, const DeltaStoreState& known) {
+  const SeenFile seen = TRY(SeenFile::look(path, known.seen.held));
+  if (!seen) return DeltaStoreState();
+  const File& file = seen.held->file();
+
+  DeltaStoreState store = known;
+  if (seen.held != known.seen.held || seen.size < known.seen.size) {
+    store = {.cost = known.cost, .cost_of_deletions = known.cost_of_deletions};
+    const uint64_t deletions = TRY(read_number(file, 0));
+    if (deletions > seen.size / sizeof(RowId)) return damaged(file, "unexpected end of file");
+    store.count_offset = sizeof deletions + deletions * sizeof(RowId);
+  }
+  store.seen = seen;
+  store.cost = std::max(store.cost, seen.size);
+  store.count = TRY(read_number(file, store.count_offset));
+  if (store.count < store.records) store.records_end = 0;
+  return store;
+}
+
+Status read_delta_store(DeltaStoreState& store, SnapshotBuilder& table) {
+  if (!store.seen) return {};
+  const bool from_start = store.records_end == 0;
+  if (from_start) TRY(read_deletions(store, table));
+  if (from_start || store.records < store.count) {
+    const Status read = read_records(store, table);
+    if (!read) return damaged(store.seen.held->file(), read.error().message);
+  }
+  table.note_id(store.highest_unplaced_id);
+  return {};
+}
+
+uint64_t delta_store_bytes(const FileSchema& schema, const RowChanges& changes) {
+  uint64_t bytes = changes.deleted.size() * sizeof(RowId);
+  for (const CellChanges& cells : changes.changed) {
+    bytes += RowBlock::byte_size(cells.values);
+    for (const size_t column : cells.columns)
+      bytes += cells.ids.size() * (kRecordFrame + schema.columns[column].name.size());
+  }
+  return bytes;
+}
+
+Status append_to_delta_store(DeltaStoreState& store, const FileSchema& schema, std::span<const CellChanges> changed,
+                             bool sync) {
+  ByteWriter records;
+  records.reserve(256);
+  uint64_t added = 0;
+  for (const CellChanges& cells : changed) {
+    for (size_t index = 0; index < cells.columns.size(); ++index, added += cells.ids.size()) {
+      TRY(write_records(schema.columns[cells.columns[index]], cells.ids, *cells.values[index], store.next_seq + added,
+                        records));
+    }
+  }
+  records.write<uint64_t>(store.next_seq + added);
+
+  const File& file = *TRY(store.seen.held->writable());
+  const Status written = [&]() -> Status {
+    TRY(file.write_at(store.records_end, records.view()));
+    if (sync) TRY(file.sync());
+    TRY(write_number(file, store.count_offset, store.count + added));
+    return sync ? file.sync() : Status();
+  }();
+  if (!written) {
+    // This works on a full disk, and takes the records back even where they are counted. The next change finds a
+    // store that does not end cleanly, and replaces it.
+    (void)file.resize(store.records_end);
+    return written;
+  }
+
+  store.count = store.records = store.count + added;
+  store.next_seq += added;
+  store.seen.size = store.records_end + records.size();
+  store.records_end = store.seen.size - sizeof store.next_seq;
+  store.cost += records.size();
+  return {};
+}
+
+Status save_delta_store(DeltaStoreState& store, const Path& path, const TableSnapshot& table, Sync sync,
+                        RowId first_hidden, uint64_t hidden_rows) {
+  const std::vector<Pending> pending = TRY(pending_of(table));
+  // The numbers before the records, one behind the other.
+  Vector<uint64_t> head(1 + hidden_rows);
+  std::iota(head.begin() + 1, head.end(), first_hidden);
+  uint64_t cells = 0;
+  for (const Pending& segment : pending) {
+    cells += segment.cells;
+    if (!segment.deleted_ids) continue;
+    const std::span<const RowId> ids = values_of<RowId>(*segment.deleted_ids);
+    head.insert(head.end(), ids.begin(), ids.end());
+  }
+  if (head.size() == 1 && cells == 0) {
+    if (store.seen) TRY(remove_file(path));
+    if (store.seen && sync == Sync::All) TRY(sync_directory(path.parent_path()));
+    store = {};
+    return {};
+  }
+  if (!std::is_sorted(head.begin() + 1, head.end())) std::sort(head.begin() + 1, head.end());
+  head.erase(std::unique(head.begin() + 1, head.end()), head.end());
+  head[0] = head.size() - 1;
+  head.push_back(cells);
+
+  DeltaStoreState saved = store;
+  saved.count_offset = (head.size() - 1) * sizeof(uint64_t);
+  saved.count = saved.records = cells;
+  saved.next_seq = store.next_seq + cells;
+  saved.highest_unplaced_id = hidden_rows > 0 ? first_hidden + hidden_rows - 1 : 0;
+
+  AsideFile aside = TRY(AsideFile::create(path));
+  const File& file = aside.file();
+  const Bytes head_bytes(reinterpret_cast<const uint8_t*>(head.data()), head.size() * sizeof(uint64_t));
+  TRY(file.write_at(0, head_bytes));
+  saved.records_end = TRY(write_all_records(file, head_bytes.size(), *table.schema(), pending, store.next_seq));
+  TRY(write_number(file, saved.records_end, saved.next_seq));
+  // After a power cut, a file that took a free name without a sync is empty; one that replaced another is not.
+  TRY(aside.replace_target(store.seen ? sync : std::max(sync, Sync::Content)));
+
+  saved.seen.held = TRY(HeldFile::hold(std::move(aside.file())));
+  saved.seen.size = saved.records_end + sizeof saved.next_seq;
+  saved.cost += saved.seen.size + kCostOfReplacing;
+  store = std::move(saved);
+  return {};
+}
+
+}  // namespace corvane

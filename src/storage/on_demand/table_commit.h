@@ -1,0 +1,87 @@
+// The steps of which commit.h and rewrite.h make their writes to a table's files.
+#pragma once
+
+#include "storage/on_demand/file_writer.h"
+#include "storage/on_demand/snapshot_builder.h"
+
+namespace corvane {
+
+class WriteScope;
+
+// One write, under the table's lock. Each step changes the files and moves `table()` on to what they then say.
+//
+// Some steps take a `state`: `table()` with the write's own changes laid over in memory. Side file and delta store go
+// only after the step that makes the write visible, and until then lie over its result. So `state` may bring changes
+// to stored rows only where `is_settled()`; new rows it may always bring. It is not used once `table()` has moved on,
+// so it may be that very snapshot.
+class TableCommit {
+ public:
+  // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome.
+  static Status run(WriteScope& scope, FunctionRef<Status(TableCommit&)> write);
+
+  const TableSnapshot& table() const { return *table_; }
+  const TableFiles& files() const { return table_->files(); }
+  DurabilityLevel durability() const { return durability_; }
+
+  // Small steps, which cost what they change.
+
+  // For rows that `fits_side_file`.
+  Status append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids);
+  // False where one bit is not enough: the row lies in no row group whose bits count and can be set.
+  Result<bool> delete_by_bit(RowId id);
+  // `next` is `table()` with these cells changed.
+  Status append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed);
+  Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+
+  // Steps that end in a new header.
+
+  // What a new footer takes in. Each takes what those before it take.
+  enum class Extent : uint8_t {
+    Deletions,   // those that can be bits
+    NewRows,     // all rows outside row groups, with the last row groups while these are small
+    Everything,  // the row groups that have changed cells, or deletions that cannot be bits
+  };
+  Status write_behind(const TableSnapshot& state, Extent extent);
+  Status rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema, const ColumnPlan& columns = {});
+  // One of the two, whichever suits the amount.
+  Status write_in_row_groups(const TableSnapshot& state, Extent extent);
+
+  // The header for a file that is written anew for the rows of `state`.
+  FileHeader header_for_new_rows(const TableSnapshot& state) const;
+  // Ends what `FileWriter::anew` began, or `behind` with the `present_entries` and rows that lie in no other file.
+  Status finish(FileWriter& file);
+  // The footer's directory, with counts that are up to the deletion bits.
+  std::vector<RowGroupEntry> present_entries() const;
+
+  bool is_settled() const { return !files().side.seen && !files().store.seen; }
+  // Folds side file and store in, and makes sure that they are gone.
+  Status settle();
+  // What folding `state` would cost, in bytes written or their equal in time.
+  Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
+
+  // Whatever of folding, marking and rewriting has become due.
+  Status keep_up();
+
+ private:
+  explicit TableCommit(WriteScope& scope);
+
+  Status prepare();
+  Status save_buffered_rows();
+  void advance(SnapshotBuilder next, TableFiles files);
+  Status reread();
+
+  Result<bool> can_mark(const TableSnapshot& state, size_t segment) const;
+  Result<bool> needs_writing_anew(const TableSnapshot& state, size_t segment) const;
+  Result<uint64_t> bytes_to_write_anew(const TableSnapshot& state) const;
+  Result<bool> has_deletions_to_mark() const;
+  Status write_marks(const Segment& segment);
+  Status remove_folded_files(bool store_too);
+
+  WriteScope& scope_;
+  const DurabilityLevel durability_;
+  SnapshotPtr table_;
+  // Why side file or store stayed after the last fold. The write has happened all the same.
+  Status removal_;
+};
+
+}  // namespace corvane
