@@ -91,8 +91,7 @@ def compact(db, codec=None):
     """Folds the side file and all pending changes of the current table into its row groups."""
     if codec:
         db.set_compression(codec)
-    if hasattr(testing, "compact"):
-        testing.compact(table_path(db))
+    testing.compact(table_path(db))
 
 
 TABLE_STATES = [

@@ -56,6 +56,14 @@ Status make_pending(const Path& path, bool with_deletions) {
 
 const TestingFunctions functions([](nb::module_& module) {
   module.def(
+      "compact",
+      [](std::string path) {
+        const nb::gil_scoped_release released;
+        WriteScope scope = or_raise(WriteScope::begin(open_table(path), DurabilityLevel::Fast));
+        or_raise(compact_table(scope));
+      },
+      "Writes the table file anew, with side file and pending changes folded in.");
+  module.def(
       "make_pending", [](std::string path, bool with_deletions) { or_raise(make_pending(path, with_deletions)); },
       "Gives the table file wrong cells, and the right ones as pending changes. Deleted rows use up ids.");
 });

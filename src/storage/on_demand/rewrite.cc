@@ -58,8 +58,9 @@ Status rewrite_without_rows(WriteScope& scope, Compression compression) {
 
 Status fold_table(WriteScope& scope) {
   const TableSnapshot& table = *scope.snapshot();
-  if (!table.has_file() || (table.buffered_rows() == 0 && !table.files().side.seen && !table.files().store.seen)) return {};
-  return TableCommit::run(scope, [](TableCommit& commit) { return commit.settle(); });
+  if (!table.has_file() || (table.buffered_rows() == 0 && !table.files().side.seen && !table.files().store.seen))
+    return {};
+  return TableCommit::run(scope, [](TableCommit& commit) { return commit.fold(); });
 }
 
 Status compact_table(WriteScope& scope) {
@@ -68,7 +69,8 @@ Status compact_table(WriteScope& scope) {
   return TableCommit::run(scope, [](TableCommit& commit) {
     const TableSnapshot& table = commit.table();
     const bool is_mostly_new = table.rows_outside_row_groups() > commit.files().base->stored_rows;
-    return commit.rewrite(table, is_mostly_new ? commit.header_for_new_rows(table) : commit.files().base->header, table.schema());
+    return commit.rewrite(table, is_mostly_new ? commit.header_for_new_rows(table) : commit.files().base->header,
+                          table.schema());
   });
 }
 
@@ -131,7 +133,8 @@ Status drop_column(WriteScope& scope, std::string_view name) {
     if (derivation.source == name) companions.push_back(derivation.target);
   }
   if (!companions.empty()) {
-    return invalid_input("Cannot drop source vector column '", name, "'; quantized columns depend on it: ", join(companions, ", "));
+    return invalid_input("Cannot drop source vector column '", name,
+                         "'; quantized columns depend on it: ", join(companions, ", "));
   }
   const size_t index = TRY(find_column(schema, name));
   std::vector<ColumnSource> columns = all_columns(schema);

@@ -49,7 +49,8 @@ Sync sync_for_store(DurabilityLevel durability) {
 
 }  // namespace
 
-TableCommit::TableCommit(WriteScope& scope) : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
+TableCommit::TableCommit(WriteScope& scope)
+    : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
 
 Status TableCommit::run(WriteScope& scope, FunctionRef<Status(TableCommit&)> write) {
   TableCommit commit(scope);
@@ -74,19 +75,25 @@ Status TableCommit::prepare() {
     TRY(create_table_file(table_->path(), *table_->schema(), durability_));
     TRY(reread());
   }
-  const bool needs_sync = durability_ == Max && !files().names_synced;
-  if (needs_sync || !files().statistics_removed) {
-    if (!files().statistics_removed) TRY(remove_file(files().paths->statistics));
-    if (needs_sync) TRY(sync_table(*table_));  // what this write builds on may have been stored at `fast`
-    TableFiles prepared = files();
-    prepared.statistics_removed = true;
-    prepared.names_synced |= needs_sync;
-    advance(SnapshotBuilder(*table_), std::move(prepared));
+  TRY(remove_statistics());
+  if (durability_ == Max && !files().names_synced) {
+    TRY(sync_table(*table_));  // what this write builds on may have been stored at `fast`
+    TableFiles synced = files();
+    synced.names_synced = true;
+    advance(SnapshotBuilder(*table_), std::move(synced));
   }
   if (files().side.has_folded_rows) TRY(settle());
   if (table_->buffered_rows() > 0) TRY(save_buffered_rows());
-  // Those two may have ended in a rewrite.
-  return files().statistics_removed ? Status() : prepare();
+  return remove_statistics();  // saving may have been a rewrite
+}
+
+Status TableCommit::remove_statistics() {
+  if (files().statistics_removed) return {};
+  TRY(remove_file(files().paths->statistics));
+  TableFiles after = files();
+  after.statistics_removed = true;
+  advance(SnapshotBuilder(*table_), std::move(after));
+  return {};
 }
 
 Status TableCommit::save_buffered_rows() {
@@ -142,7 +149,8 @@ Status TableCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroup
       side.meta = HeldFile::hold(std::move(*meta)).value_or(nullptr);
     }
   }
-  if (side.meta) (void)side.meta->file().write_at(0, record.view().subspan(rows.num_rows() * sizeof(RowId), sizeof(RowId)));
+  if (side.meta)
+    (void)side.meta->file().write_at(0, record.view().subspan(rows.num_rows() * sizeof(RowId), sizeof(RowId)));
   advance(std::move(next), std::move(after));
   return {};
 }
@@ -186,8 +194,10 @@ Status TableCommit::append_to_store(SnapshotBuilder next, std::span<const CellCh
 Status TableCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
   TableFiles after = files();
   if (durability_ == Max && after.side.seen) TRY(after.side.seen.held->file().sync());
-  TRY(save_delta_store(after.store, after.paths->store, next.table(), sync_for_store(durability_), first_hidden, hidden_rows));
-  if (next.table().row_count() < table_->row_count()) after.store.cost_of_deletions += after.store.cost - files().store.cost;
+  TRY(save_delta_store(after.store, after.paths->store, next.table(), sync_for_store(durability_), first_hidden,
+                       hidden_rows));
+  if (next.table().row_count() < table_->row_count())
+    after.store.cost_of_deletions += after.store.cost - files().store.cost;
   after.names_synced &= durability_ == Max;
   advance(std::move(next), std::move(after));
   return {};
@@ -239,7 +249,8 @@ Status TableCommit::write_marks(const Segment& segment) {
 
 Status TableCommit::write_behind(const TableSnapshot& state, Extent extent) {
   FileWriter file = TRY(FileWriter::behind(files(), state.schema()));
-  const size_t tail = extent == Extent::Deletions ? row_group_count(state) : start_of_tail(state, file.rows_per_group());
+  const size_t tail =
+      extent == Extent::Deletions ? row_group_count(state) : start_of_tail(state, file.rows_per_group());
 
   // Row groups that are written anew keep their places in the directory, so each run of them is written at its turn.
   std::vector<PlannedGroup> run;
@@ -258,7 +269,8 @@ Status TableCommit::write_behind(const TableSnapshot& state, Extent extent) {
     entry.deleted = segment.deleted_rows() - (marks ? 0 : segment.unmarked_rows());
   }
   if (extent != Extent::Deletions) {
-    for (PlannedGroup& group : TRY(plan_row_groups(state, tail, file.rows_per_group()))) run.push_back(std::move(group));
+    for (PlannedGroup& group : TRY(plan_row_groups(state, tail, file.rows_per_group())))
+      run.push_back(std::move(group));
   }
   TRY(file.write_groups(state, run));
   TRY(file.write_footer(extent == Extent::Deletions ? Trailers::One : Trailers::Two));
@@ -328,7 +340,10 @@ FileHeader TableCommit::header_for_new_rows(const TableSnapshot& state) const {
   FileHeader header = files().base->header;
   const uint64_t rows = state.rows_outside_row_groups();
   const uint64_t width = rows == 0 ? 0 : state.bytes_outside_row_groups() / rows - sizeof(RowId);
-  header.rows_per_row_group = state.row_count() < 65'536 ? 65'536 : width < 20 ? 131'072 : width <= 100 ? 65'536 : 32'768;
+  header.rows_per_row_group = state.row_count() < 65'536 ? 65'536
+                              : width < 20               ? 131'072
+                              : width <= 100             ? 65'536
+                                                         : 32'768;
   header.rows_per_row_group = FileWriter::rows_per_group(header);
   return header;
 }
@@ -336,17 +351,23 @@ FileHeader TableCommit::header_for_new_rows(const TableSnapshot& state) const {
 Status TableCommit::write_in_row_groups(const TableSnapshot& state, Extent extent) {
   const BaseFile& base = *files().base;
   // How text is coded is fixed for a whole file, and should be chosen on the bulk of its rows.
-  if (state.rows_outside_row_groups() > base.stored_rows) return rewrite(state, header_for_new_rows(state), state.schema());
+  if (state.rows_outside_row_groups() > base.stored_rows)
+    return rewrite(state, header_for_new_rows(state), state.schema());
   if (extent == Extent::Everything && TRY(bytes_to_write_anew(state)) > base.row_group_bytes / 4 * 3) {
     return rewrite(state, base.header, state.schema());
   }
   return write_behind(state, extent);
 }
 
-Status TableCommit::settle() {
+Status TableCommit::fold() {
   if (is_settled()) return {};
   TRY(write_in_row_groups(*table_, Extent::Everything));
   return removal_;
+}
+
+Status TableCommit::settle() {
+  TRY(fold());
+  return remove_statistics();
 }
 
 Status TableCommit::keep_up() {
@@ -357,10 +378,11 @@ Status TableCommit::keep_up() {
   if (store.cost > std::max(store.cost_of_fold, kCostOfFolding)) {
     TableFiles after = files();
     after.store.cost_of_fold = TRY(cost_of_fold(*state));
-    if (store.cost > after.store.cost_of_fold) return settle();
+    if (store.cost > after.store.cost_of_fold) return fold();
     advance(SnapshotBuilder(*state), std::move(after));
   }
-  if (files().side.end > kLongestSideFile || (files().side.seen && state->bytes_outside_row_groups() > kMostSideMemory)) {
+  if (files().side.end > kLongestSideFile ||
+      (files().side.seen && state->bytes_outside_row_groups() > kMostSideMemory)) {
     return write_in_row_groups(*table_, Extent::NewRows);
   }
 

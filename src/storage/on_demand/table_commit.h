@@ -55,6 +55,8 @@ class TableCommit {
 
   bool is_settled() const { return !files().side.seen && !files().store.seen; }
   // Folds side file and store in, and makes sure that they are gone.
+  Status fold();
+  // The same where further steps follow.
   Status settle();
   // What folding `state` would cost, in bytes written or their equal in time.
   Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
@@ -66,6 +68,7 @@ class TableCommit {
   explicit TableCommit(WriteScope& scope);
 
   Status prepare();
+  Status remove_statistics();
   Status save_buffered_rows();
   void advance(SnapshotBuilder next, TableFiles files);
   Status reread();
