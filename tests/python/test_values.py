@@ -107,7 +107,7 @@ class Index:
         ((1, 2.5), floats(1, 2.5)),
         (np.arange(6).reshape(2, 3), floats(*range(6))),
     ],
-    ids=repr,
+    ids=lambda value: type(value).__name__,
 )
 def test_values_of_other_types(db, value, stored):
     db.create_table("t")
