@@ -1,5 +1,6 @@
 #include "query/executor/query_output.h"
 
+#include "data/array_value.h"
 #include "data/concatenation.h"
 
 namespace corvane {
