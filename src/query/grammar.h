@@ -1,7 +1,7 @@
 // The rules of the grammar, as its files call each other. Each begins at the cursor and leaves it behind what it read.
 //
 // Nodes of the tree are large, so rules fill a blank one where it will stay: that saves moving it, and keeps the
-// frames of a recursion 1,000 levels deep small.
+// frames of a recursion 1,000 levels deep small. For the same reason, rules with many locals are not inlined.
 #pragma once
 
 #include <initializer_list>

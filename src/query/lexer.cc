@@ -61,6 +61,9 @@ constexpr auto kPunctuation = [] {
   return kinds;
 }();
 
+// The length of a text says little of its tokens when it is one long string.
+constexpr size_t kMostTokensReserved = 1 << 22;
+
 constexpr bool begins_word(char c) { return is_letter(c) || c == '_'; }
 constexpr bool continues_word(char c) { return begins_word(c) || is_digit(c); }
 constexpr bool is_blank(char c) { return is_space(c) && c != '\v'; }
@@ -72,7 +75,7 @@ class Lexer {
 
   Result<Tokens> run() && {
     if (sql_.size() > UINT32_MAX) return parse_error("Statement is too large");
-    tokens_.reserve(sql_.size() / 3 + 8);
+    tokens_.reserve(std::min(sql_.size() / 3 + 8, kMostTokensReserved));
     for (size_t at = 0; at < sql_.size();) at = is_blank(sql_[at]) ? at + 1 : read_token(at);
     if (failure_) return *std::move(failure_);
     add(Eof, sql_.size());
@@ -212,6 +215,8 @@ std::string Token::unescaped() const {
   for (size_t at = 0; at < size; at += characters[at] == '\'' ? 2 : 1) out += characters[at];
   return out;
 }
+
+bool Token::is_spelled(std::string_view word) const { return equals_ignoring_case(text(), word); }
 
 std::string Token::debug_text() const {
   std::string out(kEnumNames<TokenKind>[static_cast<size_t>(kind)]);

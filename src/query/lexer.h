@@ -30,9 +30,8 @@ struct Token {
   // The same with the doubled quotes of a string undone.
   std::string unescaped() const;
   // Whether this is an identifier spelled `word`, in any case.
-  bool is_word(std::string_view word) const {
-    return kind == TokenKind::Identifier && equals_ignoring_case(text(), word);
-  }
+  bool is_word(std::string_view word) const { return kind == TokenKind::Identifier && is_spelled(word); }
+  bool is_spelled(std::string_view word) const;
   // `Comma`, `Identifier("a")`, `IntLit(42)`.
   std::string debug_text() const;
 

@@ -7,28 +7,30 @@ namespace {
 
 using enum TokenKind;
 
-[[gnu::noinline]] void parse_match(SqlParser& parser, bool fuzzy, SqlExpr& out) {
+template <bool kFuzzy>
+void parse_match(SqlParser& parser, SqlExpr& out) {
   parser.expect(LParen);
   if (!parser.at(StringLit)) return parser.fail_got("MATCH() requires a string literal");
-  out.kind.emplace<expr::FtsMatch>(parser.advance().unescaped(), fuzzy);
+  out.kind.emplace<expr::FtsMatch>(parser.advance().unescaped(), kFuzzy);
   parser.expect(RParen);
 }
 
-[[gnu::noinline]] void parse_fts_score(SqlParser& parser, expr::FtsScore& out) {
+void parse_fts_score(SqlParser& parser, SqlExpr& out) {
+  auto& score = out.become<expr::FtsScore>();
   parser.expect(LParen);
   if (parser.at(StringLit)) {
-    out.query = parser.advance().unescaped();
+    score.query = parser.advance().unescaped();
   } else if (!parser.at(RParen)) {
     parser.fail_got("FTS_SCORE() accepts no argument or one string literal");
   }
   parser.expect(RParen);
 }
 
-[[gnu::noinline]] void parse_topk_distance(SqlParser& parser, SqlExpr& out) {
+void parse_topk_distance(SqlParser& parser, SqlExpr& out) {
   out.kind.emplace<expr::TopkDistance>(parse_topk_arguments(parser));
 }
 
-[[gnu::noinline]] void parse_explode_rename(SqlParser& parser, SqlExpr& out) {
+void parse_explode_rename(SqlParser& parser, SqlExpr& out) {
   parser.expect(LParen);
   Box<SqlExpr> inner;
   parse_expr(parser, *inner);
@@ -41,35 +43,56 @@ using enum TokenKind;
   parser.expect(RParen);
 }
 
-void parse_plain_call(SqlParser& parser, std::string_view name, SqlExpr& out) {
-  auto& call = out.become<expr::Function>();
+using CallRule = void (*)(SqlParser&, SqlExpr&);
+
+[[gnu::noinline]] CallRule special_rule_for(std::string_view name) {
+  static constexpr std::pair<std::string_view, CallRule> kRules[] = {
+      {"match", parse_match<false>},          {"fuzzy_match", parse_match<true>},       {"fts_score", parse_fts_score},
+      {"topk_distance", parse_topk_distance}, {"explode_rename", parse_explode_rename},
+  };
+  for (const auto& [word, rule] : kRules) {
+    if (equals_ignoring_case(name, word)) return rule;
+  }
+  return nullptr;
+}
+
+// Reads up to the first argument, and says whether that was the `*` of COUNT.
+[[gnu::noinline]] bool parse_call_head(SqlParser& parser, std::string_view name, expr::Function& call) {
   call.name = name;
   parser.expect(LParen);
   const bool is_count = equals_ignoring_case(name, "count");
-  if (is_count && parser.accept(Star)) return parser.expect(RParen);
+  if (is_count && parser.accept(Star)) return true;
   if (parser.accept(Distinct)) {
     if (!is_count) parser.fail("DISTINCT in expression aggregates is only supported for COUNT");
     call.name = kCountDistinct;
   }
+  return false;
+}
+
+[[gnu::noinline]] void parse_index(SqlParser& parser, SqlExpr& out) {
+  parser.push_down(1);
+  parse_expr(parser, *out.kind.emplace<expr::ArrayIndex>(Box<SqlExpr>(std::move(out))).index);
+  parser.expect(RBracket);
+}
+
+void parse_plain_call(SqlParser& parser, std::string_view name, SqlExpr& out) {
+  auto& call = out.become<expr::Function>();
+  if (parse_call_head(parser, name, call)) return parser.expect(RParen);
   if (!parser.at(RParen)) {
     do {
       parse_expr(parser, call.args.emplace_back());
     } while (parser.accept(Comma));
   }
   parser.expect(RParen);
-
-  while (parser.accept(LBracket)) {
-    parser.push_down(1);
-    parse_expr(parser, *out.kind.emplace<expr::ArrayIndex>(Box<SqlExpr>(std::move(out))).index);
-    parser.expect(RBracket);
-  }
+  while (parser.accept(LBracket)) parse_index(parser, out);
 }
 
 // True for PRECEDING, false for FOLLOWING.
 bool parse_direction(SqlParser& parser, std::string_view where) {
   if (parser.accept_word("preceding")) return true;
   if (parser.accept_word("following")) return false;
-  const std::string found = parser.at(Identifier) ? ascii_lower(parser.current().text()) : parser.current().debug_text();
+  const std::string found =
+      parser.at(Identifier) ? ascii_lower(parser.current().text()) : parser.current().debug_text();
   parser.fail(concat("Expected PRECEDING or FOLLOWING ", where, ", got ", found));
   return false;
 }
@@ -106,11 +129,7 @@ std::optional<AggregateFunction> aggregate_of(TokenKind kind) {
 }
 
 void parse_function_args(SqlParser& parser, std::string_view name, SqlExpr& out) {
-  const auto is = [&](std::string_view word) { return equals_ignoring_case(name, word); };
-  if (is("match") || is("fuzzy_match")) return parse_match(parser, is("fuzzy_match"), out);
-  if (is("fts_score")) return parse_fts_score(parser, out.become<expr::FtsScore>());
-  if (is("topk_distance")) return parse_topk_distance(parser, out);
-  if (is("explode_rename")) return parse_explode_rename(parser, out);
+  if (const CallRule rule = special_rule_for(name)) return rule(parser, out);
   parse_plain_call(parser, name, out);
 }
 

@@ -85,7 +85,7 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
   parser.expect(End);
 }
 
-void parse_cast(SqlParser& parser, expr::Cast& out) {
+[[gnu::noinline]] void parse_cast(SqlParser& parser, expr::Cast& out) {
   parser.expect(LParen);
   parse_expr(parser, *out.expr);
   parser.expect(As);
@@ -94,7 +94,7 @@ void parse_cast(SqlParser& parser, expr::Cast& out) {
   parser.expect(RParen);
 }
 
-void parse_array_literal(SqlParser& parser, std::vector<double>& values) {
+[[gnu::noinline]] void parse_array_literal(SqlParser& parser, std::vector<double>& values) {
   while (!parser.at(RBracket) && !parser.at(Eof)) {
     const bool negative = !parser.accept(Plus) && parser.accept(Minus);
     if (!parser.at(IntLit) && !parser.at(FloatLit)) return parser.fail_got("Array literal must contain numbers");
@@ -106,11 +106,15 @@ void parse_array_literal(SqlParser& parser, std::vector<double>& values) {
   parser.expect(RBracket);
 }
 
+[[gnu::cold, gnu::noinline]] void refuse_operand(SqlParser& parser) {
+  parser.fail(concat("Unexpected token in expression: ", parser.current().debug_text()));
+}
+
 [[gnu::noinline]] void parse_keyword_call(SqlParser& parser, SqlExpr& out) {
   const TokenKind kind = parser.kind();
   const bool must_be_call = aggregate_of(kind) || kind == Replace || kind == If;
   if (!must_be_call && !(names_function(kind) && parser.peek(1).kind == LParen)) {
-    return parser.fail(concat("Unexpected token in expression: ", parser.current().debug_text()));
+    return refuse_operand(parser);
   }
   parse_function_args(parser, ascii_lower(parser.advance().text()), out);
 }
@@ -242,7 +246,7 @@ std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
   become_two_comparisons(parser, out, std::move(low), std::move(high), negated);
 }
 
-void parse_predicate(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
+[[gnu::noinline]] void parse_predicate(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
   if (parser.accept(Is)) return parse_is_null(parser, out);
   const bool negated = parser.accept(Not);
   if (parser.accept(Like)) return parse_like(parser, out, negated);

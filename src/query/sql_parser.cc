@@ -25,10 +25,11 @@ constexpr size_t kLongestKeyword = 11;
 constexpr size_t kFarthestSuggestion = 2;
 constexpr int kContextCharacters = 16;
 
-// In upper case with one byte for each character, which is enough to compare it with keywords.
+// In upper case with one byte for each character, which is enough to compare it with keywords. Of a long word,
+// only as much as is too long for any of them.
 std::string comparable(std::string_view word) {
   std::string out;
-  for (const char byte : word) {
+  for (const char byte : word.substr(0, 4 * (kLongestKeyword + kFarthestSuggestion + 1))) {
     if (!is_utf8_continuation(byte)) out += ascii_upper(byte);
   }
   return out;

@@ -22,8 +22,9 @@ class JsonWriter {
     out_ += ':';
   }
 
+  // Not inlined, to keep the frames of the recursion small.
   template <class Field>
-  void write(const Field& field) {
+  [[gnu::noinline]] void write(const Field& field) {
     if ((depth_ += TreeLevel<Field>) > kMaxTreeDepth) {
       problem_ = "Statement is nested too deeply";
     } else {

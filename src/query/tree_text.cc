@@ -7,6 +7,7 @@
 namespace corvane {
 namespace {
 
+// Little of it is inlined, to keep the frames of the recursion small.
 class DebugWriter {
  public:
   explicit DebugWriter(std::string& out) : out_(out) {}
@@ -24,7 +25,7 @@ class DebugWriter {
   requires std::is_enum_v<Enum>
   void write(Enum member) { add(kEnumNames<Enum>[static_cast<size_t>(member)]); }
 
-  void write(const OptionalField auto& optional) {
+  [[gnu::noinline]] void write(const OptionalField auto& optional) {
     if (!optional) return add("None");
     add("Some(");
     write(*optional);
@@ -39,7 +40,7 @@ class DebugWriter {
     add(")");
   }
 
-  void write(const ListField auto& list) {
+  [[gnu::noinline]] void write(const ListField auto& list) {
     add("[");
     for (const auto& element : list) {
       if (&element != list.data()) add(", ");
@@ -53,7 +54,7 @@ class DebugWriter {
   }
 
   template <TreeNode Node>
-  void write(const Node& node) {
+  [[gnu::noinline]] void write(const Node& node) {
     add(Node::kName);
     if constexpr (Node::kShape == NodeShape::Wrapper) {
       if (is_written_as_unit(node)) return;
@@ -102,7 +103,8 @@ void append_display_name(std::string& out, const SqlExpr& expression) {
     append_display_name(out, *binary->right);
   } else if (const auto* call = expression.get_if<expr::Function>()) {
     (out += ascii_upper(call->name)) += '(';
-    for (const SqlExpr& argument : call->args) append_display_name(out += &argument == &call->args[0] ? "" : ", ", argument);
+    for (const SqlExpr& argument : call->args)
+      append_display_name(out += &argument == &call->args[0] ? "" : ", ", argument);
     out += ')';
   } else if (const auto* cast = expression.get_if<expr::Cast>()) {
     append_display_name(out += "CAST(", *cast->expr);

@@ -19,13 +19,18 @@ struct FieldWalk {
     }
   }
 
+  void inside(const TreeChoice auto& choice) const {
+    choice.visit([this](const auto& node) { inside(node); });
+  }
+
+  // Inlined, all kinds of node would share one frame, and each level of a walk would pay for it.
+  [[gnu::noinline]] void inside(const TreeNode auto& node) const {
+    std::apply([&](const auto&... members) { (field(members), ...); }, node.tied());
+  }
+
   template <class Field>
   void inside(const Field& value) const {
-    if constexpr (TreeChoice<Field>) {
-      value.visit([this](const auto& node) { inside(node); });
-    } else if constexpr (TreeNode<Field>) {
-      for_each_field(value, [this](std::string_view, const auto& member) { field(member); });
-    } else if constexpr (ListField<Field>) {
+    if constexpr (ListField<Field>) {
       for (const auto& element : value) {
         if constexpr (!TreeLevel<typename Field::value_type>) sink.element();
         field(element);
@@ -48,7 +53,8 @@ struct FieldWalk {
 };
 
 void walk_fields(NodePointer node, auto& sink) {
-  std::visit([&](const auto* pointer) { FieldWalk<std::remove_reference_t<decltype(sink)>>{sink}.inside(*pointer); }, node);
+  std::visit([&](const auto* pointer) { FieldWalk<std::remove_reference_t<decltype(sink)>>{sink}.inside(*pointer); },
+             node);
 }
 
 // The column collectors. `names` takes references, wherever the tree keeps them as text.
@@ -213,7 +219,8 @@ void collect_expr_columns(const SqlExpr& expression, Names& names) { ColumnColle
 
 std::optional<Names> collect_needed_columns(const SelectStatement& select) {
   for (const SelectColumn& item : select.columns) {
-    if (item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() || item.is<item::Columns>()) {
+    if (item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() ||
+        item.is<item::Columns>()) {
       return {};
     }
   }

@@ -104,6 +104,7 @@ TEST_CASE("grammar: the deepest tree of each shape can be copied, printed, walke
       {"SELECT ", "(", "1", ")", 1},
       {"SELECT ", "f(", "1", ")", 1},
       {"SELECT ", "SUM(", "1", ")", 1},
+      {"SELECT ", "a OR f(", "1", ")", 2},
       {"SELECT ", "NOT ", "a", "", 1},
       {"SELECT ", "", "a", " + 1", 1},
       {"SELECT ", "", "f(a)", "[1]", 1},
@@ -134,6 +135,7 @@ TEST_CASE("grammar: the deepest tree of each shape can be copied, printed, walke
       CHECK(measure(&*deep).depth <= kMaxTreeDepth);
       CHECK(debug_text(SqlStatement(*deep)) == debug_text(*deep));
       CHECK(count_table_references(*deep, "u") == 0);
+      if (const auto* query = deep->get_if<statement::Select>()) collect_needed_columns(query->select);
       check_json_round_trip(*deep);
     }
   });

@@ -1,4 +1,6 @@
 // What is done with trees once they are parsed: JSON, column collectors, table references.
+#include <cmath>
+
 #include "query/parser.h"
 #include "query/tree_calls.h"
 #include "query/tree_json.h"
