@@ -49,7 +49,8 @@ Result<std::shared_ptr<ArrayData>> make_room(const TypePtr& type, uint64_t rows,
     buffers[1]->mutable_data_as<int32_t>()[0] = 0;
     buffers.push_back(TRY(allocate<uint8_t>(text)));
   }
-  return ArrayData::Make(type, 0, std::move(buffers), 0);
+  // Not `ArrayData::Make`, which drops the validity of an array without NULLs.
+  return std::make_shared<ArrayData>(type, 0, std::move(buffers), 0);
 }
 
 void copy_bits(const uint8_t* from, int64_t offset, uint32_t count, uint8_t* to, uint32_t at) {
