@@ -94,6 +94,14 @@ def compact(db, codec=None):
     testing.compact(table_path(db))
 
 
+def index_columns(db):
+    """Gives each column of the current table an index."""
+    table = db.current_table()
+    for name in arrow(db, f'DESCRIBE "{table}"')["column_name"].to_pylist():
+        if '"' not in name:
+            db.execute(f'CREATE INDEX IF NOT EXISTS "on {name}" ON "{table}" ("{name}") USING BTREE')
+
+
 TABLE_STATES = [
     TableState("stored"),
     TableState("saved", CorvStorage.flush),
@@ -106,5 +114,6 @@ TABLE_STATES = [
     ),
     TableState("lz4", lambda db: compact(db, "lz4")),
     TableState("zstd", lambda db: compact(db, "zstd")),
+    TableState("indexed", index_columns),
     TableState("memory", in_memory=True),
 ]

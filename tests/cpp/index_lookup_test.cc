@@ -1,0 +1,63 @@
+#include "storage/index/index_lookup.h"
+
+#include "base/siphash.h"
+#include "query/executor/session.h"
+#include "storage/database.h"
+#include "testing.h"
+
+namespace corvane {
+namespace {
+
+using Ids = std::optional<std::vector<RowId>>;
+
+Ids ids(ScanOutcome<RowIds> outcome) {
+  const std::optional<RowIds> found = must(std::move(outcome));
+  return found ? Ids({found->begin(), found->end()}) : std::nullopt;
+}
+
+Ids rows(std::initializer_list<RowId> list) { return std::vector(list); }
+
+TEST_CASE("Indexes answer lookups, also after changes") {
+  must(initialize_arrow());
+  const Path root = "corvane_memory:lookups";
+  Session session({.root = root, .directory = root});
+  must(session.execute(
+      "CREATE TABLE t (n BIGINT, price DOUBLE, s TEXT);"
+      "INSERT INTO t VALUES (15, 5, 'a'), (-5, -1.5, 'ab'), (10, NULL, 'a'), (NULL, 0, 'a'), (7, 5, 'b');"
+      "CREATE INDEX a ON t (n) USING BTREE; CREATE INDEX b ON t (price);"
+      "CREATE INDEX c ON t (s, n) USING BTREE; CREATE INDEX d ON t (s, price)"));
+  const auto table = [&] { return must(KeyedTable::of(open_table(root / "t.corv"))); };
+  const Value five = Value::int64(5), ten = Value::int64(10), a = Value::string("a");
+  using namespace lookup;
+
+  CHECK(ids(range_lookup(table(), "n", Gt{ten})) == rows({1}));
+  CHECK(ids(range_lookup(table(), "n", Gte{Value::uint64(10)})) == rows({3, 1}));
+  CHECK(ids(range_lookup(table(), "n", Lt{ten})) == rows({2, 5}));
+  CHECK(ids(range_lookup(table(), "n", Lte{Value::float64(10)})) == rows({2, 5, 3}));
+  CHECK(ids(range_lookup(table(), "n", Range{ten, five})) == rows({}));
+  CHECK(ids(range_lookup(table(), "n", In{{ten, Value(), five, ten}})) == rows({3, 3}));
+  CHECK(ids(range_lookup(table(), "price", Eq{five})) == rows({1, 5}));
+  CHECK(!ids(range_lookup(table(), "price", Gt{five})));
+  CHECK(!ids(range_lookup(table(), "n", Gt{Value::float64(2.5)})));
+  CHECK(!ids(range_lookup(table(), "s", Eq{a})));
+
+  const ColumnRange bound{"n", {five, ten}};
+  CHECK(ids(lookup_composite(table(), {"s", "price"}, {{"s", a}, {"price", five}})) == rows({1}));
+  CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, {})) == rows({4, 3, 1}));
+  CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({3}));
+  CHECK(ids(lookup_composite_prefix(table(), {"s", "price"}, {{"s", a}}, bound)) == rows({1, 3, 4}));
+  CHECK(!ids(lookup_composite_prefix(table(), {"s", "n"}, {{"n", ten}}, {})));
+
+  must(session.execute("UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
+  CHECK(ids(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
+  CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({6, 1}));
+  must(close_database(root, DurabilityLevel::Fast));
+}
+
+TEST_CASE("SipHash-1-3 gives the digests of other implementations") {
+  CHECK(siphash13(as_bytes("abc")) == 13851880170939887858u);
+  CHECK(siphash13(as_bytes("more than sixteen bytes")) == 9131729188836574816u);
+}
+
+}  // namespace
+}  // namespace corvane

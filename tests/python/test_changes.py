@@ -1,0 +1,191 @@
+"""INSERT, UPDATE and DELETE against a model, with failures, and from several processes."""
+
+import random
+import sqlite3
+
+import pytest
+from support import finish, open_database, rows, scalar, start_python
+
+EVERYTHING = "SELECT k, u, n, s FROM t"
+
+
+def random_change(rng):
+    """A statement that means the same here and in SQLite, and breaks no constraint: `u` is always ten times `k`."""
+    key = lambda: rng.randrange(400)  # noqa: E731
+    number = lambda: rng.choice(["NULL", rng.randrange(20)])  # noqa: E731
+    text = lambda: rng.choice(["NULL", "''", f"'a long common beginning {rng.randrange(5)}'"])  # noqa: E731
+    values = ", ".join(f"({k}, {10 * k}, {number()}, {text()})" for k in [key() for _ in range(rng.choice([1, 3, 60]))])
+    where = rng.choice([f"k = {key()}", f"u = {10 * key()}", f"n = {rng.randrange(20)}", f"s = {text()} AND k < {key()}"])
+    return rng.choice(
+        [
+            f"INSERT INTO t VALUES {values} ON CONFLICT (k) DO NOTHING",
+            f"INSERT INTO t VALUES {values} ON CONFLICT (u) DO UPDATE SET n = excluded.n, s = n",
+            f"UPDATE t SET n = {number()} WHERE {where}",
+            f"UPDATE t SET s = {text()}, n = k WHERE {where}",
+            f"DELETE FROM t WHERE {where}",
+        ]
+    )
+
+
+def random_gamble(rng):
+    """One that may break a constraint. Outside a transaction both engines judge it at once."""
+    k, other = rng.randrange(400), rng.randrange(400)
+    return rng.choice(
+        [
+            f"INSERT INTO t VALUES ({k}, {10 * k}, 1, 'x'), ({other}, {10 * other}, 2, 'y')",
+            f"UPDATE t SET k = {other}, u = {10 * other} WHERE k = {k}",
+        ]
+    )
+
+
+def outcome(run, sql):
+    try:
+        return run(sql)
+    except (RuntimeError, sqlite3.IntegrityError) as error:
+        assert "constraint" in str(error) or "Duplicate key" in str(error), sql
+        return "refused"
+
+
+@pytest.mark.parametrize("seed", range(2))
+def test_random_statements_leave_the_rows_that_sqlite_has(state, tmp_path, seed):
+    rng = random.Random(seed)
+    db, model = state.open(tmp_path), sqlite3.connect(":memory:", isolation_level=None)
+    for sql in ["CREATE TABLE t (k BIGINT PRIMARY KEY, u BIGINT, n BIGINT, s TEXT)", "CREATE UNIQUE INDEX i ON t (u)"]:
+        db.execute(sql)
+        model.execute(sql)
+    savepoints = []
+    for step in range(500):
+        roll = rng.random()
+        if roll < 0.75:
+            sql = random_gamble(rng) if roll < 0.25 and not model.in_transaction else random_change(rng)
+            count = outcome(lambda sql: db.execute(sql)["rows"][0][0], sql)
+            assert count == outcome(lambda sql: model.execute(sql).rowcount, sql), sql
+        else:
+            if not model.in_transaction:
+                sql = "BEGIN" if roll < 0.82 else "SELECT 1"
+            elif roll < 0.85:
+                sql, savepoints = f"SAVEPOINT s{step}", [*savepoints, f"s{step}"]
+            elif roll < 0.92 and savepoints:
+                last = rng.randrange(len(savepoints))
+                sql, savepoints = f"ROLLBACK TO SAVEPOINT {savepoints[last]}", savepoints[:last]
+            else:
+                sql, savepoints = rng.choice(["COMMIT", "COMMIT", "ROLLBACK"]), []
+            db.execute(sql)
+            model.execute(sql)
+        if step % 60 == 0 and not model.in_transaction:
+            state.settle(tmp_path)
+        assert sorted(rows(db, EVERYTHING)) == sorted(model.execute(EVERYTHING)), sql
+    db.close()
+
+
+@pytest.mark.parametrize(
+    "sql",
+    [
+        "INSERT INTO t VALUES (5, 5, 'e'), (6, 6, 'a')",
+        "INSERT INTO t VALUES (5, 5, 'e'), (6, 'x', 'f')",
+        "INSERT INTO t SELECT k + 10, n * 40, k FROM t",
+        "INSERT INTO t VALUES (5, 5, 'e'), (1, 7, 'g'), (3, 100, 'h') ON CONFLICT (k) DO UPDATE SET n = EXCLUDED.n",
+        "INSERT OVERWRITE TABLE t SELECT k, n * 40 AS n FROM t",
+        "UPDATE t SET s = 'c' WHERE k >= 2",
+        "DELETE FROM t WHERE 1 / (k - 3) < 5",
+        "CREATE UNIQUE INDEX other ON t (k, z)",
+    ],
+)
+def test_a_statement_that_fails_at_its_last_row_changes_nothing(db, tmp_path, sql):
+    db.execute("CREATE TABLE t (k BIGINT PRIMARY KEY, n BIGINT CHECK (n < 100), s TEXT)")
+    db.execute("CREATE UNIQUE INDEX i ON t (s); INSERT INTO t VALUES (1, 1, 'a'), (2, 2, 'b'), (3, 3, 'c')")
+    files = lambda: {path: path.read_bytes() for path in tmp_path.rglob("*") if path.is_file()}  # noqa: E731
+    before = rows(db, "SELECT * FROM t"), db._table_epoch(), files()
+    with pytest.raises(RuntimeError):
+        db.execute(sql)
+    assert (rows(db, "SELECT * FROM t"), db._table_epoch(), files()) == before
+    db.execute("INSERT INTO t VALUES (5, 5, 'e')")
+
+
+def test_keys_of_a_large_table_hold_through_many_small_writes(db):
+    count = 100_000
+    keys = random.Random(0).sample(range(10 * count), count)
+    db.execute("CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, name TEXT UNIQUE)")
+    db.store_columnar({"id": keys, "name": [f"name {key}" for key in keys]})
+    greatest = max(keys)
+    for step, key in enumerate(sorted(keys)[:40], 1):
+        with pytest.raises(OSError, match="duplicate value in column 'name'"):
+            db.store({"name": f"name {key}"})
+        assert db.execute(f"DELETE FROM t WHERE id = {key}")["rows"] == [[1]]
+        db.store({"name": f"name {key}"})
+        assert scalar(db, f"SELECT id FROM t WHERE name = 'name {key}'") == greatest + step
+
+
+def test_a_changed_vector_takes_its_companion_along(db):
+    db.execute("CREATE TABLE t (n BIGINT, v FLOAT32_VECTOR)")
+    db.create_quantized_column("v", "half", "float16")
+    db.execute("INSERT INTO t VALUES (1, '[1, 2]'), (2, '[3, 4]'); UPDATE t SET v = '[5, 6]' WHERE n = 1")
+    db.execute("BEGIN; UPDATE t SET v = NULL WHERE n = 2; INSERT INTO t VALUES (3, '[7, 8]'); COMMIT")
+    assert rows(db, "SELECT half FROM t") == [([5, 6],), (None,), ([7, 8],)]
+
+
+CLAIMS = """
+    import random, sys
+    from support import open_database
+    db, me = open_database(sys.argv[1]), int(sys.argv[2])
+    rng, mine = random.Random(me), set()
+    for _ in range(400):
+        value, old = rng.randrange(150), rng.choice([*mine, None, None])
+        try:
+            if old is None:
+                db.execute(f"INSERT INTO t VALUES ({value}, {me})")
+            elif value % 3:
+                assert db.execute(f"UPDATE t SET value = {value} WHERE value = {old}")["rows"] == [[1]]
+            else:
+                assert db.execute(f"DELETE FROM t WHERE value = {old}")["rows"] == [[1]]
+                value = None
+        except RuntimeError as error:
+            assert "Duplicate key" in str(error), error
+        else:
+            mine = (mine - {old} | {value}) - {None}
+    print(*mine)
+"""
+
+
+def test_processes_never_share_a_value_of_a_unique_index(db, tmp_path):
+    db.execute("CREATE TABLE t (value BIGINT, owner BIGINT); CREATE UNIQUE INDEX i ON t (value)")
+    processes = [start_python(CLAIMS, tmp_path, owner) for owner in range(3)]
+    claimed = [(int(value), owner) for owner, process in enumerate(processes) for value in finish(process).split()]
+    assert sorted(rows(db, "SELECT value, owner FROM t")) == sorted(claimed)
+    assert len({value for value, _ in claimed}) == len(claimed)
+
+
+def test_definitions_of_another_process_hold_at_once(db, tmp_path):
+    db.execute("CREATE TABLE t (a BIGINT); INSERT INTO t VALUES (1), (2), (3); DELETE FROM t WHERE a = 3")
+    other = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
+    sql = "CREATE UNIQUE INDEX i ON t (a); CREATE TABLE child (p BIGINT REFERENCES t(a)); INSERT INTO child VALUES (2)"
+    finish(start_python(other, tmp_path, sql))
+    with pytest.raises(RuntimeError, match="Duplicate key"):
+        db.execute("INSERT INTO t VALUES (1)")
+    with pytest.raises(RuntimeError, match="referenced by 'child.p'"):
+        db.execute("DELETE FROM t WHERE a = 2")
+
+
+def test_a_parent_never_goes_while_a_child_arrives(db, tmp_path):
+    db.execute("CREATE TABLE parent (id BIGINT); CREATE TABLE child (p BIGINT REFERENCES parent(id))")
+    db.execute("INSERT INTO parent VALUES " + ", ".join(f"({id})" for id in range(300)))
+    racer = """
+        import sys, support
+        db = support.open_database(sys.argv[1])
+        print(flush=True)
+        input()
+        for id in range(300):
+            try:
+                db.execute(sys.argv[2].format(id))
+            except RuntimeError as error:
+                assert "FOREIGN KEY" in str(error), error
+    """
+    statements = ["INSERT INTO child VALUES ({})", "DELETE FROM parent WHERE id = {}"]
+    processes = [start_python(racer, tmp_path, sql, stdin=-1) for sql in statements]
+    for process in processes:
+        process.stdout.readline()
+    for process in processes:
+        print(file=process.stdin, flush=True)
+    for process in processes:
+        finish(process)
+    assert rows(open_database(tmp_path), "SELECT p FROM child") == rows(db, "SELECT id FROM parent")

@@ -1,0 +1,147 @@
+"""The files of secondary indexes and of the planner's statistics."""
+
+import struct
+
+import pytest
+from support import arrow, open_database, rows
+
+
+def text(value):
+    return struct.pack("<Q", len(value)) + value.encode()
+
+
+def listed(*items):
+    return struct.pack("<Q", len(items)) + b"".join(items)
+
+
+def ids(*numbers):
+    return listed(*(struct.pack("<Q", number) for number in numbers))
+
+
+NULL = struct.pack("<I", 0)
+
+
+def integer(number):
+    return struct.pack("<Iq", 2, number)
+
+
+def pair(*parts):
+    return struct.pack("<IB", 7, 1) + listed(*parts)
+
+
+@pytest.fixture
+def indexed(db):
+    db.execute("CREATE TABLE t (n BIGINT, s TEXT); INSERT INTO t VALUES (5, 'x'), (NULL, 'y'), (-1, NULL), (5, 'w')")
+    db.execute("CREATE INDEX one ON t (n) USING BTREE; CREATE UNIQUE INDEX two ON t (s, n)")
+    return db
+
+
+def test_the_bytes_of_catalog_and_index_files(indexed, tmp_path):
+    indexed.execute("DELETE FROM t WHERE s = 'w'; INSERT INTO t VALUES (5, 'z')")
+    read = lambda name: (tmp_path / "indexes" / name).read_bytes()  # noqa: E731
+    entries = listed(NULL + ids(2), integer(-1) + ids(3), integer(5) + ids(1, 5))
+    assert read("t_one.btidx") == text("n") + b"\0" + entries + struct.pack("<Q", 4)
+    string = lambda value: struct.pack("<I", 5) + text(value)  # noqa: E731
+    entries = listed(
+        pair(NULL, integer(-1)) + ids(3),
+        pair(string("x"), integer(5)) + ids(1),
+        pair(string("y"), NULL) + ids(2),
+        pair(string("z"), integer(5)) + ids(5),
+    )
+    assert read("t_two.hashidx") == text("s") + b"\1" + entries + struct.pack("<Q", 4)
+    head = struct.pack("<Q", 2) + 2 * text("one") + text("n") + struct.pack("<IBI", 0, 0, 5)
+    assert read("t.idxcat").startswith(head)
+    assert read("t.idxcat").endswith(listed(text("s"), text("n")) + b"\1")
+
+
+def test_a_catalog_of_the_older_layout_guards_its_table(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    db.close()
+    (tmp_path / "indexes").mkdir()
+    entry = 2 * text("old") + text("n") + struct.pack("<IBIq", 0, 1, 5, 0) + listed()
+    (tmp_path / "indexes" / "t.idxcat").write_bytes(listed(entry))
+    with pytest.raises(RuntimeError, match="Duplicate key in unique index 'n'"):
+        open_database(tmp_path).execute("INSERT INTO t VALUES (1)")
+
+
+def test_index_files_of_a_large_table_wait_behind_the_mark_until_flush(db, tmp_path):
+    db.create_table("t")
+    db.store_columnar({"n": list(range(5000))})
+    db.execute("CREATE INDEX i ON t (n)")
+    mark, file = tmp_path / "t.corv.index.stale", tmp_path / "indexes" / "t_i.hashidx"
+    assert not mark.exists()
+    db.store({"n": 7})
+    assert mark.read_bytes() == b"index maintenance incomplete\n"
+    db.flush()
+    assert not mark.exists()
+    assert file.read_bytes().endswith(struct.pack("<Q", 5001))
+
+
+def test_tables_never_share_index_files(db, tmp_path):
+    for table, index in [("a", "b_c"), ("a_b", "c"), ("/srv/x", "../y")]:
+        db.execute(f'CREATE TABLE "{table}" (n BIGINT); CREATE INDEX "{index}" ON "{table}" (n)')
+    names = lambda: {path.name for path in (tmp_path / "indexes").iterdir()}  # noqa: E731
+    others = {"a_b.idxcat", "a_b.c.hashidx", "_srv_x.idxcat", "_srv_x.___y.hashidx"}
+    assert names() == {"a.idxcat", "a_b_c.hashidx", *others}
+    db.execute("DROP TABLE a")
+    assert names() == others
+
+
+def damaged(content):
+    for position in range(len(content)):
+        yield content[:position]
+        yield content[:position] + bytes([content[position] ^ 0x82]) + content[position + 1 :]
+
+
+@pytest.mark.parametrize("name", ["indexes/t.idxcat", "indexes/t_two.hashidx", "t.corv.cbo_stats", "t.corv.plan_feedback"])
+def test_damaged_files_give_the_right_answer_or_are_named(indexed, tmp_path, name):
+    indexed.flush()
+    indexed.execute("ANALYZE t; EXPLAIN ANALYZE SELECT s FROM t WHERE n = 5")
+    path = tmp_path / name
+    sound = path.read_bytes()
+    for content in list(damaged(sound))[:: 1 + len(sound) // 200 * 2]:
+        indexed.close()
+        path.write_bytes(content)
+        db = open_database(tmp_path)
+        assert rows(db, "SELECT s FROM t WHERE n = 5") == [("x",), ("w",)]
+        db.execute("PRAGMA stats(t)")
+        with pytest.raises(RuntimeError, match=r"Duplicate key|t\.idxcat"):
+            db.execute("EXPLAIN ANALYZE SELECT s FROM t WHERE n = 5; INSERT INTO t VALUES (5, 'x')")
+    if name.endswith("hashidx"):
+        db.execute("REINDEX t")
+        assert path.read_bytes() == sound
+
+
+def test_statistics_hold_until_the_next_write(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (0), (64), (64), (NULL)")
+    db.execute("ANALYZE t")
+    buckets = listed(*(struct.pack("<ddQ", 2 * k, 2 * k + 2, {0: 1, 31: 2}.get(k, 0)) for k in range(32)))
+    column = text("n") + struct.pack("<QQ", 2, 1) + text("0") + text("64") + struct.pack("<BdBd", 1, 0, 1, 64) + buckets
+    column += listed(text("64") + struct.pack("<Q", 2), text("0") + struct.pack("<Q", 1))
+    content = (tmp_path / "t.corv.cbo_stats").read_bytes()
+    assert content.startswith(struct.pack("<IQQQQ", 1, 0, 0, 4, 2))
+    assert content[:-16].endswith(column)
+
+    db.close()
+    db = open_database(tmp_path)
+    assert rows(db, "PRAGMA stats(t)") == [("t", 4, 2, struct.unpack("<Q", content[-16:-8])[0])]
+    db.execute("DELETE FROM t WHERE n = 0")
+    assert rows(db, "PRAGMA stats(t)") == [(0,)]
+
+
+def test_a_large_table_is_sampled_for_distinct_values_only(db):
+    db.create_table("t")
+    db.store_columnar({"n": [row // 2 for row in range(400_001)]})
+    [_, column] = arrow(db, "ANALYZE t").to_pylist()
+    assert (column["ndv"], column["min_value"], column["max_value"]) == (400_001, "0", "99999")
+
+
+def test_integrity_check_reports_a_damaged_table_in_its_rows(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    db.close()
+    db = open_database(tmp_path)
+    (tmp_path / "t.corv").write_bytes(bytes(100))
+    assert rows(db, "PRAGMA integrity_check(t)")[1:] == [("header_valid", "FAIL: File too small (100 bytes, minimum 128)")]
+    (tmp_path / "t.corv").write_bytes(bytes(128))
+    [(check, status)] = rows(db, "PRAGMA integrity_check(t)")[2:]
+    assert check == "storage_open" and status.startswith("FAIL: ")

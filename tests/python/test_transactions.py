@@ -1,0 +1,107 @@
+"""What transactions of several connections see of each other."""
+
+import random
+from concurrent.futures import ThreadPoolExecutor
+
+import pytest
+from support import open_database, rows, run_python, scalar
+
+
+@pytest.fixture
+def other(db, tmp_path):
+    db.execute("CREATE TABLE t (k BIGINT PRIMARY KEY AUTOINCREMENT, n BIGINT, s TEXT)")
+    db.execute("INSERT INTO t (n) VALUES (10), (20), (30)")
+    return open_database(tmp_path)
+
+
+@pytest.mark.parametrize(
+    "write", ["UPDATE t SET n = 0", "BEGIN; DELETE FROM t; COMMIT", "TRUNCATE TABLE t", "ALTER TABLE t DROP COLUMN n"]
+)
+def test_a_transaction_sees_the_state_at_begin_of_a_table_that_it_has_not_used_yet(db, other, write):
+    db.execute("BEGIN READ ONLY")
+    other.execute(write)
+    assert scalar(db, "SELECT SUM(n) FROM t") == 60
+
+
+def test_the_first_to_commit_a_row_wins(db, other):
+    [[winner]], [[loser]] = db.execute("BEGIN")["rows"], other.execute("BEGIN")["rows"]
+    db.execute("UPDATE t SET n = 1 WHERE k = 2")
+    other.execute("INSERT INTO t (n) VALUES (40); UPDATE default.t SET s = 'x' WHERE k >= 2")
+    assert scalar(other, "SELECT n FROM t WHERE k = 2") == 20
+    db.execute("COMMIT")
+    with pytest.raises(RuntimeError) as failure:
+        other.execute("COMMIT")
+    assert str(failure.value).endswith(
+        f"commit_outcome=not_committed txn_id={loser}: Write-write conflict: row 2 in table 't' was also written by "
+        f"txn {winner}; retry requires a new transaction and resolving the cause"
+    )
+    assert rows(other, "SELECT n, s FROM t") == [(10, None), (1, None), (30, None)]
+
+
+@pytest.mark.parametrize(
+    ("ours", "theirs", "conflicts"),
+    [
+        ("UPDATE t SET n = 1 WHERE k = 1", "UPDATE t SET n = 2 WHERE k = 1", True),
+        ("UPDATE t SET n = 1 WHERE k = 1", "DELETE FROM t WHERE k = 1", True),
+        ("DELETE FROM t WHERE k = 1", "UPDATE t SET s = 'x' WHERE k = 1", True),
+        ("UPDATE t SET n = 1 WHERE k = 1", "UPDATE t SET n = 2 WHERE k = 2", False),
+        ("UPDATE t SET n = 1 WHERE k = 1", "ALTER TABLE t DROP COLUMN s", False),
+    ],
+)
+def test_a_cell_that_another_process_has_changed_is_a_conflict(db, other, tmp_path, ours, theirs, conflicts):
+    db.execute(f"BEGIN; {ours}")
+    run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, theirs)
+    if conflicts:
+        with pytest.raises(RuntimeError, match=r"not_committed.*conflict: row 1 "):
+            db.execute("COMMIT")
+    else:
+        db.execute("COMMIT")
+    assert (rows(db, "SELECT n FROM t WHERE k = 1") == [(1,)]) != conflicts
+
+
+def test_inserts_never_conflict(db, other):
+    db.execute("BEGIN; INSERT INTO t (n) VALUES (40), (41); UPDATE t SET s = 'own' WHERE _id = 5")
+    other.execute("BEGIN; INSERT INTO t (n) VALUES (50); COMMIT; ALTER TABLE t ADD COLUMN later BIGINT")
+    db.execute("COMMIT")
+    assert rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3") == [(4, 4, 50, None), (5, 5, 40, None), (6, 6, 41, "own")]
+
+
+def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other):
+    db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")
+    other.execute("DROP TABLE u")
+    with pytest.raises(RuntimeError, match=r"not_committed.*Table 'u' does not exist"):
+        db.execute("COMMIT")
+    assert scalar(db, "SELECT COUNT(*) FROM t") == 3
+
+
+def test_readers_find_the_same_total_while_amounts_move_between_tables(db, tmp_path):
+    for table in "ab":
+        db.execute(f"CREATE TABLE {table} (k BIGINT PRIMARY KEY, n BIGINT); INSERT INTO {table} VALUES (0, 50), (1, 50)")
+
+    def move(seed):
+        mover, rng, moved = open_database(tmp_path), random.Random(seed), 0
+        while moved < 150:
+            mover.execute("BEGIN")
+            for table, amount in [("a", -3), ("b", 3)]:
+                k = rng.randrange(2)
+                n = scalar(mover, f"SELECT n FROM {table} WHERE k = {k}")
+                mover.execute(f"UPDATE {table} SET n = {n + amount} WHERE k = {k}")
+            try:
+                mover.execute("COMMIT")
+                moved += 1
+            except RuntimeError as error:
+                assert "Write-write conflict" in str(error)
+
+    both = "SELECT n FROM a UNION ALL SELECT n FROM b"
+    with ThreadPoolExecutor() as pool:
+        movers = [pool.submit(move, seed) for seed in range(2)]
+        while not all(mover.done() for mover in movers):
+            db.execute("BEGIN")
+            first = rows(db, both)
+            assert sum(n for (n,) in first) == 200
+            db.execute("INSERT INTO b VALUES (2, 1)")
+            assert rows(db, both) == [*first, (1,)]
+            db.execute("ROLLBACK")
+        for mover in movers:
+            mover.result()
+    assert scalar(db, "SELECT SUM(n) FROM b") == 100 + 2 * 150 * 3
