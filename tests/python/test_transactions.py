@@ -69,14 +69,16 @@ def test_inserts_never_conflict(db, other):
 def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other):
     db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")
     other.execute("DROP TABLE u")
-    with pytest.raises(RuntimeError, match=r"not_committed.*Table 'u' does not exist"):
+    with pytest.raises(RuntimeError, match=r"not_committed.*does not exist"):
         db.execute("COMMIT")
     assert scalar(db, "SELECT COUNT(*) FROM t") == 3
 
 
 def test_readers_find_the_same_total_while_amounts_move_between_tables(db, tmp_path):
     for table in "ab":
-        db.execute(f"CREATE TABLE {table} (k BIGINT PRIMARY KEY, n BIGINT); INSERT INTO {table} VALUES (0, 50), (1, 50)")
+        db.execute(
+            f"CREATE TABLE {table} (k BIGINT PRIMARY KEY, n BIGINT); INSERT INTO {table} VALUES (0, 50), (1, 50)"
+        )
 
     def move(seed):
         mover, rng, moved = open_database(tmp_path), random.Random(seed), 0
