@@ -1,0 +1,103 @@
+"""A correlated subquery gives each outer row the answer that it has alone with that row's values put in."""
+
+import datetime
+import random
+import re
+
+import pytest
+from support import open_memory_database, rows, scalar
+
+COLUMNS = ["k", "s", "d", "v", "f"]
+
+# What follows SELECT. The first group can run once for all keys; the second has to run for each.
+SUBQUERIES = [
+    "v FROM u WHERE u.k = t.k",
+    "v FROM u WHERE t.k = k AND (u.s = t.s AND v > 2)",
+    "f FROM u WHERE u.d = t.d",
+    "DISTINCT v FROM u WHERE u.f = t.k",
+    "v FROM u WHERE u.k + 1 = t.f",
+    "MAX(v) AS k FROM u WHERE k = t.k",
+    "COUNT(*) FROM u WHERE u.k = t.k AND u.s = t.s",
+    "COALESCE(AVG(v), 3) FROM u WHERE u.d = t.d",
+    "MIN(v) FROM u WHERE u.k = t.k HAVING COUNT(*) > 4",
+    "COUNT(*) FROM u WHERE u.k = t.k GROUP BY s",
+    "u.v FROM u JOIN u w ON w.k = u.v WHERE w.s = t.s AND u.k = t.k",
+    "v FROM u WHERE u.k = t.k LIMIT 1",
+    #
+    "COUNT(*) FROM u WHERE u.k = t.k HAVING COUNT(*) < 4",
+    "v FROM u WHERE u.k = t.k ORDER BY v DESC LIMIT 2 OFFSET 1",
+    "v FROM u WHERE u.k = t.k AND u.f > t.f",
+    "v FROM u WHERE u.k = t.k OR u.d = t.d",
+    "MAX(v) - t.k FROM u WHERE u.k = t.k",
+    "v FROM u WHERE v BETWEEN t.k AND t.f AND LENGTH(t.s) = LENGTH(s)",
+    "ROW_NUMBER() OVER (ORDER BY v) FROM u WHERE u.s = t.s",
+    "v FROM (SELECT v, k FROM u WHERE u.s = t.s) part WHERE part.k = t.k",
+    "v FROM u WHERE u.k = t.k AND EXISTS (SELECT 1 FROM u w WHERE w.v = u.v AND w.d = t.d)",
+]
+
+
+def literal(value):
+    return "NULL" if value is None else f"'{value}'" if isinstance(value, str | datetime.date) else repr(value)
+
+
+@pytest.fixture(scope="module")
+def db():
+    generator = random.Random(6)
+    choices = [range(7), ["a", "b", "cc"], ["2024-01-01", "2024-01-02", "1969-12-31"], range(6), [1.0, 2.0, 2.5, 5.0]]
+    db = open_memory_database()
+    for name, keys in ("t", 7), ("u", 5):
+        choices[0] = range(keys)
+        values = (", ".join(literal(generator.choice([*column, None])) for column in choices) for _ in range(40))
+        db.execute(f"CREATE TABLE {name} (k INT, s TEXT, d DATE, v INT, f DOUBLE)")
+        db.execute(f"INSERT INTO {name} VALUES ({'), ('.join(values)})")
+    yield db
+    db.close()
+
+
+def answer_alone(db, subquery, row):
+    values = dict(zip(COLUMNS, map(literal, row), strict=True))
+    values["s"] = f"CAST({values['s']} AS TEXT)"
+    sql = re.sub(r"\bt\.(\w)", lambda reference: values[reference[1]], subquery)
+    return [value for (value,) in rows(db, f"SELECT {sql}")]
+
+
+@pytest.mark.parametrize("subquery", SUBQUERIES)
+def test_agrees_with_a_loop(db, subquery):
+    outer = rows(db, "SELECT _id, k, s, d, v, f FROM t")
+    answers = {row[0]: answer_alone(db, subquery, row[1:]) for row in outer}
+    members = [id for id, _, _, _, v, _ in outer if v is not None and v in answers[id]]
+    assert members and any(answers.values())
+
+    def ids(condition):
+        return [id for (id,) in rows(db, f"SELECT _id FROM t WHERE {condition} (SELECT {subquery})")]
+
+    assert ids("EXISTS") == [id for id in answers if answers[id]]
+    assert ids("v IN") == members
+    assert ids("v NOT IN") == [id for id in answers if id not in members]
+
+    single = {id: answer[0] if answer else None for id, answer in answers.items() if len(answer) <= 1}
+    listed = ", ".join(map(str, single))
+    assert dict(rows(db, f"SELECT _id, (SELECT {subquery}) FROM t WHERE _id IN ({listed})")) == single
+    if len(single) < len(answers):
+        with pytest.raises(RuntimeError, match="more than one row"):
+            db.execute(f"SELECT (SELECT {subquery}) FROM t")
+
+
+def test_many_keys_in_many_batches():
+    """One run for each key would take minutes."""
+    db = open_memory_database()
+    count = 200_000
+    db.create_table("big")
+    db.store_columnar({"k": list(range(count)), "half": [k // 2 for k in range(count)]})
+    pairs = "FROM big other WHERE other.half = big.k"
+    assert scalar(db, f"SELECT COUNT(*) FROM big WHERE EXISTS (SELECT 1 {pairs})") == count // 2
+    assert scalar(db, f"SELECT SUM((SELECT COUNT(*) {pairs})) FROM big") == count
+    assert scalar(db, f"SELECT COUNT(*) FROM big WHERE k IN (SELECT (k - 1) / 2 {pairs})") == count // 2
+    assert scalar(db, "SELECT COUNT(*) FROM big WHERE k NOT IN (SELECT half FROM big)") == count // 2
+
+
+def test_deep_nesting_is_not_exponential(db):
+    sql = "SELECT MAX(k) FROM u"
+    for _ in range(40):
+        sql = f"SELECT MAX(k) FROM u WHERE k <= ({sql})"
+    assert scalar(db, sql) == 4
