@@ -110,6 +110,28 @@ const Value* Expression::as_constant() const { return constant_of(root_); }
 
 bool Expression::has_subquery() const { return root_->effort() == Effort::Query; }
 
+std::vector<Expression> Expression::conjuncts() const {
+  const auto* connective = root_->as<ConnectiveNode>();
+  if (!connective || connective->decisive()) return {*this};
+  std::vector<Expression> terms;
+  for (const NodePtr& term : root_->children())
+    std::ranges::move(Expression(term).conjuncts(), std::back_inserter(terms));
+  return terms;
+}
+
+std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
+  if (const auto* moved = root_->as<RemappedNode>()) {
+    const auto sides = Expression(moved->root()).as_equality();
+    if (!sides) return std::nullopt;
+    const Positions positions = moved->positions(nullptr);
+    return std::pair(sides->first.remapped(positions), sides->second.remapped(positions));
+  }
+  const auto* comparison = root_->as<ComparisonNode>();
+  if (!comparison || comparison->comparison() != Comparison::Eq) return std::nullopt;
+  auto keys = as_keys(Expression(root_->children()[0]), Expression(root_->children()[1]));
+  return keys ? std::optional(std::move(*keys)) : std::nullopt;
+}
+
 Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch) const {
   if (const std::optional<int> column = as_column()) return batch->column(*column);
   if (batch->num_rows() == 0) return to_result(arrow::MakeArrayOfNull(type(), 0));

@@ -29,6 +29,10 @@ class Expression {
   std::optional<int> as_column() const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
+  // What a predicate, as it was bound, joins by AND; else the predicate alone.
+  std::vector<Expression> conjuncts() const;
+  // The sides of an equality of which neither is a constant, as `as_keys` gives them.
+  std::optional<std::pair<Expression, Expression>> as_equality() const;
 
   // One value for each row. Text may come coded.
   Result<ArrayPtr> evaluate(const BatchPtr& batch) const;

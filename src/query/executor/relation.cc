@@ -15,9 +15,9 @@ class Scanned final : public Relation {
   Scanned(int width, Scanner scanner) : Relation(width), scanner_(std::move(scanner)) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
-    RowFilter filter =
-        request.conditions.empty() ? RowFilter() : to_row_filter(Expression::all_of(std::move(request.conditions)));
-    return scanner_({std::move(request.columns), std::move(filter), request.row_bound});
+    std::vector<RowFilter> tests;
+    std::ranges::transform(request.conditions, std::back_inserter(tests), to_row_filter);
+    return scanner_({std::move(request.columns), RowFilter::all_of(std::move(tests)), request.row_bound});
   }
 
  private:

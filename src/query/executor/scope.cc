@@ -94,6 +94,7 @@ bool Scope::has_source(std::string_view qualifier) const {
 
 const ScopeColumn* Scope::find(std::string_view reference) const {
   const auto has_whole_name = [&](const ScopeColumn& column) { return column.name == reference; };
+  if (const ScopeColumn* column = find_column(shadows_, has_whole_name)) return column;
   if (const ScopeColumn* column = find_column(columns_, has_whole_name)) return column;
 
   // The last dot first; an earlier one leaves a dot in the column's name.

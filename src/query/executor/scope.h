@@ -42,6 +42,8 @@ class Scope {
 
   void add(ScopeColumn column) { columns_.push_back(std::move(column)); }
   const std::vector<ScopeColumn>& columns() const { return columns_; }
+  // A name that is found before all columns, such as an alias of the select list in HAVING. It takes no qualifier.
+  void shadow(ScopeColumn column) { shadows_.push_back(std::move(column)); }
 
   // The column whose whole name is `reference`; else the part after the last dot, of the source that the part before
   // it names, ASCII case ignored. Without a qualifier, that of the first source which has it. Null for an outer
@@ -76,6 +78,7 @@ class Scope {
   bool has_source(std::string_view qualifier) const;
 
   std::vector<ScopeColumn> columns_;
+  std::vector<ScopeColumn> shadows_;
   std::vector<Offer> offers_;
   OpenSubquery open_subquery_;
   OuterRow* outer_ = nullptr;

@@ -6,24 +6,34 @@
 namespace corvane {
 namespace {
 
-// The calls, each once however often and in whatever spelling it is written. Their columns begin at `first_column`.
-Result<std::vector<AggregateCall>> bind_aggregates(std::span<const SqlExpr> trees, int first_column, const Scope& scope,
-                                                   QueryContext& context, std::vector<Computed>& computed) {
+// The calls, each once however often and in whatever spelling it is written.
+struct BoundAggregates {
+  std::vector<const SqlExpr*> trees;
   std::vector<AggregateCall> calls;
-  std::vector<const SqlExpr*> distinct;
-  for (const SqlExpr& tree : trees) {
-    const auto number = std::ranges::find_if(distinct, [&](const SqlExpr* known) { return scope.same(*known, tree); }) -
-                        distinct.begin();
-    if (number == std::ssize(distinct)) {
-      const expr::Function& call = *tree.get_if<expr::Function>();
-      Expressions arguments;
-      for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind_expression(argument, scope, context)));
-      calls.push_back(TRY(aggregate_call(call.name, std::move(arguments))));
-      distinct.push_back(&tree);
-    }
-    computed.push_back({tree, calls[number].type, first_column + static_cast<int>(number)});
+  std::vector<size_t> numbers;  // for each call as written
+};
+
+Result<BoundAggregates> bind_aggregates(std::span<const SqlExpr> written, const Scope& scope, QueryContext& context) {
+  BoundAggregates bound;
+  for (const SqlExpr& tree : written) {
+    const auto known =
+        std::ranges::find_if(bound.trees, [&](const SqlExpr* other) { return scope.same(*other, tree); });
+    bound.numbers.push_back(known - bound.trees.begin());
+    if (known != bound.trees.end()) continue;
+    const expr::Function& call = *tree.get_if<expr::Function>();
+    Expressions arguments;
+    for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind_expression(argument, scope, context)));
+    bound.calls.push_back(TRY(aggregate_call(call.name, std::move(arguments))));
+    bound.trees.push_back(&tree);
   }
-  return calls;
+  return bound;
+}
+
+// In every spelling: once an alias hides the column x, `SUM(t.x)` no longer looks like `SUM(x)`.
+void offer(Scope& scope, std::span<const SqlExpr> written, const BoundAggregates& bound, int first_column) {
+  for (size_t i = 0; i < written.size(); ++i) {
+    scope.offer(written[i], bound.calls[bound.numbers[i]].type, first_column + static_cast<int>(bound.numbers[i]));
+  }
 }
 
 Result<Window> bind_window(const expr::Window& written, const Scope& scope, BindTree bind) {
@@ -58,15 +68,17 @@ void FoundCalls::search(const SqlExpr& tree) {
 }
 
 Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
-                  std::span<const SqlExpr> calls, const Scope& scope, QueryContext& context) {
+                  std::span<const SqlExpr> calls, QueryContext& context) {
   Aggregation aggregation;
+  for (const SqlExpr& key : keys) aggregation.keys.push_back(TRY(bind_expression(key, stage.scope, context)));
+  const BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
+  aggregation.calls = bound.calls;
   int column = stage.rows->width();
-  for (const SqlExpr& tree : keys) {
-    const Expression& key = aggregation.keys.emplace_back(TRY(bind_expression(tree, scope, context)));
-    if (!key.as_column() && !key.as_constant()) stage.computed.push_back({tree, key.type(), column});
-    ++column;
+  for (size_t i = 0; i < keys.size(); ++i, ++column) {
+    const Expression& key = aggregation.keys[i];
+    if (!key.as_column() && !key.as_constant()) stage.scope.offer(keys[i], key.type(), column);
   }
-  aggregation.calls = TRY(bind_aggregates(calls, column, scope, context, stage.computed));
+  offer(stage.scope, calls, bound, column);
   if (select.grouping_sets) {
     for (const std::vector<uint64_t>& set : *select.grouping_sets) {
       if (std::ranges::any_of(set, [&](uint64_t key) { return key >= keys.size(); })) {
@@ -79,19 +91,19 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
   return {};
 }
 
-Status add_totals(Stage& stage, std::span<const SqlExpr> calls, const Scope& scope, QueryContext& context) {
-  std::vector<AggregateCall> totals = TRY(bind_aggregates(calls, stage.rows->width(), scope, context, stage.computed));
-  stage.rows = with_totals(std::move(stage.rows), std::move(totals), context);
+Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context) {
+  BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
+  offer(stage.scope, calls, bound, stage.rows->width());
+  stage.rows = with_totals(std::move(stage.rows), std::move(bound.calls), context);
   return {};
 }
 
-Status add_windows(Stage& stage, std::span<const SqlExpr> calls, const Scope& scope, BindTree bind,
-                   QueryContext& context) {
+Status add_windows(Stage& stage, std::span<const SqlExpr> calls, BindTree bind, QueryContext& context) {
   std::vector<bool> done(calls.size());
   for (size_t first = 0; first < calls.size(); ++first) {
     if (done[first]) continue;
     const expr::Window& shared = *calls[first].get_if<expr::Window>();
-    Window window = TRY(bind_window(shared, scope, bind));
+    Window window = TRY(bind_window(shared, stage.scope, bind));
     for (size_t i = first; i < calls.size(); ++i) {
       const expr::Window& call = *calls[i].get_if<expr::Window>();
       if (call.partition_by != shared.partition_by || call.order_by != shared.order_by) continue;
@@ -100,7 +112,7 @@ Status add_windows(Stage& stage, std::span<const SqlExpr> calls, const Scope& sc
       for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind(argument)));
       const int column = stage.rows->width() + static_cast<int>(window.calls.size());
       window.calls.push_back(TRY(window_call(call.name, std::move(arguments), call.frame, !call.order_by.empty())));
-      stage.computed.push_back({calls[i], window.calls.back().type, column});
+      stage.scope.offer(calls[i], window.calls.back().type, column);
     }
     stage.rows = with_window(std::move(stage.rows), std::move(window), context);
   }

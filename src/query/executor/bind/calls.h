@@ -24,26 +24,19 @@ class FoundCalls {
   const Scope& scope_;
 };
 
-// A tree that has been computed, and the column that holds it.
-struct Computed {
-  SqlExpr tree;
-  TypePtr type;
-  int column;
-};
-
-// The rows of a SELECT at one point of its way, and what they have to offer.
+// The rows of a SELECT at one point of its way, and the names and calls that can be read there.
 struct Stage {
   RelationPtr rows;
-  std::vector<Computed> computed;
+  Scope scope;
 };
 
-// Each of these puts a step on top of `stage`. Keys and arguments are bound in `scope`.
+// Each of these puts a step on top of `stage`, and offers what it computes in the scope.
 Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
-                  std::span<const SqlExpr> calls, const Scope& scope, QueryContext& context);
-Status add_totals(Stage& stage, std::span<const SqlExpr> calls, const Scope& scope, QueryContext& context);
+                  std::span<const SqlExpr> calls, QueryContext& context);
+Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context);
 
+// Keys and arguments are bound by `bind`.
 using BindTree = FunctionRef<Result<Expression>(const SqlExpr&)>;
-Status add_windows(Stage& stage, std::span<const SqlExpr> calls, const Scope& scope, BindTree bind,
-                   QueryContext& context);
+Status add_windows(Stage& stage, std::span<const SqlExpr> calls, BindTree bind, QueryContext& context);
 
 }  // namespace corvane

@@ -6,8 +6,6 @@
 #include "query/executor/joins/joined.h"
 #include "query/executor/joins/lateral_views.h"
 #include "query/executor/statement_memory.h"
-#include "query/tree_calls.h"
-#include "query/tree_walk.h"
 
 namespace corvane {
 namespace {
@@ -26,17 +24,13 @@ void split_conjuncts(const SqlExpr& tree, Conjuncts& conjuncts) {
   split_conjuncts(*both->right, conjuncts);
 }
 
-bool has_subquery(const SqlExpr& tree) {
-  bool found = false;
-  for_each_child(tree, Overloaded{[&](const SelectStatement&) { found = true; },
-                                  [&](const SqlExpr& operand) { found = found || has_subquery(operand); }});
-  return found;
-}
-
-// An equality whose sides may be the keys of a join.
-const expr::BinaryOp* as_equality(const SqlExpr& tree) {
+// The names of an equality of two columns.
+std::optional<std::pair<std::string_view, std::string_view>> equal_columns(const SqlExpr& tree) {
   const auto* comparison = without_parentheses(tree).get_if<expr::BinaryOp>();
-  return comparison && comparison->op == BinaryOperator::Eq && !has_subquery(tree) ? comparison : nullptr;
+  if (!comparison || comparison->op != BinaryOperator::Eq) return std::nullopt;
+  const auto *first = comparison->left->get_if<expr::Column>(), *second = comparison->right->get_if<expr::Column>();
+  if (!first || !second) return std::nullopt;
+  return std::pair<std::string_view, std::string_view>(first->name, second->name);
 }
 
 std::string_view after_last_dot(std::string_view name) { return name.substr(name.rfind('.') + 1); }
@@ -100,26 +94,14 @@ class FromBinder {
   Result<BoundFrom> bind(const SelectStatement& select) {
     TRY(bind_first_source(select));
     for (const JoinClause& clause : select.joins) TRY(bind_clause(clause));
-    Expressions conditions;
-    if (select.where_clause) conditions = TRY(bind_where(*select.where_clause));
-    for (Step& step : steps_) {
-      from_.rows = step.lateral_view ? step.lateral_view(std::move(from_.rows))
-                                     : joined(std::move(from_.rows), std::move(step.right), std::move(step.terms),
-                                              binding_.context());
+    if (select.where_clause) {
+      const Expression condition = TRY(bind_predicate(*select.where_clause, from_.scope, binding_.context()));
+      from_.rows = filtered(std::move(from_.rows), condition.conjuncts());
     }
-    from_.rows = filtered(std::move(from_.rows), std::move(conditions));
     return std::move(from_);
   }
 
  private:
-  // A join or a lateral view. They become relations only at the end, since WHERE may still bring keys.
-  struct Step {
-    int left_width;
-    RelationPtr right;
-    JoinTerms terms;
-    std::function<RelationPtr(RelationPtr)> lateral_view;
-  };
-
   // The right side of the first equality of two columns in ON.
   struct RightKey {
     size_t position;  // in the scope
@@ -140,7 +122,6 @@ class FromBinder {
       source = one_row(binding_.context());
     }
     from_.rows = std::move(source.rows);
-    width_ = from_.rows->width();
     add_columns(from_.scope, std::move(source.columns), names, 0);
     return {};
   }
@@ -159,11 +140,9 @@ class FromBinder {
     if (!is_text(*value.type()) && value.type()->id() != arrow::Type::NA) {
       return invalid_data(function, " currently requires a string or SPLIT result");
     }
-    if (position_alias) from_.scope.add({view.table_alias, *position_alias, arrow::int64(), width_});
-    from_.scope.add({view.table_alias, view.column_alias, arrow::utf8(), width_ + 1});
-    add_lateral_view(2, [text = value.widened(arrow::utf8()), outer = view.outer](RelationPtr rows) {
-      return exploded(std::move(rows), text, outer);
-    });
+    if (position_alias) from_.scope.add({view.table_alias, *position_alias, arrow::int64(), width()});
+    from_.scope.add({view.table_alias, view.column_alias, arrow::utf8(), width() + 1});
+    from_.rows = exploded(std::move(from_.rows), value.widened(arrow::utf8()), view.outer);
     return {};
   }
 
@@ -185,17 +164,10 @@ class FromBinder {
         if (!common_type(type, block[column].type())) block[column] = Expression::constant(Value());
         block[column] = block[column].widened(type);
       }
-      from_.scope.add({view.table_alias, view.column_aliases[column], type, width_ + static_cast<int>(column)});
+      from_.scope.add({view.table_alias, view.column_aliases[column], type, width() + static_cast<int>(column)});
     }
-    add_lateral_view(columns, [blocks = std::move(blocks), &context = binding_.context()](RelationPtr rows) {
-      return stacked(std::move(rows), blocks, context);
-    });
+    from_.rows = stacked(std::move(from_.rows), std::move(blocks), binding_.context());
     return {};
-  }
-
-  void add_lateral_view(size_t columns, std::function<RelationPtr(RelationPtr)> view) {
-    steps_.push_back({.left_width = width_, .terms = {JoinType::Cross}, .lateral_view = std::move(view)});
-    width_ += static_cast<int>(columns);
   }
 
   Status bind_join(const JoinClause& clause) {
@@ -203,61 +175,57 @@ class FromBinder {
     const SourceNames names = names_of(clause.right);
     const size_t first_right = from_.scope.columns().size();
     Scope hidden_again = shows_right_side(clause.join_type) ? Scope() : from_.scope;
-    add_columns(from_.scope, std::move(source.columns), names, width_);
+    add_columns(from_.scope, std::move(source.columns), names, width());
 
-    Step& step = steps_.emplace_back(Step{width_, std::move(source.rows), {clause.join_type}});
-    const std::optional<RightKey> key = TRY(bind_on(clause.on, step, first_right));
+    JoinTerms terms{clause.join_type};
+    const std::optional<RightKey> key = TRY(bind_on(clause.on, terms, first_right));
     if (shows_right_side(clause.join_type)) {
       name_right_columns(first_right, names.qualifier, key, clause.join_type);
-      width_ += step.right->width();
     } else {
       from_.scope = std::move(hidden_again);
     }
+    from_.rows = joined(std::move(from_.rows), std::move(source.rows), std::move(terms), binding_.context());
     return {};
   }
 
-  Result<std::optional<RightKey>> bind_on(const SqlExpr& on, Step& step, size_t first_right) {
+  Result<std::optional<RightKey>> bind_on(const SqlExpr& on, JoinTerms& terms, size_t first_right) {
     Conjuncts conjuncts;
     const auto* literal = on.get_if<expr::Literal>();
     if (!literal || literal->value != Value::boolean(true)) split_conjuncts(on, conjuncts);
 
     std::optional<RightKey> key;
     for (const SqlExpr* conjunct : conjuncts) {
-      const expr::BinaryOp* equality = as_equality(*conjunct);
-      if (equality && !key && (key = TRY(bind_first_key(*equality, step, first_right, conjuncts)))) continue;
-      if (equality && TRY(add_key(*equality, std::span(&step, 1)))) continue;
-      step.terms.conditions.push_back(TRY(bind_predicate(*conjunct, from_.scope, binding_.context())));
+      if (!key && (key = TRY(bind_first_key(*conjunct, conjuncts, terms, first_right)))) continue;
+      terms.conditions.push_back(TRY(bind_predicate(*conjunct, from_.scope, binding_.context())));
     }
     return key;
   }
 
-  // Takes an equality of two columns as a key, if one is of the left side and one of the right. Where ON names no
-  // column of the right side otherwise, a bare name that both sides have means the right one's: `ON id = id`.
-  Result<std::optional<RightKey>> bind_first_key(const expr::BinaryOp& equality, Step& step, size_t first_right,
-                                                 const Conjuncts& on) {
-    const auto* first = equality.left->get_if<expr::Column>();
-    const auto* second = equality.right->get_if<expr::Column>();
-    if (!first || !second) return std::nullopt;
+  // Takes an equality of two columns as a key, if one is of the left side and one of the right.
+  Result<std::optional<RightKey>> bind_first_key(const SqlExpr& conjunct, const Conjuncts& on, JoinTerms& terms,
+                                                 size_t first_right) const {
+    const auto names = equal_columns(conjunct);
+    if (!names) return std::nullopt;
+    const auto [first, second] = *names;
     const Scope& scope = from_.scope;
     const std::span right_side = std::span(scope.columns()).subspan(first_right);
     const auto is_right = [&](const ScopeColumn* column) { return column && column >= right_side.data(); };
-    const ScopeColumn *left = scope.find(first->name), *right = scope.find(second->name);
+    const ScopeColumn *left = scope.find(first), *right = scope.find(second);
     if (!left || !right) {
-      const std::string& name = (left ? second : first)->name;
+      const std::string_view name = left ? second : first;
       if (scope.find_outer(name)) return std::nullopt;
       const bool lacks_left = is_right(left) || (!left && (!right || is_right(right)));
       return not_found(lacks_left ? "Left" : "Right", " join key '", after_last_dot(name), "' not found");
     }
 
-    const auto names_right_side = [&](const SqlExpr* conjunct) {
-      Names names;
-      collect_expr_columns(*conjunct, names);
-      return as_equality(*conjunct) &&
-             std::ranges::any_of(names, [&](const std::string& name) { return is_right(scope.find(name)); });
+    // Where no equality reaches the right side otherwise, a bare name that both sides have is its: `ON id = id`.
+    const auto reaches_right_side = [&](const SqlExpr* other) {
+      const auto columns = equal_columns(*other);
+      return columns && (is_right(scope.find(columns->first)) || is_right(scope.find(columns->second)));
     };
-    if (!is_right(left) && !is_right(right) && std::ranges::none_of(on, names_right_side)) {
-      const auto second_there = std::ranges::find(right_side, second->name, &ScopeColumn::name);
-      const auto first_there = std::ranges::find(right_side, first->name, &ScopeColumn::name);
+    if (std::ranges::none_of(on, reaches_right_side)) {
+      const auto second_there = std::ranges::find(right_side, second, &ScopeColumn::name);
+      const auto first_there = std::ranges::find(right_side, first, &ScopeColumn::name);
       if (second_there != right_side.end()) {
         right = &*second_there;
       } else if (first_there != right_side.end()) {
@@ -265,37 +233,15 @@ class FromBinder {
       }
     }
     if (is_right(left) == is_right(right)) return std::nullopt;
-    const std::string& written = (is_right(right) ? second : first)->name;
+    const std::string_view written = is_right(right) ? second : first;
     if (is_right(left)) std::swap(left, right);
-    add_key(Expression::column(left->index, left->type), Expression::column(right->index, right->type), step);
-    return RightKey{static_cast<size_t>(right - scope.columns().data()), written != right->name};
-  }
 
-  static void add_key(Expression left, Expression right, Step& step) {
     // Types that never meet stay as they are, and match nothing.
-    if (auto alike = as_keys(left, right)) std::tie(left, right) = std::move(*alike);
-    step.terms.left_keys.push_back(std::move(left));
-    step.terms.right_keys.push_back(std::move(right));
-  }
-
-  // Makes `equality` a key of the step where its two sides meet, if there is one.
-  Result<bool> add_key(const expr::BinaryOp& equality, std::span<Step> steps, bool inner_only = false) {
-    Expression left = TRY(bind_expression(*equality.left, from_.scope, binding_.context()));
-    Expression right = TRY(bind_expression(*equality.right, from_.scope, binding_.context()));
-    const Columns left_reads = left.columns(), right_reads = right.columns();
-    if (left_reads.empty() || right_reads.empty()) return false;
-    if (left_reads.back() > right_reads.back()) std::swap(left, right);
-    const int last = std::max(left_reads.back(), right_reads.back());
-
-    for (Step& step : std::views::reverse(steps)) {
-      if (inner_only && pads_left(step.terms.type)) return false;
-      if (last < step.left_width) continue;
-      if (step.lateral_view || (inner_only && !is_inner(step.terms.type))) return false;
-      if (side_of(left, step.left_width) != Side::Left || side_of(right, step.left_width) != Side::Right) return false;
-      add_key(std::move(left), std::move(right), step);
-      return true;
-    }
-    return false;
+    const std::pair sides(Expression::column(left->index, left->type), Expression::column(right->index, right->type));
+    const auto [left_key, right_key] = as_keys(sides.first, sides.second).value_or(sides);
+    terms.left_keys.push_back(left_key);
+    terms.right_keys.push_back(right_key);
+    return RightKey{static_cast<size_t>(right - scope.columns().data()), written != right->name};
   }
 
   // A column whose name is taken shows as `b.v`. The key repeats the left one's values, and shows only as `b.id` where
@@ -328,23 +274,10 @@ class FromBinder {
     }
   }
 
-  // An equality of two sources becomes a key of their inner join, so that `FROM a, b WHERE a.k = b.k` is no product.
-  Result<Expressions> bind_where(const SqlExpr& where) {
-    Conjuncts conjuncts;
-    split_conjuncts(where, conjuncts);
-    Expressions conditions;
-    for (const SqlExpr* conjunct : conjuncts) {
-      Expression condition = TRY(bind_predicate(*conjunct, from_.scope, binding_.context()));
-      const expr::BinaryOp* equality = steps_.empty() ? nullptr : as_equality(*conjunct);
-      if (!equality || !TRY(add_key(*equality, steps_, true))) conditions.push_back(std::move(condition));
-    }
-    return conditions;
-  }
+  int width() const { return from_.rows->width(); }
 
   const Binding& binding_;
   BoundFrom from_;
-  std::vector<Step> steps_;
-  int width_ = 0;  // behind the last step
 };
 
 }  // namespace

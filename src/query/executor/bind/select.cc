@@ -20,19 +20,18 @@ class SelectBinder {
   SelectBinder(const SelectStatement& select, const Binding& binding, BoundFrom from, std::vector<SelectItem> items)
       : select_(select),
         binding_(binding),
-        stage_{std::move(from.rows)},
-        scope_(std::move(from.scope)),
+        stage_{std::move(from.rows), std::move(from.scope)},
         items_(std::move(items)),
         values_(items_.size()) {}
 
   Result<BoundQuery> bind() {
-    FoundCalls calls(scope_);
+    FoundCalls calls(stage_.scope);
     for (const SelectItem& item : items_) {
       if (item.tree) calls.search(*item.tree);
     }
     if (select_.having) calls.search(*select_.having);
     for (const OrderByClause& key : select_.order_by) {
-      if (!TRY(item_named_by(key))) calls.search(key_tree(key, scope_));
+      if (!TRY(item_named_by(key))) calls.search(key_tree(key, stage_.scope));
     }
     TRY(bind_groups(calls));
     return finish_select(calls.windows);
@@ -53,11 +52,10 @@ class SelectBinder {
       std::vector<SqlExpr> keys;
       for (size_t key = 0; key < select_.group_by.size(); ++key) keys.push_back(group_key(key));
       std::ranges::move(calls.concatenations, std::back_inserter(calls.aggregates));
-      TRY(add_groups(stage_, keys, select_, calls.aggregates, scope_, context()));
+      TRY(add_groups(stage_, keys, select_, calls.aggregates, context()));
     } else if (!calls.concatenations.empty()) {
-      TRY(add_totals(stage_, calls.concatenations, scope_, context()));
+      TRY(add_totals(stage_, calls.concatenations, context()));
     }
-    offer_computed();
     return {};
   }
 
@@ -65,7 +63,7 @@ class SelectBinder {
   SqlExpr group_key(size_t key) const {
     if (key < select_.group_by_exprs.size() && select_.group_by_exprs[key]) return *select_.group_by_exprs[key];
     const std::string& name = select_.group_by[key];
-    if (scope_.find(name)) return expr::Column{name};
+    if (stage_.scope.find(name)) return expr::Column{name};
     for (const SelectColumn& written : select_.columns) {
       const auto* computed = written.get_if<item::Expression>();
       if (computed && computed->alias == name) return computed->expr;
@@ -85,8 +83,7 @@ class SelectBinder {
     if (!windows.empty()) {
       const Scope scope = scope_with_items(groups_);
       TRY(add_windows(
-          stage_, windows, scope, [&](const SqlExpr& tree) { return bind_in(scope, tree); }, context()));
-      offer_computed();
+          stage_, windows, [&](const SqlExpr& tree) { return bind_in(scope, tree); }, context()));
       TRY(bind_items(true));
     }
     std::vector<SortKey> keys = TRY(bind_order_by());
@@ -104,20 +101,13 @@ class SelectBinder {
     return compute_remaining_items();
   }
 
-  void offer_computed() {
-    for (; offered_ < stage_.computed.size(); ++offered_) {
-      const Computed& computed = stage_.computed[offered_];
-      scope_.offer(computed.tree, computed.type, computed.column);
-    }
-  }
-
   // Gives each item a column. One that nobody asks for is never computed.
   Status bind_items(bool with_windows) {
     Expressions added;
     for (size_t i = 0; i < items_.size(); ++i) {
       SelectItem& item = items_[i];
       if (item.output.type || (!with_windows && find_first_window(*item.tree))) continue;
-      Expression value = TRY(bind_expression(*item.tree, scope_, context()));
+      Expression value = TRY(bind_expression(*item.tree, stage_.scope, context()));
       item.output.type = logical_type(value.type());
       item.output.column = value.as_column().value_or(stage_.rows->width() + std::ssize(added));
       if (value.as_column()) continue;
@@ -130,17 +120,12 @@ class SelectBinder {
 
   // The names of the items bound so far, before or behind those of the sources.
   Scope scope_with_items(bool items_first) const {
-    Scope scope = binding_.scope();
-    for (const bool items_now : {items_first, !items_first}) {
-      if (!items_now) {
-        for (const ScopeColumn& column : scope_.columns()) scope.add(column);
-        continue;
-      }
-      for (const auto& [output, tree] : items_) {
-        if (output.type) scope.add({"", output.name, output.type, output.column});
-      }
+    Scope scope = stage_.scope;
+    for (const auto& [output, tree] : items_) {
+      if (!output.type) continue;
+      ScopeColumn column{"", output.name, output.type, output.column};
+      items_first ? scope.shadow(std::move(column)) : scope.add(std::move(column));
     }
-    for (const Computed& computed : stage_.computed) scope.offer(computed.tree, computed.type, computed.column);
     return scope;
   }
 
@@ -168,19 +153,19 @@ class SelectBinder {
       return found == items_.end() ? std::nullopt : std::optional<size_t>(found - items_.begin());
     };
     if (key.expr)
-      return find_item([&](const SelectItem& item) { return item.tree && scope_.same(*item.tree, *key.expr); });
+      return find_item([&](const SelectItem& item) { return item.tree && stage_.scope.same(*item.tree, *key.expr); });
 
     const std::optional<uint64_t> number = parse_unsigned(key.column);
     if (number && *number >= 1 && *number <= items_.size()) return *number - 1;
     if (const auto named = find_item([&](const SelectItem& item) { return item.output.name == key.column; }))
       return named;
-    if (number && !scope_.find(key.column))
+    if (number && !stage_.scope.find(key.column))
       return invalid_input("ORDER BY position ", *number, " is not in select list");
 
     // `sum(PRICE)` finds the item `SUM(price)`, unless there is a column PRICE too.
     const std::optional<SqlExpr> call = aggregate_call_named(key.column);
     const std::string* argument = call ? column_argument(*call) : nullptr;
-    if (!argument || scope_.find(*argument)) return std::nullopt;
+    if (!argument || stage_.scope.find(*argument)) return std::nullopt;
     for (const SelectColumn& written : select_.columns) {
       const auto* aggregate = written.get_if<item::Aggregate>();
       if (!aggregate || !equals_ignoring_case(aggregate_name(*aggregate), key.column)) continue;
@@ -196,7 +181,7 @@ class SelectBinder {
     for (const OrderByClause& key : select_.order_by) {
       const std::optional<size_t> item = TRY(item_named_by(key));
       if (!item && !scope) scope = scope_with_items(true);
-      Expression value = item ? read_item(*item) : TRY(bind_in(*scope, key_tree(key, scope_)));
+      Expression value = item ? read_item(*item) : TRY(bind_in(*scope, key_tree(key, stage_.scope)));
       keys.push_back({std::move(value), key.descending, key.nulls_first});
     }
     return keys;
@@ -232,8 +217,6 @@ class SelectBinder {
   const SelectStatement& select_;
   const Binding& binding_;
   Stage stage_;
-  Scope scope_;  // the sources, and the first `offered_` of what has been computed
-  size_t offered_ = 0;
   bool groups_ = false;
   std::vector<SelectItem> items_;
   std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
@@ -244,7 +227,7 @@ class SelectBinder {
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
   BoundFrom from = TRY(bind_from(select, binding));
   note_route(binding.context(), "generic_executor");
-  std::vector<SelectItem> items = TRY(expand_select_list(select, from, binding.context()));
+  std::vector<SelectItem> items = TRY(expand_select_list(select, from));
   return SelectBinder(select, binding, std::move(from), std::move(items)).bind();
 }
 

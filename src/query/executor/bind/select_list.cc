@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "base/unicode.h"
+#include "data/regexp.h"
 #include "query/classify.h"
 #include "query/tree_calls.h"
 
@@ -13,9 +14,8 @@ std::shared_ptr<const SqlExpr> borrowed(const SqlExpr& tree) { return {std::shar
 
 class ListExpander {
  public:
-  ListExpander(const SelectStatement& select, const BoundFrom& from, QueryContext& context)
+  ListExpander(const SelectStatement& select, const BoundFrom& from)
       : from_(from),
-        context_(context),
         alone_(select.columns.size() == 1),
         has_stars_(std::ranges::any_of(select.columns, is_star)),
         has_windows_(std::ranges::any_of(select.columns, &SelectColumn::is<item::WindowFunction>)) {
@@ -44,14 +44,9 @@ class ListExpander {
   }
 
   Status operator()(const item::Columns& star) {
-    Scope names;
-    names.add({"", "name", arrow::utf8(), 0});
-    const Expression matches = TRY(bind_predicate(expr::Regexp{"name", star.pattern, false}, names, context_));
-    const SchemaPtr schema = arrow::schema({arrow::field("name", arrow::utf8())});
-    return add_star([&](const std::string& name) -> Result<bool> {
-      const ArrayPtr text = TRY(arrow::MakeArrayFromScalar(arrow::StringScalar(name), 1));
-      return name != kIdColumn && !TRY(matches.select(make_batch(schema, 1, {text}))).empty();
-    });
+    RegexpSearch search(TRY(prefixed(Regexp::compile(star.pattern), "Invalid regex pattern '", star.pattern, "': ")));
+    return add_star(
+        [&](const std::string& name) -> Result<bool> { return name != kIdColumn && TRY(search.find(name)); });
   }
 
   Status operator()(const item::Column& item) { return add_reference(item.name, nullptr); }
@@ -148,7 +143,6 @@ class ListExpander {
   }
 
   const BoundFrom& from_;
-  QueryContext& context_;
   const bool alone_, has_stars_, has_windows_;
   std::vector<SelectItem> items_;
   std::unordered_map<std::string, Shown> shown_;  // kept only beside stars
@@ -156,9 +150,8 @@ class ListExpander {
 
 }  // namespace
 
-Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from,
-                                                   QueryContext& context) {
-  ListExpander expander(select, from, context);
+Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from) {
+  ListExpander expander(select, from);
   for (const SelectColumn& item : select.columns) TRY(item.visit(expander));
   std::vector<SelectItem> items = expander.finish();
   if (items.empty()) return invalid_data("The select list has no columns");

@@ -12,7 +12,6 @@ struct SelectItem {
 };
 
 // The items point into `select`.
-Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from,
-                                                   QueryContext& context);
+Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from);
 
 }  // namespace corvane

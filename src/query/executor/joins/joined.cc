@@ -7,6 +7,30 @@
 namespace corvane {
 namespace {
 
+bool is_inner(JoinType type) { return type == JoinType::Inner || type == JoinType::Cross; }
+
+enum class Side : uint8_t { None, Left, Right, Both };
+
+// Whose columns `expression` reads, when those of the right side begin at `left_width`.
+Side side_of(const Expression& expression, int left_width) {
+  const Columns read = expression.columns();
+  if (read.empty()) return Side::None;
+  return read.back() < left_width ? Side::Left : read.front() >= left_width ? Side::Right : Side::Both;
+}
+
+// An equality of the two sides becomes a key, so that `FROM a, b WHERE a.k = b.k` is no product either.
+void add_condition(JoinTerms& terms, Expression condition, int left_width) {
+  if (auto sides = condition.as_equality()) {
+    auto& [left, right] = *sides;
+    if (side_of(left, left_width) == Side::Right) std::swap(left, right);
+    if (side_of(left, left_width) == Side::Left && side_of(right, left_width) == Side::Right) {
+      terms.left_keys.push_back(std::move(left));
+      return terms.right_keys.push_back(std::move(right));
+    }
+  }
+  terms.conditions.push_back(std::move(condition));
+}
+
 struct PlacedConditions {
   Expressions left, right, pairs;
 };
@@ -35,7 +59,7 @@ class Joined final : public Relation {
     const JoinType type = terms_.type;
     PlacedConditions placed;
     // ON cannot thin out a side whose rows come also without a partner; WHERE not one that is padded with NULLs.
-    const bool keeps_left = pads_right(type) || type == JoinType::Anti;
+    const bool keeps_left = type == JoinType::Left || type == JoinType::Full || type == JoinType::Anti;
     place(terms_.conditions, left_->width(), !keeps_left, !pads_left(type), placed, placed.pairs);
     Expressions afterwards;
     place(std::move(request.conditions), left_->width(), !pads_left(type), is_inner(type) || type == JoinType::Right,
@@ -50,17 +74,20 @@ class Joined final : public Relation {
     Columns in_own_side(left_width + right_->width());
     std::iota(in_own_side.begin(), in_own_side.end(), -left_width);
 
+    JoinTerms terms{terms_.type, terms_.left_keys, terms_.right_keys};
+    for (Expression& condition : placed.pairs) add_condition(terms, std::move(condition), left_width);
+
     InputColumns left(left_width), right(right_->width());
     Join description{.type = terms_.type};
-    if (is_inner(terms_.type)) description.type = terms_.left_keys.empty() ? JoinType::Cross : JoinType::Inner;
-    for (const Expression& key : terms_.left_keys) description.left_keys.push_back(left.add(key));
-    for (const Expression& key : terms_.right_keys)
+    if (is_inner(terms_.type)) description.type = terms.left_keys.empty() ? JoinType::Cross : JoinType::Inner;
+    for (const Expression& key : terms.left_keys) description.left_keys.push_back(left.add(key));
+    for (const Expression& key : terms.right_keys)
       description.right_keys.push_back(right.add(key.remapped(in_own_side)));
     for (Expression& condition : placed.right) condition = condition.remapped(in_own_side);
 
     Columns paired = columns;
-    if (!placed.pairs.empty()) {
-      description.residual = Expression::all_of(std::move(placed.pairs));
+    if (!terms.conditions.empty()) {
+      description.residual = Expression::all_of(std::move(terms.conditions));
       std::ranges::copy(description.residual->columns(), std::back_inserter(paired));
     }
     // The left side first: the right one's columns stand behind all of its.
@@ -88,12 +115,6 @@ class Joined final : public Relation {
 
 RelationPtr joined(RelationPtr left, RelationPtr right, JoinTerms terms, QueryContext& context) {
   return std::make_shared<Joined>(std::move(left), std::move(right), std::move(terms), context);
-}
-
-Side side_of(const Expression& expression, int left_width) {
-  const Columns read = expression.columns();
-  if (read.empty()) return Side::None;
-  return read.back() < left_width ? Side::Left : read.front() >= left_width ? Side::Right : Side::Both;
 }
 
 }  // namespace corvane

@@ -1,0 +1,76 @@
+#include "query/executor/session.h"
+
+#include "query/classify.h"
+#include "query/executor/statement_cache.h"
+#include "storage/database.h"
+#include "testing.h"
+
+namespace corvane {
+namespace {
+
+TEST_CASE("a plain scan is streamed batch by batch, and nothing else is run") {
+  const TemporaryDirectory directory;
+  Session session({.root = directory.path, .directory = directory.path});
+  must(
+      session.execute("WITH RECURSIVE n(v) AS (SELECT 1 UNION ALL SELECT v + 1 FROM n WHERE v < 500) "
+                      "CREATE TABLE t AS SELECT x.v AS a, 'text' AS s FROM n x, n y"));
+
+  Batches batches;
+  const auto stream = [&](std::string_view sql, Flow flow = Flow::Continue) {
+    batches.clear();
+    return must(session.stream(sql, [&](const BatchPtr& batch) {
+      batches.push_back(batch);
+      return flow;
+    }));
+  };
+  CHECK(stream("SELECT s, a FROM t WHERE a > 100") == 200'000);
+  CHECK(batches.size() > 1);
+  CHECK(count_rows(batches) == 200'000);
+  CHECK(batches[0]->schema()->ToString() == "s: string\na: int64");
+
+  const std::optional<uint64_t> until_stopped = stream("SELECT * FROM t", Flow::Stop);
+  REQUIRE(batches.size() == 1);
+  CHECK(until_stopped == batches[0]->num_rows());
+
+  CHECK(stream("SELECT a FROM t WHERE a < 0") == 0);
+  CHECK(batches.size() == 1);
+
+  for (const char* sql : {"SELECT * FROM t LIMIT 5", "SELECT DISTINCT a FROM t", "DELETE FROM t", "SELEC"}) {
+    CHECK(stream(sql) == std::nullopt);
+  }
+  must(close_database(directory.path));
+}
+
+TEST_CASE("the statement cache keeps queries that come again, and forgets those that no longer do") {
+  const auto parse_twice = [](const std::string& sql) {
+    must(parse_cached(sql));
+    return must(parse_cached(sql));
+  };
+  CHECK(parse_twice("DELETE FROM t") != must(parse_cached("DELETE FROM t")));
+
+  const ParsedStatements used = parse_twice("SELECT 1"), unused = parse_twice("SELECT 2");
+  CHECK(unused == must(parse_cached("SELECT 2")));
+  for (int i = 0; i < 100; ++i) {
+    parse_twice(concat("SELECT '", std::string(500'000, 'x'), "', ", i));
+    CHECK(used == must(parse_cached("SELECT 1")));
+  }
+  CHECK(unused != must(parse_cached("SELECT 2")));
+}
+
+TEST_CASE("the family of a text comes from its tokens") {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"SELECT * FROM t WHERE a = 'x;y';;", "read"},
+      {"/* INSERT */ explain SELECT 1", "read"},
+      {"'INSERT'", "read"},
+      {"", "read"},
+      {"-- first\n delete FROM t", "write"},
+      {"SHOW TABLES", "write"},
+      {"ROLLBACK TO a", "transaction"},
+      {"SET VARIABLE x = 1", "session"},
+      {"BEGIN; SELECT 1", "multi"},
+  };
+  for (const auto& [sql, family] : cases) CHECK(classify_query(sql) == family);
+}
+
+}  // namespace
+}  // namespace corvane

@@ -1,0 +1,241 @@
+"""What the SQL case files cannot show of queries: sessions, limits, files and other processes."""
+
+import random
+import re
+from concurrent.futures import ThreadPoolExecutor
+
+import pytest
+from support import arrow, finish, open_database, rows, scalar, start_python
+
+
+def store(db, name, **columns):
+    db.create_table(name)
+    db.store_columnar({column: list(values) for column, values in columns.items()})
+
+
+def files_under(directory):
+    return sorted(path.relative_to(directory) for path in directory.rglob("*"))
+
+
+def test_create_and_drop_move_the_current_table(db):
+    db.execute("CREATE TABLE Foo (a INT); CREATE TABLE bar AS SELECT 1 AS a")
+    assert db.current_table() == "bar"
+    db.execute("DROP TABLE Foo")
+    assert db.current_table() == "bar"
+    db.execute("DROP TABLE default.bar")
+    assert not db.current_table()
+
+
+def test_no_table_name_leaves_the_root(tmp_path):
+    outside = open_database(tmp_path)
+    outside.execute("CREATE TABLE secret AS SELECT 1 AS a")
+    db = open_database(tmp_path / "root")
+    before = files_under(tmp_path)
+    for name in ("../secret", "...secret", "../.secret", f"{tmp_path}/secret", f"{tmp_path}.secret"):
+        for statement in ("SELECT * FROM", "DESCRIBE", "SELECT 1 FROM (SELECT 1) s,"):
+            with pytest.raises(RuntimeError, match="does not exist"):
+                db.execute(f'{statement} "{name}"')
+    assert files_under(tmp_path) == before
+
+
+def test_show_databases_looks_in_the_root(db, tmp_path):
+    (tmp_path / "archive").mkdir()
+    (tmp_path / "archive" / "fts_config.json").write_text("{}")
+    (tmp_path / "empty").mkdir()
+    db.use_database_("sales")
+    db.execute("CREATE TABLE t (a INT); CREATE TEMP TABLE scratch (a INT)")
+    assert rows(db, "SHOW DATABASES") == [("archive",), ("main",), ("sales",)]
+    assert list((tmp_path / "empty").iterdir()) == []
+
+
+def test_a_cached_query_follows_its_table(db):
+    for number, column in enumerate("abcd"):
+        db.execute(f"DROP TABLE IF EXISTS t; CREATE TABLE t AS SELECT {number} AS {column}")
+        assert arrow(db, "SELECT * EXCLUDE (_id) FROM t").to_pydict() == {column: [number]}
+
+
+def test_variables_belong_to_their_session(db, tmp_path):
+    store(db, "t", a=range(300_000))
+
+    def sums(number):
+        own = open_database(tmp_path)
+        own.execute(f"SET VARIABLE x = {number}")
+        return {scalar(own, "SELECT SUM(a * 0 + $x) FROM t") for _ in range(10)}
+
+    with ThreadPoolExecutor(4) as pool:
+        assert list(pool.map(sums, range(4))) == [{300_000 * number} for number in range(4)]
+
+
+@pytest.mark.parametrize(
+    "sql",
+    [
+        "SELECT COUNT(*) FROM (SELECT s, SUM(a) AS n FROM t GROUP BY s) g WHERE n > 0",
+        "SELECT MAX(y.s) FROM t x JOIN t y ON x.a = y.a",
+        "SELECT s FROM t ORDER BY s",
+        "SELECT x.a, y.a FROM t x CROSS JOIN (SELECT a FROM t LIMIT 100000) y",
+        "WITH c AS (SELECT s, a FROM t) SELECT MAX(s) FROM c UNION ALL SELECT MIN(s) FROM c",
+        "WITH RECURSIVE n(v) AS (SELECT 1 UNION ALL SELECT v FROM n, (SELECT 1 FROM t LIMIT 9) s) SELECT COUNT(*) FROM n",
+    ],
+)
+def test_a_query_beyond_the_memory_budget_fails_and_the_next_answers(db, monkeypatch, sql):
+    store(db, "t", a=range(500_000), s=(f"{number * 7919 % 500_000:040}" for number in range(500_000)))
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    with pytest.raises(RuntimeError, match=r"query memory budget exceeded: .* limit 16777216\)"):
+        arrow(db, sql)
+    assert len(arrow(db, "SELECT * FROM t")) == 500_000
+
+
+def test_an_equality_in_where_makes_a_join_of_a_product(db):
+    store(db, "t", a=range(300_000))
+    assert scalar(db, "SELECT COUNT(*) FROM t x, t y, t z WHERE y.a = x.a + 1 AND (z.a = y.a AND z.a > 9)") == 299_990
+
+
+def test_a_recursive_walk_finds_each_node_once_and_leaves_no_file(db, tmp_path):
+    generator = random.Random(1)
+    edges = [(generator.randrange(50_000), generator.randrange(50_000)) for _ in range(150_000)]
+    store(db, "edges", source=(edge[0] for edge in edges), target=(edge[1] for edge in edges))
+    start = edges[0][0]
+    reached, size = {start}, 0
+    while len(reached) > size:
+        size = len(reached)
+        reached |= {target for source, target in edges if source in reached}
+
+    before = files_under(tmp_path)
+    walk = "WITH RECURSIVE r(n) AS (SELECT {} UNION SELECT {} FROM r JOIN edges ON source = n) SELECT n FROM r"
+    assert sorted(n for (n,) in rows(db, walk.format(start, "target"))) == sorted(reached)
+    with pytest.raises(RuntimeError, match="Divide by zero"):
+        db.execute(walk.format(start, "target / 0"))
+    assert files_under(tmp_path) == before
+
+
+@pytest.mark.parametrize("numbers", [range(1, 41), range(40, 0, -1)], ids=["inner first", "outer first"])
+def test_views_that_double_forty_times_are_an_error(db, numbers):
+    db.execute("CREATE VIEW v0 AS SELECT 1 AS a")
+    with pytest.raises(RuntimeError, match="too large"):
+        for n in numbers:
+            db.execute(f"CREATE VIEW v{n} AS SELECT x.a FROM v{n - 1} x JOIN v{n - 1} y ON x.a = y.a")
+        db.execute("SELECT * FROM v40")
+
+
+def test_deep_queries_end_in_an_answer_or_an_error(db):
+    def chain(entries, levels):
+        bodies = (
+            f"c{n} AS ({'SELECT a + 1 AS a FROM (' * levels}SELECT a FROM c{n - 1}{') s' * levels})"
+            for n in range(1, entries)
+        )
+        return f"WITH c0 AS (SELECT 0 AS a), {', '.join(bodies)} SELECT a FROM c{entries - 1}"
+
+    def joins(count):
+        return "WITH c AS (SELECT 1 AS a) SELECT COUNT(*) FROM c" + ", c" * count
+
+    assert scalar(db, chain(200, 1)) == 199
+    assert scalar(db, joins(500)) == 1
+    assert len(rows(db, " UNION ALL ".join(["SELECT 1"] * 900))) == 900
+    for sql in (chain(300, 100), joins(50_000)):
+        with pytest.raises(RuntimeError, match="nested too deeply"):
+            db.execute(sql)
+
+
+CREATE_VIEWS = """
+    import sys
+    from support import open_database
+    db = open_database(sys.argv[1])
+    for n in range(int(sys.argv[3])):
+        db.execute(f"CREATE VIEW {sys.argv[2]}{n} AS SELECT {n} AS n")
+        print(n, flush=True)
+"""
+
+
+def test_processes_create_views_at_once(db, tmp_path):
+    killed = start_python(CREATE_VIEWS, tmp_path, "k", 100_000)
+    others = [start_python(CREATE_VIEWS, tmp_path, prefix, 40) for prefix in "ab"]
+    for _ in range(30):
+        acknowledged = int(killed.stdout.readline())
+        assert scalar(db, f"SELECT n FROM k{acknowledged}") == acknowledged
+    killed.kill()
+    killed.communicate()
+    for process in others:
+        finish(process)
+    for prefix, count in (("a", 40), ("b", 40), ("k", 30)):
+        assert [scalar(db, f"SELECT n FROM {prefix}{n}") for n in range(count)] == list(range(count))
+
+
+def test_a_damaged_views_file_is_named_and_left_alone(db, tmp_path):
+    db.execute("CREATE TABLE t AS SELECT 1 AS a; CREATE VIEW v AS SELECT a FROM t; SELECT * FROM v")
+    file = tmp_path / ".corv_views.json"
+    whole = file.read_bytes()
+    file.write_bytes(whole[: len(whole) // 2])
+    for sql in ("CREATE VIEW w AS SELECT 1", "DROP VIEW v", "SELECT * FROM v"):
+        with pytest.raises(RuntimeError, match=r"\.corv_views\.json"):
+            db.execute(sql)
+    assert file.read_bytes() == whole[: len(whole) // 2]
+    assert scalar(db, "CREATE TABLE u AS SELECT a FROM t; SELECT a FROM u") == 1
+
+    file.write_bytes(whole)
+    db.execute("SELECT * FROM v; DROP VIEW v")
+    assert not file.exists()
+
+
+def plan(db, sql):
+    return re.sub(r"\d+\.\d{3}ms", "…", scalar(db, sql)).split("\n")
+
+
+def test_explain_analyze_of_a_join(db, tmp_path):
+    store(db, "t", a=range(100), b=["x", "y"] * 50)
+    sql = """SELECT x.b AS name, COUNT(*), 1 FROM t x LEFT JOIN t ON t.a = x.a WHERE x.a > 0 GROUP BY x.b
+             HAVING COUNT(*) > 1 ORDER BY name DESC LIMIT 5 OFFSET 1"""
+    assert plan(db, f"EXPLAIN ANALYZE {sql}") == [
+        "Query Plan:",
+        "  Scan: table=t AS x",
+        "    Rows: ~100",
+        "    Columns: 2",
+        "  Chosen Plan: OlapAggregation (estimated_cost=0.000, estimated_rows=0.0, stats=default)",
+        "    Planning Time: …",
+        "  LEFT JOIN: t",
+        "  Filter: WHERE <predicate>",
+        "  GroupBy: x.b",
+        "  Filter: HAVING <predicate>",
+        "  Sort: name DESC",
+        "  Limit: 5",
+        "  Offset: 1",
+        "  Output: x.b AS name, COUNT(*), <expr>",
+        "  Execution Time: …",
+        "  Actual Time: …",
+        "  Actual Path: hash_join",
+        "  Actual Rows: 1",
+        "  Feedback Recorded: yes",
+    ]
+    assert (tmp_path / "t.corv.plan_feedback").exists()
+
+
+@pytest.mark.parametrize(
+    ("sql", "line"),
+    [
+        ("SELECT * FROM t", "    Candidate: sequential-scan cost=100.000 rows=100.0 [chosen]"),
+        (
+            "SELECT a FROM t WHERE a = 1",
+            "  Chosen Plan: OlapFilteredScan (estimated_cost=38.750, estimated_rows=1.0, stats=default)",
+        ),
+        (
+            "SELECT a FROM t WHERE _id = 7",
+            "  Chosen Plan: OltpPrimaryKey { id_value: 7 } (estimated_cost=0.000, estimated_rows=0.0, stats=default)",
+        ),
+        ("SELECT a FROM nope", "  Scan: table=nope"),
+        ("SELECT a FROM v", "  Scan: subquery AS v"),
+        ("DROP TABLE t", "Query Plan: Discriminant(5)"),
+        ("INSERT INTO t VALUES (1), (2)", "  Insert: table=t, rows=2"),
+        ("ANALYZE SELECT a FROM v", "  Actual Path: generic_executor"),
+        ("ANALYZE WITH c AS (SELECT 1) SELECT 1 FROM c, t", "  Actual Path: cte_inline"),
+        ("ANALYZE WITH c AS (SELECT 1) SELECT 1 FROM c x, c y", "  Actual Path: cte_materialize"),
+        (
+            "ANALYZE WITH RECURSIVE c(n) AS (SELECT 1 UNION SELECT n FROM c) SELECT n FROM c",
+            "  Actual Path: cte_recursive",
+        ),
+        ("ANALYZE DELETE FROM t WHERE a < 0", "  Actual Path: "),
+    ],
+)
+def test_explain(db, sql, line):
+    store(db, "t", a=range(100))
+    db.execute("CREATE VIEW v AS SELECT a FROM t")
+    assert line in plan(db, f"EXPLAIN {sql}")
+    assert scalar(db, "SELECT COUNT(*) FROM t") == 100
