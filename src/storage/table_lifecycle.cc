@@ -58,6 +58,7 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
 Status TableLifecycle::erase(WriteScope& scope) {
   TableState& table = scope.table();
   TRY(remove_files(scope));
+  table.impl_->catalog->sweep();
   // Nothing speaks of a temporary table any more, and its directory is to become empty.
   if (is_temporary(table) && !table.in_memory()) TRY(remove_file(with_suffix(table.path(), suffix::kLock)));
   return table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability()));

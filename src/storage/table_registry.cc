@@ -146,8 +146,11 @@ void TableRegistry::after_fork(bool in_child) {
       TableState::Impl& inherited = *table->impl_.release();
       table->impl_.reset(new TableState::Impl{.catalog = inherited.catalog, .auto_flush = inherited.auto_flush});
       if (inherited.view.lock) inherited.view.lock->close_inherited();
-      if (table->in_memory()) table->impl_->view = inherited.view;
-      std::construct_at(&table->slots_);
+      if (table->in_memory()) {
+        table->impl_->view = inherited.view;
+      } else {
+        std::construct_at(&table->slots_);
+      }
     }
     table->mutex_.unlock();
   }
