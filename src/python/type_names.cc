@@ -65,7 +65,10 @@ std::optional<T> look_up(const Named<T> (&table)[kCount], std::string_view name)
 
 ColumnType type_for_new_table(std::string_view name, std::string_view column) {
   for (const auto type : {look_up(kCommonTypes, name), look_up(kNewTableTypes, name)}) {
-    if (type) return column_type_of(*type);
+    if (!type) continue;
+    // Unlike in SQL, numbers keep their widths.
+    return *type >= DataType::Int8 && *type <= DataType::Float64 ? static_cast<ColumnType>(*type)
+                                                                 : column_type_of(*type);
   }
   raise(PyExc_ValueError, "Unknown column type '", name, "' for column '", column,
         "'. Supported: int8, int16, int32, int64, uint8, uint16, uint32, uint64, float32, float64, bool, string, "

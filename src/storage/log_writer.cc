@@ -1,6 +1,7 @@
+#include <cmath>
+
 #include "base/calendar.h"
 #include "data/array_value.h"
-#include "data/batch_source.h"
 #include "data/vector_codec.h"
 #include "storage/log.h"
 #include "storage/table_paths.h"
@@ -16,9 +17,14 @@ bool is_companion(const FileSchema& schema, std::string_view column) {
   return std::ranges::count(schema.derivations, column, &VectorDerivation::target) > 0;
 }
 
-// Whether encoding the decoded vectors gives the same bytes again.
-bool survives_as_floats(ColumnType type) {
-  return type == ColumnType::Float32Vector || type == ColumnType::Float16Vector || type == ColumnType::BFloat16Vector;
+// Whether encoding the decoded values gives the same bytes again.
+bool survives_as_floats(const arrow::Array& values) {
+  const VectorType* type = as_vector_type(*values.type());
+  if (!type || values.null_count() == values.length()) return true;
+  if (type->codec() != VectorCodec::Float16) return type->codec() <= VectorCodec::BFloat16;
+  // What has overflowed to infinity would be refused the second time.
+  const Result<BufferPtr> floats = decode_vectors(values);
+  return floats && std::ranges::all_of((*floats)->span_as<float>(), [](float value) { return std::isfinite(value); });
 }
 
 // Whether a replay, which sees only tags, would give a new column this type again.
@@ -153,30 +159,36 @@ Status write_changed_row(const FileSchema& schema, const CellChanges& cells, int
   return {};
 }
 
-// Field names are repeated in every row.
-uint64_t estimate_logged_bytes(const RowChanges& changes) {
-  constexpr uint64_t kRecordBytes = 40, kFieldBytes = 16;
-  uint64_t row_bytes = kRecordBytes, bytes = changes.deleted.size() * kRecordBytes;
-  for (const SchemaColumn& column : changes.schema->columns) row_bytes += column.name.size() + kFieldBytes;
-  const auto add = [&](const ArrayPtr& array) {
-    if (array->type_id() != arrow::Type::DICTIONARY) {
-      bytes += byte_size(
-          *arrow::RecordBatch::Make(arrow::schema({arrow::field("", array->type())}), array->length(), {array}));
-      return;
-    }
-    const auto& coded = static_cast<const arrow::DictionaryArray&>(*array);
-    const auto& entries = static_cast<const arrow::StringArray&>(*coded.dictionary());
-    const std::span<const uint32_t> keys = values_of<uint32_t>(coded);
-    for (size_t row = 0; row < keys.size(); ++row) bytes += coded.IsNull(row) ? 0 : entries.value_length(keys[row]);
-  };
+void for_each_column(const RowChanges& changes, FunctionRef<void(size_t position, const ArrayPtr& values)> visit) {
   for (const BatchPtr& batch : changes.new_rows) {
-    bytes += batch->num_rows() * row_bytes;
-    std::ranges::for_each(batch->columns(), add);
+    for (int index = 0; index < batch->num_columns(); ++index) visit(index, batch->column(index));
   }
   for (const CellChanges& cells : changes.changed) {
-    bytes += cells.ids.size() * row_bytes;
-    std::ranges::for_each(cells.values, add);
+    for (size_t index = 0; index < cells.columns.size(); ++index) visit(cells.columns[index], cells.values[index]);
   }
+}
+
+// Beyond what every field takes.
+uint64_t content_bytes(const arrow::Array& values) {
+  if (const VectorType* type = as_vector_type(*values.type()))
+    return values.length() * type->dimension() * sizeof(float);
+  if (arrow::is_binary_like(values.type_id()))
+    return static_cast<const arrow::BinaryArray&>(values).total_values_length();
+  if (values.type_id() != arrow::Type::DICTIONARY) return 0;
+  const auto& entries =
+      static_cast<const arrow::StringArray&>(*static_cast<const arrow::DictionaryArray&>(values).dictionary());
+  const std::span<const uint32_t> keys = values_of<uint32_t>(values);
+  uint64_t bytes = 0;
+  for (size_t row = 0; row < keys.size(); ++row) bytes += values.IsNull(row) ? 0 : entries.value_length(keys[row]);
+  return bytes;
+}
+
+uint64_t estimate_logged_bytes(const RowChanges& changes) {
+  constexpr uint64_t kRecordBytes = 40, kFieldBytes = 16;
+  uint64_t bytes = (count_rows(changes.new_rows) + changes.deleted.size()) * kRecordBytes;
+  for_each_column(changes, [&](size_t position, const ArrayPtr& values) {
+    bytes += values->length() * (changes.schema->columns[position].name.size() + kFieldBytes) + content_bytes(*values);
+  });
   return bytes;
 }
 
@@ -186,10 +198,15 @@ Path log_path(const Path& table) { return with_suffix(table, suffix::kLog); }
 
 bool LogRecords::can_hold(const FileSchema& before, const RowChanges& changes) {
   const FileSchema& schema = *changes.schema;
-  for (size_t index = 0; index < schema.columns.size(); ++index) {
+  bool is_exact = true;
+  for_each_column(changes, [&](size_t position, const ArrayPtr& values) {
+    is_exact &= is_companion(schema, schema.columns[position].name) || survives_as_floats(*values);
+  });
+  if (!is_exact) return false;
+
+  for (size_t index = before.columns.size(); index < schema.columns.size(); ++index) {
     const SchemaColumn& column = schema.columns[index];
-    if (is_vector(column.type) && !survives_as_floats(column.type) && !is_companion(schema, column.name)) return false;
-    if (index < before.columns.size() || column.type == ColumnType::String) continue;
+    if (column.type == ColumnType::String) continue;
     const auto has_value = [&](const BatchPtr& batch) {
       return batch->column(index)->null_count() < batch->num_rows();
     };

@@ -19,6 +19,7 @@ def test_new_columns_take_the_type_that_holds_all_their_values(db):
         ]
     )
     assert list(db.execute("SELECT * FROM t")["columns_dict"].items()) == [
+        ("_id", [1, 2, 3]),
         ("a", [None, None, 3]),
         ("z", [None, None, 2]),
         ("x", [1.0, None, 2.5]),

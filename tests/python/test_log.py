@@ -181,7 +181,7 @@ def test_damaged_log_gives_the_records_before_the_damage(tmp_path):
 
 def test_replay_gives_every_kind_of_value_again(tmp_path):
     types = ["bool", "float32", "binary", "blob", "date", "timestamp", "float32_vector", "float16_vector"]
-    values = [True, 0.1, b"\xff", bytes(300_000), 19_000, 1 << 50, [0.1, 0.2], [0.3, 70_000.0]]
+    values = [True, 0.1, b"\xff", bytes(300_000), 19_000, 1 << 50, [0.1, 0.2], [0.3, 65_000.0]]
     db = open_database(tmp_path / "a", durability="safe")
     db.create_table("t", {f"c_{type}": type for type in types})
     db.create_quantized_column("c_float32_vector", "companion", "int8")
