@@ -1,0 +1,66 @@
+#include "data/row_keys.h"
+
+#include <random>
+
+#include "testing.h"
+
+namespace corvane {
+namespace {
+
+using Integers = std::vector<std::optional<int64_t>>;
+
+ArrayPtr integers(const Integers& values) {
+  arrow::Int64Builder builder;
+  for (const auto& value : values) must(builder.AppendOrNull(value));
+  return must(builder.Finish());
+}
+
+ArrayPtr texts(const std::vector<std::string>& values) {
+  arrow::StringBuilder builder;
+  must(builder.AppendValues(values));
+  return must(builder.Finish());
+}
+
+TEST_CASE("keys whose hashes collide are told apart") {
+  RowKeys keys({arrow::utf8()}, KeyEquality::Grouping, 0);
+  const std::string one(40, 'a'), other = one + 'b';
+  CHECK(must(keys.insert({texts({one, one})})).numbers == Selection{0, 0});
+  CHECK(must(keys.find({texts({other, one})})) == Selection{kNoKey, 0});
+
+  const KeyBatch batch = must(keys.insert({texts({"x", one, other, "x"})}));
+  CHECK(batch.numbers == Selection{1, 0, 2, 1});
+  CHECK(batch.first_rows == Selection{0, 2});
+  CHECK(must(keys.find({texts({other, "y", one})})) == Selection{2, kNoKey, 0});
+}
+
+TEST_CASE("integer keys keep their numbers while the table changes its form") {
+  struct Step {
+    size_t rows;
+    int64_t lowest;
+    uint64_t spread;
+  };
+  // An array, a longer one, hashed, an array again, hashed in parts; then at both ends of the integers.
+  const std::vector<std::vector<Step>> courses = {
+      {{50, 0, 40}, {50, -100, 300}, {50, 0, 100'000}, {40'000, 0, 100'000}, {90'000, 0, 1ull << 40}, {500, 0, 900}},
+      {{50, INT64_MAX - 30, 31}, {50, INT64_MAX - 200, 201}, {50, INT64_MIN, 30}},
+  };
+  std::mt19937_64 random;
+  for (const std::vector<Step>& course : courses) {
+    RowKeys keys({arrow::int64()});
+    std::map<std::optional<int64_t>, uint32_t> model;
+    for (const Step& step : course) {
+      Integers values(step.rows);
+      Selection expected;
+      for (auto& value : values) {
+        if (model.size() < 100 || random() % 100 != 0) value = step.lowest + static_cast<int64_t>(random() % step.spread);
+        expected.push_back(model.try_emplace(value, model.size()).first->second);
+      }
+      const ArrayPtr column = integers(values);
+      CHECK((must(keys.insert({column})).numbers == expected));
+      CHECK((must(keys.find({column})) == expected));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace corvane
