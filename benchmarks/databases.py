@@ -138,7 +138,7 @@ def columnar_batch(bench):
 
     def load(db):
         db.from_arrow(pa.table(columns)).create("t")
-        return db.sql("SELECT COUNT(*) FROM t").fetchone()[0]
+        return db.sql("SELECT COUNT(*) FROM t").fetchall()[0][0]
 
     return {"corvane": Work(lambda db: len(db.store_columnar(columns)), our_table), "duckdb": Work(load, bench.duckdb)}
 

@@ -27,7 +27,7 @@ WRITERS = """
                 ids = db.store_one_memtable({"tag": tags[0]}) if step % 3 == 0 else [db.store({"tag": tags[0]})]
             else:
                 ids = db.store_batch([{"tag": tag} for tag in tags]) if step % 16 < 8 else db.store_columnar({"tag": tags})
-            stored.update(zip(ids, tags))
+            stored.update(zip(ids, tags, strict=True))
             assert db.retrieve(ids[-1])["tag"] == tags[-1]
         return stored
 

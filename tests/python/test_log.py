@@ -186,7 +186,7 @@ def test_replay_gives_every_kind_of_value_again(tmp_path):
     db.create_table("t", {f"c_{type}": type for type in types})
     db.create_quantized_column("c_float32_vector", "companion", "int8")
     shutil.copytree(tmp_path / "a", tmp_path / "b")
-    row = {f"c_{type}": value for type, value in zip(types, values)}
+    row = {f"c_{type}": value for type, value in zip(types, values, strict=True)}
     db.store_batch([row | {"new": 1.5}, dict.fromkeys(row)])
     shutil.copy(tmp_path / "a" / "t.corv.wal", tmp_path / "b")
     assert open_database(tmp_path / "b").execute("SELECT * FROM t") == db.execute("SELECT * FROM t")
