@@ -2,18 +2,13 @@
 
 #include <sys/file.h>
 
-#include <chrono>
-
+#include "storage/settled_stamp.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
 
 constexpr std::string_view kLockName = ".corv_tables.lock";
-
-// Two changes within one tick of the file system's clock can leave the same size and time, and a replaced file's inode
-// is soon used again. So a stamp is trusted only if the file was at least this old when it was read.
-constexpr std::chrono::milliseconds kSettlingTime(50);
 
 // Selects the names that lead to the file `stem`.
 auto named(std::string_view stem) {
@@ -80,7 +75,7 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
   if (in_memory_ || temporary_) return known.content ? known.content : kEmpty;
 
   const Path path = directory_ / Content::kFileName;
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> stamp = TRY(stamp_of(path));
   if (stamp && stamp == known.stamp && known.settled && !anew) return known.content;
   const std::optional<BufferPtr> bytes = stamp ? TRY(read_file(path)) : std::nullopt;
@@ -88,7 +83,7 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
 
   const auto content = std::make_shared<const Content>(TRY(Content::parse((*bytes)->span_as<uint8_t>(), path)));
   const std::lock_guard lock(mutex_);
-  cached = {content, stamp, std::chrono::nanoseconds(stamp->modified_ns) + kSettlingTime < now};
+  cached = {content, stamp, is_settled(*stamp, now)};
   return content;
 }
 

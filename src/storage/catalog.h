@@ -73,7 +73,7 @@ class Catalog {
   struct Cached {
     std::shared_ptr<const Content> content;
     std::optional<FileStamp> stamp;
-    bool settled = false;  // the file was old enough when it was read for any later change to show in its stamp
+    bool settled = false;  // see `is_settled`
   };
 
   template <class Content>

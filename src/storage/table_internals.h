@@ -25,6 +25,7 @@ struct TableState::Impl {
   // For the holder alone.
   int depth = 0;
   std::shared_ptr<LockFile> locked;  // null until the file lock is taken
+  FileWatch files;
   SnapshotPtr working;
   bool published = false;
   bool log_may_have_records = false;

@@ -1,6 +1,8 @@
 #include "storage/table_view.h"
 
 #include "storage/on_demand/schema_bytes.h"
+#include "storage/on_demand/table_files.h"
+#include "storage/settled_stamp.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -38,6 +40,21 @@ Result<SnapshotPtr> registered_table(const Path& path, const CatalogEntry& entry
 bool is_current(const TableView& view) {
   return view.snapshot && view.lock->epoch() == view.epoch && view.lock->is_shared() && view.snapshot->has_file() &&
          table_file_unchanged(*view.snapshot).value_or(false);
+}
+
+bool FileWatch::is_unchanged(const TableView& view) {
+  const std::optional<FileStamp> before = std::exchange(directory_, std::nullopt);
+  if (!view.snapshot || !view.confirmed || view.lock->epoch() != view.epoch || !view.snapshot->has_file()) return false;
+  const TableSnapshot& table = *view.snapshot;
+
+  const auto now = std::chrono::system_clock::now();
+  const std::optional<FileStamp> directory = stamp_of(table.files().paths->directory).value_or(std::nullopt);
+  const bool has_same_names = before && before == directory;
+  if (!(has_same_names ? sizes_unchanged(table) : files_unchanged(table).value_or(false))) return false;
+  if (!directory || !is_settled(*directory, now)) return true;
+  if (!has_same_names) has_log_ = stamp_of(with_suffix(table.path(), suffix::kLog)).value_or(FileStamp()).has_value();
+  directory_ = directory;
+  return true;
 }
 
 Result<bool> table_is_present(const Path& path, Catalog& catalog) {

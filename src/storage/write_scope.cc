@@ -8,13 +8,6 @@ namespace {
 
 constexpr std::chrono::seconds kPatience(30);
 
-// Whether a writer that has just taken the lock may go on with `view`. A killed writer never raised the epoch, so the
-// files are looked at too.
-bool is_unchanged(const TableView& view) {
-  return view.snapshot && view.confirmed && view.lock->epoch() == view.epoch && view.snapshot->has_file() &&
-         files_unchanged(*view.snapshot).value_or(false);
-}
-
 Failure missing(const Path& path) { return not_found("table '", path, "' does not exist"); }
 
 }  // namespace
@@ -51,12 +44,12 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
       return Failure(std::move(locked).error());
     }
     lock.lock();
-    const TableView seen = state.view;
+    TableView seen = state.view;
     lock.unlock();
-    const bool unchanged = self.in_memory() || is_unchanged(seen);
+    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen);
     if (unchanged || file->is_in_place()) {
       state.locked = std::move(file);
-      if (unchanged) state.adopt(self.mutex_, seen);
+      if (unchanged) state.adopt(self.mutex_, std::move(seen));
       return scope;
     }
     file->unlock();
@@ -82,7 +75,8 @@ Status WriteScope::open() {
     state.catalog->sweep();
   }
   if (!state.working) return missing(self.path());
-  state.log_may_have_records = !self.in_memory();
+  state.log_may_have_records =
+      !self.in_memory() && (state.files.may_have_log() || durability_ != DurabilityLevel::Fast);
   return rest_log();
 }
 

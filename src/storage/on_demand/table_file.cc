@@ -327,6 +327,15 @@ class TablePass {
   bool side_has_grown_ = false;             // while the store was looked at
 };
 
+bool has_same_header(const BaseFile& base) {
+  return std::memcmp(base.map->data(), base.header_bytes.data(), kFileHeaderSize) == 0;
+}
+
+// Behind a torn end, another process may have written as many bytes as it cut off.
+bool ends_cleanly(const TableFiles& files) {
+  return files.side.end == files.side.seen.size && (!files.store.seen || files.store.ends_cleanly());
+}
+
 }  // namespace
 
 ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, Writers writers) {
@@ -351,17 +360,21 @@ ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, 
 Result<bool> table_file_unchanged(const TableSnapshot& table) {
   if (!table.has_file()) return table.in_memory() || !TRY(stamp_of(table.path()));
   const BaseFile& base = *table.files().base;
-  return TRY(base.seen.is_unchanged_at(table.path())) &&
-         std::memcmp(base.map->data(), base.header_bytes.data(), kFileHeaderSize) == 0;
+  return TRY(base.seen.is_unchanged_at(table.path())) && has_same_header(base);
 }
 
 Result<bool> files_unchanged(const TableSnapshot& table) {
   if (!TRY(table_file_unchanged(table))) return false;
   if (!table.has_file()) return true;
-  // Behind a torn end, another process may have written as many bytes as it cut off.
   const auto& [paths, side, store] = std::tie(*table.files().paths, table.files().side, table.files().store);
-  return side.end == side.seen.size && (!store.seen || store.ends_cleanly()) &&
-         TRY(side.seen.is_unchanged_at(paths.side)) && TRY(store.seen.is_unchanged_at(paths.store));
+  return ends_cleanly(table.files()) && TRY(side.seen.is_unchanged_at(paths.side)) &&
+         TRY(store.seen.is_unchanged_at(paths.store));
+}
+
+bool sizes_unchanged(const TableSnapshot& table) {
+  const TableFiles& files = table.files();
+  return files.base->seen.has_same_size() && has_same_header(*files.base) && ends_cleanly(files) &&
+         files.side.seen.has_same_size() && files.store.seen.has_same_size();
 }
 
 Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability) {

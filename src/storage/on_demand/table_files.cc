@@ -1,5 +1,7 @@
 #include "storage/on_demand/table_files.h"
 
+#include <unistd.h>
+
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -41,6 +43,11 @@ Result<bool> SeenFile::is_at(const Path& path) const {
 Result<bool> SeenFile::is_unchanged_at(const Path& path) const {
   const std::optional<FileStamp> stamp = TRY(stamp_of(path));
   return stamp ? held && held->is(*stamp) && stamp->size == size : !held;
+}
+
+bool SeenFile::has_same_size() const {
+  // A third of the cost of `fstat`; all reads and writes state their own offsets.
+  return !held || lseek(held->file().descriptor(), 0, SEEK_END) == static_cast<off_t>(size);
 }
 
 FilePaths::FilePaths(const Path& table_path)

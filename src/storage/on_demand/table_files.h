@@ -40,6 +40,7 @@ struct SeenFile {
   // Whether `path` still names this file, or still none.
   Result<bool> is_at(const Path& path) const;
   Result<bool> is_unchanged_at(const Path& path) const;
+  bool has_same_size() const;
 
   explicit operator bool() const { return held != nullptr; }
   bool operator==(const SeenFile&) const = default;
