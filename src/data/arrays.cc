@@ -8,7 +8,43 @@
 
 #include <bit>
 
+#include "data/bitmap.h"
+
 namespace corvane {
+namespace {
+
+BufferPtr take_bits(const arrow::Buffer& bits, int64_t offset, RowSpan rows) {
+  const auto bit = [=, bytes = bits.data()](size_t i) { return arrow::bit_util::GetBit(bytes, offset + rows[i]); };
+  return Bitmap::from(rows.size(), bit).into_buffer();
+}
+
+template <class T>
+Result<BufferPtr> take_values(const arrow::Array& array, RowSpan rows) {
+  BufferPtr taken = TRY(allocate<T>(rows.size()));
+  std::ranges::transform(rows, taken->mutable_data_as<T>(),
+                         [values = values_of<T>(array).data()](uint32_t row) { return values[row]; });
+  return taken;
+}
+
+// Null for a type whose values are not 1, 32 or 64 bits wide.
+Result<BufferPtr> take_fixed_width(const arrow::Array& array, RowSpan rows) {
+  switch (array.type_id()) {
+    case arrow::Type::BOOL:
+      return take_bits(*array.data()->buffers[1], array.offset(), rows);
+    case arrow::Type::DATE32:
+    case arrow::Type::INT32:
+    case arrow::Type::DICTIONARY:
+      return take_values<uint32_t>(array, rows);
+    case arrow::Type::INT64:
+    case arrow::Type::DOUBLE:
+    case arrow::Type::TIMESTAMP:
+      return take_values<uint64_t>(array, rows);
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
 
 Status initialize_arrow() {
   static const Status status = to_result(arrow::compute::Initialize());
@@ -18,6 +54,14 @@ Status initialize_arrow() {
 Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows) {
   if (rows.empty()) return array->Slice(0, 0);
   if (rows.size() == 1) return array->Slice(rows[0], 1);
+  // Where there are NULLs, Arrow's kernel branches at every row and takes 7 ns for one.
+  if (BufferPtr values = TRY(take_fixed_width(*array, rows))) {
+    BufferPtr validity = array->null_count() > 0 ? take_bits(*array->null_bitmap(), array->offset(), rows) : nullptr;
+    const auto taken =
+        arrow::ArrayData::Make(array->type(), std::ssize(rows), {std::move(validity), std::move(values)});
+    taken->dictionary = array->data()->dictionary;
+    return arrow::MakeArray(taken);
+  }
   const arrow::UInt32Array indices(std::ssize(rows), arrow::Buffer::Wrap(rows.data(), rows.size()));
   return to_result(arrow::compute::Take(*array, indices, arrow::compute::TakeOptions::NoBoundsCheck()));
 }

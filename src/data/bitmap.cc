@@ -26,6 +26,17 @@ uint64_t pack_word(const uint8_t* answers) {
   return word;
 }
 
+// The low bits of `bits`, laid into the places of the set bits of `places`.
+uint64_t deposit(uint64_t bits, uint64_t places) {
+#ifdef __BMI2__
+  return _pdep_u64(bits, places);
+#else
+  uint64_t word = 0;
+  for (; places; places &= places - 1, bits >>= 1) word |= (bits & 1) << std::countr_zero(places);
+  return word;
+#endif
+}
+
 }  // namespace
 
 Bitmap::Bitmap(size_t size, bool value) : words_((size + 63) / 64), size_(size) {
@@ -73,6 +84,18 @@ void Bitmap::add(const Bitmap& other) { std::ranges::transform(words_, other.wor
 
 void Bitmap::remove(const Bitmap& other) {
   std::ranges::transform(words_, other.words_, words(), [](uint64_t mine, uint64_t theirs) { return mine & ~theirs; });
+}
+
+void Bitmap::keep_among(const Bitmap& answers) {
+  size_t used = 0;
+  for (uint64_t& word : words_) {
+    if (word == 0) continue;
+    const size_t count = std::popcount(word), shift = used % 64;
+    uint64_t bits = answers.words_[used / 64] >> shift;
+    if (shift + count > 64) bits |= answers.words_[used / 64 + 1] << (64 - shift);
+    word = deposit(bits, word);
+    used += count;
+  }
 }
 
 BufferPtr validity_buffer(const arrow::Array& array) {

@@ -45,6 +45,8 @@ class Bitmap {
   void keep(const Bitmap& other);
   void add(const Bitmap& other);
   void remove(const Bitmap& other);
+  // `answers` has a bit for each bit that is set here, and says whether it stays.
+  void keep_among(const Bitmap& answers);
 
   BufferPtr into_buffer() && { return to_buffer(std::move(words_)); }
 

@@ -201,6 +201,7 @@ EXPRESSIONS = {
     "REVERSE(s)": lambda a, b, s: s and s[::-1],
     "LENGTH(s) > 3.5": lambda a, b, s: strict(lambda s: len(s) > 3.5)(s),
     "IFNULL(s, '?')": lambda a, b, s: "?" if s is None else s,
+    "IF(b = 1, 'beta', IF(b = 2, UPPER(s), s))": lambda a, b, s: {1: "beta", 2: s and s.upper()}.get(b, s),
     "NULLIF(s, 'beta')": lambda a, b, s: None if s == "beta" else s,
     "CONCAT(s, '!')": lambda a, b, s: (s or "") + "!",
     "CONCAT(LOWER(s), b)": lambda a, b, s: (s or "").lower() + ("" if b is None else str(b)),

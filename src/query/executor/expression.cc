@@ -8,13 +8,19 @@
 namespace corvane {
 namespace {
 
+// Whether `node` is made of constants and of subqueries that refer to no outer row.
+bool is_same_for_all_rows(const NodePtr& node) {
+  if (node->children().empty()) return constant_of(node) || node->effort() == Effort::Query;
+  return std::ranges::all_of(node->children(), is_same_for_all_rows);
+}
+
 // A comparison with a subquery that has run by now is one with a constant.
 NodePtr with_known_side(const ComparisonNode& comparison) {
   Nodes sides = comparison.children();
   for (NodePtr& side : sides) {
-    if (side->effort() != Effort::Query || !columns_of(*side).empty()) continue;
+    if (!is_same_for_all_rows(side)) continue;
     const Result<Operand> value = evaluate_alone(*side);
-    if (value && value->is_constant) side = constant_from(value->array).value_or(side);
+    if (value) side = constant_from(value->array).value_or(side);
   }
   return compare(sides[0], comparison.comparison(), sides[1]).value_or(nullptr);
 }
@@ -70,9 +76,8 @@ struct FilterMaker {
       places[columns[place]] = static_cast<int>(place);
       if (positions) columns[place] = (*positions)[columns[place]];
     }
-    return RowFilter::function(std::move(columns), [=](const BatchPtr& batch) -> Result<Selection> {
-      if (batch->num_rows() == 0) return Selection();
-      return TRY(node->rows_that_are(wanted, {*batch, &places})).rows();
+    return RowFilter::function(std::move(columns), [=](const BatchPtr& batch) {
+      return node->rows_that_are(wanted, {*batch, &places});
     });
   }
 };

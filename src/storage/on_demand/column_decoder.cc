@@ -62,9 +62,10 @@ std::pair<uint32_t, uint32_t> copy_codes(Bytes stored, RowChoice rows, uint32_t 
   copy_values<T>(stored, rows, out);
   uint32_t least = UINT32_MAX, greatest = 0;
   for (size_t i = 0, count = rows.size(); i < count; ++i) {
-    least = std::min(least, out[i]);
-    greatest = std::max(greatest, out[i]);
-    out[i] = std::max(out[i], first_code) - first_code;
+    const uint32_t code = out[i];
+    least = std::min(least, code);
+    greatest = std::max(greatest, code);
+    out[i] = code - std::min(code, first_code);
   }
   return {least, greatest};
 }

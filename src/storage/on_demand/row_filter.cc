@@ -31,9 +31,7 @@ Status narrow_by(const Test& leaf, Bitmap& rows, size_t count, RowFilter::Column
   }
   const Selection asked = rows.rows();
   const Bitmap passing = TRY(leaf.test.passing(*TRY(read(leaf.column, &asked, leaf.test.is_about_null()))));
-  for (size_t i = 0; i < asked.size(); ++i) {
-    if (!passing[i]) rows.clear(asked[i]);
-  }
+  rows.keep_among(passing);
   return {};
 }
 
@@ -47,14 +45,13 @@ Status narrow_by(const Call& leaf, Bitmap& rows, size_t count, RowFilter::Column
     columns.push_back(TRY(read(column, all ? nullptr : &asked, false)));
     fields.push_back(arrow::field("", columns.back()->type()));
   }
-  const Selection passing =
+  Bitmap passing =
       TRY(leaf.function(arrow::RecordBatch::Make(arrow::schema(std::move(fields)), count, std::move(columns))));
-  if (passing.size() == count) return {};
-
-  // Neighbouring rows share a word of the bitmap, and setting their bits one after the other would wait for memory.
-  Vector<uint8_t> passes(rows.size());
-  for (const uint32_t index : passing) passes[all ? index : asked[index]] = true;
-  rows = Bitmap::from(passes.size(), [passes = passes.data()](size_t row) { return passes[row]; });
+  if (all) {
+    rows = std::move(passing);
+  } else {
+    rows.keep_among(passing);
+  }
   return {};
 }
 

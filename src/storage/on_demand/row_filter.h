@@ -14,9 +14,9 @@ namespace corvane {
 // Columns are numbered as in the source's whole schema: for a table, `_id` is 0.
 class RowFilter {
  public:
-  // Gets the columns that it named, in their order, and gives the rows that pass, ascending. It is asked only about
+  // Gets the columns that it named, in their order, and gives the rows that pass. It is asked only about
   // rows that passed what stands before it in an `all_of`, and from many threads.
-  using Function = std::function<Result<Selection>(const BatchPtr&)>;
+  using Function = std::function<Result<Bitmap>(const BatchPtr&)>;
 
   // Every row.
   RowFilter();

@@ -54,18 +54,39 @@ BufferPtr blend_booleans(std::span<const Taken> branches, size_t rows) {
   return std::move(values).into_buffer();
 }
 
-// Labels, as CASE most often gives: they become the dictionary of the result.
+// A constant, or coded text with few entries.
+bool is_label(const Taken& branch) {
+  const auto& dictionary = branch.value.array->data()->dictionary;
+  return dictionary ? 8 * dictionary->length < branch.value.array->length() : branch.value.is_constant;
+}
+
+// Labels become one dictionary, and the result is coded by it.
 Result<ArrayPtr> blend_labels(std::span<const Taken> branches, Bitmap validity) {
   std::unordered_map<std::string_view, uint32_t> codes;
-  TextWriter dictionary(branches.size());
+  std::vector<std::string_view> labels;
+  const auto code_of = [&](std::string_view label) {
+    const auto [entry, is_new] = codes.try_emplace(label, labels.size());
+    if (is_new) labels.push_back(label);
+    return entry->second;
+  };
   Selection keys(validity.size());
-  for (const Taken& branch : branches) {
-    const auto [label, is_new] = codes.try_emplace(TextCells(branch.value)[0], codes.size());
-    if (is_new) {
-      dictionary.text() += label->first;
-      TRY(dictionary.end_row());
+  for (const auto& [rows, value] : branches) {
+    if (value.is_constant) {
+      overwrite(keys.data(), rows, [code = code_of(TextCells(value)[0])](size_t) { return code; });
+      continue;
     }
-    overwrite(keys.data(), branch.rows, [code = label->second](size_t) { return code; });
+    std::vector<uint32_t> recoded;
+    for (const auto entry : arrow::StringArray(value.array->data()->dictionary)) recoded.push_back(code_of(*entry));
+    // The key of a NULL row may be anything.
+    overwrite(keys.data(), rows,
+              [&, own = values_of<uint32_t>(*value.array).data(), last = recoded.size() - 1](size_t row) {
+                return recoded[std::min<size_t>(own[row], last)];
+              });
+  }
+  TextWriter dictionary(labels.size());
+  for (const std::string_view label : labels) {
+    dictionary.text() += label;
+    TRY(dictionary.end_row());
   }
   return coded_text(*make_array(arrow::uint32(), std::move(keys), std::move(validity).into_buffer()),
                     *std::move(dictionary).finish());
@@ -124,9 +145,7 @@ Result<ArrayPtr> blend_any(std::span<const Taken> branches, size_t rows, const T
       values = TRY(blend_numbers<uint64_t>(branches, rows));
       break;
     case Id::STRING:
-      if (std::ranges::all_of(branches, [](const Taken& branch) { return branch.value.is_constant; })) {
-        return Operand{TRY(blend_labels(branches, std::move(validity)))};
-      }
+      if (std::ranges::all_of(branches, is_label)) return Operand{TRY(blend_labels(branches, std::move(validity)))};
       [[fallthrough]];
     case Id::BINARY:
       return Operand{TRY(blend_bytes(branches, validity, type))};

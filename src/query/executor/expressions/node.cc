@@ -76,10 +76,10 @@ Result<Bitmap> Node::rows_that_are_among(bool wanted, const Bitmap& reached, con
     }
   }
 
-  const Selection picked = reached.rows(), selection = in_batch(picked, rows);
+  const Selection selection = in_batch(reached.rows(), rows);
   const Bitmap some = TRY(rows_that_are(wanted, {rows.batch, rows.positions, &selection, rows.exact || try_all}));
-  Bitmap found(rows.size(), false);
-  for (const uint32_t place : some.rows()) found.set(picked[place]);
+  Bitmap found = reached;
+  found.keep_among(some);
   return found;
 }
 

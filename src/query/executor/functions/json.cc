@@ -50,12 +50,12 @@ Text type_of(OptionalText document) { return json_type_of(document.value_or(""))
 int64_t is_valid(OptionalText document) { return json_text_is_valid(document.value_or("")); }
 
 bool get_object(std::string& out, Text document, Text path) {
-  const std::optional<JsonValue> root = JsonValue::parse(document);
-  const JsonValue* value = root ? &*root : nullptr;
   while (path.starts_with("$.")) path.remove_prefix(2);
-  for (const Text key : split(path, '.')) {
-    if (value && !key.empty()) value = value->member(key);
-  }
+  std::vector<Text> keys = split(path, '.');
+  std::erase(keys, Text());
+  const std::optional<JsonValue> root = JsonValue::parse(document, keys);
+  const JsonValue* value = root ? &*root : nullptr;
+  for (const Text key : keys) value = value ? value->member(key) : nullptr;
   if (!value || value->is_null()) return false;
   if (value->kind == JsonValue::Kind::String) {
     out += value->text;

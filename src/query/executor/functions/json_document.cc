@@ -19,48 +19,75 @@ constexpr uint64_t kMostFilledNulls = 1'000'000;
 // Takes the reader's events. False ends the reading.
 class TreeBuilder : public json::BaseReaderHandler<json::UTF8<>, TreeBuilder> {
  public:
-  JsonValue root() && { return std::move(open_[0].items[0]); }
+  explicit TreeBuilder(std::span<const Text> keys) : keys_(keys) {}
+
+  JsonValue root() && { return std::move(root_); }
 
   bool Null() { return add(Kind::Written, "null"); }
   bool Bool(bool value) { return add(Kind::Written, value ? "true" : "false"); }
   bool RawNumber(const char* text, size_t size, bool) { return add(Kind::Written, {text, size}); }
+  bool StartArray() { return open(Kind::Array); }
+  bool StartObject() { return open(Kind::Object); }
+  bool EndArray(size_t) { return close(); }
+  bool EndObject(size_t) { return close(); }
+
   // An escape may stand for half of a surrogate pair, which is no UTF-8.
   bool String(const char* text, size_t size, bool) {
     return is_valid_utf8({text, size}) && add(Kind::String, {text, size});
   }
-  bool Key(const char* text, size_t size, bool) { return is_valid_utf8(key_.assign(text, size)); }
-  bool StartArray() { return open(Kind::Array); }
-  bool StartObject() { return open(Kind::Object); }
-  bool EndArray(size_t) { return close(); }
-
-  bool EndObject(size_t) {
-    std::vector<JsonValue>& members = open_.back().items;
-    if (std::ranges::adjacent_find(members, std::greater_equal(), &JsonValue::key) != members.end()) {
-      std::ranges::reverse(members);
-      std::ranges::stable_sort(members, {}, &JsonValue::key);
-      members.erase(std::ranges::unique(members, {}, &JsonValue::key).begin(), members.end());
-    }
-    return close();
+  bool Key(const char* text, size_t size, bool) {
+    if (levels_left_out_ == 0) key_.assign(text, size);
+    return is_valid_utf8({text, size});
   }
 
  private:
+  bool is_left_out() const {
+    return levels_left_out_ > 0 || (!open_.empty() && open_.size() <= keys_.size() && key_ != keys_[open_.size() - 1]);
+  }
+
+  JsonValue& next_value(Kind kind) {
+    JsonValue& value = open_.empty() ? root_ : open_.back()->items.emplace_back();
+    value.kind = kind;
+    value.key = std::exchange(key_, {});
+    return value;
+  }
+
   bool add(Kind kind, Text text) {
-    open_.back().items.push_back({kind, std::string(text), std::exchange(key_, {})});
+    if (!is_left_out()) next_value(kind).text = text;
     return true;
   }
 
   bool open(Kind kind) {
-    open_.push_back({kind, {}, std::exchange(key_, {})});
-    return open_.size() <= kMostLevels + 1;
+    if (is_left_out()) {
+      ++levels_left_out_;
+    } else {
+      open_.push_back(&next_value(kind));
+      open_.back()->items.reserve(4);
+    }
+    return open_.size() + levels_left_out_ <= kMostLevels;
   }
 
   bool close() {
-    open_.end()[-2].items.push_back(std::move(open_.back()));
-    open_.pop_back();
+    if (levels_left_out_ > 0) {
+      --levels_left_out_;
+    } else {
+      if (open_.back()->kind == Kind::Object) sort_members(open_.back()->items);
+      open_.pop_back();
+    }
     return true;
   }
 
-  std::vector<JsonValue> open_{1};  // the first one holds the document
+  static void sort_members(std::vector<JsonValue>& members) {
+    if (std::ranges::adjacent_find(members, std::greater_equal(), &JsonValue::key) == members.end()) return;
+    std::ranges::reverse(members);
+    std::ranges::stable_sort(members, {}, &JsonValue::key);
+    members.erase(std::ranges::unique(members, {}, &JsonValue::key).begin(), members.end());
+  }
+
+  std::span<const Text> keys_;
+  JsonValue root_;
+  std::vector<JsonValue*> open_;  // only the last one grows, so the others stay where they are
+  size_t levels_left_out_ = 0;
   std::string key_;
 };
 
@@ -139,9 +166,9 @@ JsonValue* holder_of(JsonValue& root, std::span<const Step> steps) {
 
 }  // namespace
 
-std::optional<JsonValue> JsonValue::parse(Text document) {
+std::optional<JsonValue> JsonValue::parse(Text document, std::span<const Text> keys) {
   json::MemoryStream stream(document.data(), document.size());
-  TreeBuilder builder;
+  TreeBuilder builder(keys);
   // The reader takes a NUL for the end of the text.
   if (!json::Reader().Parse<kJsonParseFlags | json::kParseNumbersAsStringsFlag>(stream, builder) ||
       stream.Tell() != document.size()) {

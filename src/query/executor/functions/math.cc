@@ -33,11 +33,19 @@ double of_positive(double x) {
   return x > 0 ? kLogarithm(x) : NAN;
 }
 
+// As `std::round`, which is a call into the library.
+double half_away_from_zero(double x) { return std::trunc(x + std::copysign(0.49999999999999994, x)); }
+
+double power_of_ten(int64_t exponent) {
+  constexpr double kFirst[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8};
+  return exponent < std::ssize(kFirst) ? kFirst[exponent] : __builtin_powi(10.0, static_cast<int>(exponent));
+}
+
 template <double (*kRound)(double)>
 double at_digits(double x, OptionalInteger digits) {
   if (digits.value_or(0) == 0) return kRound(x);
   // Powers of ten are exact up to 1e22 and their inverses are not, so negative digits divide.
-  const double factor = __builtin_powi(10.0, static_cast<int>(std::abs(std::clamp<int64_t>(*digits, -400, 400))));
+  const double factor = power_of_ten(std::abs(std::clamp<int64_t>(*digits, -400, 400)));
   if (*digits < 0) return std::isfinite(factor) ? kRound(x / factor) * factor : std::isfinite(x) ? 0 : x;
   return std::abs(x * factor) < 0x1p53 ? kRound(x * factor) / factor : x;
 }
@@ -62,23 +70,25 @@ Result<NodePtr> logarithm(Call& call) {
   return per_row<logarithm_to_base>(call);
 }
 
-template <double (*kPick)(double, double)>
+// NaN stays only where there is no number.
+template <class Beats>
 Result<ArrayPtr> extreme_kernel(const Arguments& arguments) {
   Vector<double> values(arguments.rows, NAN);
   Bitmap validity(arguments.rows, false);
   for (const Operand& operand : arguments.operands) {
     const Cells<double> cells(operand);
     for (size_t row = 0; row < arguments.rows; ++row) {
-      if (!cells.is_null(row)) values[row] = kPick(values[row], cells[row]);
+      const double value = cells.is_null(row) ? NAN : cells[row], best = std::isnan(values[row]) ? value : values[row];
+      values[row] = Beats()(value, best) ? value : best;
     }
     validity.add(operand.present(arguments.rows));
   }
   return make_array(arrow::float64(), std::move(values), std::move(validity).into_buffer());
 }
 
-template <double (*kPick)(double, double)>
+template <class Beats>
 Result<NodePtr> extreme(Call& call) {
-  return apply_kernel(extreme_kernel<kPick>, arrow::float64(), std::move(call.arguments));
+  return apply_kernel(extreme_kernel<Beats>, arrow::float64(), std::move(call.arguments));
 }
 
 constexpr std::string_view kOne = "{} requires 1 argument", kAtLeastOne = "{} requires at least 1 argument",
@@ -103,12 +113,12 @@ constexpr FunctionEntry kFunctions[] = {
     {"ATAN", 1, kMany, kAtLeastOne, "f-", "", per_row<of_float<std::atan>>},
     {"CEIL CEILING", 1, 1, kOne, "N", kNumeric, rounding<of_float<std::ceil>>},
     {"FLOOR", 1, 1, kOne, "N", kNumeric, rounding<of_float<std::floor>>},
-    {"ROUND", 1, 2, "ROUND requires 1-2 arguments", "Ni", kNumeric, rounding<at_digits<std::round>>},
+    {"ROUND", 1, 2, "ROUND requires 1-2 arguments", "Ni", kNumeric, rounding<at_digits<half_away_from_zero>>},
     {"TRUNC TRUNCATE", 1, 2, "TRUNCATE requires 1-2 arguments", "Ni", "TRUNCATE requires numeric",
      rounding<at_digits<std::trunc>>},
     {"MOD", 2, 2, "MOD requires 2 arguments", "I", "MOD requires integer arguments", per_row<modulo>},
-    {"GREATEST", 1, kMany, kAtLeastOne, "f", "", extreme<std::fmax>},
-    {"LEAST", 1, kMany, kAtLeastOne, "f", "", extreme<std::fmin>},
+    {"GREATEST", 1, kMany, kAtLeastOne, "f", "", extreme<std::greater<>>},
+    {"LEAST", 1, kMany, kAtLeastOne, "f", "", extreme<std::less<>>},
 };
 // clang-format on
 

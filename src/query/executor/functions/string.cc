@@ -49,6 +49,12 @@ Result<NodePtr> change_case(Call& call) {
 void capitalize_words(std::string& out, Text text) {
   bool begins_word = true;
   for (Text letter; !text.empty(); text.remove_prefix(letter.size())) {
+    if (const char c = text[0]; static_cast<uint8_t>(c) < 0x80) {
+      letter = text.substr(0, 1);
+      out += begins_word ? ascii_upper(c) : ascii_lower(c);
+      begins_word = !is_letter(c) && !is_digit(c);
+      continue;
+    }
     letter = first_characters(text, 1);
     const bool in_word = is_alphanumeric(first_code_point(letter));
     if (!in_word) {
