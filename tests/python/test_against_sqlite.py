@@ -233,8 +233,13 @@ def test_random_queries(db, seed):
     for _ in range(400):
         template = generator.statement()
         sql = template.replace(GUARD, "")
+        try:
+            expected = peer.execute(sql).fetchall()
+        except sqlite3.OperationalError as error:
+            assert "references tables to its right" in str(error)  # of its own rewriting of some RIGHT joins
+            continue
         comparable = list if generator.ordered else Counter
-        assert comparable(rows(db, sql)) == comparable(peer.execute(sql)), sql
+        assert comparable(rows(db, sql)) == comparable(expected), sql
         assert arrow(db, template.replace(GUARD, " AND 1 = 0")).schema == arrow(db, sql).schema, sql
 
 

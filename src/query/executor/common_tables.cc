@@ -48,17 +48,7 @@ Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases,
   return bound;
 }
 
-BoundQuery hold(const SchemaPtr& schema, Batches batches, MemoryReservation reservation) {
-  return with_columns_of(
-      *schema, held(std::make_shared<HeldRows>(HeldRows{schema, std::move(batches), std::move(reservation)})));
-}
-
-Result<BoundQuery> materialize(const BoundQuery& query, QueryContext& context) {
-  const SourcePtr rows = TRY(open(query));
-  MemoryReservation reservation(context.budget);
-  Batches batches = TRY(collect(*rows, context, {}, &reservation));
-  return hold(rows->schema(), std::move(batches), std::move(reservation));
-}
+BoundQuery as_query(const RowsPtr& rows) { return with_columns_of(*rows->schema, in_memory(rows)); }
 
 // Runs the terms of an entry that names itself, each time over the rows that the last round has added.
 class Recursion {
@@ -83,7 +73,8 @@ class Recursion {
       const Batches latest(rows_.begin() + std::exchange(done, rows_.size()), rows_.end());
       for (const SqlStatement* term : terms_) TRY(add_rows_of(TRY(bind_term(*term, latest))));
     }
-    return order_combined_rows(hold(schema_, std::move(rows_), std::move(held_)), compound, binding_);
+    return order_combined_rows(as_query(collected_rows(schema_, std::move(rows_), std::move(held_))), compound,
+                               binding_);
   }
 
  private:
@@ -112,7 +103,7 @@ class Recursion {
     binding.repeated = true;
     binding.execution.common_tables = std::make_shared<CommonTable>(entry_, binding_.execution.common_tables);
     binding.execution.common_tables->keep(
-        hold(schema_, std::move(latest), MemoryReservation(binding.context().budget)));
+        as_query(collected_rows(schema_, std::move(latest), MemoryReservation(binding.context().budget))));
     return bind_renamed(term, entry_.column_aliases, binding);
   }
 
@@ -130,17 +121,18 @@ class Recursion {
 
   Status add_rows_of(const BoundQuery& query) {
     const SourcePtr source = widen(TRY(open(query)), schema_);
-    return for_each_batch(*source, binding_.context(), [&](BatchPtr batch) -> Result<Flow> {
+    const RowsPtr round = TRY(collect_charged(*source, binding_.context()));
+    for (BatchPtr batch : round->batches) {
       if (seen_) {
         const KeyBatch keys = TRY(seen_->insert(batch->columns()));
         TRY(keys_held_.resize(seen_->byte_size()));
-        if (keys.first_rows.empty()) return Flow::Continue;
+        if (keys.first_rows.empty()) continue;
         batch = TRY(take(batch, keys.first_rows));
       }
       TRY(held_.grow(byte_size(*batch)));
       rows_.push_back(std::move(batch));
-      return Flow::Continue;
-    });
+    }
+    return {};
   }
 
   bool fills_page(const UnionStatement& compound) const {
@@ -173,7 +165,8 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   BoundQuery query = TRY(bind_renamed(*entry.body, entry.column_aliases, body));
   if (is_plain(table) && table.mentions == 1 && !mention.repeated) return query;
   if (table.names_route) mention.context().route = "cte_materialize";
-  return table.keep(TRY(materialize(query, mention.context())));
+  const SourcePtr rows = TRY(open(query));
+  return table.keep(as_query(TRY(collect_charged(*rows, mention.context()))));
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <chrono>
 
 #include "query/access_path.h"
-#include "query/executor/show.h"
 #include "query/executor/statements.h"
 #include "query/executor/table_names.h"
 #include "query/executor/views.h"
@@ -186,7 +185,8 @@ Result<QueryOutput> run(const statement::Explain& explain, Execution& execution)
   Explanation explanation(execution);
   explanation.describe(*explain.stmt);
   if (explain.analyze) TRY(explanation.analyze(*explain.stmt));
-  return text_output({{"plan", {explanation.text()}}});
+  return QueryOutput::of_rows(arrow::schema({arrow::field("plan", arrow::utf8(), false)}),
+                              {{Value::string(explanation.text())}});
 }
 
 }  // namespace corvane

@@ -1,6 +1,5 @@
 #include "query/executor/relation.h"
 
-#include <numeric>
 #include <ranges>
 
 namespace corvane {
@@ -24,19 +23,18 @@ class Scanned final : public Relation {
   Scanner scanner_;
 };
 
-class Held final : public Relation {
+class InMemory final : public Relation {
  public:
-  explicit Held(std::shared_ptr<const HeldRows> rows) : Relation(rows->schema->num_fields()), rows_(std::move(rows)) {}
+  explicit InMemory(RowsPtr rows) : Relation(rows->schema->num_fields()), rows_(std::move(rows)) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
-      const auto keep_charged = [rows = rows_](const BatchPtr& batch, BatchSink sink) { return sink(batch); };
-      return pick(transform(source_of(rows_->schema, rows_->batches), rows_->schema, keep_charged), columns);
+      return pick(source_of(rows_), columns);
     });
   }
 
  private:
-  std::shared_ptr<const HeldRows> rows_;
+  RowsPtr rows_;
 };
 
 class Filtered final : public Relation {
@@ -108,12 +106,6 @@ class Extended final : public Relation {
 
 }  // namespace
 
-Columns first_columns(int count) {
-  Columns columns(count);
-  std::iota(columns.begin(), columns.end(), 0);
-  return columns;
-}
-
 int InputColumns::add(int column) {
   if (!has(column)) {
     positions_[column] = static_cast<int>(columns_.size());
@@ -176,7 +168,22 @@ Expressions take_leading_conditions(Expressions& conditions, int width) {
 
 RelationPtr scanned(int width, Scanner scanner) { return std::make_shared<Scanned>(width, std::move(scanner)); }
 
-RelationPtr held(std::shared_ptr<const HeldRows> rows) { return std::make_shared<Held>(std::move(rows)); }
+RowsPtr collected_rows(SchemaPtr schema, Batches batches, MemoryReservation reservation) {
+  return std::make_shared<CollectedRows>(std::move(schema), std::move(batches), std::move(reservation));
+}
+
+Result<RowsPtr> collect_charged(BatchSource& source, QueryContext& context, RowBound row_bound) {
+  MemoryReservation reservation(context.budget);
+  Batches batches = TRY(collect(source, context, row_bound, &reservation));
+  return collected_rows(source.schema(), std::move(batches), std::move(reservation));
+}
+
+SourcePtr source_of(const RowsPtr& rows) {
+  const auto keep_charged = [rows](const BatchPtr& batch, BatchSink sink) { return sink(batch); };
+  return transform(source_of(rows->schema, rows->batches), rows->schema, keep_charged);
+}
+
+RelationPtr in_memory(RowsPtr rows) { return std::make_shared<InMemory>(std::move(rows)); }
 
 RelationPtr filtered(RelationPtr input, Expressions conditions) {
   if (conditions.empty()) return input;

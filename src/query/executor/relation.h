@@ -14,9 +14,6 @@ namespace corvane {
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
-// 0 to `count` - 1.
-Columns first_columns(int count);
-
 struct RowRequest {
   Columns columns;         // each once, in the order wanted
   Expressions conditions;  // all of them hold for every row that comes
@@ -77,13 +74,18 @@ Expressions take_leading_conditions(Expressions& conditions, int width);
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
 RelationPtr scanned(int width, Scanner scanner);
 
-// Rows in memory. What they have been charged stays so while the relation or a source of it lives.
-struct HeldRows {
+// Rows in memory. What they have been charged stays so while a relation or a source of them lives.
+struct CollectedRows {
   SchemaPtr schema;
   Batches batches;
   MemoryReservation reservation;
 };
-RelationPtr held(std::shared_ptr<const HeldRows> rows);
+using RowsPtr = std::shared_ptr<const CollectedRows>;
+
+RowsPtr collected_rows(SchemaPtr schema, Batches batches, MemoryReservation reservation);
+Result<RowsPtr> collect_charged(BatchSource& source, QueryContext& context, RowBound row_bound = {});
+SourcePtr source_of(const RowsPtr& rows);
+RelationPtr in_memory(RowsPtr rows);
 
 RelationPtr filtered(RelationPtr input, Expressions conditions);
 // `input` with a further column for each expression.

@@ -1,5 +1,7 @@
 #include "query/executor/relation_steps.h"
 
+#include <numeric>
+
 #include "query/executor/distinct.h"
 #include "query/executor/set_operations.h"
 
@@ -205,7 +207,9 @@ class Combined final : public Relation {
   Result<SourcePtr> open(RowRequest request) const override {
     if (operation_ == SetOperation::Union && all_) return combine(request);
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
-      return pick(TRY(combine({first_columns(width())})), columns);
+      RowRequest whole_rows{Columns(width())};
+      std::iota(whole_rows.columns.begin(), whole_rows.columns.end(), 0);
+      return pick(TRY(combine(whole_rows)), columns);
     });
   }
 

@@ -1,6 +1,7 @@
 #include "query/executor/session.h"
 
 #include "data/array_value.h"
+#include "query/classify.h"
 #include "query/executor/query.h"
 #include "query/executor/statement_cache.h"
 #include "query/executor/statement_memory.h"
@@ -9,6 +10,13 @@
 
 namespace corvane {
 namespace {
+
+// The statement that acts on the database, behind WITH and EXPLAIN ANALYZE.
+const SqlStatement& acting_part(const SqlStatement& statement) {
+  const SqlStatement& main = behind_with(statement);
+  const auto* explain = main.get_if<statement::Explain>();
+  return explain && explain->analyze ? acting_part(*explain->stmt) : main;
+}
 
 bool is_plain_scan(const SqlStatement& statement) {
   const auto* query = statement.get_if<statement::Select>();
@@ -61,7 +69,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
 
 Result<QueryOutput> Session::execute(const SqlStatement& statement) {
   return run([&](Execution& execution) {
-    return run_in_turn(statement, execution, [&] { return execute_statement(statement, execution); });
+    return run_in_turn(acting_part(statement), execution, [&] { return execute_statement(statement, execution); });
   });
 }
 

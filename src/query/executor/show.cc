@@ -1,5 +1,4 @@
-#include "query/executor/show.h"
-
+// SHOW TABLES, SHOW DATABASES, SHOW COLUMNS and DESCRIBE.
 #include "query/executor/statements.h"
 #include "query/executor/table_names.h"
 #include "storage/database.h"
@@ -18,34 +17,29 @@ Result<bool> holds_database(const Path& directory) {
   return has_catalog && !TRY(list_tables(directory)).empty();
 }
 
+using Rows = std::vector<std::vector<Value>>;
+
+Result<QueryOutput> list_of(const std::string& column, const Names& names) {
+  Rows rows;
+  for (const std::string& name : names) rows.push_back({Value::string(name)});
+  return QueryOutput::of_rows(arrow::schema({arrow::field(column, arrow::utf8(), false)}), rows);
+}
+
 Result<QueryOutput> describe(std::string_view name, const Execution& execution) {
   const SnapshotPtr table = TRY(TRY(resolve_table(name, *execution.state))->snapshot());
-  Names names, types;
+  Rows rows;
   for (const SchemaColumn& column : table->schema()->columns) {
-    names.push_back(column.name);
-    types.emplace_back(name_of(info(column.type).reported));
+    rows.push_back({Value::string(column.name), Value::string(std::string(name_of(info(column.type).reported)))});
   }
-  return text_output({{"column_name", std::move(names)}, {"data_type", std::move(types)}});
+  return QueryOutput::of_rows(arrow::schema({arrow::field("column_name", arrow::utf8(), false),
+                                             arrow::field("data_type", arrow::utf8(), false)}),
+                              rows);
 }
 
 }  // namespace
 
-Result<QueryOutput> text_output(const std::vector<std::pair<std::string, Names>>& columns) {
-  arrow::FieldVector fields;
-  arrow::ArrayVector arrays;
-  for (const auto& [name, texts] : columns) {
-    arrow::StringBuilder builder;
-    TRY(builder.AppendValues(texts));
-    arrays.push_back(TRY(builder.Finish()));
-    fields.push_back(arrow::field(name, arrow::utf8(), false));
-  }
-  return QueryOutput(
-      make_batch(arrow::schema(std::move(fields)), std::ssize(columns.front().second), std::move(arrays)));
-}
-
 Result<QueryOutput> run(const statement::ShowTables&, Execution& execution) {
-  Names tables = TRY(list_tables(execution.state->directory));
-  return text_output({{"table_name", std::move(tables)}});
+  return list_of("table_name", TRY(list_tables(execution.state->directory)));
 }
 
 Result<QueryOutput> run(const statement::ShowDatabases&, Execution& execution) {
@@ -57,7 +51,7 @@ Result<QueryOutput> run(const statement::ShowDatabases&, Execution& execution) {
     }
   }
   std::ranges::sort(databases);
-  return text_output({{"database_name", std::move(databases)}});
+  return list_of("database_name", databases);
 }
 
 Result<QueryOutput> run(const statement::ShowColumns& show, Execution& execution) {

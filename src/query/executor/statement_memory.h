@@ -20,7 +20,7 @@ struct NamedSource {
 struct StatementMemory {
   std::mutex mutex;
   std::vector<NamedSource> sources;
-  std::atomic<bool> joins = false;
+  std::atomic<bool> joins = false;  // outside of subqueries
 
   // Set by a source that fails because its types were a guess, once it has left better ones here. The session then
   // binds and runs the statement again.

@@ -30,9 +30,10 @@ Result<NamedSource> look_up(std::string_view name, const Execution& execution) {
   source.table = TRY(open_name(name, state));
   Result<SnapshotPtr> snapshot = visible_snapshot(source.table, execution);
   if (!snapshot && snapshot.error().kind == ErrorKind::NotFound && !TRY(source.table->exists())) {
+    const Failure missing = no_such_table(table_name_of_path(source.table->path()));
     // It may be one of the views that cannot be read.
-    TRY(prefixed(check_views(state.directory), no_such_table(name).error().message, ", and "));
-    return no_such_table(name);
+    TRY(prefixed(check_views(state.directory), missing.error().message, ", and "));
+    return missing;
   }
   source.snapshot = TRY(std::move(snapshot));
   return source;

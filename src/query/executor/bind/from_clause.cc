@@ -72,8 +72,7 @@ bool counts_rows_alone(const SelectStatement& select) {
 BoundQuery one_row(QueryContext& context) {
   static const SchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});
   Batches row = {make_batch(schema, 1, {make_array(arrow::int64(), Vector<int64_t>{0})})};
-  return with_columns_of(
-      *schema, held(std::make_shared<HeldRows>(HeldRows{schema, std::move(row), MemoryReservation(context.budget)})));
+  return with_columns_of(*schema, in_memory(collected_rows(schema, std::move(row), MemoryReservation(context.budget))));
 }
 
 // Text if any value is, else the type that holds them all. Null when they have none.
@@ -116,7 +115,9 @@ class FromBinder {
       names = names_of(*select.from);
     } else if (counts_rows_alone(select) || !select.joins.empty()) {
       const std::string current = binding_.execution.state->table.value_or("default");
-      source = TRY(bind_named_source(current, binding_));
+      Binding without_entries = binding_;
+      without_entries.execution.common_tables = nullptr;
+      source = TRY(bind_named_source(current, without_entries));
       names.qualifier = current;
     } else {
       source = one_row(binding_.context());
@@ -285,7 +286,7 @@ class FromBinder {
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {
   if (select.joins.empty()) return FromBinder(binding).bind(select);
   note_route(binding.context(), "hash_join");
-  binding.execution.memory.joins = true;
+  if (!binding.repeated) binding.execution.memory.joins = true;
   const Binding inside = TRY(binding.deeper(select.joins.size()));
   return FromBinder(inside).bind(select);
 }

@@ -1,7 +1,5 @@
 #include "query/executor/joins/lateral_views.h"
 
-#include "query/executor/relation_steps.h"
-
 namespace corvane {
 namespace {
 
@@ -96,20 +94,66 @@ class Exploded final : public Relation {
   bool outer_;
 };
 
-// Each block reads the input for itself, and of it only the columns that it needs.
-SetOperand stack(const RelationPtr& input, std::span<const Expressions> blocks, QueryContext& context) {
+// Halves, so that the chain is no deeper than it has to be.
+SourcePtr project_blocks(const RowsPtr& rows, std::span<const Expressions> blocks) {
   const size_t half = blocks.size() / 2;
-  RelationPtr rows = half == 0
-                         ? extended(input, blocks.front())
-                         : combined(stack(input, blocks.first(half), context),
-                                    stack(input, blocks.subspan(half), context), SetOperation::Union, true, context);
-  return {rows, first_columns(rows->width())};
+  if (half == 0) return project(source_of(rows), blocks[0], Names(blocks[0].size()));
+  return chain(project_blocks(rows, blocks.first(half)), project_blocks(rows, blocks.subspan(half)));
 }
+
+class Stacked final : public Relation {
+ public:
+  Stacked(RelationPtr input, std::vector<Expressions> blocks, QueryContext& context)
+      : Relation(input->width() + std::ssize(blocks[0])),
+        input_(std::move(input)),
+        blocks_(std::move(blocks)),
+        context_(context) {}
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    Expressions early = take_leading_conditions(request.conditions, input_->width());
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
+      return open_rows(columns, std::move(early), row_bound);
+    });
+  }
+
+ private:
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions conditions, RowBound row_bound) const {
+    InputColumns needed(input_->width());
+    std::vector<Expressions> blocks(blocks_.size(), Expressions(columns.size()));
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i] < input_->width()) {
+        needed.add(columns[i]);
+        continue;
+      }
+      for (size_t block = 0; block < blocks.size(); ++block) {
+        blocks[block][i] = needed.add(blocks_[block][columns[i] - input_->width()]);
+      }
+    }
+    SourcePtr input = TRY(input_->open({needed.columns(), std::move(conditions), row_bound}));
+    arrow::FieldVector fields;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i] < input_->width()) {
+        for (Expressions& block : blocks) block[i] = column_of(*input, needed.add(columns[i]));
+      }
+      fields.push_back(arrow::field("", blocks[0][i].type()));
+    }
+    auto read = [input = std::move(input), blocks = std::move(blocks), row_bound,
+                 &context = context_]() -> Result<SourcePtr> {
+      return project_blocks(TRY(collect_charged(*input, context, row_bound)), blocks);
+    };
+    return deferred(arrow::schema(std::move(fields)), std::move(read));
+  }
+
+  RelationPtr input_;
+  std::vector<Expressions> blocks_;
+  QueryContext& context_;
+};
 
 }  // namespace
 
 RelationPtr stacked(RelationPtr input, std::vector<Expressions> blocks, QueryContext& context) {
-  return stack(input, blocks, context).rows;
+  if (blocks.size() == 1) return extended(std::move(input), std::move(blocks[0]));
+  return std::make_shared<Stacked>(std::move(input), std::move(blocks), context);
 }
 
 RelationPtr exploded(RelationPtr input, Expression text, bool outer) {
