@@ -1,8 +1,9 @@
 #include "data/cell.h"
 
+#include <arrow/util/bit_util.h>
+
 #include "data/array_value.h"
 #include "data/bitmap.h"
-#include "data/vector_codec.h"
 
 namespace corvane {
 namespace {
@@ -48,24 +49,32 @@ Status add_texts(Cells cells, arrow::BufferVector& buffers) {
 
 }  // namespace
 
-Cell cell_at(const arrow::Array& array, int64_t row) {
-  if (array.IsNull(row)) return {};
-  switch (array.type_id()) {
+Cell cell_at(const arrow::ArrayData& array, int64_t row) {
+  const auto bit_of = [&](int buffer) {
+    return arrow::bit_util::GetBit(array.buffers[buffer]->data(), array.offset + row);
+  };
+  const Id::type id = array.type->id();
+  if (id == Id::NA || (array.buffers[0] && !bit_of(0))) return {};
+  switch (id) {
     case Id::BOOL:
-      return Cell::of_integer(static_cast<const arrow::BooleanArray&>(array).Value(row));
+      return Cell::of_integer(bit_of(1));
     case Id::DATE32:
-      return Cell::of_integer(values_of<int32_t>(array)[row]);
+      return Cell::of_integer(array.GetValues<int32_t>(1)[row]);
     case Id::DOUBLE:
-      return Cell::of_float(values_of<double>(array)[row]);
+      return Cell::of_float(array.GetValues<double>(1)[row]);
     case Id::STRING:
-    case Id::BINARY:
-      return Cell::of_bytes(static_cast<const arrow::BinaryArray&>(array).GetView(row));
+    case Id::BINARY: {
+      const int32_t* offsets = array.GetValues<int32_t>(1) + row;
+      return Cell::of_bytes({array.GetValues<char>(2, offsets[0]), static_cast<size_t>(offsets[1] - offsets[0])});
+    }
     case Id::DICTIONARY:
-      return cell_at(*static_cast<const arrow::DictionaryArray&>(array).dictionary(), values_of<uint32_t>(array)[row]);
-    case Id::EXTENSION:
-      return Cell::of_bytes(as_text(vector_payload(array, row)));
+      return cell_at(*array.dictionary, array.GetValues<uint32_t>(1)[row]);
+    case Id::EXTENSION: {
+      const size_t width = as_vector_type(*array.type)->storage_type()->byte_width();
+      return Cell::of_bytes({array.GetValues<char>(1, (array.offset + row) * width), width});
+    }
     default:
-      return Cell::of_integer(values_of<int64_t>(array)[row]);
+      return Cell::of_integer(array.GetValues<int64_t>(1)[row]);
   }
 }
 

@@ -22,7 +22,7 @@ struct Cell {
 };
 
 // `array` is of a type that a table's column can have.
-Cell cell_at(const arrow::Array& array, int64_t row);
+Cell cell_at(const arrow::ArrayData& array, int64_t row);
 
 // As `value_at` gives it.
 Result<Value> value_of(const Cell& cell, const arrow::DataType& type);

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
+#include "data/short_text.h"
 
 #ifdef __AVX2__
 #include <immintrin.h>
@@ -130,26 +131,35 @@ bool LikePattern::matches(std::string_view text) const {
   return position != kNoMatch && match_end(segments_.back(), text.substr(position));
 }
 
-void LikePattern::match_all(std::span<const int32_t> offsets, const char* data, uint64_t* bits) const {
+Bitmap LikePattern::match_all(std::span<const int32_t> offsets, const char* data) const {
   const size_t rows = offsets.size() - 1;
-  const auto text_of = [&](size_t row) { return std::string_view(data + offsets[row], data + offsets[row + 1]); };
-  const auto record = [&](size_t row, bool match) { bits[row / 64] |= uint64_t{match} << row % 64; };
-  if (required_.empty()) {
-    for (size_t row = 0; row < rows; ++row) record(row, matches(text_of(row)));
-    return;
+  const auto text_of = [=](size_t row) { return std::string_view(data + offsets[row], data + offsets[row + 1]); };
+  const auto is_literal = [](const Segment& segment) {
+    return segment.empty() || (segment.size() == 1 && segment[0].any_characters == 0);
+  };
+  if (segments_.size() == 2 && is_literal(segments_[0]) && is_literal(segments_[1])) {
+    const std::string_view head = prefix(), tail = segments_[1].empty() ? std::string_view() : segments_[1][0].literal;
+    return Bitmap::from(rows, [=](size_t row) {
+      const std::string_view text = text_of(row);
+      return text.size() >= head.size() + tail.size() &&
+             (stands_at(head, text.data()) & stands_at(tail, text.end() - tail.size()));
+    });
   }
+  if (required_.empty()) return Bitmap::from(rows, [&](size_t row) { return matches(text_of(row)); });
 
   // One search through all texts finds the rows that are worth a look; a search for each takes seven times as long.
-  const bool hit_is_match = segments_.size() == 3 && segments_[0].empty() && segments_[2].empty() &&
-                            segments_[1].size() == 1 && segments_[1][0].any_characters == 0;
+  const bool hit_is_match =
+      segments_.size() == 3 && segments_[0].empty() && is_literal(segments_[1]) && segments_[2].empty();
+  Bitmap found(rows, false);
   const std::string_view all(data, offsets[rows]);
   for (size_t row = 0, hit; (hit = find_text(all, required_, offsets[row])) != kNoMatch; ++row) {
     const auto ends_before_hit = [&](size_t candidate) { return static_cast<size_t>(offsets[candidate + 1]) <= hit; };
     while (row + 32 < rows && ends_before_hit(row + 32)) row += 32;
     while (ends_before_hit(row)) ++row;
-    if (hit + required_.size() <= static_cast<size_t>(offsets[row + 1]))
-      record(row, hit_is_match || matches(text_of(row)));
+    const bool lies_inside = hit + required_.size() <= static_cast<size_t>(offsets[row + 1]);
+    if (lies_inside && (hit_is_match || matches(text_of(row)))) found.set(row);
   }
+  return found;
 }
 
 std::string_view LikePattern::prefix() const {

@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "data/bitmap.h"
+
 namespace corvane {
 
 // Matching takes time of text × pattern at most.
@@ -20,8 +22,8 @@ class LikePattern {
 
   bool matches(std::string_view text) const;
 
-  // Sets bit i of `bits`, which are clear, where the text from `offsets[i]` to `offsets[i + 1]` of `data` matches.
-  void match_all(std::span<const int32_t> offsets, const char* data, uint64_t* bits) const;
+  // Bit i is the answer for the text from `offsets[i]` to `offsets[i + 1]` of `data`.
+  Bitmap match_all(std::span<const int32_t> offsets, const char* data) const;
 
   // What every matching text begins with.
   std::string_view prefix() const;

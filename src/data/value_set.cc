@@ -1,5 +1,7 @@
 #include "data/value_set.h"
 
+#include "data/short_text.h"
+
 namespace corvane {
 namespace {
 
@@ -44,11 +46,6 @@ Bitmap test_texts(const arrow::Array& column, auto test) {
   const char* data = reinterpret_cast<const char*>(texts.raw_data());
   return Bitmap::from(column.length(),
                       [=](size_t row) { return test(std::string_view(data + offsets[row], data + offsets[row + 1])); });
-}
-
-// The last byte first: texts of one length that differ mostly do so there, and that spares the call.
-bool same_text(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && (a.empty() || (a.back() == b.back() && a == b));
 }
 
 template <class T>
@@ -111,7 +108,13 @@ template class NumberList<int64_t>;
 template class NumberList<double>;
 
 Bitmap TextRange::members(const arrow::Array& column) const {
-  return test_texts(column, [this](std::string_view text) { return text >= low && (!high || text < *high); });
+  const uint64_t low_word = leading_word(low), high_word = high ? leading_word(*high) : UINT64_MAX;
+  return test_texts(column, [=, this](std::string_view text) -> bool {
+    const uint64_t word = leading_word(text);
+    if (word == low_word || word == high_word) [[unlikely]]
+      return text >= low && (!high || text < *high);
+    return (word > low_word) & (word < high_word);
+  });
 }
 
 bool TextRange::meets(std::string_view least, std::string_view greatest) const {
@@ -127,7 +130,9 @@ Bitmap TextList::members(const arrow::Array& column) const {
   if (!lookup_.empty()) return test_texts(column, [this](std::string_view text) { return lookup_.contains(text); });
   Bitmap found(column.length(), false);
   for (const std::string_view value : values_) {
-    found.add(test_texts(column, [value](std::string_view text) { return same_text(text, value); }));
+    found.add(test_texts(column, [value](std::string_view text) {
+      return text.size() == value.size() && stands_at(value, text.data());
+    }));
   }
   return found;
 }
@@ -139,10 +144,8 @@ bool TextList::meets(std::string_view least, std::string_view greatest) const {
 
 Bitmap TextPattern::members(const arrow::Array& column) const {
   const auto& texts = static_cast<const arrow::BinaryArray&>(column);
-  Bitmap found(texts.length(), false);
-  pattern.match_all({texts.raw_value_offsets(), found.size() + 1}, reinterpret_cast<const char*>(texts.raw_data()),
-                    found.words());
-  return found;
+  return pattern.match_all({texts.raw_value_offsets(), static_cast<size_t>(texts.length()) + 1},
+                           reinterpret_cast<const char*>(texts.raw_data()));
 }
 
 bool TextPattern::meets(std::string_view least, std::string_view greatest) const {

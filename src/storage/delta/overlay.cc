@@ -117,6 +117,12 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   return take(TRY(concatenate(values->type(), {stored, changed})), entries);
 }
 
+std::optional<Cell> Overlay::cell(int column, uint32_t row) const {
+  const Log* log = find(column);
+  const uint32_t entry = log ? last_entry_of(row, log->entries.values<uint32_t>(kRowColumn)) : kNoEntry;
+  return entry == kNoEntry ? std::nullopt : std::optional(log->entries.cell(kValueColumn, entry));
+}
+
 Result<Overlay::Cells> Overlay::cells(int column) const {
   const RowBlock& log = find(column)->entries;
   const RowSpan rows = log.values<uint32_t>(kRowColumn);

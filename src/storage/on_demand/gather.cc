@@ -1,11 +1,9 @@
 #include "storage/on_demand/gather.h"
 
 #include "base/parallel.h"
-#include "data/array_value.h"
 #include "data/cell.h"
 #include "storage/on_demand/blob_store.h"
 #include "storage/on_demand/scan.h"
-#include "storage/on_demand/stored_column.h"
 
 namespace corvane {
 namespace {
@@ -48,14 +46,6 @@ Shares share_out(std::span<const RowPosition> positions) {
   return result;
 }
 
-Result<arrow::ArrayVector> segment_columns(const TableSnapshot& table, uint32_t segment, RowSpan rows,
-                                           std::span<const int> columns) {
-  arrow::ArrayVector arrays;
-  arrays.reserve(columns.size());
-  for (const int column : columns) arrays.push_back(TRY(table.column(segment, column, rows)));
-  return arrays;
-}
-
 // Segment by segment, so that a compressed one is unpacked once and need not stay in memory.
 Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::span<const RowPosition> positions,
                                              std::span<const int> columns) {
@@ -64,7 +54,8 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
   TRY(parallel_ranges(all.shares.size(), (all.shares.size() + tasks - 1) / tasks,
                       [&](size_t begin, size_t end) -> Status {
                         for (Share& share : std::span(all.shares).subspan(begin, end - begin)) {
-                          share.columns = TRY(segment_columns(table, share.segment, share.rows, columns));
+                          for (const int column : columns)
+                            share.columns.push_back(TRY(table.column(share.segment, column, RowSpan(share.rows))));
                         }
                         return {};
                       }));
@@ -75,7 +66,7 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
     Vector<Cell> cells(positions.size());
     for (size_t i = begin; i < end; ++i) {
       std::ranges::transform(all.places, cells.begin(), [&](RowPosition place) {
-        return cell_at(*all.shares[place.segment].columns[i], place.row);
+        return cell_at(*all.shares[place.segment].columns[i]->data(), place.row);
       });
       arrays[i] = TRY(array_of(table.arrow_schema()->field(columns[i])->type(), cells));
     }
@@ -84,13 +75,26 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
   return arrays;
 }
 
-Result<Value> stored_value(const RowGroupView& view, int column, const arrow::DataType& type, uint32_t row) {
-  if (column == 0) return Value::int64(view.id_at(row));
-  const StoredColumn* stored = TRY(view.column(column - 1));
-  if (!stored) return Value();
-  const Result<Cell> cell = stored->cell(row);
-  Result<Value> value = cell ? value_of(*cell, type) : Failure(cell.error());
-  return value ? std::move(value) : view.damaged(value.error());
+// Calls `use(index, cell)` for each of `columns`. A blob is its descriptor.
+Status for_each_cell(const TableSnapshot& table, RowPosition position, std::span<const int> columns, auto use) {
+  const Segment& segment = table.segment(position.segment);
+  const RowGroupViewPtr view = segment.group() ? TRY(segment.group()->view()) : nullptr;
+  for (const int column : columns) {
+    if (view && column > 0) view->prefetch(column - 1, position.row);
+  }
+  for (size_t i = 0; i < columns.size(); ++i) TRY(use(i, TRY(segment.cell(view.get(), columns[i], position.row))));
+  return {};
+}
+
+Result<arrow::ArrayVector> single_row_columns(const TableSnapshot& table, RowPosition position,
+                                              std::span<const int> columns) {
+  arrow::ArrayVector arrays(columns.size());
+  TRY(for_each_cell(table, position, columns, [&](size_t i, const Cell& cell) -> Status {
+    arrays[i] =
+        TRY(prefixed(array_of(table.arrow_schema()->field(columns[i])->type(), {&cell, 1}), table.path(), ": "));
+    return {};
+  }));
+  return arrays;
 }
 
 }  // namespace
@@ -129,7 +133,7 @@ Result<arrow::ArrayVector> gather_columns(const TableSnapshot& table, std::span<
     }
     return arrays;
   }
-  arrays = TRY(positions.size() == 1 ? segment_columns(table, positions[0].segment, {&positions[0].row, 1}, columns)
+  arrays = TRY(positions.size() == 1 ? single_row_columns(table, positions[0], columns)
                                      : scattered_columns(table, positions, columns));
   for (size_t i = 0; i < columns.size(); ++i) {
     if (is_blob_column(table, columns[i])) arrays[i] = TRY(resolve_blobs(table.path(), arrays[i]));
@@ -144,18 +148,18 @@ Result<BatchPtr> gather(const TableSnapshot& table, std::span<const RowPosition>
 }
 
 Result<std::vector<Value>> read_row(const TableSnapshot& table, RowPosition position, std::span<const int> columns) {
-  const Segment& segment = table.segment(position.segment);
   const arrow::FieldVector& fields = table.arrow_schema()->fields();
-  const RowGroupViewPtr view = segment.group() ? TRY(segment.group()->view()) : nullptr;
   std::vector<Value> values;
   values.reserve(columns.size());
-  for (const int column : columns) {
-    if (view && !segment.has_changes(column) && !is_blob_column(table, column)) {
-      values.push_back(TRY(stored_value(*view, column, *fields[column]->type(), position.row)));
-    } else {
-      values.push_back(TRY(value_at(*TRY(gather_columns(table, {&position, 1}, {&column, 1}))[0], 0)));
+  TRY(for_each_cell(table, position, columns, [&](size_t i, Cell cell) -> Status {
+    ByteWriter blob;
+    if (cell.valid && is_blob_column(table, columns[i])) {
+      TRY(BlobReader(table.path()).read(cell.view(), std::nullopt, blob));
+      cell = Cell::of_bytes(as_text(blob.view()));
     }
-  }
+    values.push_back(TRY(prefixed(value_of(cell, *fields[columns[i]]->type()), table.path(), ": ")));
+    return {};
+  }));
   return values;
 }
 

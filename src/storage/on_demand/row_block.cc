@@ -139,6 +139,11 @@ ArrayPtr RowBlock::column(size_t column) const {
       ArrayData::Make(data->type, rows_, data->buffers, data->null_count == 0 ? 0 : arrow::kUnknownNullCount));
 }
 
+Cell RowBlock::cell(size_t column, uint32_t row) const {
+  const ArrayData* data = storage_ ? storage_->column(column) : nullptr;
+  return data ? cell_at(*data, row) : Cell();
+}
+
 uint64_t RowBlock::byte_size() const {
   if (!storage_) return 0;
   uint64_t bytes = 0;

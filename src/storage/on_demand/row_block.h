@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "data/arrays.h"
+#include "data/cell.h"
 
 namespace corvane {
 
@@ -25,6 +25,7 @@ class RowBlock {
   uint32_t rows() const { return rows_; }
   // Null for a column that the block lacks, or that `is_valueless`.
   ArrayPtr column(size_t column) const;
+  Cell cell(size_t column, uint32_t row) const;
   // About how much memory the rows take.
   uint64_t byte_size() const;
   static uint64_t byte_size(std::span<const ArrayPtr> columns);

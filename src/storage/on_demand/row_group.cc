@@ -30,6 +30,8 @@ class BodyCache {
 
 namespace {
 
+constexpr uint32_t kLookupsByGuess = 100;
+
 Failure in_file(const Error& error, std::string_view file_name) {
   return fail(error.kind, error.message, " (in ", file_name, ")");
 }
@@ -76,6 +78,7 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
                                   : TRY(decompress_block(codec, stored));
   ByteReader body(body_->span_as<uint8_t>());
   if (head[30] != 1) ids_ = TRY(body.items(rows_, sizeof(RowId), "RG ID section truncated"));
+  if (ids_.empty()) id_order_ = IdOrder::Consecutive;
   if (ids_.empty() && rows_ > 0 && min_id_ + (rows_ - 1) < min_id_) return invalid_data("RG ID section truncated");
   deletion_bits_ = TRY(body.bytes((rows_ + size_t{7}) / 8, "RG deletion vector truncated"));
   if (codec == 0) deletion_bits_offset_ = body_offset + ids_.size();
@@ -100,7 +103,7 @@ Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
   } else {
     buffer = TRY(allocate<RowId>(rows.size()));
     RowId* __restrict out = buffer->mutable_data_as<RowId>();
-    if (ids_.empty()) {
+    if (id_order_ == IdOrder::Consecutive) {
       rows.for_each([=, first = min_id_](size_t index, size_t row) { out[index] = first + row; });
     } else {
       rows.for_each([=](size_t index, size_t row) { out[index] = load<RowId>(stored + row * sizeof(RowId)); });
@@ -109,25 +112,29 @@ Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
   return std::make_shared<arrow::Int64Array>(rows.size(), std::move(buffer));
 }
 
-bool RowGroupView::ids_ascend() const {
+RowGroupView::IdOrder RowGroupView::id_order() const {
   if (id_order_ == IdOrder::Unknown) {
     uint64_t disorder = 0;
     for (size_t offset = 8; offset < ids_.size(); offset += 8) {
       disorder |= load<RowId>(&ids_[offset - 8]) >= load<RowId>(&ids_[offset]);
     }
-    id_order_ = disorder ? IdOrder::Other : IdOrder::Ascending;
+    const bool has_gaps = id_at(0) != min_id_ || id_at(rows_ - 1) != min_id_ + (rows_ - 1);
+    id_order_ = disorder ? IdOrder::Other : has_gaps ? IdOrder::Ascending : IdOrder::Consecutive;
   }
-  return id_order_ == IdOrder::Ascending;
+  return id_order_;
 }
 
 std::optional<uint32_t> RowGroupView::find_id(RowId id, uint32_t end) const {
   end = std::min(end, rows_);
   const uint64_t distance = id - min_id_;
-  if (ids_.empty()) return distance < end ? std::optional<uint32_t>(distance) : std::nullopt;
-  // Where ids have no gaps, each lies at its distance from the first. Only a deleted row can have a successor.
-  if (distance < end && id_at(distance) == id && !arrow::bit_util::GetBit(deletion_bits_.data(), distance))
+  // Most ids lie at their distance from the first, and only that of a deleted row can stand a second time. Once the
+  // order of all is known, not even that need be looked at; but for a few lookups it is not worth reading all.
+  if (id_order_ == IdOrder::Unknown && ++lookups_ <= kLookupsByGuess && distance < end && id_at(distance) == id &&
+      !arrow::bit_util::GetBit(deletion_bits_.data(), distance)) {
     return distance;
-  if (ids_ascend()) {
+  }
+  if (id_order() == IdOrder::Consecutive) return distance < end ? std::optional<uint32_t>(distance) : std::nullopt;
+  if (id_order() == IdOrder::Ascending) {
     // Gaps move a row forward, by no more than there are.
     const uint64_t gaps = id_at(rows_ - 1) - min_id_ - (rows_ - 1);
     const uint32_t last = distance < end ? distance + 1 : end;
@@ -185,6 +192,18 @@ Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoi
   }
   Result<ArrayPtr> array = stored->decode(type, rows);
   return array ? std::move(array) : damaged(array.error());
+}
+
+Result<Cell> RowGroupView::cell(size_t index, uint32_t row) const {
+  const StoredColumn* stored = TRY(column(index));
+  if (!stored) return Cell();
+  Result<Cell> cell = stored->cell(row);
+  return cell ? std::move(cell) : damaged(cell.error());
+}
+
+void RowGroupView::prefetch(size_t column, uint32_t row) const {
+  const StoredColumn* stored = column < columns_.size() ? columns_[column].load(std::memory_order_acquire) : nullptr;
+  if (stored) stored->prefetch(row);
 }
 
 Result<RowGroupViewPtr> RowGroup::view() const {

@@ -22,6 +22,7 @@
 #include <mutex>
 
 #include "base/file.h"
+#include "data/cell.h"
 #include "storage/on_demand/footer.h"
 #include "storage/on_demand/row_choice.h"
 #include "storage/row_changes.h"
@@ -56,7 +57,9 @@ class RowGroupView {
   uint32_t rows() const { return rows_; }
   uint64_t body_size() const { return body_->size(); }
 
-  RowId id_at(uint32_t row) const { return ids_.empty() ? min_id_ + row : load<RowId>(&ids_[size_t{row} * 8]); }
+  RowId id_at(uint32_t row) const {
+    return id_order_ == IdOrder::Consecutive ? min_id_ + row : load<RowId>(&ids_[size_t{row} * 8]);
+  }
   // As Int64.
   Result<ArrayPtr> ids(RowChoice rows) const;
   // The last row that has `id`, deleted or not, of those before row `end`.
@@ -75,16 +78,18 @@ class RowGroupView {
   // An array of `type`, which is that of the column in the table. Coded text stays coded, a blob is its descriptor.
   Result<ArrayPtr> decode(size_t column, const TypePtr& type, RowChoice rows) const;
 
-  // `error`, which a column of this row group gave, with the name of the file.
-  Failure damaged(const Error& error) const;
+  // One row of it. Several are read sooner when all have been prefetched first.
+  Result<Cell> cell(size_t column, uint32_t row) const;
+  void prefetch(size_t column, uint32_t row) const;
 
  private:
-  enum class IdOrder : uint8_t { Unknown, Ascending, Other };
+  enum class IdOrder : uint8_t { Unknown, Consecutive, Ascending, Other };
 
   RowGroupView() = default;
   Status read_record(const MappedTable& table, const RowGroupEntry& entry);
   Result<const StoredColumn*> parse_column(size_t column) const;
-  bool ids_ascend() const;
+  IdOrder id_order() const;
+  Failure damaged(const Error& error) const;
 
   std::string file_name_;
   FileSchemaPtr schema_;
@@ -98,6 +103,7 @@ class RowGroupView {
   std::vector<uint32_t> column_offsets_;
   mutable std::vector<std::atomic<const StoredColumn*>> columns_;  // owned; null until parsed
   mutable std::atomic<IdOrder> id_order_ = IdOrder::Unknown;
+  mutable std::atomic<uint32_t> lookups_ = 0;  // while the order is unknown
 };
 
 using RowGroupViewPtr = std::shared_ptr<const RowGroupView>;

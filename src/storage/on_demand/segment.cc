@@ -63,6 +63,15 @@ Result<ArrayPtr> Segment::column(int column, const TypePtr& type, RowChoice rows
   return overlay_.lay_over(column, stored, rows);
 }
 
+Result<Cell> Segment::cell(const RowGroupView* view, int column, uint32_t row) const {
+  if (column == 0) {
+    if (view) return Cell::of_integer(view->id_at(row));
+    return Cell::of_integer(ids_.rows() == 0 ? min_id_ + row : ids_.values<RowId>(0)[row]);
+  }
+  if (const std::optional<Cell> changed = overlay_.cell(column, row)) return *changed;
+  return view ? view->cell(column - 1, row) : block_.cell(column - 1, row);
+}
+
 Result<ArrayPtr> Segment::stored_column(int column, const TypePtr& type, RowChoice rows) const {
   if (group_) {
     const RowGroupViewPtr view = TRY(group_->view());

@@ -62,6 +62,8 @@ class Segment {
   // The cells of `rows` (in any order, deleted or not) with the changes laid over. `type` is the column's in the table:
   // a column that the segment lacks is NULLs of it. Text may be coded. Blobs come as cells, see `resolve_blobs`.
   Result<ArrayPtr> column(int column, const TypePtr& type, RowChoice rows) const;
+  // One of them, where it lies. `view` is that of `group()`; the caller holds it for as long as it needs the cell.
+  Result<Cell> cell(const RowGroupView* view, int column, uint32_t row) const;
 
   // The stored form, for whoever can do better than `column`. It and the zone maps say nothing about a column that
   // `has_changes`.

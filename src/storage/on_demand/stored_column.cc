@@ -216,6 +216,11 @@ Result<Cell> StoredColumn::text_cell(size_t index) const {
                                                                                            : Cell();
 }
 
+void StoredColumn::prefetch(uint32_t row) const {
+  __builtin_prefetch(values_.data() + row * value_bits_ / 8);
+  if (has_nulls_) __builtin_prefetch(&null_bits_[row / 8]);
+}
+
 Result<Cell> StoredColumn::cell(uint32_t row) const {
   if (has_nulls_ && bit_at(null_bits_, row)) return Cell();
   switch (layout_) {

@@ -28,6 +28,7 @@ class StoredColumn {
 
   // A single row, whose neighbours are not looked at.
   Result<Cell> cell(uint32_t row) const;
+  void prefetch(uint32_t row) const;
 
   // An array of the column's Arrow `type`. Consecutive values that are stored as Arrow holds them are not copied.
   Result<ArrayPtr> decode(const TypePtr& type, RowChoice rows) const;

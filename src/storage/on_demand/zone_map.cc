@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "data/short_text.h"
+
 namespace corvane {
 namespace {
 
@@ -65,14 +67,7 @@ Extremes<double> float_extremes(const arrow::Array& array) {
 }
 
 int64_t word_of(std::string_view text, size_t offset) {
-  uint64_t word = 0;
-  if (text.size() >= offset + 8) {
-    word = std::byteswap(load<uint64_t>(text.data() + offset));
-  } else {
-    for (size_t i = offset; i < text.size(); ++i)
-      word |= uint64_t{static_cast<uint8_t>(text[i])} << (56 - 8 * (i - offset));
-  }
-  return word ^ kTopBit;
+  return leading_word(text.substr(std::min(offset, text.size()))) ^ kTopBit;
 }
 
 std::string text_of(int64_t word) {
