@@ -1,3 +1,7 @@
+import os
+import tempfile
+from pathlib import Path
+
 import pytest
 from support import TABLE_STATES, open_database
 
@@ -8,6 +12,13 @@ def db(tmp_path):
     database = open_database(tmp_path)
     yield database
     database.close()
+
+
+@pytest.fixture
+def quick_path():
+    """Like `tmp_path`, but in memory where the system offers that: for tests that make thousands of syncs."""
+    with tempfile.TemporaryDirectory(dir="/dev/shm" if os.access("/dev/shm", os.W_OK) else None) as directory:
+        yield Path(directory)
 
 
 @pytest.fixture(params=TABLE_STATES, ids=lambda state: state.name)

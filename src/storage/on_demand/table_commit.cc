@@ -299,7 +299,8 @@ Status TableCommit::remove_folded_files(bool store_too) {
   if (files().side.seen) {
     TRY(remove_file(paths.side));
     (void)remove_file(paths.side_meta);
-    if (durability_ != Fast) TRY(sync_directory(paths.directory));
+    // Without the store, its deleted rows would come back.
+    if (store_too || durability_ != Fast) TRY(sync_directory(paths.directory));
   }
   if (!store_too) return {};
   TRY(remove_file(paths.store));
