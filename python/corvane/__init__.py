@@ -2,7 +2,9 @@
 
 try:
     from . import _core
-except ImportError:
+except ImportError as error:
+    if not any(library in str(error) for library in ("libarrow", "libparquet")):
+        raise
     # The module looks for Arrow's libraries in the pyarrow beside this package. Any other pyarrow must load them first.
     import pyarrow.compute
     import pyarrow.parquet  # noqa: F401

@@ -108,7 +108,7 @@ def test_replacing_and_deleting(db):
     db.execute("CREATE UNIQUE INDEX by_a ON t (a)")
     assert db.replace(1, {"a": 5000})
     assert db.query("a = 5000") == [{"_id": 1, "a": 5000, "s": None}]
-    with pytest.raises(OSError, match="by_a"):
+    with pytest.raises(OSError, match="Duplicate key"):
         db.replace(2, {"a": 5000})
     assert [db.delete_batch([1, 1]), db.delete(1)] == [True, False]
     db.store({"a": 5000})
@@ -307,8 +307,8 @@ MIXED_CALLS = """
                 case 5 if db.replace(id, row): model[id] = step
                 case 6: assert db.delete(id) == (model.pop(id, None) is not None)
                 case 7:
-                    db.execute(f"BEGIN; UPDATE u SET n = n + 1 WHERE owner = {owner}; COMMIT")
-                    model = {id: n + 1 for id, n in model.items()}
+                    db.execute(f"BEGIN; UPDATE u SET n = {step} WHERE owner = {owner}; COMMIT")
+                    model = dict.fromkeys(model, step)
                 case 8:
                     db.delete_where(f"owner = {owner} AND n % 17 = {step % 17}")
                     model = {id: n for id, n in model.items() if n % 17 != step % 17}
