@@ -16,7 +16,11 @@ Result<ArrayPtr> comparable(const ArrayPtr& array);
 
 // The bits of a float, the same for 0.0 and -0.0 and for every NaN.
 inline uint64_t canonical_bits(double value) {
-  return std::bit_cast<uint64_t>(value != value ? std::numeric_limits<double>::quiet_NaN() : value + 0.0);
+  // On integers, because the compiler does not vectorise a choice between floats.
+  constexpr auto kInfinity = std::bit_cast<int64_t>(std::numeric_limits<double>::infinity());
+  constexpr auto kNaN = std::bit_cast<int64_t>(std::numeric_limits<double>::quiet_NaN());
+  const auto bits = std::bit_cast<int64_t>(value + 0.0);
+  return (bits & INT64_MAX) > kInfinity ? kNaN : bits;
 }
 
 // Words that compare as the numbers do, with NaN above all.
@@ -50,8 +54,8 @@ class ComparableColumn {
   size_t dictionary_size() const { return array_->data()->dictionary->length; }
 
   // Of a row that is not NULL.
-  std::string_view bytes(size_t row) const {
-    const size_t entry = codes_ ? codes_[row] : row;
+  std::string_view bytes(size_t row) const { return entry_bytes(codes_ ? codes_[row] : row); }
+  std::string_view entry_bytes(size_t entry) const {
     return {static_cast<const char*>(values_) + offsets_[entry],
             static_cast<size_t>(offsets_[entry + 1] - offsets_[entry])};
   }

@@ -1,5 +1,9 @@
 #include "data/key_codes.h"
 
+#include <atomic>
+
+#include "data/row_keys.h"
+
 namespace corvane {
 namespace {
 
@@ -77,6 +81,40 @@ void KeyCodes::spread(std::span<uint32_t> numbers) const {
   RawVector<uint32_t> number_of_code(possible_);
   for (const uint32_t row : first_rows_) number_of_code[codes[row]] = numbers[row];
   for (size_t row = 0; row < numbers.size(); ++row) numbers[row] = number_of_code[codes[row]];
+}
+
+void EntryNumbers::consider(std::span<const ComparableColumn> one, std::span<const ComparableColumn> other,
+                            size_t rows) {
+  if (one.size() != 1 || !one[0].codes() || is_for(one)) return;
+  const std::shared_ptr<arrow::ArrayData>& dictionary = one[0].array()->data()->dictionary;
+  const size_t entries = dictionary->length;
+  if (dictionary != other[0].array()->data()->dictionary || entries <= one[0].size() / 2 || entries > 16 * rows) return;
+  dictionary_ = dictionary;
+  numbers_.assign(entries, kNoKey);
+}
+
+bool EntryNumbers::is_for(std::span<const ComparableColumn> columns) const {
+  return dictionary_ && columns[0].array()->data()->dictionary == dictionary_;
+}
+
+Selection EntryNumbers::recall(const ComparableColumn& column, std::span<uint32_t> numbers) const {
+  Selection open(numbers.size());
+  size_t count = 0;
+  for (size_t row = 0; row < numbers.size(); ++row) {
+    numbers[row] =
+        column.is_null(row) ? kNoKey : std::atomic_ref(numbers_[column.codes()[row]]).load(std::memory_order_relaxed);
+    open[count] = row;
+    count += numbers[row] == kNoKey;
+  }
+  open.resize(count);
+  return open;
+}
+
+void EntryNumbers::remember(const ComparableColumn& column, RowSpan rows, RowSpan numbers) const {
+  for (const uint32_t row : rows) {
+    if (column.is_null(row) || numbers[row] == kNoKey) continue;
+    std::atomic_ref(numbers_[column.codes()[row]]).store(numbers[row], std::memory_order_relaxed);
+  }
 }
 
 }  // namespace corvane

@@ -1,4 +1,4 @@
-// A short cut for keys that have few values by their form: coded text, and integers that lie close together.
+// Short cuts for keys that are codes already: coded text, and integers that lie close together.
 #pragma once
 
 #include "data/comparable_column.h"
@@ -24,6 +24,23 @@ class KeyCodes {
   const uint32_t* dictionary_codes_ = nullptr;
   Selection combined_;
   Selection first_rows_;
+};
+
+// The numbers of the entries of one long dictionary that many batches share, as those of a join do.
+class EntryNumbers {
+ public:
+  // Begins with the dictionary of two batches, if they have the same and `rows` rows promise to make up for it.
+  void consider(std::span<const ComparableColumn> one, std::span<const ComparableColumn> other, size_t rows);
+  bool is_for(std::span<const ComparableColumn> columns) const;
+  uint64_t byte_size() const { return numbers_.size() * sizeof(uint32_t); }
+
+  // Any number of threads may call these two. The first gives the rows whose numbers it does not know.
+  Selection recall(const ComparableColumn& column, std::span<uint32_t> numbers) const;
+  void remember(const ComparableColumn& column, RowSpan rows, RowSpan numbers) const;
+
+ private:
+  std::shared_ptr<arrow::ArrayData> dictionary_;
+  mutable Vector<uint32_t> numbers_;
 };
 
 }  // namespace corvane

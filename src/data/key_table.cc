@@ -15,7 +15,7 @@ constexpr size_t kFirstSlots = 16;
 constexpr size_t kMostKeys = INT32_MAX;
 // Fewer words than these are inserted by one thread.
 constexpr size_t kParallelWords = 1 << 16;
-constexpr size_t kPrefetchDistance = 16;
+constexpr size_t kPrefetchDistance = 24;
 // An array of this many elements for each word takes no more memory than a hash table.
 constexpr uint64_t kElementsPerWord = 8;
 
@@ -251,8 +251,11 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
     for (SortedRun& run : sorted) {
       const std::span<Entry> entries = run.of(index);
       for (size_t i = 0; i < entries.size(); ++i) {
-        __builtin_prefetch(
-            &part.slots[hash(entries[std::min(i + kPrefetchDistance, entries.size() - 1)].word) & part.mask]);
+        // Two lines, since a probe often runs over the end of the first.
+        const Slot* ahead =
+            &part.slots[hash(entries[std::min(i + kPrefetchDistance, entries.size() - 1)].word) & part.mask];
+        __builtin_prefetch(ahead);
+        __builtin_prefetch(reinterpret_cast<const char*>(ahead) + 48);
         visit(part, entries[i]);
       }
     }

@@ -31,6 +31,8 @@ namespace {
 // So many rows have their cells and hashes in the first-level cache.
 constexpr size_t kBlockRows = 512;
 constexpr size_t kParallelRows = 1 << 14;
+// The table of so many keys has left the caches.
+constexpr size_t kManyKeys = 1 << 18;
 constexpr int64_t kMicrosPerDay = 86'400'000'000;
 
 template <class To, class From>
@@ -117,18 +119,29 @@ class RowKeys::State {
       : types_(std::move(types)), equality_(equality), own_word_(is_own_word(types_)), seed_(seed) {}
 
   size_t size() const { return table_.size(); }
-  uint64_t byte_size() const { return table_.byte_size() + cells_.size() * sizeof(KeyCell) + text_bytes_; }
+  uint64_t byte_size() const {
+    return table_.byte_size() + entry_numbers_.byte_size() + cells_.size() * sizeof(KeyCell) + text_bytes_;
+  }
 
   Result<KeyBatch> look_up(const arrow::ArrayVector& arrays, bool note_unknown) const {
     KeyBatch::Unknown unknown{.columns = TRY(key_columns(arrays))};
     KeyBatch batch{.numbers = Selection(unknown.columns[0].size())};
     std::optional<RowSpan> chosen;
-    if (own_word_) {
+    if (!own_word_) unknown.codes = KeyCodes::of(unknown.columns);
+    if (unknown.codes) chosen = unknown.codes->first_rows();
+    if (size() == 0 || (note_unknown && mostly_new_)) {
+      std::ranges::fill(batch.numbers, kNoKey);
+    } else if (own_word_) {
       find_words(unknown.columns[0], batch.numbers);
+    } else if (!chosen && entry_numbers_.is_for(unknown.columns)) {
+      const Selection open = entry_numbers_.recall(unknown.columns[0], batch.numbers);
+      find_hashes(unknown.columns, open, batch.numbers);
+      entry_numbers_.remember(unknown.columns[0], open, batch.numbers);
     } else {
-      unknown.codes = KeyCodes::of(unknown.columns);
-      if (unknown.codes) chosen = unknown.codes->first_rows();
       find_hashes(unknown.columns, chosen, batch.numbers);
+    }
+    if (null_number_ != kNoKey && unknown.columns[0].has_nulls()) {
+      for (const uint32_t row : null_rows(unknown.columns[0])) batch.numbers[row] = null_number_;
     }
     if (note_unknown) {
       unknown.rows = rows_without_number(batch.numbers, chosen);
@@ -160,6 +173,12 @@ class RowKeys::State {
     for (KeyBatch* batch : admission.batches) {
       text_bytes_ += batch->unknown->texts.size();
       if (!batch->unknown->texts.empty()) texts_.push_back(std::move(batch->unknown->texts));
+    }
+    size_t rows = 0;
+    for (const KeyBatch& batch : batches) rows += batch.numbers.size();
+    mostly_new_ = size() >= kManyKeys && size() - old_size > rows / 2;
+    if (admission.batches.size() > 1) {
+      entry_numbers_.consider(admission.batches[0]->unknown->columns, admission.batches.back()->unknown->columns, rows);
     }
     return admission.for_each([&](KeyBatch& batch) { complete(batch); });
   }
@@ -199,11 +218,10 @@ class RowKeys::State {
       table_.find(words, numbers.data());
     }
     if (!column.has_nulls()) return;
-    for (const uint32_t row : null_rows(column)) numbers[row] = null_number_;
+    for (const uint32_t row : null_rows(column)) numbers[row] = kNoKey;
   }
 
   void find_hashes(const KeyColumns& columns, std::optional<RowSpan> chosen, Selection& numbers) const {
-    if (size() == 0) return void(std::ranges::fill(numbers, kNoKey));
     for_each_block(columns, chosen, [&](size_t, RowSpan rows, std::span<const KeyCell> cells) {
       uint64_t hashes[kBlockRows];
       uint32_t found[kBlockRows];
@@ -288,7 +306,7 @@ class RowKeys::State {
 
   // Keeps the new keys, and says whether every other row has the key that its hash led to.
   Result<bool> keep_and_confirm(const Admission& admission) {
-    cells_.resize(size() * width());
+    grow_with_keys(cells_, size() * width());
     TRY(admission.for_each([&](KeyBatch& batch) {
       KeyBatch::Unknown& unknown = *batch.unknown;
       const auto cells = std::span(cells_).subspan(unknown.first_number * width(), batch.first_rows.size() * width());
@@ -320,8 +338,11 @@ class RowKeys::State {
     return {};
   }
 
-  static void complete(KeyBatch& batch) {
-    if (batch.unknown->codes) batch.unknown->codes->spread(batch.numbers);
+  void complete(KeyBatch& batch) const {
+    const KeyBatch::Unknown& unknown = *batch.unknown;
+    if (entry_numbers_.is_for(unknown.columns))
+      entry_numbers_.remember(unknown.columns[0], unknown.rows, batch.numbers);
+    if (unknown.codes) unknown.codes->spread(batch.numbers);
     batch.unknown = nullptr;
   }
 
@@ -330,6 +351,8 @@ class RowKeys::State {
   const bool own_word_;
   KeyTable table_;
   uint32_t null_number_ = kNoKey;  // of a key that is its own word
+  bool mostly_new_ = false;        // as the last rows were: then looking for the next is in vain
+  EntryNumbers entry_numbers_;
   uint64_t seed_;
   RawVector<KeyCell> cells_;  // the keys that are hashed, by number
   std::vector<RawVector<char>> texts_;

@@ -16,6 +16,13 @@ enum class KeyEquality : uint8_t {
   Comparison,
 };
 
+// Resizes a vector that has an element for each key. A large one gets room for four times as many: one thread has to
+// copy it, while room that is never touched costs nothing.
+void grow_with_keys(auto& values, size_t size) {
+  if (size > values.capacity() && size >= (1 << 16)) values.reserve(4 * size);
+  values.resize(size);
+}
+
 // What is known of the rows of one batch.
 struct KeyBatch {
   Selection numbers;     // for each row the number of its key, or `kNoKey`

@@ -233,7 +233,7 @@ class Sorter {
 // Coded text with few entries as their ranks, which take one word each.
 Result<SortColumn> with_ranks(const SortColumn& key, QueryContext& context) {
   const ComparableColumn& values = key.values();
-  if (!values.codes() || values.dictionary_size() > values.size() / 4) return key;
+  if (!key.has_few_entries()) return key;
   const auto& coded = static_cast<const arrow::DictionaryArray&>(*values.array());
   const SortColumn entries = TRY(SortColumn::of(coded.dictionary(), false, {}));
   const SortedRows sorted =

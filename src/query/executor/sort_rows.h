@@ -27,6 +27,7 @@ class SortColumn {
 
   const ComparableColumn& values() const { return values_; }
   bool descending() const { return flip_ != 0; }
+  bool has_few_entries() const { return values_.codes() && values_.dictionary_size() <= values_.size() / 4; }
   // The same key over other values.
   Result<SortColumn> over(const ArrayPtr& values) const { return of(values, descending(), nulls_first_); }
 
@@ -46,7 +47,12 @@ class SortColumn {
       case ComparableColumn::Kind::Float:
         return run([values = values_.floats()](size_t row) { return ordered_word(values[row]); });
       case ComparableColumn::Kind::Bytes:
-        return run([this, depth](size_t row) { return text_bits(values_.bytes(row), depth); });
+        if (depth > 0 || !has_few_entries()) {
+          return run([this, depth](size_t row) { return text_bits(values_.bytes(row), depth); });
+        }
+        std::vector<uint64_t> by_entry(values_.dictionary_size());
+        for (size_t i = 0; i < by_entry.size(); ++i) by_entry[i] = text_bits(values_.entry_bytes(i), 0);
+        return run([bits = by_entry.data(), codes = values_.codes()](size_t row) { return bits[codes[row]]; });
     }
   }
 

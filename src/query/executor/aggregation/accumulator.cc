@@ -2,6 +2,7 @@
 
 #include <arrow/compute/api.h>
 
+#include "base/parallel.h"
 #include "query/executor/aggregation/accumulator_parts.h"
 #include "query/executor/aggregation/folds.h"
 
@@ -87,17 +88,27 @@ class PercentileAccumulator final : public StateAccumulator<std::vector<double>>
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
+    const size_t groups_per_task = heap_bytes_ < kParallelBytes ? end - begin : (end - begin) / 64 + 1;
+    TRY(parallel_ranges(end - begin, groups_per_task, [&](size_t first, size_t last) {
+      for (size_t group = begin + first; group < begin + last; ++group) keep_only_result(states_[group]);
+      return Status();
+    }));
     return number_column(begin, end, [&](size_t group) -> Result<std::optional<double>> {
-      std::vector<double> values = std::move(states_[group]);
-      if (values.empty()) return std::nullopt;
-      const auto numbers_end = std::ranges::partition(values, [](double value) { return !std::isnan(value); }).begin();
-      const auto wanted = values.begin() + std::llround(fraction_ * (values.size() - 1));
-      if (wanted < numbers_end) std::nth_element(values.begin(), wanted, numbers_end);
-      return *wanted;
+      return states_[group].empty() ? std::nullopt : std::optional(states_[group][0]);
     });
   }
 
  private:
+  static constexpr int64_t kParallelBytes = 1 << 20;
+
+  void keep_only_result(std::vector<double>& values) const {
+    if (values.empty()) return;
+    const auto numbers_end = std::ranges::partition(values, [](double value) { return !std::isnan(value); }).begin();
+    const auto wanted = values.begin() + std::llround(fraction_ * (values.size() - 1));
+    if (wanted < numbers_end) std::nth_element(values.begin(), wanted, numbers_end);
+    values = std::vector{*wanted};
+  }
+
   const double fraction_;
 };
 

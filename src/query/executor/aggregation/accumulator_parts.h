@@ -3,6 +3,7 @@
 
 #include "data/bitmap.h"
 #include "data/comparable_column.h"
+#include "data/row_keys.h"
 #include "query/executor/aggregation/accumulator.h"
 
 namespace corvane {
@@ -31,7 +32,7 @@ void for_each_value(const AccumulatorInput& input, auto visit) {
 template <class State>
 class StateAccumulator : public Accumulator {
  public:
-  void resize(size_t groups) override { states_.resize(groups); }
+  void resize(size_t groups) override { grow_with_keys(states_, groups); }
   uint64_t byte_size() const override { return states_.size() * sizeof(State) + heap_bytes_; }
 
  protected:

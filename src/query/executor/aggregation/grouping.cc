@@ -17,34 +17,50 @@ constexpr size_t kManyGroups = 1024;
 constexpr size_t kRowsWorthMerging = 16;
 
 constexpr size_t kParallelRows = 1 << 15;
-constexpr int kPartBits = 5;
-constexpr size_t kParts = size_t{1} << kPartBits;
+// No power of two: neither the groups of a part nor the places of all parts would spread over the sets of a cache.
+constexpr size_t kParts = 31;
 
 // Neighbouring groups share cache lines, and so a part.
-size_t part_of(uint32_t group) { return (group >> 6) * 0x9E3779B1u >> (32 - kPartBits); }
+uint32_t part_of(uint32_t group) { return (group >> 6) % kParts; }
 
 struct PartedRows {
   std::array<uint32_t, kParts + 1> begins{};
   RawVector<uint32_t> groups;
 };
 
+// Row `i` of `column` at `places[i]`.
+Result<ArrayPtr> scatter(const ArrayPtr& column, RowSpan places) {
+  if (column->null_count() > 0 || !arrow::is_primitive(column->type_id()) || column->type()->byte_width() != 8) {
+    RawVector<uint32_t> rows(places.size());
+    for (uint32_t row = 0; row < places.size(); ++row) rows[places[row]] = row;
+    return take(column, rows);
+  }
+  // Numbers have not been read yet, and memory gives them much faster in their order.
+  const BufferPtr buffer = TRY(allocate<uint64_t>(places.size()));
+  const uint64_t* from = values_of<uint64_t>(*column).data();
+  uint64_t* to = buffer->mutable_data_as<uint64_t>();
+  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = from[row];
+  return arrow::MakeArray(arrow::ArrayData::Make(column->type(), column->length(), {nullptr, buffer}, 0));
+}
+
 // Brings the arguments of `input` into the order of their parts.
 Result<PartedRows> cut_into_parts(GroupingInput& input, RowSpan groups) {
   PartedRows parted{.groups = RawVector<uint32_t>(groups.size())};
-  for (const uint32_t group : groups) ++parted.begins[part_of(group) + 1];
-  std::partial_sum(parted.begins.begin(), parted.begins.end(), parted.begins.begin());
-  RawVector<uint32_t> rows(groups.size());
-  auto next = parted.begins;
-  for (uint32_t row = 0; row < groups.size(); ++row) {
-    const uint32_t group = groups[row], place = next[part_of(group)]++;
-    rows[place] = row;
-    parted.groups[place] = group;
+  RawVector<uint32_t> places(groups.size());
+  std::ranges::transform(groups, places.begin(), part_of);
+  std::array<uint32_t, kParts> next{};
+  for (const uint32_t part : places) ++next[part];
+  std::partial_sum(next.begin(), next.end(), parted.begins.begin() + 1);
+  std::copy_n(parted.begins.begin(), kParts, next.begin());
+  for (size_t row = 0; row < groups.size(); ++row) {
+    places[row] = next[places[row]]++;
+    parted.groups[places[row]] = groups[row];
   }
-  std::map<ArrayPtr, ArrayPtr> taken;  // calls often share a column
+  std::map<ArrayPtr, ArrayPtr> scattered;  // calls often share a column
   for (arrow::ArrayVector& columns : input.arguments) {
     for (ArrayPtr& column : columns) {
-      ArrayPtr& reordered = taken[column];
-      if (!reordered) reordered = TRY(take(column, rows));
+      ArrayPtr& reordered = scattered[column];
+      if (!reordered) reordered = TRY(scatter(column, places));
       column = reordered;
     }
   }
