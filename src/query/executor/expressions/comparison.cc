@@ -219,6 +219,11 @@ Result<NodePtr> between(NodePtr operand, NodePtr low, NodePtr high) {
 Result<NodePtr> in_list(NodePtr operand, std::span<const Value> values) {
   if (values.empty()) return constant(Value::boolean(false));
   if (operand->type_id() == Id::NA) return null_of(arrow::boolean());
+  for (size_t i = 0; i < values.size(); ++i) {  // the list takes the types that `=` takes
+    if (i > 0 && values[i].kind() == values[i - 1].kind()) continue;
+    NodePtr left = operand, right = TRY(literal(values[i]));
+    TRY(bring_together(left, right));
+  }
   return tested(operand, TRY(ColumnTest::in_list(operand->type(), values)));
 }
 

@@ -66,14 +66,13 @@ Result<ArrayPtr> extract_kernel(const Arguments& arguments, Searches& searches) 
 
 // Takes `name` or `{name}` off the front of `rest`. Empty when neither is there.
 Text take_reference(Text& rest) {
-  if (rest.starts_with('{')) {
-    const size_t close = rest.find('}');
-    if (close == Text::npos || close == 1) return {};
-    return std::exchange(rest, rest.substr(close + 1)).substr(1, close - 1);
-  }
-  const auto end = std::ranges::find_if_not(rest, [](char c) { return is_letter(c) || is_digit(c) || c == '_'; });
-  const size_t size = end - rest.begin();
-  return std::exchange(rest, rest.substr(size)).substr(0, size);
+  const bool in_braces = rest.starts_with('{');
+  const Text inside = rest.substr(in_braces);
+  const Text name(inside.begin(),
+                  std::ranges::find_if_not(inside, [](char c) { return is_letter(c) || is_digit(c) || c == '_'; }));
+  if (name.empty() || (in_braces && !inside.substr(name.size()).starts_with('}'))) return {};
+  rest = inside.substr(name.size() + in_braces);
+  return name;
 }
 
 // `$1`, `${name}` and `$$`. PCRE2's own substitution fails where a `$` is followed by none of these.

@@ -11,6 +11,13 @@ using Text = std::string_view;
 using OptionalText = std::optional<Text>;
 using OptionalInteger = std::optional<int64_t>;
 
+// `find` is quicker for what is short, but may take the product of both lengths.
+size_t find_text(Text text, Text sought) {
+  if (sought.size() <= 32) return text.find(sought);
+  const void* found = text.empty() ? nullptr : memmem(text.data(), text.size(), sought.data(), sought.size());
+  return found ? static_cast<const char*>(found) - text.data() : Text::npos;
+}
+
 int64_t length(Text text) { return count_characters(text); }
 int64_t code_point(Text text) { return text.empty() ? 0 : first_code_point(text); }
 
@@ -107,7 +114,7 @@ Status pad(std::string& out, Text text, int64_t width, OptionalText optional_fil
 // The empty text is found at every boundary of characters.
 Status replace(std::string& out, Text text, OptionalText optional_from, OptionalText optional_to) {
   const Text from = optional_from.value_or(""), to = optional_to.value_or("");
-  for (size_t found; (found = text.find(from)) != Text::npos;) {
+  for (size_t found; (found = find_text(text, from)) != Text::npos;) {
     TRY(check_room(out, found + to.size()));
     out.append(text.substr(0, found)).append(to);
     if (text.empty()) break;
@@ -124,14 +131,14 @@ Status split_into_list(std::string& out, Text text, Text separator) {
 }
 
 int64_t position_in_characters(Text text, Text sought) {
-  const size_t found = text.empty() ? Text::npos : text.find(sought);
+  const size_t found = text.empty() ? Text::npos : find_text(text, sought);
   return found == Text::npos ? 0 : length(text.substr(0, found)) + 1;
 }
 
 int64_t position_in_bytes(Text sought, Text text, OptionalInteger start) {
   const size_t offset = std::max<int64_t>(start.value_or(1), 1) - 1;
-  const size_t found = offset < text.size() ? text.find(sought, offset) : Text::npos;
-  return found == Text::npos ? 0 : found + 1;
+  const size_t found = offset < text.size() ? find_text(text.substr(offset), sought) : Text::npos;
+  return found == Text::npos ? 0 : offset + found + 1;
 }
 
 Result<ArrayPtr> concat_kernel(const Arguments& arguments) {
