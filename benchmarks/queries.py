@@ -1,4 +1,4 @@
-"""Groups, joins, windows and sorts over ten million rows."""
+"""Groups, joins, windows and sorts over ten million rows, and the smallest query."""
 
 from types import SimpleNamespace
 
@@ -62,6 +62,20 @@ def page(bench):
     )(bench)
 
 
+def point_queries(bench):
+    count, random = bench.size(100_000), bench.random()
+    table = pa.table({"a": random.integers(1_000_000, size=count), "s": [f"text {number}" for number in range(count)]})
+    corvane, sqlite = bench.corvane(t=table), bench.sqlite(t=table)
+    ids = random.permutation(count) + 1
+    ours = [f"SELECT a, s FROM t WHERE _id = {id}" for id in ids]
+    theirs = [f"SELECT a, s FROM t WHERE rowid = {id}" for id in ids]
+    # Each answer is dropped at once: kept, a hundred thousand of them would time Python's garbage collector.
+    return {
+        "corvane": lambda: sum(corvane.execute(sql)["columns_dict"]["a"][0] for sql in ours),
+        "sqlite": lambda: sum(sqlite.execute(sql).fetchall()[0][0] for sql in theirs),
+    }
+
+
 LINES = [
     Line(
         "COUNT and SUM by a text with 8 values",
@@ -106,4 +120,5 @@ LINES = [
         rounds=3,
     ),
     Line("ORDER BY a float and an integer, LIMIT 10 OFFSET 500,000", page, bar=0.5),
+    Line("SELECT by _id, a new text each time", point_queries, bar=1.0),
 ]

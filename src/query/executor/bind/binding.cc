@@ -6,6 +6,8 @@ namespace corvane {
 namespace {
 
 constexpr size_t kMaxBindingDepth = 2 * kMaxTreeDepth;
+// A subquery runs inside the evaluation of the expression around it, and so takes the stack of many levels.
+constexpr size_t kLevelsOfSubquery = 10;
 
 bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
   return std::ranges::equal(query.columns, schema.fields(), [](const OutputColumn& column, const auto& field) {
@@ -25,7 +27,8 @@ Scope Binding::scope() const {
   scope.set_outer(outer);
   scope.allow_subqueries(
       [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
-        BoundQuery query = TRY(bind_select(select, {execution, outer, true, depth}));
+        const Binding inside = TRY(Binding{execution, outer, true, depth}.deeper(kLevelsOfSubquery));
+        BoundQuery query = TRY(bind_select(select, inside));
         SchemaPtr schema = schema_of(query);
         return deferred(std::move(schema), [query = std::move(query)] { return open(query); });
       });

@@ -102,7 +102,17 @@ class ListExpander {
     return {};
   }
 
-  Status add_all_but(const Names& left_out) {
+  // By the names that a star shows, or as references.
+  Status add_all_but(Names left_out) {
+    Names shown;
+    for (size_t position = 0; position < columns().size(); ++position)
+      shown.push_back(from_.star_name(position).value_or(""));
+    for (std::string& name : left_out) {
+      if (std::ranges::count(shown, name) > 0) continue;
+      const ScopeColumn* column = from_.scope.find(name);
+      if (!column) return not_found("Column '", name, "' not found");
+      name = shown[column - columns().data()];
+    }
     return add_star(
         [&](const std::string& name) { return name != kIdColumn && std::ranges::count(left_out, name) == 0; });
   }
