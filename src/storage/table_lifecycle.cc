@@ -44,6 +44,7 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
   TableState::Impl& state = *table.impl_;
   state.adopt(table.mutex_, {.lock = state.locked, .epoch = state.locked->epoch()});
   scope.publish(nullptr);
+  ++table.life_;
   Slots slots;
   {
     const std::lock_guard lock(table.mutex_);
@@ -130,6 +131,16 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   // The table is gone now. What can't be removed is left to whoever finds the empty record.
   (void)erase(scope);
   return true;
+}
+
+Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
+  TableState& table = scope.table();
+  const std::string stem = table_name_of_path(table.path());
+  TRY(check_definition("", schema));
+  table.impl_->locked->raise_epoch();  // as before a drop
+  TRY(table.impl_->catalog->add(stem, TRY(record_of(schema)), sync_for(scope.durability())));
+  scope.publish(TableSnapshot::empty(table.path(), std::make_shared<const FileSchema>(std::move(schema))));
+  return {};
 }
 
 Status TableLifecycle::wipe(const TablePtr& table) {

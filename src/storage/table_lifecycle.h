@@ -20,6 +20,8 @@ class TableLifecycle {
   static Result<bool> create(const TablePtr& table, std::string_view name, FileSchema schema,
                              DurabilityLevel durability, const Fill* fill);
   static Result<bool> drop(const TablePtr& table, DurabilityLevel durability);
+  // Gives a listed table that has neither file nor rows another schema.
+  static Status redefine(WriteScope& scope, FileSchema schema);
 
   // Removes the files without a look at the catalog, which may be damaged and is about to go.
   static Status wipe(const TablePtr& table);

@@ -37,6 +37,9 @@ class TableState : public std::enable_shared_from_this<TableState> {
   // Rises with every finished write of any process.
   Result<uint64_t> epoch();
 
+  // Rises when this process drops the table, or creates one at its path.
+  uint64_t life() const { return life_; }
+
   AutoFlush auto_flush() const;
   void set_auto_flush(AutoFlush limits);
   // An auto-flush fails after the rows are stored, so its error waits for the next flush.
@@ -61,6 +64,7 @@ class TableState : public std::enable_shared_from_this<TableState> {
   const bool in_memory_;
   mutable std::mutex mutex_;  // never held during a system call that may wait
   Slots slots_;
+  std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
 };
 

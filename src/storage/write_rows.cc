@@ -84,7 +84,7 @@ class Write {
   Status cut_log() const { return logged_ ? empty_log(scope_.table().path(), syncs()) : Status(); }
 
   Status apply() {
-    IndexUpkeep upkeep = TRY(IndexUpkeep::begin(scope_));
+    IndexUpkeep upkeep = TRY(IndexUpkeep::begin(scope_, &changes_));
     TRY(commit(scope_, changes_, written_.first_id));
     upkeep.finish(changes_, written_.first_id);
     if (new_rows_) auto_flush(scope_);

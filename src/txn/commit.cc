@@ -61,6 +61,7 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
                                     ColumnRename rename) {
   const TableSnapshot& base = *table.changes.base().snapshot();
   if (&base == &present) return {};
+  if (table.life != table.changes.base().table()->life()) return dropped(base.path());
   const RowIds ids = written_ids(net);
   std::unique_lock lock(tables_mutex_);
   const std::vector<CommittedRows> overwritten = table.overwritten;

@@ -1,5 +1,7 @@
 #include "txn/transaction.h"
 
+#include <pthread.h>
+
 #include <ranges>
 
 #include "storage/table_paths.h"
@@ -12,7 +14,11 @@ Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", na
 }  // namespace
 
 TxnManager& TxnManager::instance() {
-  static auto& manager = *new TxnManager;  // sessions may outlive the statics
+  static TxnManager& manager = []() -> TxnManager& {
+    // The threads that held the mutex at the moment of a fork don't exist in the child.
+    pthread_atfork(nullptr, nullptr, [] { std::construct_at(&instance().mutex_); });
+    return *new TxnManager;  // sessions may outlive the statics
+  }();
   return manager;
 }
 
@@ -162,9 +168,9 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
 
 void Transaction::table_truncated(const TablePtr& table) { forget(table->path(), std::nullopt); }
 
-void Transaction::table_dropped(const Path& path) {
-  forget(path, not_found("Table '", table_name_of_path(path), "' does not exist").error());
-}
+void Transaction::table_dropped(const Path& path) { forget(path, dropped(path).error()); }
+
+Failure Transaction::dropped(const Path& table) { return not_found("Table '", table_name_of_path(table), "' does not exist"); }
 
 Status Transaction::rollback() {
   const Turn turn(*this);

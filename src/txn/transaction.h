@@ -80,6 +80,7 @@ class Transaction {
 
   struct Table {
     ChangeList changes;
+    uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten;  // by others, since its base
   };
 
@@ -93,6 +94,7 @@ class Transaction {
   void forget(const Path& path, const std::optional<Error>& lost);
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
+  static Failure dropped(const Path& table);
   void end();
   void discard();
 

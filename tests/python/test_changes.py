@@ -7,6 +7,7 @@ import pytest
 from support import finish, open_database, rows, scalar, start_python
 
 EVERYTHING = "SELECT k, u, n, s FROM t"
+OTHER = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
 
 
 def random_change(rng):
@@ -157,9 +158,8 @@ def test_processes_never_share_a_value_of_a_unique_index(db, tmp_path):
 
 def test_definitions_of_another_process_hold_at_once(db, tmp_path):
     db.execute("CREATE TABLE t (a BIGINT); INSERT INTO t VALUES (1), (2), (3); DELETE FROM t WHERE a = 3")
-    other = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
     sql = "CREATE UNIQUE INDEX i ON t (a); CREATE TABLE child (p BIGINT REFERENCES t(a)); INSERT INTO child VALUES (2)"
-    finish(start_python(other, tmp_path, sql))
+    finish(start_python(OTHER, tmp_path, sql))
     with pytest.raises(RuntimeError, match="Duplicate key"):
         db.execute("INSERT INTO t VALUES (1)")
     with pytest.raises(RuntimeError, match="referenced by 'child.p'"):
@@ -189,3 +189,11 @@ def test_a_parent_never_goes_while_a_child_arrives(db, tmp_path):
     for process in processes:
         finish(process)
     assert rows(open_database(tmp_path), "SELECT p FROM child") == rows(db, "SELECT id FROM parent")
+
+
+def test_a_table_that_was_never_written_gets_no_file_from_add_column_or_truncate(db, tmp_path):
+    db.execute("CREATE TABLE t (a BIGINT DEFAULT 1); TRUNCATE TABLE t; ALTER TABLE t ADD COLUMN b TEXT")
+    finish(start_python(OTHER, tmp_path, "ALTER TABLE t ADD COLUMN c BIGINT"))
+    assert not (tmp_path / "t.corv").exists()
+    db.execute("INSERT INTO t (b, c) VALUES ('x', 2)")
+    assert rows(db, "SELECT a, b, c FROM t") == [(1, "x", 2)]

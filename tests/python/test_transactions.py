@@ -66,9 +66,10 @@ def test_inserts_never_conflict(db, other):
     assert rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3") == [(4, 4, 50, None), (5, 5, 40, None), (6, 6, 41, "own")]
 
 
-def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other):
+@pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])
+def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other, drop):
     db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")
-    other.execute("DROP TABLE u")
+    other.execute(drop)
     with pytest.raises(RuntimeError, match=r"not_committed.*does not exist"):
         db.execute("COMMIT")
     assert scalar(db, "SELECT COUNT(*) FROM t") == 3

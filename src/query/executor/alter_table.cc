@@ -6,6 +6,7 @@
 #include "query/table_statistics.h"
 #include "storage/index/index_upkeep.h"
 #include "storage/on_demand/rewrite.h"
+#include "storage/table_lifecycle.h"
 #include "txn/table_locks.h"
 
 namespace corvane {
@@ -68,6 +69,15 @@ Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLo
   return {};
 }
 
+// A table that was never written doesn't get its file for this.
+Status add(WriteScope& scope, SchemaColumn column) {
+  const TableSnapshot& table = *scope.snapshot();
+  if (table.has_file() || table.in_memory() || table.segment_count() > 0) return add_column(scope, std::move(column));
+  FileSchema schema = *table.schema();
+  schema.columns.push_back(std::move(column));
+  return TableLifecycle::redefine(scope, std::move(schema));
+}
+
 Status drop(WriteScope& scope, const std::string& column) {
   return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
 }
@@ -89,7 +99,7 @@ Status alter_table(const TablePtr& table, DurabilityLevel durability, const Alte
   if (operation.is<alter::RenameColumn>()) children = TRY(referring_tables(*table));
   return change_columns(table, children, durability, [&](TableLocks& locks) {
     return operation.visit(Overloaded{
-        [&](const alter::AddColumn& add) { return add_column(locks.scope(table), {add.name, column_type_of(add.data_type)}); },
+        [&](const alter::AddColumn& column) { return add(locks.scope(table), {column.name, column_type_of(column.data_type)}); },
         [&](const alter::DropColumn& column) { return drop(locks.scope(table), column.name); },
         [&](const alter::RenameColumn& column) { return rename(table, children, locks, column); },
     });

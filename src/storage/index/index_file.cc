@@ -42,7 +42,7 @@ Result<BatchPtr> read_keys(const SnapshotPtr& table, const KeyColumns& columns) 
 
 }  // namespace
 
-Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, Sync sync) {
+Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool sync) {
   const BatchPtr rows = TRY(read_keys(table, index.key_columns(*table->schema())));
   const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
   arrow::ArrayVector columns(rows->columns().begin() + 1, rows->columns().end());
@@ -78,7 +78,11 @@ Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, Sync s
   }
   out.patch<uint64_t>(key_count_position, key_count);
   out.write<uint64_t>(ids.size());
-  return replace_file(index.file_path(table->path()), out.view(), sync);
+
+  const File file = TRY(File::open(index.file_path(table->path()), OpenMode::Create));
+  TRY(file.write_at(0, out.view()));
+  if (TRY(file.stamp()).size > out.size()) TRY(file.resize(out.size()));
+  return sync ? file.sync() : Status();
 }
 
 }  // namespace corvane

@@ -15,6 +15,7 @@
 
 namespace corvane {
 
-Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, Sync sync);
+// In place, which for a small index takes a tenth of the time of a rename: while the mark stands, the file says nothing.
+Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool sync);
 
 }  // namespace corvane

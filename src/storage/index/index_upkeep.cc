@@ -36,10 +36,11 @@ Status clear_index_stale(WriteScope& scope) {
 
 Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) {
   if (scope.table().in_memory() || indexes.empty()) return {};
-  TRY(make_directories(index_directory(scope.table().path())));
-  const Sync sync = scope.durability() == DurabilityLevel::Max ? Sync::All : Sync::None;
+  const Path directory = index_directory(scope.table().path());
+  const bool sync = scope.durability() == DurabilityLevel::Max;
+  TRY(make_directories(directory));
   for (const IndexMeta& index : indexes) TRY(write_index_file(scope.snapshot(), index, sync));
-  return {};
+  return sync ? sync_directory(directory) : Status();
 }
 
 // Other processes keep the catalog for as long as the table's files are the same. So the footer is written anew first,
@@ -64,9 +65,14 @@ Status check_stored_keys(const KeyedTable& table, const IndexMeta& index) {
 
 }  // namespace
 
-Result<IndexUpkeep> IndexUpkeep::begin(WriteScope& scope) {
+Result<IndexUpkeep> IndexUpkeep::begin(WriteScope& scope, const RowChanges* changes) {
   IndexUpkeep upkeep(scope, TRY(KeyedTable::of(scope)));
-  upkeep.is_marked_ = !TRY(upkeep.before_.secondary_indexes())->empty();
+  const auto is_affected = [&](const IndexMeta& index) {
+    if (!changes || !changes->new_rows.empty() || !changes->deleted.empty()) return true;
+    const KeyColumns key = index.key_columns(upkeep.before_.schema());
+    return std::ranges::any_of(changes->changed, [&](const CellChanges& changed) { return touches(changed, key); });
+  };
+  upkeep.is_marked_ = std::ranges::any_of(*TRY(upkeep.before_.secondary_indexes()), is_affected);
   if (upkeep.is_marked_) TRY(mark_index_stale(scope));
   return upkeep;
 }

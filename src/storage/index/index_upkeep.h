@@ -15,7 +15,8 @@ namespace corvane {
 // the files and clears it, unless they would cost more than the write did: then that waits for `save_index_files`.
 class IndexUpkeep {
  public:
-  static Result<IndexUpkeep> begin(WriteScope& scope);
+  // Where the `changes` are known, those that no index sees set no mark.
+  static Result<IndexUpkeep> begin(WriteScope& scope, const RowChanges* changes = nullptr);
 
   // Neither can fail: what is not brought up to date here is built from the table when it is needed.
   void finish(const RowChanges& changes, RowId first_id);

@@ -69,6 +69,9 @@ class KeyList {
     const char* text = texts_.data() + entry.text;
     return {entry.head, {text, load<uint32_t>(text - sizeof(uint32_t))}};
   }
+  // The heads of `entries` hold the bytes of their texts from `depth` on. Where they are equal the next eight take
+  // their place for a while, so that each text is fetched once for eight bytes, not once for each comparison.
+  void sort_from(std::span<Entry> entries, size_t depth) const;
   template <class IdOf>
   void add_rows(const arrow::ArrayVector& columns, IdOf id_of, Nulls nulls);
 

@@ -17,12 +17,28 @@ struct References {
   std::multimap<std::string, Path> children;  // by the path of the parent
 };
 
-Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
+// The temporary directory has no catalog.
+bool is_temporary(const Path& directory) { return directory.filename() == kTemporaryDirectory; }
+
+Result<std::vector<Path>> tables_in(const Path& directory) {
+  std::vector<Path> tables;
+  if (is_temporary(directory)) {
+    for (const DirectoryEntry& entry : is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
+      if (entry.name.ends_with(kTableExtension)) tables.push_back(directory / entry.name);
+    }
+    return tables;
+  }
   // A table that is being created has raised the version, and is listed once its creator lets go of this lock.
   TRY(CatalogLock::acquire(directory));
-  std::multimap<std::string, Path> children;
   for (const std::string& name : TRY(list_tables(directory))) {
-    const Path path = directory / concat(sanitized_name(name), kTableExtension);
+    tables.push_back(directory / concat(sanitized_name(name), kTableExtension));
+  }
+  return tables;
+}
+
+Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
+  std::multimap<std::string, Path> children;
+  for (const Path& path : TRY(tables_in(directory))) {
     const Result<SnapshotPtr> table = open_table(path)->snapshot();
     if (!table) continue;  // a damaged neighbour doesn't stop every DELETE
     std::set<std::string> parents;
@@ -76,7 +92,7 @@ Result<std::vector<TablePtr>> referring_tables(TableState& table) {
   const uint64_t version = TRY(database->catalog()->version());
   const auto references = database->slot<References>();
   std::unique_lock lock(references->mutex);
-  if (references->catalog_version != version) {
+  if (references->catalog_version != version || is_temporary(directory)) {
     lock.unlock();
     std::multimap<std::string, Path> children = TRY(read_references(directory));
     lock.lock();
