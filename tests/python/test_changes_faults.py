@@ -1,7 +1,7 @@
 """Statements and transactions that are killed, or fail, at each of their changes to the file system."""
 
 import pytest
-from faults import Scenario, check_failures, check_kills, contents
+from faults import Scenario, check_failures, check_kills, check_power_cuts, contents
 from support import rows
 
 
@@ -53,10 +53,15 @@ SCENARIOS = [
 
 @pytest.mark.parametrize("check", [check_kills, check_failures])
 @pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
-def test_a_statement_happens_wholly_or_not_at_all(scenario, check, tmp_path):
-    check(scenario, tmp_path, "fast")
+def test_a_statement_happens_wholly_or_not_at_all(scenario, check, quick_path):
+    check(scenario, quick_path, "fast")
 
 
 @pytest.mark.parametrize("check", [check_kills, check_failures])
-def test_a_logged_transaction_happens_wholly_or_not_at_all(check, tmp_path):
-    check(SCENARIOS[0], tmp_path, "max")
+def test_a_logged_transaction_happens_wholly_or_not_at_all(check, quick_path):
+    check(SCENARIOS[0], quick_path, "max")
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+def test_a_power_cut_costs_no_acknowledged_statement_at_max(scenario, quick_path):
+    check_power_cuts(scenario, quick_path, "max")

@@ -108,3 +108,14 @@ def test_readers_find_the_same_total_while_amounts_move_between_tables(db, tmp_p
         for mover in movers:
             mover.result()
     assert scalar(db, "SELECT SUM(n) FROM b") == 100 + 2 * 150 * 3
+
+
+@pytest.mark.parametrize(
+    "change", ["TRUNCATE TABLE t", "ALTER TABLE t DROP COLUMN s", "DROP TABLE t; CREATE TABLE t (other TEXT)"]
+)
+def test_a_reader_keeps_its_rows_when_the_table_file_goes(db, tmp_path, change):
+    db.create_table("t")
+    db.store_columnar({"n": list(range(200_000)), "s": ["text"] * 200_000})
+    db.execute("BEGIN; SELECT n FROM t LIMIT 1")
+    open_database(tmp_path).execute(change)
+    assert rows(db, "SELECT MAX(n), COUNT(s) FROM t") == [(199_999, 200_000)]
