@@ -115,6 +115,11 @@ const Value* Expression::as_constant() const { return constant_of(root_); }
 
 bool Expression::has_subquery() const { return root_->effort() == Effort::Query; }
 
+bool Expression::is_random() const {
+  return root_->kind() == Node::Kind::Random ||
+         std::ranges::any_of(root_->children(), [](const NodePtr& child) { return Expression(child).is_random(); });
+}
+
 std::vector<Expression> Expression::conjuncts() const {
   const auto* connective = root_->as<ConnectiveNode>();
   if (!connective || connective->decisive()) return {*this};

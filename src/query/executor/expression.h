@@ -29,6 +29,8 @@ class Expression {
   std::optional<int> as_column() const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
+  // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
+  bool is_random() const;
   // What a predicate, as it was bound, joins by AND; else the predicate alone.
   std::vector<Expression> conjuncts() const;
   // The sides of an equality of which neither is a constant, as `as_keys` gives them.

@@ -60,7 +60,7 @@ class Extended final : public Relation {
         expressions_(std::move(expressions)) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
-    Expressions early = take_leading_conditions(request.conditions, input_->width());
+    Expressions early = take_leading_conditions(request.conditions, *input_);
     if (request.conditions.empty()) {
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound});
@@ -156,10 +156,13 @@ Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open) 
   return pick(filter(std::move(rows), std::move(predicate)), positions);
 }
 
-Expressions take_leading_conditions(Expressions& conditions, int width) {
+Expressions take_leading_conditions(Expressions& conditions, const Relation& input) {
+  return take_leading_conditions(conditions, [&](int column) { return column < input.width(); });
+}
+
+Expressions take_leading_conditions(Expressions& conditions, FunctionRef<bool(int)> passes_on) {
   const auto end = std::ranges::find_if(conditions, [&](const Expression& condition) {
-    const Columns read = condition.columns();
-    return !read.empty() && read.back() >= width;
+    return condition.is_random() || !std::ranges::all_of(condition.columns(), passes_on);
   });
   Expressions leading(conditions.begin(), end);
   conditions.erase(conditions.begin(), end);

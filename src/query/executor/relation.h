@@ -66,9 +66,11 @@ SourcePtr pick(SourcePtr input, Columns positions, SchemaPtr schema);
 using OpenRows = FunctionRef<Result<SourcePtr>(const Columns&, RowBound)>;
 Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open);
 
-// Takes the conditions from the front of `conditions` that read only columns before `width`. None overtakes another,
-// since the first may be what keeps the second from failing.
-Expressions take_leading_conditions(Expressions& conditions, int width);
+// Takes the conditions from the front of `conditions` that a step can leave to its input: those that read only columns
+// which it passes on. None overtakes another, since the first may be what keeps the second from failing.
+Expressions take_leading_conditions(Expressions& conditions, FunctionRef<bool(int column)> passes_on);
+// For a step that passes on all the columns of `input`.
+Expressions take_leading_conditions(Expressions& conditions, const Relation& input);
 
 // Whatever can be scanned as a table is: a snapshot, a file.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;

@@ -36,14 +36,30 @@ std::vector<SortKey> over(InputColumns& needed, std::vector<SortKey> keys) {
   return keys;
 }
 
-class Grouped final : public Barrier {
+class Grouped final : public Relation {
  public:
   Grouped(RelationPtr input, Aggregation aggregation, QueryContext& context)
-      : Barrier(std::move(input), aggregation.keys.size() + aggregation.calls.size(), context),
-        aggregation_(std::move(aggregation)) {}
+      : Relation(input->width() + std::ssize(aggregation.keys) + std::ssize(aggregation.calls)),
+        input_(std::move(input)),
+        aggregation_(std::move(aggregation)),
+        context_(context) {}
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    // A condition on keys takes or leaves whole groups. But a total comes from all rows, and a float key stands for
+    // both 0.0 and -0.0, which an expression can tell apart.
+    Expressions early;
+    if (!aggregation_.keys.empty() && aggregation_.sets.empty()) {
+      early = take_leading_conditions(request.conditions, [&](int column) {
+        const std::optional<int> key = column < input_->width() ? key_of(column) : std::nullopt;
+        return key && aggregation_.keys[*key].type()->id() != arrow::Type::DOUBLE;
+      });
+    }
+    return open_and_filter(width(), std::move(request),
+                           [&](const Columns& columns, RowBound) { return open_groups(columns, std::move(early)); });
+  }
 
  private:
-  Result<SourcePtr> open_rows(const Columns& columns, RowBound) const override {
+  Result<SourcePtr> open_groups(const Columns& columns, Expressions conditions) const {
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
     Aggregation run{.sets = aggregation_.sets};
@@ -64,7 +80,7 @@ class Grouped final : public Barrier {
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
       }
     }
-    SourcePtr rows = TRY(input_->open({needed.columns()}));
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(conditions)}));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
   }
@@ -76,7 +92,9 @@ class Grouped final : public Barrier {
     return std::nullopt;
   }
 
+  RelationPtr input_;
   Aggregation aggregation_;
+  QueryContext& context_;
 };
 
 // A step that keeps the rows of its input and puts the results of calls behind them.

@@ -78,7 +78,7 @@ class SelectBinder {
     TRY(bind_items(false));
     if (select_.having) {
       const Expression condition = TRY(bind_predicate(*select_.having, scope_with_items(true), context()));
-      stage_.rows = filtered(std::move(stage_.rows), {noting_items(condition)});
+      stage_.rows = filtered(std::move(stage_.rows), noting_items(condition).conjuncts());
     }
     if (!windows.empty()) {
       const Scope scope = scope_with_items(groups_);

@@ -56,6 +56,8 @@ class Binder {
     if (tree.is<expr::FtsScore>()) {
       return invalid_data("FTS_SCORE() was not resolved; initialise FTS and provide MATCH() or an explicit query");
     }
+    if (is_one_of<expr::TopkDistance, expr::ExplodeRename>(tree))
+      return unsupported("topk_distance is not supported yet");
     return unsupported("Unsupported expression type: ", debug_text(tree));
   }
 
@@ -70,6 +72,7 @@ class Binder {
       if (unary->op == UnaryOperator::Not) return {};
       return unsupported("Unsupported unary operator in predicate");
     }
+    if (tree.is<FtsMatch>()) return unsupported("MATCH is not supported yet");
     if (is_one_of<FtsScore, FtsScoreResolved>(tree)) {
       return invalid_data("FTS_SCORE() is numeric and cannot be used as a predicate directly");
     }

@@ -32,7 +32,7 @@ using Nodes = std::vector<NodePtr>;
 class Node {
  public:
   // The kinds that somebody looks into.
-  enum class Kind : uint8_t { Column, Remapped, Constant, Test, Comparison, Connective, Not, Other };
+  enum class Kind : uint8_t { Column, Remapped, Constant, Test, Comparison, Connective, Not, Random, Other };
 
   virtual ~Node() = default;
 

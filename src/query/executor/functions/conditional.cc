@@ -74,7 +74,7 @@ Result<NodePtr> decode(Call& call) {
 
 class RandomNode final : public Node {
  public:
-  RandomNode() : Node(arrow::float64(), {}) {}
+  RandomNode() : Node(arrow::float64(), {}, Effort::Light, Kind::Random) {}
 
   Result<Operand> evaluate(const Rows& rows) const override {
     // Two threads may read the same time, so the rows are numbered through all calls.

@@ -39,7 +39,7 @@ struct PlacedConditions {
 void place(Expressions conditions, int left_width, bool left_allowed, bool right_allowed, PlacedConditions& placed,
            Expressions& others) {
   for (Expression& condition : conditions) {
-    const Side side = side_of(condition, left_width);
+    const Side side = condition.is_random() ? Side::Both : side_of(condition, left_width);
     const bool goes_left = left_allowed && (side == Side::Left || side == Side::None);
     const bool goes_right = right_allowed && (side == Side::Right || side == Side::None);
     (goes_left ? placed.left : goes_right ? placed.right : others).push_back(std::move(condition));

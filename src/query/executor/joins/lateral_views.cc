@@ -69,7 +69,7 @@ class Exploded final : public Relation {
         outer_(outer) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
-    Expressions early = take_leading_conditions(request.conditions, first_new_);
+    Expressions early = take_leading_conditions(request.conditions, [&](int column) { return column < first_new_; });
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       InputColumns needed(with_text_->width());
       const int kept =
@@ -110,7 +110,7 @@ class Stacked final : public Relation {
         context_(context) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
-    Expressions early = take_leading_conditions(request.conditions, input_->width());
+    Expressions early = take_leading_conditions(request.conditions, *input_);
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
       return open_rows(columns, std::move(early), row_bound);
     });
