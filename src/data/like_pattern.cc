@@ -1,6 +1,7 @@
 #include "data/like_pattern.h"
 
 #include <bit>
+#include <ranges>
 
 #include "base/bytes.h"
 #include "base/text.h"

@@ -223,6 +223,20 @@ def test_damage_is_named(db):
         assert "t.corv" in str(error.value)
 
 
+@pytest.mark.parametrize(
+    "type, cells, encoding", [(tf.STRING_DICT, ["a", "b"], tf.COMPACT_DICT), (tf.FLOAT64, [1.0, 2.0], tf.FLOAT_DICT)]
+)
+def test_a_code_outside_its_dictionary_is_an_error(db, type, cells, encoding):
+    group = RowGroup(list(range(1, 101)), [cells * 50], encodings={0: encoding})
+    whole = tf.write_table(TableFile([Column("a", type)], [group]))
+    codes = bytes([1, 2] if type == tf.STRING_DICT else [0, 1]) * 50
+    start = whole.rindex(codes)
+    install(db, whole[:start] + bytes([max(codes) + 1]) + whole[start + 1 :])
+    for read in lambda: db.execute("SELECT a FROM t"), lambda: db.retrieve(1):
+        with pytest.raises((OSError, RuntimeError), match=r"outside the dictionary: .*t\.corv"):
+            read()
+
+
 def read_with_each_number_changed(directory):
     db = open_database(directory)
     whole = tf.write_table(foreign_table(n=10))

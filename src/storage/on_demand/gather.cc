@@ -1,5 +1,7 @@
 #include "storage/on_demand/gather.h"
 
+#include <ranges>
+
 #include "base/parallel.h"
 #include "data/cell.h"
 #include "storage/on_demand/blob_store.h"
@@ -90,8 +92,7 @@ Result<arrow::ArrayVector> single_row_columns(const TableSnapshot& table, RowPos
                                               std::span<const int> columns) {
   arrow::ArrayVector arrays(columns.size());
   TRY(for_each_cell(table, position, columns, [&](size_t i, const Cell& cell) -> Status {
-    arrays[i] =
-        TRY(prefixed(array_of(table.arrow_schema()->field(columns[i])->type(), {&cell, 1}), table.path(), ": "));
+    arrays[i] = TRY(naming(table.path(), array_of(table.arrow_schema()->field(columns[i])->type(), {&cell, 1})));
     return {};
   }));
   return arrays;
@@ -157,7 +158,7 @@ Result<std::vector<Value>> read_row(const TableSnapshot& table, RowPosition posi
       TRY(BlobReader(table.path()).read(cell.view(), std::nullopt, blob));
       cell = Cell::of_bytes(as_text(blob.view()));
     }
-    values.push_back(TRY(prefixed(value_of(cell, *fields[columns[i]]->type()), table.path(), ": ")));
+    values.push_back(TRY(naming(table.path(), value_of(cell, *fields[columns[i]]->type()))));
     return {};
   }));
   return values;

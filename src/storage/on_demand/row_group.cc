@@ -3,6 +3,7 @@
 #include <arrow/util/bit_util.h>
 
 #include <deque>
+#include <ranges>
 
 #include "storage/on_demand/compression.h"
 #include "storage/on_demand/stored_column.h"
@@ -32,10 +33,6 @@ namespace {
 
 constexpr uint32_t kLookupsByGuess = 100;
 
-Failure in_file(const Error& error, std::string_view file_name) {
-  return fail(error.kind, error.message, " (in ", file_name, ")");
-}
-
 Result<Bytes> record_of(const MappedTable& table, const RowGroupEntry& entry) {
   ByteReader reader(table.map->span_as<uint8_t>());
   TRY(reader.bytes(entry.offset, "RG extends past EOF"));
@@ -50,7 +47,7 @@ Result<RowGroupViewPtr> RowGroupView::open(const MappedTable& table, const RowGr
   const std::shared_ptr<RowGroupView> view(new RowGroupView);
   view->file_name_ = table.path.native();
   view->schema_ = table.schema;
-  if (const Status status = view->read_record(table, entry); !status) return view->damaged(status.error());
+  TRY(naming(table.path, view->read_record(table, entry)));
   return view;
 }
 
@@ -92,8 +89,6 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   for (size_t i = 1; i < listed; ++i) column_offsets_.push_back(load<uint32_t>(&entry.column_offsets[4 * i]));
   return {};
 }
-
-Failure RowGroupView::damaged(const Error& error) const { return in_file(error, file_name_); }
 
 Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
   const uint8_t* stored = ids_.data();
@@ -169,11 +164,7 @@ Result<const StoredColumn*> RowGroupView::parse_column(size_t column) const {
 Result<const StoredColumn*> RowGroupView::column(size_t column) const {
   if (column >= columns_.size()) return nullptr;
   const StoredColumn* stored = columns_[column].load(std::memory_order_acquire);
-  if (!stored) {
-    const Result<const StoredColumn*> parsed = parse_column(column);
-    if (!parsed) return damaged(parsed.error());
-    stored = *parsed;
-  }
+  if (!stored) stored = TRY(naming(file_name_, parse_column(column)));
   return stored->has_values() ? stored : nullptr;
 }
 
@@ -187,18 +178,15 @@ Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoi
   if (!stored) return to_result(arrow::MakeArrayOfNull(type, rows.size()));
   if (const VectorType* vectors = as_vector_type(*type);
       vectors && vectors->dimension() != stored->vector_dimension()) {
-    return damaged({ErrorKind::InvalidData, concat("vectors of dimension ", stored->vector_dimension(),
-                                                   " stand in a column of dimension ", vectors->dimension())});
+    return invalid_data("vectors of dimension ", stored->vector_dimension(), " stand in a column of dimension ",
+                        vectors->dimension(), ": ", file_name_);
   }
-  Result<ArrayPtr> array = stored->decode(type, rows);
-  return array ? std::move(array) : damaged(array.error());
+  return naming(file_name_, stored->decode(type, rows));
 }
 
 Result<Cell> RowGroupView::cell(size_t index, uint32_t row) const {
   const StoredColumn* stored = TRY(column(index));
-  if (!stored) return Cell();
-  Result<Cell> cell = stored->cell(row);
-  return cell ? std::move(cell) : damaged(cell.error());
+  return stored ? naming(file_name_, stored->cell(row)) : Cell();
 }
 
 void RowGroupView::prefetch(size_t column, uint32_t row) const {
@@ -223,9 +211,6 @@ Result<RowGroupViewPtr> RowGroup::view() const {
   return mapped_view_;
 }
 
-Result<Bytes> RowGroup::record() const {
-  const Result<Bytes> record = record_of(*table_, entry_);
-  return record ? record : in_file(record.error(), table_->path.native());
-}
+Result<Bytes> RowGroup::record() const { return naming(table_->path, record_of(*table_, entry_)); }
 
 }  // namespace corvane

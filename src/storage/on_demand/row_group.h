@@ -39,6 +39,13 @@ class StoredColumn;
 // Keeps the newest 64 MiB of decompressed row groups. One serves all maps and snapshots of a table file.
 std::shared_ptr<BodyCache> make_body_cache();
 
+// Puts the file behind the message of a failure.
+template <class T>
+Result<T> naming(const auto& path, Result<T> result) {
+  if (!result) result.error().message += concat(": ", path);
+  return result;
+}
+
 // What the row groups of one map of a table file share.
 struct MappedTable {
   Path path;
@@ -89,7 +96,6 @@ class RowGroupView {
   Status read_record(const MappedTable& table, const RowGroupEntry& entry);
   Result<const StoredColumn*> parse_column(size_t column) const;
   IdOrder id_order() const;
-  Failure damaged(const Error& error) const;
 
   std::string file_name_;
   FileSchemaPtr schema_;

@@ -17,12 +17,20 @@ constexpr uint64_t kFirstPieceRows = 1024;
 // Finding and gathering a row by its id costs about as much as scanning this many.
 constexpr uint64_t kCostOfLookup = 32;
 
+std::vector<int> columns_read(const ScanRequest& request) {
+  std::vector<int> columns = request.filter.columns();
+  for (const int column : request.columns) {
+    if (std::ranges::find(columns, column) == columns.end()) columns.push_back(column);
+  }
+  return columns;
+}
+
 // A multiple of 64, so that pieces begin at whole words of bitmaps and packed integers.
-uint32_t rows_per_batch(const arrow::Schema& schema) {
+uint32_t rows_per_batch(const TableSnapshot& table, std::span<const int> columns) {
   uint64_t vector_bytes = 1;
-  for (const auto& field : schema.fields()) {
-    if (const VectorType* vectors = as_vector_type(*field->type()))
-      vector_bytes += vectors->storage_type()->byte_width();
+  for (const int column : columns) {
+    const VectorType* vectors = as_vector_type(*table.arrow_schema()->field(column)->type());
+    if (vectors) vector_bytes += vectors->storage_type()->byte_width();
   }
   return std::clamp<uint64_t>(kVectorBytesPerBatch / vector_bytes / 64 * 64, 64, kBatchRows);
 }
@@ -71,13 +79,10 @@ class PieceColumns {
 class SegmentScan final : public BatchSource {
  public:
   SegmentScan(SnapshotPtr table, ScanRequest request)
-      : BatchSource(projected_schema(*table, request.columns)), table_(std::move(table)), request_(std::move(request)) {
-    std::vector<int> read = request_.filter.columns();
-    read.insert(read.end(), request_.columns.begin(), request_.columns.end());
-    std::ranges::copy_if(read, std::back_inserter(long_columns_), [&](int column) {
-      return arrow::is_binary_like(table_->arrow_schema()->field(column)->type()->id());
-    });
-  }
+      : BatchSource(projected_schema(*table, request.columns)),
+        table_(std::move(table)),
+        request_(std::move(request)),
+        columns_read_(columns_read(request_)) {}
 
   Result<size_t> next_run() override {
     if (std::exchange(begun_, true)) return 0;
@@ -97,7 +102,7 @@ class SegmentScan final : public BatchSource {
   }
 
   void plan_pieces() {
-    const uint64_t batch_rows = rows_per_batch(*schema()), bound = request_.row_bound.value_or(UINT64_MAX);
+    const uint64_t batch_rows = rows_per_batch(*table_, columns_read_), bound = request_.row_bound.value_or(UINT64_MAX);
     uint64_t piece_rows = std::bit_ceil(std::clamp(bound, kFirstPieceRows, uint64_t{kBatchRows}));
     uint64_t certain_rows = 0;
     for (uint32_t index = 0; index < table_->segment_count() && certain_rows < bound; ++index) {
@@ -113,8 +118,8 @@ class SegmentScan final : public BatchSource {
   }
 
   Result<bool> is_too_long(Piece piece, const RowGroupView* view) const {
-    for (const int column : long_columns_) {
-      if (view && view->body_size() > kMostTextBytes) {
+    for (const int column : columns_read_) {
+      if (view && column > 0 && view->body_size() > kMostTextBytes) {
         const StoredColumn* stored = TRY(view->column(column - 1));
         if (stored && stored->text_size(piece.first, piece.count) > kMostTextBytes) return true;
       }
@@ -129,8 +134,7 @@ class SegmentScan final : public BatchSource {
   Status read_in_parts(Piece piece, BatchSink sink) const {
     // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each column anew.
     const RowGroupPtr& group = table_->segment(piece.segment).group();
-    const bool reads_columns = !request_.columns.empty() || !request_.filter.keeps_all();
-    const RowGroupViewPtr view = group && reads_columns ? TRY(group->view()) : nullptr;
+    const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
 
     if (piece.count == 1 || !TRY(is_too_long(piece, view.get()))) return read_batch(piece, sink);
     const uint32_t half = piece.count / 2;
@@ -167,7 +171,7 @@ class SegmentScan final : public BatchSource {
 
   const SnapshotPtr table_;
   const ScanRequest request_;
-  std::vector<int> long_columns_;  // those of text and binary that are read
+  const std::vector<int> columns_read_;
   std::vector<Piece> pieces_;
   bool begun_ = false;
 };
@@ -182,7 +186,7 @@ class LookupScan final : public BatchSource {
         lookup_(std::move(lookup)) {
     // Any blob may be large, and nothing says so before it is read.
     const bool reads_blobs = std::ranges::any_of(request_.columns, [&](int i) { return is_blob_column(*table_, i); });
-    batch_rows_ = reads_blobs ? 1 : std::min<size_t>(rows_per_batch(*schema()), kFirstPieceRows);
+    batch_rows_ = reads_blobs ? 1 : std::min<size_t>(rows_per_batch(*table_, request_.columns), kFirstPieceRows);
   }
 
   Result<size_t> next_run() override {

@@ -16,12 +16,6 @@ using Source = Segment::Source;
 constexpr int kRounds = 8;
 constexpr std::chrono::microseconds kPause(200);
 
-template <class T>
-Result<T> naming(const Path& path, Result<T> result) {
-  if (!result) result.error().message += concat(": ", path);
-  return result;
-}
-
 Result<HeaderBytes> read_header_bytes(const File& file) {
   HeaderBytes bytes;
   const size_t size = TRY(file.read_at(0, bytes));
