@@ -100,8 +100,9 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
 
   scope.publish(TableSnapshot::empty(table->path(), std::make_shared<const FileSchema>(std::move(schema))));
   if (Status entered = enter(scope, name, fill); !entered) {
-    // Should this fail as well, the table is not listed or stays withdrawn.
-    (void)erase(scope);
+    // When only the last sync has failed the table is there, and stays whole unless it can be withdrawn again.
+    const bool is_present = table_is_present(table->path(), *state.catalog).value_or(false);
+    if (!is_present || state.catalog->withdraw(stem, sync_for(durability))) (void)erase(scope);
     return Failure(std::move(entered).error());
   }
   return true;

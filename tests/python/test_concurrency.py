@@ -137,3 +137,24 @@ def test_durability_and_epoch_belong_to_the_write(tmp_path):
     assert "t.corv.delta" in synced_by(lambda: careful.store({"n": 2}))
     assert synced_by(lambda: careful.store_batch([{"n": 3}, {"n": 4}])) == ["t.corv.wal", "t.corv.delta"]
     assert synced_by(lambda: fast.store_batch([{"n": 5}, {"n": 6}])) == []
+
+
+@pytest.mark.parametrize("killed_write", ["db.store({'n': 7})", "db.replace(1, {'n': 7})"])
+def test_a_busy_writer_notices_what_a_killed_one_left(tmp_path, killed_write):
+    """The epoch says nothing, and the directory has long been quiet."""
+    db = open_database(tmp_path)
+    db.create_table("t")
+    db.store_batch([{"n": 0}] * 10)
+    db.store({"n": 0})
+    time.sleep(0.05)
+    db.store({"n": 0})
+    with open(tmp_path / "t.corv.lock", "r+b", buffering=0) as lock:
+        epoch = lock.read(8)
+        write = "import sys, support; db = support.open_database(sys.argv[1]); db.use_table('t'); "
+        run_python(write + killed_write, tmp_path)
+        lock.seek(0)
+        lock.write(epoch)
+    db.store({"n": 1})
+    seen = db.retrieve_all()
+    db.close()
+    assert seen == db.retrieve_all() and 7 in [row["n"] for row in seen]

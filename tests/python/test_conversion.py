@@ -3,6 +3,7 @@
 import struct
 
 import pytest
+from support import rows
 
 
 def floats(content):
@@ -50,3 +51,15 @@ def test_companions_follow_their_source(db):
     with pytest.raises(OSError, match="write must include source vector column 'v' required by 'small'"):
         db.store_batch([{"v": [1.0, 2.0]}, {"n": 1}])
     assert db.row_count() == 4
+
+
+def test_more_rows_than_are_held_at_once_arrive_together_or_not_at_all(db):
+    db.create_table("few")
+    db.store_columnar({"n": list(range(1500)), "s": ["x" * 100] * 1500})
+    db.execute("CREATE TABLE t (x DOUBLE CHECK (x < 2998), s TEXT, d INT DEFAULT 7)")
+    insert = "INSERT INTO t (x, s) SELECT a.n + b.n, CONCAT(a.s, b.n) FROM few a CROSS JOIN few b"
+    with pytest.raises(RuntimeError, match="CHECK constraint violated"):
+        db.execute(insert)
+    assert db.row_count() == 0
+    db.execute(insert + " WHERE a.n > 0 AND a.n < 1499")
+    assert rows(db, "SELECT COUNT(*), MAX(x), SUM(d) FROM t") == [(1498 * 1500, 2997.0, 7 * 1498 * 1500)]
