@@ -130,7 +130,9 @@ Status close_database(const Path& root, DurabilityLevel durability) {
     if (status && !saved && saved.error().kind != ErrorKind::NotFound) status = std::move(saved);
   }
   TableRegistry::instance().evict(root);
-  if (!is_memory_path(root)) (void)remove_directory_if_empty(root / kTemporaryDirectory);
+  if (is_memory_path(root)) return status;
+  (void)remove_directory_if_empty(root / kTemporaryDirectory / kIndexDirectory);
+  (void)remove_directory_if_empty(root / kTemporaryDirectory);
   return status;
 }
 

@@ -39,9 +39,7 @@ class Write {
   bool is_logged() const { return logged_; }
 
   // Changes nothing that a reader could see.
-  Status prepare(ConstraintCheck check) {
-    if (!changes_.schema) changes_.schema = scope_.snapshot()->schema();
-    TRY(check(scope_, changes_));
+  Status prepare() {
     new_rows_ = count_rows(changes_.new_rows);
     written_.rows = new_rows_ + count_changed(changes_);
     if (is_empty()) return {};
@@ -181,8 +179,8 @@ class ConvertedRows {
 };
 
 // All steps up to the last commit record.
-Status prepare_together(std::span<Write> writes, uint64_t transaction, ConstraintCheck check, bool is_fast) {
-  for (Write& write : writes) TRY(write.prepare(check));
+Status prepare_together(std::span<Write> writes, uint64_t transaction, bool is_fast) {
+  for (Write& write : writes) TRY(write.prepare());
   for (Write& write : writes) TRY(write.save_buffered_rows());
   if (is_fast && std::ranges::count(writes, false, &Write::is_empty) <= 1) return {};
   for (Write& write : writes) {
@@ -197,8 +195,10 @@ Status prepare_together(std::span<Write> writes, uint64_t transaction, Constrain
 }  // namespace
 
 Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintCheck check, WriteMode mode) {
+  if (!changes.schema) changes.schema = scope.snapshot()->schema();
+  TRY(check(scope, changes));
   Write write(scope, changes);
-  TRY(write.prepare(check));
+  TRY(write.prepare());
   if (write.is_empty()) return Written();
 
   if (mode == WriteMode::Buffered && write.only_inserts() && !has_secondary_indexes(scope.table())) {
@@ -240,7 +240,8 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
 }
 
 std::expected<std::vector<Written>, CommitFailure> write_together(std::span<TableWrite> tables, uint64_t transaction,
-                                                                  ConstraintCheck check) {
+                                                                  CommitCheck check) {
+  if (Status judged = check(tables); !judged) return std::unexpected(CommitFailure{judged.error(), false});
   std::vector<Write> writes;
   for (TableWrite& table : tables) writes.emplace_back(*table.scope, table.changes);
   const auto undo = [&](Error error) {
@@ -249,7 +250,7 @@ std::expected<std::vector<Written>, CommitFailure> write_together(std::span<Tabl
     return std::unexpected(CommitFailure{std::move(error), !undone});
   };
   const bool is_fast = tables.empty() || tables[0].scope->durability() == DurabilityLevel::Fast;
-  if (Status ready = prepare_together(writes, transaction, check, is_fast); !ready) return undo(ready.error());
+  if (Status ready = prepare_together(writes, transaction, is_fast); !ready) return undo(ready.error());
 
   // Once one table has changed, the others must follow: now, or by a replay of their logs.
   std::vector<Written> written;

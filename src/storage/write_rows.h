@@ -38,6 +38,9 @@ struct TableWrite {
   RowChanges changes;
 };
 
+// As `ConstraintCheck`, for the changes to all tables at once: a foreign key may rely on any of them.
+using CommitCheck = FunctionRef<Status(std::span<TableWrite>)>;
+
 struct CommitFailure {
   Error error;
   bool may_have_happened;  // else no table has changed, and none will
@@ -46,6 +49,6 @@ struct CommitFailure {
 // The write of a transaction. All tables are checked, then all row records logged, then the commit records; then the
 // changes are applied and the logs checkpointed. One table at `fast` needs no log.
 std::expected<std::vector<Written>, CommitFailure> write_together(std::span<TableWrite> writes, uint64_t transaction,
-                                                                  ConstraintCheck check);
+                                                                  CommitCheck check);
 
 }  // namespace corvane

@@ -71,7 +71,8 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
     const auto shared = std::ranges::find_if(*other.ids, is_ours);
     if (shared != other.ids->end()) return conflict_error(*shared, base.path(), other.transaction);
   }
-  for (const CellChanges& changed : net.changed) TRY(check_unchanged(base, present, changed.ids, changed.columns, rename));
+  for (const CellChanges& changed : net.changed)
+    TRY(check_unchanged(base, present, changed.ids, changed.columns, rename));
   ColumnPositions all(base.schema()->columns.size());
   std::iota(all.begin(), all.end(), 0);
   return check_unchanged(base, present, net.deleted, all, rename);
@@ -100,11 +101,11 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       if (!ids->empty()) locks->report(tables[i], {id_, std::move(ids)});
     }
     std::erase_if(writes, [](const TableWrite& write) { return rows_of(write.changes) == 0; });
-    return check(writes);
+    return {};
   };
   if (const Status prepared = prepare(); !prepared) return std::unexpected(CommitFailure{prepared.error(), false});
   if (writes.empty()) return {};
-  const auto written = write_together(writes, id_, [](WriteScope&, RowChanges&) { return Status(); });
+  const auto written = write_together(writes, id_, check);
   if (!written) return std::unexpected(written.error());
   return {};
 }

@@ -19,9 +19,6 @@ struct CommittedRows {
   std::shared_ptr<const RowIds> ids;  // sorted
 };
 
-// Judges the changes to all tables of a COMMIT together, and fills in AUTOINCREMENT.
-using CommitCheck = FunctionRef<Status(std::span<TableWrite>)>;
-
 // It rolls back when it is destroyed. But for `view`, only the holder of its turn may use it.
 class Transaction {
  public:

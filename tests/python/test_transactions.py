@@ -59,6 +59,15 @@ def test_a_cell_that_another_process_has_changed_is_a_conflict(db, other, tmp_pa
     assert (rows(db, "SELECT n FROM t WHERE k = 1") == [(1,)]) != conflicts
 
 
+def test_blobs_and_first_vectors_pass_through_a_transaction(db):
+    db.execute("CREATE TABLE files (k BIGINT, content BLOB, v FLOAT32_VECTOR)")
+    db.store({"k": 1, "content": (large := bytes(range(256)) * 2000)})
+    db.execute("BEGIN; INSERT INTO files (k, content) SELECT 2, content FROM files; UPDATE files SET v = [1, 2]")
+    for end in ["SELECT 1", "COMMIT"]:
+        db.execute(end)
+        assert rows(db, "SELECT k, content, v FROM files") == [(1, large, [1, 2]), (2, large, [1, 2])]
+
+
 def test_inserts_never_conflict(db, other):
     db.execute("BEGIN; INSERT INTO t (n) VALUES (40), (41); UPDATE t SET s = 'own' WHERE _id = 5")
     other.execute("BEGIN; INSERT INTO t (n) VALUES (50); COMMIT; ALTER TABLE t ADD COLUMN later BIGINT")

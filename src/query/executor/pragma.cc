@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "base/unicode.h"
 #include "query/executor/table_names.h"
 #include "query/table_statistics.h"
 #include "storage/database.h"
@@ -111,7 +112,7 @@ Result<Rows> integrity_checks(const std::string& name, Execution& execution) {
 }  // namespace
 
 Result<QueryOutput> run(const statement::Pragma& pragma, Execution& execution) {
-  const std::string name = ascii_lower(pragma.name);
+  const std::string name = unicode_lower(pragma.name);
   if (name == "version")
     return QueryOutput::of_rows(columns({{"version", arrow::utf8()}}), {{Value::string("Corvane 1.0")}});
   if (name == "table_info") return table_info(pragma.arg, execution);

@@ -91,8 +91,7 @@ Result<QueryOutput> run(const statement::BeginTransaction& begin, Execution& exe
 
 Result<QueryOutput> run(const statement::Commit&, Execution& execution) {
   const std::shared_ptr<Transaction> transaction = TRY(take_transaction(execution, "COMMIT"));
-  const auto check = [](std::span<TableWrite> writes) { return ConstraintSet::check_together(writes); };
-  return QueryOutput::affected(TRY(transaction->commit(execution.state->durability, check)));
+  return QueryOutput::affected(TRY(transaction->commit(execution.state->durability, &ConstraintSet::check_together)));
 }
 
 Result<QueryOutput> run(const statement::Rollback&, Execution& execution) {

@@ -10,8 +10,6 @@ using MakeChanges = FunctionRef<Result<TableChange>(size_t, const KeyedTable&)>;
 
 uint64_t count_of(const TableChange& change) { return change.count.value_or(rows_of(change.changes)); }
 
-constexpr auto kAlreadyChecked = [](WriteScope&, RowChanges&) { return Status(); };
-
 Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChanges make) {
   Transaction& transaction = *targets[0].transaction;
   const size_t mark = transaction.mark();
@@ -46,8 +44,7 @@ Result<uint64_t> write_changes(std::span<const WriteTarget> targets, MakeChanges
     if (rows_of(changes) > 0) writes.push_back({&locks.scope(table), std::move(changes)});
   }
   if (writes.empty()) return count;
-  TRY(ConstraintSet::check_together(writes));
-  const auto written = write_together(writes, TxnManager::instance().next_id(), kAlreadyChecked);
+  const auto written = write_together(writes, TxnManager::instance().next_id(), &ConstraintSet::check_together);
   if (!written) return Failure(written.error().error);
   return count;
 }
@@ -71,9 +68,9 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   const KeyedTable& table = locks.before(target.table);
   TableChange change = TRY(make(table));
   const uint64_t count = count_of(change);
-  TRY(ConstraintSet(std::move(change.facts)).check(table, change.changes));
-  if (rows_of(change.changes) == 0) return Written{0, count};
-  const Written written = TRY(write_rows(locks.scope(target.table), std::move(change.changes), kAlreadyChecked, change.mode));
+  ConstraintSet constraints(std::move(change.facts));
+  const auto check = [&](WriteScope&, RowChanges& changes) { return constraints.check(table, changes); };
+  const Written written = TRY(write_rows(locks.scope(target.table), std::move(change.changes), check, change.mode));
   return Written{written.first_id, count};
 }
 
