@@ -20,8 +20,9 @@ uint64_t pack_word(const uint8_t* answers) {
     word |= uint64_t{static_cast<uint32_t>(_mm256_movemask_epi8(top_bits))} << 32 * half;
   }
 #else
-  for (int byte = 0; byte < 8; ++byte)
+  for (int byte = 0; byte < 8; ++byte) {
     word |= load<uint64_t>(answers + 8 * byte) * 0x0102040810204080 >> 56 << 8 * byte;
+  }
 #endif
   return word;
 }

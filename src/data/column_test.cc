@@ -169,8 +169,9 @@ Bitmap plain_members(const ValueSet& set, const arrow::Array& column) {
 
 Result<Bitmap> coded_members(const ValueSet& set, const arrow::DictionaryArray& column) {
   const arrow::Array& dictionary = *column.dictionary();
-  if (dictionary.length() > 4 * column.length())
+  if (dictionary.length() > 4 * column.length()) {
     return plain_members(set, *TRY(plain(arrow::MakeArray(column.data()))));
+  }
 
   const Selection entries = plain_members(set, dictionary).rows();
   if (entries.empty()) return Bitmap(column.length(), false);

@@ -141,8 +141,9 @@ Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, LongText long_text) {
   std::partial_sum(bytes.begin(), bytes.end(), bytes.begin());
 
   const bool text = is_text(*pieces[0]->type());
-  if (bytes.back() <= INT32_MAX)
+  if (bytes.back() <= INT32_MAX) {
     return join_measured_texts<int32_t>(text ? arrow::utf8() : arrow::binary(), pieces, rows, bytes);
+  }
   if (long_text == LongText::Refuse) return invalid_input("the values of one column in one batch exceed 2 GiB");
   return join_measured_texts<int64_t>(text ? arrow::large_utf8() : arrow::large_binary(), pieces, rows, bytes);
 }

@@ -82,8 +82,9 @@ void LikePattern::parse(std::string_view pattern, bool escapes) {
       ++segment.back().any_characters;
       continue;
     }
-    if (escapes && pattern[i] == '\\' && i + 1 < pattern.size() && std::string_view("%_\\").contains(pattern[i + 1]))
+    if (escapes && pattern[i] == '\\' && i + 1 < pattern.size() && std::string_view("%_\\").contains(pattern[i + 1])) {
       ++i;
+    }
     segment.back().literal += pattern[i];
   }
 }

@@ -180,8 +180,9 @@ void decode_turboquant(VectorCodec codec, const uint8_t* payload, std::span<floa
     const size_t count = std::min<size_t>(8, rotated.size() - first);
     uint32_t packed = 0;
     for (size_t byte = 0; 8 * byte < count * bits; ++byte) packed |= payload[4 + first / 8 * bits + byte] << 8 * byte;
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < count; ++i) {
       rotated[first + i] = unit * centroids[packed >> i * bits & (centroids.size() - 1)];
+    }
   }
   fast_walsh_hadamard_transform(rotated);
   std::copy_n(rotated.begin(), out.size(), out.begin());

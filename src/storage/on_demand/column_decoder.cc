@@ -39,8 +39,9 @@ void unpack_groups(const uint8_t* packed, size_t width, uint64_t base, size_t gr
     }
   }
 #else
-  for (size_t i = 0; i < 8 * groups; ++i)
+  for (size_t i = 0; i < 8 * groups; ++i) {
     out[i] = base + (load<uint64_t>(packed + i * width / 8) >> i * width % 8 & mask);
+  }
 #endif
 }
 
@@ -117,8 +118,9 @@ BufferPtr StoredColumn::validity(RowChoice rows) const {
 
 void StoredColumn::unpack(RowChoice rows, int64_t* __restrict out) const {
   const size_t width = value_bits_;
-  if (width == 0 || width > kWidestInOneWord)
+  if (width == 0 || width > kWidestInOneWord) {
     return rows.for_each([&](size_t index, size_t row) { out[index] = packed_at(row); });
+  }
   const uint64_t base = base_, mask = (uint64_t{1} << width) - 1;
   if (rows.is_range() && rows.first() % 8 == 0) {
     const uint32_t whole = rows.size() / 8 * 8;
@@ -257,8 +259,9 @@ Result<ArrayPtr> StoredColumn::decode_texts(const TypePtr& type, RowChoice rows)
 
 Result<ArrayPtr> StoredColumn::decode_coded_texts(RowChoice rows) const {
   const size_t entries = text_count();
-  if (entries == 0 || rows.size() < std::max(kFewestRowsToKeepCodes, entries / 8))
+  if (entries == 0 || rows.size() < std::max(kFewestRowsToKeepCodes, entries / 8)) {
     return decode_by_cell(arrow::utf8(), rows);
+  }
   std::call_once(dictionary_made_, [&] {
     if (!texts_are_sound(0, entries)) return;
     if (const Result<ArrayPtr> texts = slice_texts(arrow::utf8(), 0, entries, nullptr)) dictionary_ = (*texts)->data();

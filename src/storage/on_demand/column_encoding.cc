@@ -152,8 +152,9 @@ Result<ArrayPtr> code_floats(std::span<const double> values) {
 Result<bool> try_write_float_dictionary(std::span<const double> values, ByteWriter& out) {
   const size_t rows = values.size();
   if (rows < kFewestRowsToCodeFloats) return false;
-  if (TRY(code_floats(values.first(kFloatSample)))->data()->dictionary->length > int64_t{kFloatSample / 2})
+  if (TRY(code_floats(values.first(kFloatSample)))->data()->dictionary->length > int64_t{kFloatSample / 2}) {
     return false;
+  }
 
   const ArrayPtr coded = TRY(code_floats(values));
   const std::span dictionary = values_of<uint64_t>(*static_cast<const arrow::DictionaryArray&>(*coded).dictionary());

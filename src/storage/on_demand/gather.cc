@@ -56,8 +56,9 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
   TRY(parallel_ranges(all.shares.size(), (all.shares.size() + tasks - 1) / tasks,
                       [&](size_t begin, size_t end) -> Status {
                         for (Share& share : std::span(all.shares).subspan(begin, end - begin)) {
-                          for (const int column : columns)
+                          for (const int column : columns) {
                             share.columns.push_back(TRY(table.column(share.segment, column, RowSpan(share.rows))));
+                          }
                         }
                         return {};
                       }));

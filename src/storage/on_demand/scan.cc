@@ -164,8 +164,9 @@ class SegmentScan final : public BatchSource {
     }
     arrow::ArrayVector arrays;
     arrays.reserve(request_.columns.size());
-    for (const int column : request_.columns)
+    for (const int column : request_.columns) {
       arrays.push_back(TRY(columns(column, rows.empty() ? nullptr : &rows, false)));
+    }
     return sink(make_batch(schema(), count, std::move(arrays)));
   }
 

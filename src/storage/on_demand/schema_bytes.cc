@@ -85,8 +85,9 @@ Status write_default_value(const Value& value, ByteWriter& out) {
   if (value.kind() == ValueKind::Bool) return write(DefaultKind::Boolean, uint8_t{value.as_bool()});
   if (value.kind() == ValueKind::Date) return write(DefaultKind::Date, static_cast<int32_t>(value.as_int64()));
   if (value.kind() == ValueKind::Timestamp) return write(DefaultKind::Timestamp, value.as_int64());
-  if (value.kind() != ValueKind::String)
+  if (value.kind() != ValueKind::String) {
     return invalid_input("a default of type ", value.kind_name(), " cannot be stored");
+  }
   TRY(write(DefaultKind::Text));
   return out.text<uint16_t>(value.as_bytes(), "a default");
 }

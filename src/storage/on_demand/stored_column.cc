@@ -98,8 +98,9 @@ Status StoredColumn::parse_integer_runs(ByteReader& reader) {
   TRY(set_values(Layout::Runs, runs, load<uint64_t>(&head[0]), 0));
   uint64_t end = 0;
   run_ends_.reserve(runs.size() / 12);
-  for (size_t offset = 0; offset < runs.size(); offset += 12)
+  for (size_t offset = 0; offset < runs.size(); offset += 12) {
     run_ends_.push_back(end += load<uint32_t>(&runs[offset + 8]));
+  }
   return set_values(Layout::Runs, runs, end, 0);
 }
 
@@ -110,8 +111,9 @@ Status StoredColumn::parse_boolean_runs(ByteReader& reader) {
   uint64_t end = 0;
   for (size_t offset = 0; offset < runs.size(); offset += 5) {
     const uint32_t length = load<uint32_t>(&runs[offset + 1]);
-    if (runs[offset] == 1 && end + length <= rows_)
+    if (runs[offset] == 1 && end + length <= rows_) {
       arrow::bit_util::SetBitsTo(expanded_bits_.data(), end, length, true);
+    }
     end += length;
   }
   TRY(set_values(Layout::Bits, expanded_bits_, load<uint64_t>(&head[0]), 1));
