@@ -33,6 +33,7 @@ class CorvStorage:
     # SQL.
     def execute(self, sql: str) -> _Answer:
         """`{"columns_dict": {name: [values]}}` for a query, `{"columns": [name], "rows": [[count]]}` for a change."""
+    def _query_route_family(self, sql: str) -> Literal["read", "write", "transaction", "multi", "session"]: ...
     def execute_batch(self, queries: Sequence[str]) -> list[bytes]:
         """Runs the texts in parallel, outside the open transaction. Each answer is an Arrow IPC stream."""
     def execute_pk(self, sql: str) -> _Answer | None: ...
@@ -88,6 +89,11 @@ class CorvStorage:
     def drop_quantized_column(self, target_column: str) -> None: ...
     def list_fields(self) -> list[str]: ...
     def get_column_dtype(self, column_name: str) -> str | None: ...
+
+    # Temporary tables.
+    def register_temp_table(self, name: str, file_path: str, on_bad_lines: str = "error") -> None:
+        """Imports a CSV, TSV, JSON or Parquet file as a table that only this object knows, until it is closed."""
+    def drop_temp_table(self, name: str) -> None: ...
 
     # Settings and state.
     def set_compression(self, compression: str) -> bool:

@@ -142,5 +142,6 @@ Methods store_methods();
 Methods row_methods();
 Methods blob_methods();
 Methods sql_methods();
+Methods temp_table_methods();
 
 }  // namespace corvane

@@ -187,6 +187,8 @@ nb::object execute_pk(Storage& self, std::string_view sql) {
   return nb::none();
 }
 
+std::string_view query_route_family(Storage&, std::string_view sql) { return classify_query(sql); }
+
 }  // namespace
 
 Methods sql_methods() {
@@ -200,6 +202,7 @@ Methods sql_methods() {
       method<execute_arrow_ffi>("_execute_arrow_ffi($self, sql)"),
       method<free_arrow_ffi>("_free_arrow_ffi($self, schema_ptr, array_ptr)"),
       method<execute_arrow_ipc>("_execute_arrow_ipc($self, sql)"),
+      method<query_route_family>("_query_route_family($self, sql)"),
       method<execute_batch>("execute_batch($self, queries)"),
       method<query>("query($self, where_clause, limit=None)"),
       method<query_arrow_ffi>("_query_arrow_ffi($self, where_clause, limit=None)"),

@@ -110,8 +110,8 @@ Storage& storage_of(PyObject* self) { return *reinterpret_cast<StorageObject*>(s
 
 nb::object make_storage_type() {
   static Methods methods;
-  for (const Methods& some :
-       {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(), sql_methods()}) {
+  for (const Methods& some : {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(),
+                              sql_methods(), temp_table_methods()}) {
     methods.insert(methods.end(), some.begin(), some.end());
   }
   methods.emplace_back();

@@ -40,7 +40,7 @@ OptionalName parse_guarded_alias(SqlParser& parser) {
   if (!parser.at(StringLit)) return parser.fail_got(concat("Expected file path string in ", name, "()"));
   out.file = parser.advance().unescaped();
   while (parser.accept(Comma)) {
-    std::string option = ascii_lower(parse_identifier(parser));
+    std::string option = parser.accept(ColumnsKw) ? "columns" : ascii_lower(parse_identifier(parser));
     parser.expect(Eq);
     OptionalName value = accept_option_value(parser, {True, False, Identifier, StringLit, IntLit, FloatLit});
     if (!value) return parser.fail_got("Expected option value");
@@ -136,7 +136,8 @@ void parse_stack_aliases(SqlParser& parser, from::LateralStack& out) {
 }
 
 [[gnu::noinline]] void parse_stack(SqlParser& parser, from::LateralStack& out) {
-  if (!parser.at(IntLit) || parser.current().integer == 0) return parser.fail_got("STACK requires a positive row count");
+  if (!parser.at(IntLit) || parser.current().integer == 0)
+    return parser.fail_got("STACK requires a positive row count");
   out.rows = parser.advance().integer;
   while (parser.accept(Comma)) parse_expr(parser, out.values.emplace_back());
   parse_stack_aliases(parser, out);
@@ -157,7 +158,8 @@ std::vector<SqlExpr>* arguments_of(SqlExpr& expression, std::string_view functio
   parse_expr(parser, *argument);
   parse_stack_aliases(parser, out);
   std::vector<SqlExpr>* structs = arguments_of(*argument, "array");
-  std::vector<SqlExpr>* fields = structs && structs->size() == 1 ? arguments_of(structs->front(), "named_struct") : nullptr;
+  std::vector<SqlExpr>* fields =
+      structs && structs->size() == 1 ? arguments_of(structs->front(), "named_struct") : nullptr;
   if (!fields) return parser.fail("INLINE currently requires ARRAY(NAMED_STRUCT(...))");
   for (size_t index = 1; index < fields->size(); index += 2) out.values.push_back(std::move((*fields)[index]));
   if (out.values.size() != out.column_aliases.size()) parser.fail("INLINE struct field/alias count mismatch");

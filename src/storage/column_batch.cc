@@ -103,6 +103,7 @@ Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
       rules_(rules_for(table)),
       now_(now_micros()) {
   rules_.name_rows = options.name_rows;
+  rules_.first_row = options.from_file ? 1 : 0;
 }
 
 Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatch& batch) {
@@ -122,7 +123,7 @@ Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatc
   }
   if (added.empty()) return inputs;
 
-  std::ranges::sort(added, {}, place_among_new);
+  if (!options_.from_file) std::ranges::sort(added, {}, place_among_new);
   auto schema = std::make_shared<FileSchema>(*schema_);
   arrow::FieldVector fields = row_schema_->fields();
   for (SchemaColumn& column : added) {
@@ -174,6 +175,7 @@ Result<BatchPtr> Coercion::convert(const ColumnBatch& batch) {
       row_schema_ = TRY(row_schema_->SetField(index, field->WithType(arrays[index]->type())));
     }
   }
+  rules_.first_row += rows;
   return make_batch(row_schema_, rows, std::move(arrays));
 }
 

@@ -27,6 +27,7 @@ struct ColumnBatch {
 struct CoerceOptions {
   bool add_columns = false;  // a name that the table lacks makes a new column; else it is an error
   bool name_rows = false;    // a message about a value says in which row it stands
+  bool from_file = false;    // then rows count from 1, and new columns keep their order
 };
 
 class TableSnapshot;

@@ -140,7 +140,7 @@ std::string refusal(ValueKind given, const SchemaColumn& column, bool is_update)
 }
 
 Failure unfit(const std::string& message, size_t row, const ConversionRules& rules) {
-  return fail(ErrorKind::UnfitValue, message, rules.name_rows ? concat(" (row ", row, ")") : "");
+  return fail(ErrorKind::UnfitValue, message, rules.name_rows ? concat(" (row ", rules.first_row + row, ")") : "");
 }
 
 // Gathers the vectors of one column, whose first decides the dimension unless the table has.
@@ -183,11 +183,11 @@ class VectorColumn {
 
   Failure mismatch(uint32_t dimension, size_t row) const {
     if (type_.dimension() != 0) {
-      return fail(ErrorKind::UnfitValue, "column '", name_, "' stores ", dimension_, "-dimension vectors; row ", row,
-                  " has ", dimension);
+      return fail(ErrorKind::UnfitValue, "column '", name_, "' stores ", dimension_, "-dimension vectors; row ",
+                  rules_.first_row + row, " has ", dimension);
     }
     return fail(ErrorKind::UnfitValue, "Vector column '", name_, "' dimension mismatch: expected ", dimension_,
-                ", got ", dimension, " at row ", row);
+                ", got ", dimension, " at row ", rules_.first_row + row);
   }
 
   const std::string& name_;

@@ -2,6 +2,7 @@
 
 #include "data/array_value.h"
 #include "query/classify.h"
+#include "query/executor/files/file_source.h"
 #include "query/executor/query.h"
 #include "query/executor/statement_cache.h"
 #include "query/executor/statement_memory.h"
@@ -61,7 +62,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   context.variables = execution.state->variables;
   for (;;) {
     Result<QueryOutput> output = body(execution);
-    if (output || !memory.bind_again.exchange(false)) return output;
+    if (output || memory.has_delivered || !correct_guessed_types(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();
@@ -91,9 +92,11 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   const QueryOutput delivered = TRY(run([&](Execution& execution) {
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));
-      const Result<uint64_t> count = deliver(*rows, execution.context, consume);
-      execution.memory.bind_again = false;  // what has been delivered cannot be taken back
-      return QueryOutput::affected(TRY(count));
+      const auto pass_on = [&](const BatchPtr& batch) {
+        execution.memory.has_delivered = true;
+        return consume(batch);
+      };
+      return QueryOutput::affected(TRY(deliver(*rows, execution.context, pass_on)));
     });
   }));
   return delivered.rows_affected();

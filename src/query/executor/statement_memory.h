@@ -8,6 +8,8 @@
 
 namespace corvane {
 
+struct OpenedFile;
+
 // What a name that is no WITH entry has turned out to be: a view, or a table.
 struct NamedSource {
   std::string name;
@@ -21,10 +23,8 @@ struct StatementMemory {
   std::mutex mutex;
   std::vector<NamedSource> sources;
   std::atomic<bool> joins = false;  // outside of subqueries
-
-  // Set by a source that fails because its types were a guess, once it has left better ones here. The session then
-  // binds and runs the statement again.
-  std::atomic<bool> bind_again = false;
+  std::vector<std::shared_ptr<OpenedFile>> files;
+  bool has_delivered = false;  // rows that cannot be taken back, so that the statement cannot be run again
 };
 
 }  // namespace corvane

@@ -28,6 +28,12 @@ Result<QueryOutput> run(const statement::HiveMultiInsert&, Execution&);
 Result<QueryOutput> run(const statement::Update&, Execution&);
 Result<QueryOutput> run(const statement::Delete&, Execution&);
 
+// Files.
+Result<QueryOutput> run(const statement::CopyImport&, Execution&);
+Result<QueryOutput> run(const statement::CopyFromParquet&, Execution&);
+Result<QueryOutput> run(const statement::CopyExport&, Execution&);
+Result<QueryOutput> run(const statement::CopyToParquet&, Execution&);
+
 // Transactions.
 Result<QueryOutput> run(const statement::BeginTransaction&, Execution&);
 Result<QueryOutput> run(const statement::Commit&, Execution&);

@@ -1,6 +1,7 @@
 // The table of sources.
 #include "query/executor/bind/binding.h"
 #include "query/executor/common_tables.h"
+#include "query/executor/files/file_source.h"
 #include "query/executor/table_names.h"
 #include "query/tree_walk.h"
 
@@ -13,6 +14,12 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
   binding.execution.common_tables = nullptr;
   binding.outer = nullptr;
   return bind_query(body, binding);
+}
+
+Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
+  const ForeignFilePtr file = TRY(open_file(spec, binding.execution));
+  const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
+  return with_columns_of(*file->schema(), scanned(file->schema()->num_fields(), scanner));
 }
 
 }  // namespace
@@ -34,11 +41,11 @@ Result<BoundQuery> bind_source(const FromItem& source, const Binding& binding) {
       [&](const from::Subquery& derived) { return bind_query(*derived.stmt, binding); },
       [&](const from::TableFunction& function) -> Bound {
         note_route(binding.context(), "table_function");
-        return unsupported(function.func, " is not supported yet");
+        return bind_file(TRY(file_of(function)), binding);
       },
-      [&](const from::DirectFile&) -> Bound {
+      [&](const from::DirectFile& direct) -> Bound {
         note_route(binding.context(), "direct_file");
-        return unsupported("Querying a file is not supported yet");
+        return bind_file(TRY(table_function_for_file(direct.file)), binding);
       },
       [](const from::TopkDistance&) -> Bound { return unsupported("topk_distance is not supported yet"); },
       [](const auto&) -> Bound { return invalid_input("LATERAL VIEW requires a base FROM source"); },

@@ -1,0 +1,116 @@
+"""Querying, importing and exporting CSV, JSON Lines and Parquet files."""
+
+from dataclasses import dataclass
+from pathlib import Path
+
+import duckdb
+import numpy as np
+import polars as pl
+import pyarrow.parquet as pq
+from harness import Line, Work, arrow
+
+GROUPS = "SELECT city, COUNT(*), SUM(qty) FROM '{}' GROUP BY city"
+TOTALS = "SELECT COUNT(*), SUM(id), SUM(qty), SUM(price), COUNT(DISTINCT city), SUM(LENGTH(address)) FROM {}"
+
+
+@dataclass(frozen=True)
+class Files:
+    csv: Path
+    json: Path
+    parquet: Path
+
+
+def make_files(bench) -> Files:
+    count, random, directory = bench.size(5_000_000), bench.random(), bench.directory()
+    frame = pl.DataFrame(
+        {
+            "id": np.arange(count),
+            "qty": random.integers(0, 1000, count),
+            "price": random.integers(0, 100_000, count) / 100,
+            "city": random.integers(0, 100, count),
+            "address": random.integers(0, 1_000_000, count),
+        }
+    ).with_columns(city=pl.format("city {}", "city"), address=pl.format("{}, Main Street, floor {}", "address", "qty"))
+    files = Files(directory / "sales.csv", directory / "sales.jsonl", directory / "sales.parquet")
+    frame.write_csv(files.csv)
+    frame.head(bench.size(1_000_000)).write_ndjson(files.json)
+    pq.write_table(frame.to_arrow(), files.parquet)
+    return files
+
+
+def query(bench, sql, frame):
+    db, peer = bench.corvane(), duckdb.connect()
+    return {
+        "corvane": lambda: arrow(db, sql),
+        "duckdb": lambda: peer.sql(sql).to_arrow_table(),
+        "polars": lambda: frame().collect(),
+    }
+
+
+def by_city(frame):
+    return frame.group_by("city").agg(pl.len(), pl.sum("qty"))
+
+
+def group_csv(bench):
+    path = bench.shared("files", make_files).csv
+    return query(bench, GROUPS.format(path), lambda: by_city(pl.scan_csv(path)))
+
+
+def group_json(bench):
+    path = bench.shared("files", make_files).json
+    return query(bench, GROUPS.format(path), lambda: by_city(pl.scan_ndjson(path)))
+
+
+def sum_parquet(bench):
+    path = bench.shared("files", make_files).parquet
+    return query(
+        bench,
+        f"SELECT SUM(price) FROM '{path}' WHERE qty BETWEEN 100 AND 599",
+        lambda: pl.scan_parquet(path).filter(pl.col("qty").is_between(100, 599)).select(pl.sum("price")),
+    )
+
+
+def copy_from(bench):
+    path = bench.shared("files", make_files).csv
+
+    def load(db, sql):
+        db.execute(sql)
+        return db
+
+    return {
+        "corvane": Work(
+            lambda db: load(db, f"COPY sales FROM '{path}'"),
+            bench.corvane,
+            lambda db: arrow(db, TOTALS.format("sales")),
+        ),
+        "duckdb": Work(
+            lambda db: load(db, f"CREATE TABLE sales AS FROM '{path}'"),
+            bench.duckdb,
+            lambda db: db.sql(TOTALS.format("sales")).to_arrow_table(),
+        ),
+    }
+
+
+def copy_to(bench):
+    path = bench.shared("files", make_files).csv
+    db, peer, target = bench.corvane(), bench.duckdb(), bench.directory() / "out.csv"
+    db.execute(f"COPY sales FROM '{path}'")
+    peer.execute(f"CREATE TABLE sales AS FROM '{path}'; CHECKPOINT")
+
+    def export(engine):
+        return Work(
+            lambda _: engine.execute(f"COPY sales TO '{target}'"),
+            lambda: target.unlink(missing_ok=True),
+            lambda _: duckdb.sql(TOTALS.format(f"'{target}'")).to_arrow_table(),
+        )
+
+    return {"corvane": export(db), "duckdb": export(peer)}
+
+
+LINES = [
+    Line("COUNT and SUM by a text with 100 values, from CSV", group_csv, bar=1.2),
+    Line("COUNT and SUM by a text with 100 values, from JSON Lines", group_json, bar=1.5),
+    Line("SUM under a range condition, from Parquet", sum_parquet, bar=1.5),
+    Line("COPY FROM a CSV file into a new table", copy_from, bar=0.5, rounds=3),
+    Line("COPY TO a CSV file", copy_to, bar=0.5, rounds=3),
+]

@@ -1,0 +1,22 @@
+// What a column of a foreign file becomes.
+//
+//   integers of any width                          Int64; a value of 2^63 or more is an error
+//   floats, decimals                               Float64; decimals without places, of at most 18 digits: Int64
+//   text in any coding                             text; dictionary keys become UInt32
+//   dates, timestamps of any unit and zone         Date32, Timestamp(µs) in UTC
+//   fixed-size lists of 32-bit floats              vectors
+//   booleans, binaries                             themselves
+//   times, durations, other lists, structs, maps   text, nested values as JSON
+#pragma once
+
+#include "data/arrays.h"
+
+namespace corvane {
+
+// The logical type.
+TypePtr native_type(const TypePtr& foreign);
+
+// Text that is not UTF-8 is an error.
+Result<ArrayPtr> to_native(const ArrayPtr& foreign);
+
+}  // namespace corvane

@@ -1,0 +1,11 @@
+// COPY TO: all rows of a table, `_id` included, into a file. An export that fails leaves the old file.
+#pragma once
+
+#include "query/executor/session.h"
+
+namespace corvane {
+
+Result<QueryOutput> run(const statement::CopyExport& copy, Execution& execution);
+Result<QueryOutput> run(const statement::CopyToParquet& copy, Execution& execution);
+
+}  // namespace corvane

@@ -1,0 +1,202 @@
+#include "query/executor/files/csv_reader.h"
+
+#include "base/unicode.h"
+#include "query/executor/files/csv_scanner.h"
+#include "query/executor/files/record_file.h"
+
+namespace corvane {
+namespace {
+
+constexpr std::string_view kRowName = "CSV row ";
+constexpr std::string_view kOpenQuote = " has a quote that is never closed";
+constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+constexpr size_t kSampledRecords = 100;
+constexpr uint64_t kLongestHeader = 64 << 20;
+
+// How many lines of a piece are tried as its first record, and how far each must lead.
+constexpr size_t kStartsToTry = 64;
+constexpr size_t kBytesToTry = 1024;
+
+class CsvFields final : public PieceFields {
+ public:
+  CsvFields(PieceText text, std::string_view delimiter, std::span<const int> columns)
+      : records(text.bytes, text.stop, delimiter), columns_(columns) {}
+
+  size_t rows() const override { return row_records.size(); }
+  uint64_t record_of(size_t row) const override { return row_records[row]; }
+  std::span<const Field> column(size_t index) override {
+    records.fields(row_records, columns_[index], fields_);
+    return fields_;
+  }
+
+  CsvRecords records;
+  RawVector<uint32_t> row_records;
+
+ private:
+  std::span<const int> columns_;
+  Fields fields_;
+};
+
+// Tells `piece` that it ends before `record`.
+void end_piece(const CsvRecords& records, size_t record, Piece& piece) {
+  piece.size = records.offset(record);
+  piece.records = record;
+  if (record == records.count() && records.has_open_quote()) {
+    piece.error = {std::string(kRowName), record, std::string(kOpenQuote)};
+    piece.awaited = '"';
+  }
+}
+
+class CsvFormat final : public RecordFormat {
+ public:
+  CsvFormat(std::string delimiter, size_t width, BadLineMode bad_lines)
+      : delimiter_(std::move(delimiter)), width_(width), bad_lines_(bad_lines) {}
+
+  std::string_view row_name() const override { return kRowName; }
+
+  // The first line from which the text reads as it should; from inside quotes it hardly will.
+  size_t guess_start(std::span<char> text) const override {
+    const std::string_view view(text.data(), text.size());
+    const auto line_after = [&](size_t at) { return std::min(view.find('\n', at), view.size() - 1) + 1; };
+    size_t start = line_after(0);
+    for (size_t tried = 0; tried < kStartsToTry && start < text.size(); ++tried, start = line_after(start)) {
+      if (reads_well(text.subspan(start))) return start;
+    }
+    return line_after(0);
+  }
+
+  std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
+                                     Piece& piece) const override {
+    auto fields = std::make_unique<CsvFields>(text, delimiter_, columns);
+    const CsvRecords& records = fields->records;
+    fields->row_records.resize(records.count());
+    size_t record = 0, rows = 0;
+    for (const size_t width = width_, count = records.count(); record < count && rows < most_rows; ++record) {
+      if (records.is_blank(record)) continue;
+      if (records.width(record) == width) [[likely]] {
+        fields->row_records[rows++] = record;
+      } else if (!pass_over(record, records.width(record), piece)) {
+        break;
+      }
+    }
+    fields->row_records.resize(rows);
+    end_piece(records, record, piece);
+    piece.has_enough = rows == most_rows;
+    return fields;
+  }
+
+ private:
+  bool reads_well(std::span<char> text) const {
+    const CsvRecords records(text, std::min(kBytesToTry, text.size()), delimiter_);
+    for (size_t record = 0; record < records.count(); ++record) {
+      if (records.width(record) != width_ && !records.is_blank(record)) return false;
+    }
+    return !records.has_stray_quote() && !records.has_open_quote();
+  }
+
+  // Whether the rows behind a bad one are read.
+  bool pass_over(size_t record, size_t width, Piece& piece) const {
+    if (bad_lines_ == BadLineMode::Skip) return true;
+    const std::string counts = concat(width, " fields; expected ", width_);
+    if (bad_lines_ == BadLineMode::Error) {
+      piece.error = {std::string(kRowName), record, " has " + counts};
+      return false;
+    }
+    piece.warnings.push_back({"Corvane CSV warning: skipped row ", record, concat(" with ", counts, '\n')});
+    return true;
+  }
+
+  std::string delimiter_;
+  size_t width_;
+  BadLineMode bad_lines_;
+};
+
+// With U+FFFD for each byte that is no part of a character.
+std::string repaired_utf8(std::string_view bytes) {
+  std::string text;
+  while (!bytes.empty()) {
+    size_t size = 1;
+    while (size <= 4 && !is_valid_utf8(bytes.substr(0, size))) ++size;
+    text += size <= 4 ? bytes.substr(0, size) : "\uFFFD";
+    bytes.remove_prefix(size <= 4 ? size : 1);
+  }
+  return text;
+}
+
+std::string column_name(CsvRecords& header, size_t column) {
+  const std::span<char> raw = header.raw(0, column);
+  const bool is_quoted = !raw.empty() && raw[0] == '"';
+  const std::string text =
+      repaired_utf8(is_quoted ? header.field(0, column).text() : std::string_view(raw.data(), raw.size()));
+  std::string_view name = trim_both(text);
+  if (!is_quoted) {
+    while (name.starts_with('"')) name.remove_prefix(1);
+    while (name.ends_with('"')) name.remove_suffix(1);
+    name = trim_both(name);
+  }
+  return name.empty() ? concat("col_", column) : std::string(name);
+}
+
+// What the first record says.
+struct Layout {
+  std::string delimiter;
+  std::vector<FieldColumn> columns;
+  uint64_t first_record = 0;
+};
+
+Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
+  const bool has_names = has_header(spec.options);
+  Layout layout{TRY(delimiter_of(spec))};
+  TextInput input = TRY(TextInput::open(file));
+  for (uint64_t size = kSmallestWindow;; size *= 4) {
+    Text text = TRY(input.fetch(0, size));
+    const size_t mark = has_names && text.view().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
+    if (text.view().empty()) return layout;
+    if (sniffs_delimiter(spec.options)) layout.delimiter = sniff_delimiter(text.view().substr(mark));
+
+    CsvRecords first(text.bytes().subspan(mark), 1, layout.delimiter);
+    if (first.count() == 0) {
+      if (!text.ends_file && size < kLongestHeader) continue;
+      const std::string flaw =
+          first.has_open_quote() ? std::string(kOpenQuote) : concat(" is longer than ", kLongestHeader >> 20, " MiB");
+      return file.named({ErrorKind::InvalidData, (has_names ? "CSV header" : "CSV row 1") + flaw});
+    }
+    for (size_t column = 0; column < first.width(0); ++column) {
+      layout.columns.push_back({has_names ? column_name(first, column) : concat('f', column), Guess::Integer});
+    }
+    if (has_names) layout.first_record = mark + first.offset(1);
+    return layout;
+  }
+}
+
+// What is wrong with the sampled records is left for a scan to find, which may not come so far.
+Status infer_csv_schema(const InputFile& file, Layout& layout) {
+  size_t sampled = 0;
+  const auto sample = [&](PieceText text) {
+    CsvRecords records(text.bytes, text.stop, layout.delimiter);
+    for (size_t record = 0; record < records.count() && sampled < kSampledRecords; ++record) {
+      sampled += !records.is_blank(record);
+      for (size_t column = 0; column < std::min(records.width(record), layout.columns.size()); ++column) {
+        layout.columns[column].guess = widened(layout.columns[column].guess, records.field(record, column));
+      }
+    }
+    Piece piece{.has_enough = sampled == kSampledRecords};
+    end_piece(records, records.count(), piece);
+    return piece;
+  };
+  TRY(RecordWindows(TRY(TextInput::open(file)), layout.first_record, kRowName).sample(sample));
+  return {};
+}
+
+}  // namespace
+
+Result<ForeignFilePtr> open_csv(const FileSpec& spec) {
+  const InputFile file = TRY(InputFile::open(spec.path, "CSV"));
+  const BadLineMode bad_lines = TRY(parse_bad_line_mode(spec.options));
+  Layout layout = TRY(read_layout(file, spec));
+  TRY(infer_csv_schema(file, layout));
+  const auto format = std::make_shared<CsvFormat>(layout.delimiter, layout.columns.size(), bad_lines);
+  return record_file({file, layout.first_record, format}, std::move(layout.columns), true);
+}
+
+}  // namespace corvane

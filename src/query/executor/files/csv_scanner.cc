@@ -1,0 +1,178 @@
+#include "query/executor/files/csv_scanner.h"
+
+#ifdef __AVX2__
+#include <immintrin.h>
+#endif
+
+#include "base/bytes.h"
+
+namespace corvane {
+namespace {
+
+// A block has as many bytes as a word has bits, and bit i of each mask stands for its byte i.
+constexpr size_t kBlock = 64;
+// Room for the marks is made so many bytes ahead, so that the inner loop need not ask.
+constexpr size_t kStretch = 64 * kBlock;
+
+uint64_t matches(const char* block, char wanted) {
+  uint64_t mask = 0;
+#ifdef __AVX2__
+  for (size_t at = 0; at < kBlock; at += 32) {
+    const __m256i equal = _mm256_cmpeq_epi8(load<__m256i>(block + at), _mm256_set1_epi8(wanted));
+    mask |= uint64_t{static_cast<uint32_t>(_mm256_movemask_epi8(equal))} << at;
+  }
+#else
+  constexpr uint64_t kEachByte = 0x0101010101010101, kLowBits = 0x7F * kEachByte;
+  for (size_t at = 0; at < kBlock; at += 8) {
+    const uint64_t others = load<uint64_t>(block + at) ^ static_cast<uint8_t>(wanted) * kEachByte;
+    const uint64_t equal = ~(((others & kLowBits) + kLowBits) | others | kLowBits);
+    mask |= ((equal >> 7) * 0x0102040810204080 >> 56) << at;
+  }
+#endif
+  return mask;
+}
+
+// Bit i is set where an odd number of the bits up to i are.
+uint64_t running_parity(uint64_t bits) {
+  for (int shift = 1; shift < 64; shift *= 2) bits ^= bits << shift;
+  return bits;
+}
+
+// Tells block after block which bytes lie inside quotes. A doubled quote closes them and opens them again.
+class Quotes {
+ public:
+  bool is_open() const { return inside_ != 0; }
+  bool has_stray() const { return has_stray_; }
+
+  uint64_t inside(uint64_t quotes, uint64_t separators) {
+    uint64_t inside = inside_;
+    if (quotes) {
+      inside ^= running_parity(quotes);
+      // The first quote that would open in the middle of a field is none, and that changes all that follow it.
+      while (const uint64_t stray = quotes & inside & ~((quotes | separators) << 1 | may_open_)) [[unlikely]] {
+          const uint64_t first = stray & -stray;
+          quotes ^= first;
+          inside ^= -first;
+          has_stray_ = true;
+        }
+      inside_ = -(inside >> 63);
+    }
+    may_open_ = (quotes | separators) >> 63;
+    return inside;
+  }
+
+ private:
+  uint64_t inside_ = 0;    // all bits or none
+  uint64_t may_open_ = 1;  // at the first byte of the next block
+  bool has_stray_ = false;
+};
+
+// Of the `marks` for the last byte of a delimiter of several, those that have the other bytes before them.
+uint64_t whole_delimiters(uint64_t marks, const char* text, size_t block, std::string_view delimiter) {
+  for (uint64_t rest = marks; rest; rest &= rest - 1) {
+    if (!std::string_view(text, block + std::countr_zero(rest) + 1).ends_with(delimiter)) marks ^= rest & -rest;
+  }
+  return marks;
+}
+
+// Writes `base` plus the position of each set bit, and up to seven numbers more: a loop of fixed length has no branch
+// to mispredict.
+void write_positions(uint64_t bits, uint32_t base, uint32_t* out) {
+  do {
+    for (int i = 0; i < 8; ++i, bits &= bits - 1) {
+      *out++ = base + std::countr_zero(bits);
+      asm("" : "+r"(bits));  // gcc would gather the eight in a vector, which takes twice as long
+    }
+  } while (bits);
+}
+
+void make_room(RawVector<uint32_t>& marks, size_t used) {
+  if (const size_t needed = used + kStretch + kBlock; needed > marks.size()) marks.resize(2 * needed);
+}
+
+// The text up to the closing quote with doubled quotes single, then whatever follows that quote.
+[[gnu::noinline]] size_t unquote_in_place(std::span<char> raw) {
+  size_t size = 0, at = 1;
+  for (; at < raw.size(); ++at) {
+    if (raw[at] == '"' && (++at == raw.size() || raw[at] != '"')) break;
+    raw[size++] = raw[at];
+  }
+  while (at < raw.size()) raw[size++] = raw[at++];
+  return size;
+}
+
+}  // namespace
+
+CsvRecords::CsvRecords(std::span<char> text, size_t stop, std::string_view delimiter)
+    : text_(text.data()), delimiter_size_(delimiter.size()), starts_(stop / 6 + 1), firsts_(stop / 24 + 1) {
+  starts_[0] = firsts_[0] = 0;
+  size_t fields = 0, records = 0;
+  const char last_of_delimiter = delimiter.back();
+  Quotes quotes;
+  for (size_t block = 0; block < text.size() && starts_[firsts_[records]] < stop;) {
+    make_room(starts_, fields);
+    make_room(firsts_, records);
+    uint32_t *const starts = starts_.data(), *const firsts = firsts_.data();
+    for (const size_t end = std::min(block + kStretch, text.size()); block < end; block += kBlock) {
+      const char* bytes = text.data() + block;
+      uint64_t line_ends = matches(bytes, '\n'), delimiters = matches(bytes, last_of_delimiter);
+      if (delimiter.size() > 1) [[unlikely]]
+        delimiters = whole_delimiters(delimiters, text.data(), block, delimiter);
+      const uint64_t outside = ~quotes.inside(matches(bytes, '"'), line_ends | delimiters);
+      line_ends &= outside;
+      const uint64_t separators = line_ends | (delimiters & outside);
+
+      write_positions(separators, block + 1, starts + fields + 1);
+      uint32_t* first = firsts + records + 1;
+      records += std::popcount(line_ends);
+      do {
+        for (int i = 0; i < 2; ++i, line_ends &= line_ends - 1) {
+          *first++ = fields + std::popcount(separators & (line_ends ^ (line_ends - 1)));
+        }
+      } while (line_ends);
+      fields += std::popcount(separators);
+    }
+  }
+  while (records > 0 && offset(records - 1) >= stop) --records;
+  firsts_.resize(records + 1);
+  has_open_quote_ = quotes.is_open() && offset(records) < stop;
+  has_stray_quote_ = quotes.has_stray();
+}
+
+inline Field CsvRecords::field_of(std::span<char> raw) {
+  const auto size = static_cast<uint32_t>(raw.size());
+  if (raw.data()[0] != '"') {
+    return std::string_view(raw.data(), size) == "null" ? kNullField : Field{raw.data(), size, Field::Form::Spelled};
+  }
+  const bool is_simple = size <= kBlock ? std::countr_zero(matches(raw.data() + 1, '"')) + 2u == size
+                                        : std::memchr(raw.data() + 1, '"', size - 1) == &raw.back();
+  if (is_simple) return {raw.data() + 1, size - 2, Field::Form::Spelled};
+  return {raw.data(), static_cast<uint32_t>(unquote_in_place(raw)), Field::Form::Spelled};
+}
+
+Field CsvRecords::field(size_t record, size_t column) { return field_of(raw(record, column)); }
+
+void CsvRecords::fields(RowSpan records, size_t column, Fields& out) {
+  out.resize(records.size());
+  if (records.empty()) return;
+  const bool is_last = column + 1 == width(records[0]);
+  Field* next = out.data();
+  for (const uint32_t record : records) *next++ = field_of(raw_at(firsts_[record] + column, is_last));
+}
+
+char sniff_delimiter(std::string_view text) {
+  constexpr std::string_view kCandidates = ",\t;|";
+  std::array<size_t, kCandidates.size()> counts{};
+  bool inside = false, may_open = true;
+  for (const char byte : text) {
+    if (byte == '\n' && !inside) break;
+    const size_t candidate = inside ? kCandidates.npos : kCandidates.find(byte);
+    const bool toggles = byte == '"' && (inside || may_open);
+    if (candidate != kCandidates.npos) ++counts[candidate];
+    inside ^= toggles;
+    may_open = toggles || candidate != kCandidates.npos;
+  }
+  return kCandidates[std::ranges::max_element(counts) - counts.begin()];
+}
+
+}  // namespace corvane

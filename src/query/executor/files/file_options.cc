@@ -1,0 +1,91 @@
+#include "query/executor/files/file_options.h"
+
+#include "base/unicode.h"
+
+namespace corvane {
+namespace {
+
+using enum FileFormat;
+
+bool parse_bool_option(std::string_view value) { return value != "0" && !equals_ignoring_case(value, "false"); }
+
+std::string_view given_delimiter(const OptionList& options) {
+  for (const auto& [key, value] : options) {
+    if (key == "sep" || key == "delim" || key == "delimiter") return value;
+  }
+  return {};
+}
+
+}  // namespace
+
+std::optional<FileFormat> format_named(std::string_view name) {
+  constexpr std::pair<std::string_view, FileFormat> kNames[] = {
+      {"csv", Csv}, {"tsv", Tsv}, {"json", Json}, {"jsonl", Json}, {"ndjson", Json}, {"parquet", Parquet}};
+  for (const auto& [known, format] : kNames) {
+    if (equals_ignoring_case(name, known)) return format;
+  }
+  return std::nullopt;
+}
+
+std::optional<FileFormat> format_of_ending(std::string_view path) {
+  const size_t dot = path.rfind('.');
+  return dot == path.npos ? std::nullopt : format_named(path.substr(dot + 1));
+}
+
+Result<FileSpec> table_function_for_file(const std::string& path) {
+  const std::string lower = unicode_lower(path);
+  if (lower.ends_with(".csv.gz") || lower.ends_with(".csv.gzip")) return FileSpec{path, Csv};
+  if (lower.ends_with(".txt")) return FileSpec{path, Csv, {{"delimiter", "auto"}}};
+  if (const std::optional<FileFormat> format = format_of_ending(lower)) return FileSpec{path, *format};
+  return unsupported("Unsupported file format for '", path,
+                     "'. Supported: .csv, .tsv, .txt, .json, .jsonl, .ndjson, .parquet, .csv.gz");
+}
+
+Result<FileSpec> file_of(const from::TableFunction& function) {
+  const std::string name = ascii_upper(function.func);
+  if (name == "READ_CSV") return FileSpec{function.file, Csv, function.options};
+  if (name == "READ_JSON") return FileSpec{function.file, Json};
+  if (name == "READ_PARQUET") return FileSpec{function.file, Parquet, function.options};
+  return unsupported("Unknown table function: ", name);
+}
+
+const std::string* find_option(const OptionList& options, std::string_view key) {
+  const auto found = std::ranges::find(options, key, &OptionList::value_type::first);
+  return found == options.end() ? nullptr : &found->second;
+}
+
+bool has_header(const OptionList& options) {
+  const std::string* value = find_option(options, "header");
+  return !value || parse_bool_option(*value);
+}
+
+Result<std::string> delimiter_of(const FileSpec& file) {
+  const std::string_view given = first_characters(given_delimiter(file.options), 1);
+  if (given.empty() || sniffs_delimiter(file.options)) {
+    return file.format == Tsv || format_of_ending(file.path) == Tsv ? "\t" : ",";
+  }
+  if (given == "\"" || given == "\n" || given == "\r" || given[0] == '\0') {
+    return invalid_input("The delimiter cannot be a double quote, a line break or NUL");
+  }
+  return std::string(given);
+}
+
+bool sniffs_delimiter(const OptionList& options) { return equals_ignoring_case(given_delimiter(options), "auto"); }
+
+Result<BadLineMode> parse_bad_line_mode(const OptionList& options) {
+  for (const auto& [key, value] : options) {
+    if (equals_ignoring_case(key, "ignore_errors") && (value == "1" || equals_ignoring_case(value, "true"))) {
+      return BadLineMode::Skip;
+    }
+  }
+  for (const auto& [key, value] : options) {
+    if (!equals_ignoring_case(key, "on_bad_lines")) continue;
+    if (equals_ignoring_case(value, "error")) return BadLineMode::Error;
+    if (equals_ignoring_case(value, "skip")) return BadLineMode::Skip;
+    if (equals_ignoring_case(value, "warn")) return BadLineMode::Warn;
+    return invalid_input("on_bad_lines must be 'error', 'skip', or 'warn'");
+  }
+  return BadLineMode::Error;
+}
+
+}  // namespace corvane

@@ -1,0 +1,44 @@
+// The options that statements give for a file. Of two with the same key the first counts; unknown ones are ignored.
+#pragma once
+
+#include "base/result.h"
+#include "query/syntax_tree.h"
+
+namespace corvane {
+
+enum class FileFormat : uint8_t { Csv, Tsv, Json, Parquet };
+
+// Nothing for a name that is none of CSV, TSV, JSON, JSONL, NDJSON and PARQUET, in any letter case.
+std::optional<FileFormat> format_named(std::string_view name);
+
+// The same for what follows the last full stop of `path`.
+std::optional<FileFormat> format_of_ending(std::string_view path);
+
+// A file as a statement names it.
+struct FileSpec {
+  std::string path;
+  FileFormat format;
+  OptionList options;
+  bool operator==(const FileSpec&) const = default;
+};
+
+// The file of `FROM 'path'`, whose ending tells its format.
+Result<FileSpec> table_function_for_file(const std::string& path);
+// The file of READ_CSV, READ_JSON or READ_PARQUET.
+Result<FileSpec> file_of(const from::TableFunction& function);
+
+// Null when there is none.
+const std::string* find_option(const OptionList& options, std::string_view key);
+
+bool has_header(const OptionList& options);
+
+// One character: the option's first, else a tab for the format TSV and a path that ends in ".tsv", else a comma.
+Result<std::string> delimiter_of(const FileSpec& file);
+// Whether a reader is to find the delimiter out instead.
+bool sniffs_delimiter(const OptionList& options);
+
+// What becomes of a row with too many or too few fields.
+enum class BadLineMode : uint8_t { Error, Skip, Warn };
+Result<BadLineMode> parse_bad_line_mode(const OptionList& options);
+
+}  // namespace corvane

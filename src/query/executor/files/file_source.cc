@@ -1,0 +1,152 @@
+#include "query/executor/files/file_source.h"
+
+#include <ranges>
+
+#include "base/numbers.h"
+#include "data/array_value.h"
+#include "query/executor/files/csv_reader.h"
+#include "query/executor/files/json_reader.h"
+#include "query/executor/files/parquet_reader.h"
+#include "query/executor/relation.h"
+#include "query/executor/statement_memory.h"
+
+namespace corvane {
+
+struct OpenedFile {
+  FileSpec spec;
+  ForeignFilePtr file;
+};
+
+namespace {
+
+constexpr char kNameSeparator = '\x1F';
+
+// Some columns of the rows that pass a filter.
+class NarrowedFile final : public ForeignFile {
+ public:
+  NarrowedFile(ForeignFilePtr whole, Columns columns, RowFilter filter)
+      : ForeignFile(FileScan(*whole->schema(), {columns}).schema()),
+        whole_(std::move(whole)),
+        columns_(std::move(columns)),
+        filter_(std::move(filter)) {}
+
+  Result<SourcePtr> scan(ScanRequest request) const override {
+    const RowBound bound = request.filter.keeps_all() ? request.row_bound : std::nullopt;
+    const FileScan scan(*schema(), std::move(request));
+    Columns needed;
+    for (const int column : scan.needed_columns()) needed.push_back(columns_[column]);
+    return transform(TRY(whole_->scan({needed, filter_, bound})), scan.schema(),
+                     [scan](const BatchPtr& batch, BatchSink sink) -> Status {
+                       return sink(TRY(scan.answer(batch->num_rows(), batch->columns())));
+                     });
+  }
+
+  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+    std::vector<TypePtr> all(whole_->schema()->num_fields());
+    for (size_t index = 0; index < columns_.size(); ++index) all[columns_[index]] = types[index];
+    // The filter has been made for the type that its column has.
+    for (const int column : filter_.columns()) all[column] = whole_->schema()->field(column)->type();
+    return std::make_shared<NarrowedFile>(whole_->read_as(all), columns_, filter_);
+  }
+
+ private:
+  ForeignFilePtr whole_;
+  Columns columns_;
+  RowFilter filter_;
+};
+
+// A test of the texts that spell numbers; no other text passes.
+RowFilter spelled_numbers(int column, ColumnTest test) {
+  return RowFilter::function({column}, [test](const BatchPtr& batch) -> Result<Bitmap> {
+    const auto texts = std::static_pointer_cast<arrow::StringArray>(TRY(plain(batch->column(0))));
+    Vector<double> numbers(texts->length());
+    for (size_t row = 0; row < numbers.size(); ++row) {
+      numbers[row] = texts->IsValid(row) ? parse_float(texts->GetView(row)).value_or(NAN) : NAN;
+    }
+    return test.passing(*make_array(arrow::float64(), std::move(numbers)));
+  });
+}
+
+// "price>=10". What is not a column, an operator and a number keeps all rows.
+Result<RowFilter> parse_filter_operator(std::string_view text, const arrow::Schema& schema, FileFormat format) {
+  const size_t sign = text.find_first_of("!<=>");
+  if (sign == text.npos) return RowFilter();
+  const bool or_equal = text.substr(sign + 1).starts_with('=');
+  const std::string_view number = text.substr(sign + 1 + or_equal);
+  const int column = schema.GetFieldIndex(std::string(text.substr(0, sign)));
+  if (column < 0 || !parse_float(number)) return RowFilter();
+
+  using enum Comparison;
+  const Comparison comparison = text[sign] == '!'   ? NotEq
+                                : text[sign] == '=' ? Eq
+                                : text[sign] == '<' ? (or_equal ? Le : Lt)
+                                                    : (or_equal ? Ge : Gt);
+  const Value constant =
+      parse_integer(number) ? Value::int64(*parse_integer(number)) : Value::float64(*parse_float(number));
+  const TypePtr& type = schema.field(column)->type();
+  if (arrow::is_numeric(type->id()))
+    return RowFilter::test(column, TRY(ColumnTest::compare(type, comparison, constant)));
+  if (format == FileFormat::Parquet) return RowFilter();
+  return spelled_numbers(column, TRY(ColumnTest::compare(arrow::float64(), comparison, constant)));
+}
+
+// A name that a CSV file lacks is passed over; one that a Parquet file lacks voids the list. No list means all.
+Columns project_listed_fields(std::string_view names, const arrow::Schema& schema, FileFormat format) {
+  Columns columns;
+  for (const auto name : std::views::split(names, kNameSeparator)) {
+    const int column = schema.GetFieldIndex(std::string(name.begin(), name.end()));
+    if (column < 0 && format == FileFormat::Parquet) return {};
+    if (column >= 0 && std::ranges::count(columns, column) == 0) columns.push_back(column);
+  }
+  return columns;
+}
+
+Result<ForeignFilePtr> narrowed(ForeignFilePtr file, const FileSpec& spec) {
+  const std::string *condition = find_option(spec.options, "filter"), *names = find_option(spec.options, "columns");
+  if (spec.format == FileFormat::Json || (!condition && !names)) return file;
+  const arrow::Schema& schema = *file->schema();
+  const RowFilter filter = TRY(parse_filter_operator(condition ? *condition : "", schema, spec.format));
+  Columns columns = names ? project_listed_fields(*names, schema, spec.format) : Columns();
+  if (columns.empty()) std::ranges::copy(std::views::iota(0, schema.num_fields()), std::back_inserter(columns));
+  return std::make_shared<NarrowedFile>(file, std::move(columns), filter);
+}
+
+Result<ForeignFilePtr> open_anew(const FileSpec& spec) {
+  if (spec.format == FileFormat::Parquet) return open_parquet(spec.path);
+  return spec.format == FileFormat::Json ? open_json(spec.path) : open_csv(spec);
+}
+
+// The statement's file for `spec`. If it has none yet, `opened` becomes that.
+ForeignFilePtr remembered(StatementMemory& memory, const FileSpec& spec, ForeignFilePtr opened) {
+  const std::lock_guard lock(memory.mutex);
+  for (const auto& known : memory.files) {
+    if (known->spec == spec) return known->file;
+  }
+  if (opened) memory.files.push_back(std::make_shared<OpenedFile>(spec, opened));
+  return opened;
+}
+
+}  // namespace
+
+Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution) {
+  ForeignFilePtr file = remembered(execution.memory, spec, nullptr);
+  if (!file) file = remembered(execution.memory, spec, TRY(open_anew(spec)));
+  return narrowed(std::move(file), spec);
+}
+
+// A wrong guess shows when a value does not fit, but also before any is read: LIKE refuses a column that seems to hold
+// numbers. So all failures are suspect but those that have nothing to do with types.
+bool correct_guessed_types(const Error& error, const Execution& execution) {
+  using enum ErrorKind;
+  if (std::ranges::count(std::array{InvalidData, InvalidInput, UnfitValue, Unsupported}, error.kind) == 0) return false;
+  bool corrected = false;
+  for (const auto& opened : execution.memory.files) {
+    if (const ForeignFilePtr file = opened->file->with_true_types(execution.context).value_or(nullptr)) {
+      opened->file = file;
+      corrected = true;
+    }
+  }
+  return corrected;
+}
+
+}  // namespace corvane

@@ -1,0 +1,17 @@
+// The way to a foreign file, for FROM, COPY FROM and temporary tables alike.
+#pragma once
+
+#include "query/executor/files/file_options.h"
+#include "query/executor/files/foreign_file.h"
+#include "query/executor/session.h"
+
+namespace corvane {
+
+// As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention.
+Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution);
+
+// After a statement has failed with `error`: whether a guess at the types of a file was wrong. Then `open_file` gives
+// the true types from now on, and the statement may be run again.
+bool correct_guessed_types(const Error& error, const Execution& execution);
+
+}  // namespace corvane

@@ -1,0 +1,52 @@
+// A CSV, JSON or Parquet file as a source like a table.
+#pragma once
+
+#include "storage/on_demand/scan.h"
+
+namespace corvane {
+
+class ForeignFile;
+using ForeignFilePtr = std::shared_ptr<const ForeignFile>;
+
+// Immutable: it may be scanned any number of times, from any thread.
+class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
+ public:
+  explicit ForeignFile(SchemaPtr schema) : schema_(std::move(schema)) {}
+  virtual ~ForeignFile() = default;
+
+  const SchemaPtr& schema() const { return schema_; }
+
+  // With the promises of a table's scan: batches in the file's order, read in parallel, nothing that is not asked for.
+  virtual Result<SourcePtr> scan(ScanRequest request) const = 0;
+
+  // The types of text files are a guess from their first rows, and a scan fails at a value that proves it wrong. This
+  // looks through the whole file, and gives it with the types that hold all its values; null when it has them already.
+  virtual Result<ForeignFilePtr> with_true_types(const QueryContext&) const { return nullptr; }
+
+  // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.
+  virtual ForeignFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }
+
+ private:
+  SchemaPtr schema_;
+};
+
+// What a scan does with a file's columns once it has them.
+class FileScan {
+ public:
+  FileScan(const arrow::Schema& file, ScanRequest request);
+
+  const ScanRequest& request() const { return request_; }
+  const SchemaPtr& schema() const { return schema_; }
+  // Those of the answer and of the filter, ascending.
+  const std::vector<int>& needed_columns() const { return needed_; }
+
+  // The rows of the answer among `rows` rows of the needed columns.
+  Result<BatchPtr> answer(int64_t rows, const arrow::ArrayVector& needed) const;
+
+ private:
+  ScanRequest request_;
+  SchemaPtr schema_;
+  std::vector<int> needed_;
+};
+
+}  // namespace corvane

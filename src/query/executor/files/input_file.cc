@@ -1,0 +1,100 @@
+#include "query/executor/files/input_file.h"
+
+#include <arrow/io/compressed.h>
+#include <arrow/io/file.h>
+#include <arrow/util/compression.h>
+#include <fcntl.h>
+
+namespace corvane {
+namespace {
+
+constexpr size_t kDecompressedAtOnce = 256 << 10;
+
+Result<InputFile> open_regular(const std::string& path) {
+  // A pipe can be read only once, and opening one waits for its writer.
+  std::error_code ignored;
+  if (const auto status = std::filesystem::status(path, ignored); exists(status) && !is_regular_file(status)) {
+    return invalid_input("not a regular file");
+  }
+  const File file = TRY(File::open(path, OpenMode::Read));
+  const uint64_t size = TRY(file.stamp()).size;
+  const int descriptor = fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0);
+  if (descriptor < 0) return file_error(errno, path);
+  const std::shared_ptr<arrow::io::RandomAccessFile> bytes = TRY(arrow::io::ReadableFile::Open(descriptor));
+  return InputFile{path, bytes, size};
+}
+
+// Arrow's decompressors need their codec to outlive them.
+Result<arrow::util::Codec*> gzip_codec() {
+  static const auto codec = arrow::util::Codec::Create(arrow::Compression::GZIP);
+  TRY(codec.status());
+  return codec->get();
+}
+
+template <class T>
+Result<T> reading(const InputFile& file, arrow::Result<T> result) {
+  Result<T> converted = prefixed(to_result(std::move(result)), "read error: ");
+  return converted ? converted : file.named(converted.error());
+}
+
+}  // namespace
+
+Result<InputFile> InputFile::open(const std::string& path, std::string_view kind) {
+  Result<InputFile> file = open_regular(path);
+  return file ? file : not_found("Cannot open ", kind, " file '", path, "': ", system_text(file.error()));
+}
+
+Failure InputFile::named(Error error) const { return fail(error.kind, error.message, " (in '", path, "')"); }
+
+std::string_view system_text(const Error& error) {
+  const size_t before_path = error.message.find("): ");
+  return std::string_view(error.message).substr(0, before_path == std::string::npos ? before_path : before_path + 1);
+}
+
+Result<TextInput> TextInput::open(const InputFile& file) {
+  TextInput input(file);
+  char magic[2] = {};
+  TRY(reading(file, file.bytes->ReadAt(0, sizeof magic, magic)));
+  if (std::string_view(magic, sizeof magic) == "\x1f\x8b") {
+    const auto compressed = TRY(arrow::io::RandomAccessFile::GetStream(file.bytes, 0, file.size));
+    input.decompressed_ = TRY(arrow::io::CompressedInputStream::Make(TRY(gzip_codec()), compressed));
+    input.size_ = UINT64_MAX;
+  }
+  return input;
+}
+
+Result<uint64_t> TextInput::hold(uint64_t begin, uint64_t end) {
+  if (!decompressed_) return std::min(end, size_);
+  // One byte more tells whether the text ends at `end`.
+  while (size_ == UINT64_MAX && held_from_ + held_.size() <= end) {
+    const size_t given_up = std::min<uint64_t>(begin - held_from_, held_.size());
+    held_.erase(held_.begin(), held_.begin() + given_up);
+    held_from_ += given_up;
+
+    const size_t before = held_.size();
+    held_.resize(before + kDecompressedAtOnce);
+    const size_t count = TRY(reading(file_, decompressed_->Read(kDecompressedAtOnce, held_.data() + before)));
+    held_.resize(before + count);
+    if (count == 0) size_ = held_from_ + before;
+  }
+  return std::min(end, size_);
+}
+
+Result<Text> TextInput::read(uint64_t begin, uint64_t end) const {
+  end = std::min(end, size_);
+  size_t size = end - std::min(begin, end);
+  Text text{RawVector<char>(size + 1 + kTextPadding), end == size_};
+  if (decompressed_) {
+    if (size > 0) std::memcpy(text.padded.data(), held_.data() + (begin - held_from_), size);
+  } else if (std::cmp_less(TRY(reading(file_, file_.bytes->ReadAt(begin, size, text.padded.data()))), size)) {
+    return file_.named({ErrorKind::UnexpectedEof, "read error: the file has been shortened"});
+  }
+  if (text.ends_file && size > 0 && text.padded[size - 1] != '\n') text.padded[size++] = '\n';
+  text.padded.resize(size + kTextPadding);
+  std::fill_n(text.padded.data() + size, kTextPadding, '\0');
+  return text;
+}
+
+Result<Text> TextInput::fetch(uint64_t begin, uint64_t end) { return read(begin, TRY(hold(begin, end))); }
+
+}  // namespace corvane

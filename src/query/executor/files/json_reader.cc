@@ -1,0 +1,164 @@
+#include "query/executor/files/json_reader.h"
+
+#include "query/executor/files/json_document.h"
+#include "query/executor/files/record_file.h"
+
+namespace corvane {
+namespace {
+
+constexpr std::string_view kInference = "JSON schema inference: ";
+constexpr std::string_view kSpace = " \t\r\n";
+constexpr uint64_t kSampledRecords = 100;
+
+// A fault so near the end of a text may be the end itself, in the middle of a word or an escape.
+constexpr ptrdiff_t kLongestToken = 16;
+
+// How the records follow each other: with white space between them, or as the elements of an array.
+enum class Series : uint8_t { Lines, Array };
+
+// Hands the members of up to `most` records to `visit`. An element that is no object has none.
+void for_each_record(Series series, PieceText text, uint64_t most, JsonSplitter& splitter, Piece& piece,
+                     FunctionRef<void(std::span<const JsonMember>)> visit) {
+  char *const begin = text.bytes.data(), *const end = begin + text.bytes.size();
+  const auto refuse = [&](const char* place, const auto&... reason) {
+    if (text.ends_file || end - place > kLongestToken) piece.error = {concat(reason..., " at row "), piece.records};
+  };
+  while (piece.size < text.stop && !piece.has_enough) {
+    char* const record = begin + piece.size;
+    const char first = *record;
+    const auto [behind, fault] = splitter.split(record);
+    if (!fault.empty()) return refuse(behind, "Not valid JSON: ", fault);
+    char* next = skip_json_space(behind);
+    if (series == Series::Lines) {
+      if (first != '{') return refuse(next, "Expected JSON record to be an object, found ", json_kind_name(first));
+    } else if (*next == ',') {
+      next = skip_json_space(next + 1);
+      if (next == end) return refuse(next, "Not valid JSON: The array does not end");
+    } else if (*next == ']') {
+      next = skip_json_space(next + 1);
+      if (next != end) return refuse(next, "Not valid JSON: Something follows the array, which ends");
+    } else {
+      return refuse(next, "Not valid JSON: Missing a comma or ']' after an array element");
+    }
+    if (next == end && !text.ends_file) return;
+    visit(first == '{' ? splitter.members() : std::span<const JsonMember>());
+    piece.size = next - begin;
+    piece.has_enough = ++piece.records == most;
+  }
+}
+
+size_t guess_record_start(Series series, std::span<char> bytes) {
+  const std::string_view text(bytes.data(), bytes.size());
+  if (series == Series::Lines) return std::min(text.find_first_not_of(kSpace, text.find('\n')), text.size());
+  for (size_t brace = text.find('}'); brace != text.npos; brace = text.find('}', brace + 1)) {
+    char* const comma = skip_json_space(&bytes[brace] + 1);
+    if (*comma == ',' && *skip_json_space(comma + 1) == '{') return skip_json_space(comma + 1) - bytes.data();
+  }
+  return text.size();
+}
+
+class JsonFields final : public PieceFields {
+ public:
+  explicit JsonFields(std::span<const std::string_view> keys) : gathered(keys) {}
+
+  size_t rows() const override { return gathered.rows(); }
+  uint64_t record_of(size_t row) const override { return row; }
+  std::span<const Field> column(size_t index) override { return gathered.column(index); }
+
+  JsonSplitter splitter;
+  JsonRows gathered;
+};
+
+class JsonFormat final : public RecordFormat {
+ public:
+  JsonFormat(Series series, std::vector<FieldColumn> columns) : series_(series), columns_(std::move(columns)) {}
+
+  std::string_view row_name() const override { return kJsonRowName; }
+  size_t guess_start(std::span<char> text) const override { return guess_record_start(series_, text); }
+
+  std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
+                                     Piece& piece) const override {
+    std::vector<std::string_view> keys;
+    for (const int column : columns) keys.push_back(columns_[column].name);
+    auto fields = std::make_unique<JsonFields>(keys);
+    for_each_record(series_, text, most_rows, fields->splitter, piece,
+                    [&](std::span<const JsonMember> members) { fields->gathered.add(members); });
+    return fields;
+  }
+
+ private:
+  Series series_;
+  std::vector<FieldColumn> columns_;
+};
+
+Piece survey(Series series, PieceText text, uint64_t most) {
+  JsonSplitter splitter;
+  JsonColumns found;
+  Piece piece;
+  for_each_record(series, text, most, splitter, piece,
+                  [&](std::span<const JsonMember> members) { found.survey(members); });
+  piece.guesses = std::move(found.columns());
+  return piece;
+}
+
+// The columns of the first lines, or of the whole array.
+Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series series, uint64_t first_record) {
+  RecordWindows windows(TRY(TextInput::open(file)), first_record, kJsonRowName);
+  uint64_t sampled = 0;
+  const auto sample = [&](PieceText text) {
+    Piece piece = survey(series, text, kSampledRecords - sampled);
+    sampled += piece.records;
+    return piece;
+  };
+  const auto survey_all = [&](PieceText text) { return survey(series, text, UINT64_MAX); };
+  const auto guess_start = [&](std::span<char> text) { return guess_record_start(series, text); };
+
+  JsonColumns found;
+  for (bool ended = false; !ended;) {
+    const std::vector<Piece> pieces =
+        TRY(series == Series::Lines ? windows.sample(sample)
+                                    : windows.next(window_size_from_env(), {guess_start, survey_all}));
+    for (const Piece& piece : pieces) {
+      if (piece.error) return file.named({ErrorKind::InvalidData, concat(kInference, piece.error->text())});
+      found.merge(piece.guesses);
+    }
+    ended = pieces.empty();
+  }
+  if (series == Series::Array) std::ranges::sort(found.columns(), {}, &FieldColumn::name);
+  if (const Status named = check_names(found.columns()); !named) return file.named(named.error());
+  return std::move(found.columns());
+}
+
+Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record) {
+  std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record));
+  const auto format = std::make_shared<JsonFormat>(series, columns);
+  return record_file({file, first_record, format}, std::move(columns), series == Series::Lines);
+}
+
+}  // namespace
+
+// Reads more and more of the beginning, until that shows what the file is.
+Result<ForeignFilePtr> open_json(const std::string& path) {
+  const InputFile file = TRY(InputFile::open(path, "JSON"));
+  TextInput input = TRY(TextInput::open(file));
+  for (uint64_t size = kSmallestWindow;; size *= 8) {
+    JsonText source{TRY(input.fetch(0, size))};
+    Text& text = source.text;
+    char *const begin = text.bytes().data(), *const end = begin + text.bytes().size();
+    char* const value = skip_json_space(begin);
+    if (value == end && text.ends_file) return read_json_document(file, std::move(source));
+    source.first = *value;
+    if (source.first == '[') {
+      if (char* element = skip_json_space(value + 1); *element == '{')
+        return open_series(file, Series::Array, element - begin);
+    }
+
+    const auto [behind, fault] = source.splitter.split(value);
+    const bool is_all = fault.empty() ? skip_json_space(behind) == end : end - behind <= kLongestToken;
+    if (is_all && !text.ends_file) continue;
+    if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin);
+    return read_json_document(file, std::move(source));
+  }
+}
+
+}  // namespace corvane

@@ -1,0 +1,155 @@
+#include "query/executor/files/json_values.h"
+
+#include <deque>
+
+#include "base/json.h"
+
+namespace corvane {
+namespace {
+
+using Form = Field::Form;
+
+// The reader recurses, and this bounds it.
+constexpr int kDeepestNesting = 128;
+constexpr unsigned kFlags = json::kParseInsituFlag | json::kParseStopWhenDoneFlag | json::kParseNumbersAsStringsFlag;
+
+constexpr char kTrue[4 + kFieldPadding] = "true", kFalse[5 + kFieldPadding] = "false";
+
+std::string_view without_full_stop(std::string_view sentence) {
+  return sentence.substr(0, sentence.size() - sentence.ends_with('.'));
+}
+
+}  // namespace
+
+// Level 1 is that of the members. What lies deeper is written out again.
+class JsonSplitter::Handler : public json::BaseReaderHandler<json::UTF8<>, Handler> {
+ public:
+  Outcome split(char* text) {
+    members.clear();
+    level_ = 0;
+    key_ = {};
+    json::InsituStringStream stream(text);
+    const json::ParseResult result = reader_.Parse<kFlags>(stream, *this);
+    char* end = text + stream.Tell();
+    if (result) return {end};
+    return {std::max(end, text + result.Offset()),
+            level_ > kDeepestNesting ? "Nested too deeply" : without_full_stop(json::GetParseError_En(result.Code()))};
+  }
+
+  bool Null() { return level_ > 1 ? nest("null") : add(kNullField); }
+  bool Bool(bool value) { return literal(value ? Field{kTrue, 4, Form::Boolean} : Field{kFalse, 5, Form::Boolean}); }
+  bool RawNumber(const char* text, json::SizeType size, bool) { return literal({text, size, Form::Number}); }
+  bool String(const char* text, json::SizeType size, bool) {
+    return level_ > 1 ? nest_string({text, size}, ',') : add({text, size, Form::String});
+  }
+  bool Key(const char* text, json::SizeType size, bool) {
+    if (level_ > 1) return nest_string({text, size}, ':');
+    key_ = {text, size};
+    return true;
+  }
+  bool StartObject() { return open('{'); }
+  bool StartArray() { return open('['); }
+  bool EndObject(json::SizeType) { return close('}'); }
+  bool EndArray(json::SizeType) { return close(']'); }
+
+  std::vector<JsonMember> members;
+
+ private:
+  bool add(Field field) {
+    if (level_ == 1) members.push_back({key_, field});
+    return true;
+  }
+  bool literal(Field field) { return level_ > 1 ? nest(field.text()) : add(field); }
+
+  // Every nested value gets a comma behind it, and `close` takes the last one back.
+  bool nest(std::string_view text) {
+    (nested_.back() += text) += ',';
+    return true;
+  }
+  bool nest_string(std::string_view text, char behind) {
+    append_json_string(nested_.back(), text);
+    nested_.back() += behind;
+    return true;
+  }
+
+  bool open(char bracket) {
+    if (++level_ == 2) nested_.emplace_back();
+    if (level_ >= 2) nested_.back() += bracket;
+    return level_ <= kDeepestNesting;
+  }
+
+  bool close(char bracket) {
+    if (--level_ == 0) return true;
+    std::string& text = nested_.back();
+    if (text.back() == ',') text.pop_back();
+    if (level_ > 1) return nest({&bracket, 1});
+    const size_t size = (text += bracket).size();
+    text.append(kFieldPadding, '\0');
+    return size <= UINT32_MAX && add({text.data(), static_cast<uint32_t>(size), Form::Nested});
+  }
+
+  json::Reader reader_;
+  int level_ = 0;
+  std::string_view key_;
+  std::deque<std::string> nested_;
+};
+
+JsonSplitter::JsonSplitter() : handler_(std::make_unique<Handler>()) {}
+JsonSplitter::JsonSplitter(JsonSplitter&&) noexcept = default;
+JsonSplitter::~JsonSplitter() = default;
+
+JsonSplitter::Outcome JsonSplitter::split(char* text) { return handler_->split(text); }
+std::span<const JsonMember> JsonSplitter::members() const { return handler_->members; }
+
+std::string_view json_kind_name(char first) {
+  return first == '{'                   ? "object"
+         : first == '['                 ? "array"
+         : first == '"'                 ? "string"
+         : first == 'n'                 ? "null"
+         : first == 't' || first == 'f' ? "boolean"
+                                        : "number";
+}
+
+size_t JsonColumns::position_of(std::string_view key, size_t likely) {
+  if (likely < columns_.size() && columns_[likely].name == key) return likely;
+  if (const auto known = positions_.find(key); known != positions_.end()) return known->second;
+  columns_.push_back({std::string(key)});
+  return positions_[std::string(key)] = columns_.size() - 1;
+}
+
+void JsonColumns::survey(std::span<const JsonMember> members) {
+  size_t next = 0;
+  for (const auto& [key, value] : members) {
+    const size_t position = position_of(key, next);
+    columns_[position].guess = widened(columns_[position].guess, value);
+    next = position + 1;
+  }
+}
+
+void JsonColumns::merge(std::span<const FieldColumn> found) {
+  for (size_t index = 0; index < found.size(); ++index) {
+    const size_t position = position_of(found[index].name, index);
+    columns_[position].guess = widened(columns_[position].guess, found[index].guess);
+  }
+}
+
+JsonRows::JsonRows(std::span<const std::string_view> keys) : columns_(keys.size()) {
+  for (size_t index = 0; index < keys.size(); ++index) positions_.emplace(keys[index], index);
+}
+
+void JsonRows::add(std::span<const JsonMember> members) {
+  ++rows_;
+  for (Fields& column : columns_) column.push_back(kNullField);
+  for (size_t index = 0; index < members.size(); ++index) {
+    const std::string_view key = members[index].key;
+    if (index == last_keys_.size() || last_keys_[index].first != key) [[unlikely]] {
+      const auto wanted = positions_.find(key);
+      last_keys_.resize(std::max(last_keys_.size(), index + 1));
+      last_keys_[index] = {key, wanted == positions_.end() ? kUnwanted : wanted->second};
+    }
+    if (const size_t column = last_keys_[index].second; column != kUnwanted)
+      columns_[column].back() = members[index].value;
+  }
+}
+
+}  // namespace corvane

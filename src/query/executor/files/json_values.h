@@ -1,0 +1,81 @@
+// JSON, one level at a time: the members of an object or the elements of an array as fields.
+#pragma once
+
+#include "query/executor/files/fields.h"
+
+namespace corvane {
+
+struct JsonMember {
+  std::string_view key;  // empty in an array
+  Field value;           // what is nested stands as compact JSON
+};
+
+class JsonSplitter {
+ public:
+  JsonSplitter();
+  JsonSplitter(JsonSplitter&&) noexcept;
+  ~JsonSplitter();
+
+  struct Outcome {
+    char* end;               // behind the value, or about where the fault is
+    std::string_view fault;  // empty for valid JSON
+  };
+
+  // Reads the value at `text`, which ends in a NUL and padding. Escapes are resolved where they lie. The fields live as
+  // long as both the text and this.
+  Outcome split(char* text);
+  // Of the last value; none unless it was an object or an array.
+  std::span<const JsonMember> members() const;
+
+ private:
+  class Handler;
+  std::unique_ptr<Handler> handler_;
+};
+
+inline char* skip_json_space(char* text) {
+  while (*text == ' ' || *text == '\n' || *text == '\r' || *text == '\t') ++text;
+  return text;
+}
+
+// "array", "number" and so on, by the first byte of a value.
+std::string_view json_kind_name(char first);
+
+// The columns of a series of objects, in the order in which their keys first appear.
+class JsonColumns {
+ public:
+  std::vector<FieldColumn>& columns() { return columns_; }
+
+  // Widens the guesses by one object.
+  void survey(std::span<const JsonMember> members);
+  // And by what others have found.
+  void merge(std::span<const FieldColumn> found);
+
+ private:
+  // Adds the column if it is new. `likely` is its position in most files.
+  size_t position_of(std::string_view key, size_t likely);
+
+  std::vector<FieldColumn> columns_;
+  std::map<std::string, size_t, std::less<>> positions_;
+};
+
+// Gathers the fields of some columns from a series of objects. Of two members with one key the last counts.
+class JsonRows {
+ public:
+  explicit JsonRows(std::span<const std::string_view> keys);
+
+  size_t rows() const { return rows_; }
+  std::span<const Field> column(size_t index) const { return columns_[index]; }
+
+  void add(std::span<const JsonMember> members);
+
+ private:
+  static constexpr size_t kUnwanted = SIZE_MAX;
+
+  std::unordered_map<std::string_view, size_t> positions_;
+  // The keys of the object before, each with its column: the next one mostly has the same.
+  std::vector<std::pair<std::string_view, size_t>> last_keys_;
+  std::vector<Fields> columns_;
+  size_t rows_ = 0;
+};
+
+}  // namespace corvane

@@ -1,0 +1,41 @@
+#include "query/executor/files/output_file.h"
+
+#include <sys/stat.h>
+
+namespace corvane {
+
+Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel durability) {
+  namespace fs = std::filesystem;
+  if (path.empty() || path.contains('\0')) return invalid_input("Invalid file name '", path, "'");
+  std::error_code error;
+  const fs::file_status old = fs::status(path, error);
+  Path target = path;
+  if (exists(old)) {
+    // Opening it also refuses what may not be written.
+    File file = TRY(File::open(path, OpenMode::Stream));
+    if (!is_regular_file(old)) return OutputFile(std::move(file), Sync::None);
+    target = fs::canonical(path, error);  // a link stays one
+    if (error) return file_error(error.value(), path);
+  }
+  AsideFile aside = TRY(AsideFile::create(target));
+  // What was private stays so. Some file systems have no such bits.
+  if (exists(old)) (void)fchmod(aside.file().descriptor(), static_cast<mode_t>(old.permissions() & fs::perms::all));
+  const Sync sync = durability != DurabilityLevel::Fast ? Sync::All : exists(old) ? Sync::Content : Sync::None;
+  return OutputFile(std::move(aside), sync);
+}
+
+Status OutputFile::write(Bytes bytes) {
+  AsideFile* aside = std::get_if<AsideFile>(&file_);
+  if (!aside) return std::get<File>(file_).write(bytes);
+  TRY(aside->file().write_at(size_, bytes));
+  if (sync_ != Sync::None) aside->file().start_writeback(size_, bytes.size());
+  size_ += bytes.size();
+  return {};
+}
+
+Status OutputFile::finish() {
+  AsideFile* aside = std::get_if<AsideFile>(&file_);
+  return aside ? aside->replace_target(sync_) : Status();
+}
+
+}  // namespace corvane

@@ -1,0 +1,25 @@
+// Where an export goes.
+#pragma once
+
+#include "base/file.h"
+#include "storage/table_state.h"
+
+namespace corvane {
+
+// A file appears, or takes the place of the old one, only when it is finished. A pipe or a device is written directly.
+class OutputFile {
+ public:
+  static Result<OutputFile> create(const std::string& path, DurabilityLevel durability);
+
+  Status write(Bytes bytes);
+  Status finish();
+
+ private:
+  OutputFile(std::variant<AsideFile, File> file, Sync sync) : file_(std::move(file)), sync_(sync) {}
+
+  std::variant<AsideFile, File> file_;
+  Sync sync_;
+  uint64_t size_ = 0;
+};
+
+}  // namespace corvane

@@ -1,0 +1,81 @@
+#include "query/executor/files/parquet_writer.h"
+
+#include <arrow/io/interfaces.h>
+#include <parquet/arrow/writer.h>
+
+#include "base/parallel.h"
+#include "data/array_value.h"
+
+namespace corvane {
+namespace {
+
+// A row group is held until it is complete, and is what one thread of a reader works on.
+constexpr int64_t kGroupRows = 256 << 10;
+constexpr uint64_t kGroupBytes = 64 << 20;
+
+class ArrowOutput final : public arrow::io::OutputStream {
+ public:
+  explicit ArrowOutput(OutputFile& file) : file_(file) {}
+
+  // The library's writer closes itself when it goes. After a failure that must not put a footer behind half the rows,
+  // for the reader of a pipe would take them for all.
+  arrow::Status Close() override {
+    is_closed_ = true;
+    return arrow::Status::OK();
+  }
+  bool closed() const override { return is_closed_; }
+  arrow::Result<int64_t> Tell() const override { return size_; }
+
+  using OutputStream::Write;
+  arrow::Status Write(const void* data, int64_t size) override {
+    if (is_closed_) return arrow::Status::IOError("the file is closed");
+    const Status written = file_.write({static_cast<const uint8_t*>(data), static_cast<size_t>(size)});
+    size_ += size;
+    is_closed_ = !written;
+    return written ? arrow::Status::OK() : arrow::Status::IOError(written.error().message);
+  }
+
+ private:
+  OutputFile& file_;
+  int64_t size_ = 0;
+  bool is_closed_ = false;
+};
+
+Result<uint64_t> write_batches(BatchSource& rows, const QueryContext& context, parquet::arrow::FileWriter& writer) {
+  uint64_t count = 0, group_bytes = 0;
+  TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    const BatchPtr plain_batch = TRY(exported(batch));
+    if (group_bytes >= kGroupBytes) {
+      TRY(prefixed(to_result(writer.NewBufferedRowGroup()), "Parquet write error: "));
+      group_bytes = 0;
+    }
+    const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), plain_batch->columns());
+    TRY(prefixed(to_result(writer.WriteRecordBatch(*named)), "Parquet write error: "));
+    count += batch->num_rows();
+    group_bytes += byte_size(*batch);
+    return Flow::Continue;
+  }));
+  return count;
+}
+
+}  // namespace
+
+Result<uint64_t> write_parquet_file(BatchSource& rows, const QueryContext& context, OutputFile& file) {
+  const auto pages = parquet::WriterProperties::Builder()
+                         .compression(parquet::Compression::SNAPPY)
+                         ->max_row_group_length(kGroupRows)
+                         ->build();
+  const auto arrays =
+      parquet::ArrowWriterProperties::Builder().store_schema()->set_use_threads(thread_count() > 1)->build();
+  const auto output = std::make_shared<ArrowOutput>(file);
+  auto opened = parquet::arrow::FileWriter::Open(*exported_schema(*rows.schema()), arrow::default_memory_pool(), output,
+                                                 pages, arrays);
+  const auto writer = TRY(prefixed(to_result(std::move(opened)), "Parquet writer error: "));
+
+  const Result<uint64_t> count = write_batches(rows, context, *writer);
+  if (!count) return (void)output->Close(), count;
+  TRY(prefixed(to_result(writer->Close()), "Parquet close error: "));
+  return count;
+}
+
+}  // namespace corvane

@@ -1,0 +1,172 @@
+#include "query/executor/files/record_file.h"
+
+#include <cstdio>
+
+#include "query/executor/wave_reader.h"
+
+namespace corvane {
+namespace {
+
+// Says of each record once what there is to say, however often a statement reads the file.
+class Warnings {
+ public:
+  void print(std::span<const Remark> warnings) {
+    const std::lock_guard lock(mutex_);
+    for (const Remark& warning : warnings) {
+      if (warning.record < next_record_) continue;
+      next_record_ = warning.record + 1;
+      std::fputs(warning.text().c_str(), stderr);
+    }
+  }
+
+ private:
+  std::mutex mutex_;
+  uint64_t next_record_ = 0;
+};
+
+struct Contents {
+  Result<RecordWindows> open_windows() const {
+    return RecordWindows(TRY(TextInput::open(text.file)), text.first_record, text.format->row_name());
+  }
+
+  Result<std::vector<Piece>> next_window(RecordWindows& windows, uint64_t bytes,
+                                         FunctionRef<Piece(PieceText)> parse) const {
+    return windows.next(bytes, {[&](std::span<char> bytes) { return text.format->guess_start(bytes); }, parse});
+  }
+
+  RecordText text;
+  std::vector<FieldColumn> columns;
+  std::shared_ptr<Warnings> warnings;
+};
+
+class RecordScan {
+ public:
+  RecordScan(Contents contents, FileScan scan, RecordWindows windows)
+      : contents_(std::move(contents)),
+        scan_(std::move(scan)),
+        windows_(std::move(windows)),
+        rows_left_(scan_.request().row_bound.value_or(UINT64_MAX)),
+        window_(scan_.request().row_bound ? kSmallestWindow : largest_window_) {}
+
+  // What stands behind the last row that is asked for is no error.
+  Result<std::optional<Batches>> operator()() {
+    if (rows_left_ == 0) return std::nullopt;
+    const std::vector<Piece> pieces =
+        TRY(contents_.next_window(windows_, window_, [&](PieceText text) { return parse(text); }));
+    if (pieces.empty()) return std::nullopt;
+    window_ = window_ > largest_window_ / 8 ? largest_window_ : 8 * window_;
+
+    Batches batches;
+    for (const Piece& piece : pieces) {
+      contents_.warnings->print(piece.warnings);
+      if (const BatchPtr rows = TRY(piece.rows); rows && rows->num_rows() > 0) {
+        batches.push_back(rows);
+        rows_left_ -= std::min<uint64_t>(rows_left_, rows->num_rows());
+      }
+      if (rows_left_ == 0) break;
+      if (piece.error) return contents_.text.file.named({ErrorKind::InvalidData, piece.error->text()});
+    }
+    return batches;
+  }
+
+ private:
+  Piece parse(PieceText text) const {
+    const RecordFormat& format = *contents_.text.format;
+    const std::vector<int>& needed = scan_.needed_columns();
+    Piece piece;
+    const auto fields = format.split(text, needed, scan_.request().filter.keeps_all() ? rows_left_ : UINT64_MAX, piece);
+    arrow::ArrayVector arrays;
+    std::optional<Misfit> first_misfit;
+    for (size_t index = 0; index < needed.size(); ++index) {
+      auto built = build_column(fields->column(index), contents_.columns[needed[index]]);
+      if (built) {
+        arrays.push_back(std::move(*built));
+      } else if (!first_misfit || built.error().row < first_misfit->row) {
+        first_misfit = std::move(built).error();
+      }
+    }
+    if (first_misfit) {
+      piece.error = {std::string(format.row_name()), fields->record_of(first_misfit->row), ": " + first_misfit->reason};
+      piece.awaited.reset();
+    } else if (fields->rows() > 0) {
+      piece.rows = scan_.answer(fields->rows(), arrays);
+    }
+    return piece;
+  }
+
+  Contents contents_;
+  FileScan scan_;
+  RecordWindows windows_;
+  uint64_t rows_left_;
+  uint64_t largest_window_ = window_size_from_env();
+  uint64_t window_;
+};
+
+class RecordFile final : public ForeignFile {
+ public:
+  RecordFile(Contents contents, bool types_are_guessed)
+      : ForeignFile(schema_of(contents.columns)),
+        contents_(std::move(contents)),
+        types_are_guessed_(types_are_guessed) {}
+
+  Result<SourcePtr> scan(ScanRequest request) const override {
+    FileScan scan(*schema(), std::move(request));
+    const SchemaPtr answer = scan.schema();
+    return from_waves(answer, RecordScan(contents_, std::move(scan), TRY(contents_.open_windows())));
+  }
+
+  Result<ForeignFilePtr> with_true_types(const QueryContext& context) const override {
+    std::vector<int> open;
+    for (int column = 0; column < schema()->num_fields(); ++column) {
+      if (contents_.columns[column].guess != Guess::Text) open.push_back(column);
+    }
+    if (!types_are_guessed_ || open.empty()) return nullptr;
+
+    Contents found = contents_;
+    RecordWindows windows = TRY(contents_.open_windows());
+    for (bool ended = false; !ended;) {
+      TRY(context.check_cancelled());
+      const std::vector<Piece> pieces = TRY(
+          contents_.next_window(windows, window_size_from_env(), [&](PieceText text) { return survey(text, open); }));
+      for (const Piece& piece : pieces) {
+        for (size_t index = 0; index < open.size(); ++index) {
+          Guess& guess = found.columns[open[index]].guess;
+          guess = widened(guess, piece.guesses[index].guess);
+        }
+      }
+      ended = pieces.empty();
+    }
+    if (std::ranges::equal(found.columns, contents_.columns, {}, &FieldColumn::guess, &FieldColumn::guess))
+      return nullptr;
+    return std::make_shared<RecordFile>(std::move(found), false);
+  }
+
+  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+    return record_file(contents_.text, with_declared_types(contents_.columns, types), false);
+  }
+
+ private:
+  Piece survey(PieceText text, std::span<const int> columns) const {
+    Piece piece;
+    const auto fields = contents_.text.format->split(text, columns, UINT64_MAX, piece);
+    piece.guesses.resize(columns.size());
+    for (size_t index = 0; index < columns.size(); ++index) {
+      Guess guess = contents_.columns[columns[index]].guess;
+      for (const Field& field : fields->column(index)) guess = widened(guess, field);
+      piece.guesses[index].guess = guess;
+    }
+    return piece;
+  }
+
+  Contents contents_;
+  bool types_are_guessed_;
+};
+
+}  // namespace
+
+ForeignFilePtr record_file(RecordText text, std::vector<FieldColumn> columns, bool types_are_guessed) {
+  return std::make_shared<RecordFile>(Contents{std::move(text), std::move(columns), std::make_shared<Warnings>()},
+                                      types_are_guessed);
+}
+
+}  // namespace corvane

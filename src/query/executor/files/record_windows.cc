@@ -1,0 +1,114 @@
+#include "query/executor/files/record_windows.h"
+
+#include "base/numbers.h"
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+// A piece stays in its core's cache from the system's copy to its last column.
+constexpr uint64_t kPieceBytes = 512 << 10;
+// How far a piece reads on at first for the end of its last record.
+constexpr uint64_t kOverlap = 8 << 10;
+constexpr uint64_t kLongestRecord = 512 << 20;
+
+}  // namespace
+
+uint64_t window_size_from_env() {
+  const char* text = std::getenv("CORV_CSV_WINDOW_MB");
+  const uint64_t megabytes = parse_unsigned(text ? text : "").value_or(32);
+  constexpr uint64_t kMost = uint64_t{1} << 42;
+  return (megabytes == 0 ? kMost : std::min(megabytes, kMost)) << 20;
+}
+
+Result<std::vector<Piece>> RecordWindows::next(uint64_t bytes, const PieceParser& parser) {
+  std::vector<Piece> pieces;
+  if (has_ended_) return pieces;
+  const uint64_t begin = position_;
+  const uint64_t end = std::min(begin + bytes, TRY(input_.hold(begin, begin + bytes + kOverlap)));
+  if (end <= begin) return pieces;
+  const auto stop_of = [&](size_t index) { return std::min(begin + (index + 1) * kPieceBytes, end); };
+
+  std::vector<std::optional<Attempt>> attempts((end - begin + kPieceBytes - 1) / kPieceBytes);
+  TRY(parallel_for(attempts.size(), [&](size_t index) -> Status {
+    attempts[index] = TRY(attempt(begin + index * kPieceBytes, stop_of(index), parser));
+    return {};
+  }));
+  for (size_t index = 0; index < attempts.size() && !has_ended_; ++index) {
+    std::optional<Attempt> tried = std::move(attempts[index]);
+    if (tried) TRY(parse_up_to(tried->begin, parser.parse, pieces));
+    if (tried && tried->begin == position_ && !has_ended_) {
+      if (tried->piece.awaited) tried->piece.error.reset();
+      accept(std::move(tried->piece), pieces);
+    }
+    TRY(parse_up_to(stop_of(index), parser.parse, pieces));
+  }
+  return pieces;
+}
+
+Result<std::vector<Piece>> RecordWindows::sample(FunctionRef<Piece(PieceText)> parse) {
+  std::vector<Piece> pieces;
+  while (!has_ended_) {
+    const uint64_t stop = TRY(input_.hold(position_, position_ + kSmallestWindow));
+    if (stop <= position_) break;
+    TRY(parse_up_to(stop, parse, pieces));
+  }
+  return pieces;
+}
+
+// Nothing when no record seems to begin between `begin` and `stop`.
+Result<std::optional<RecordWindows::Attempt>> RecordWindows::attempt(uint64_t begin, uint64_t stop,
+                                                                     const PieceParser& parser) const {
+  const bool is_known = begin == position_;
+  const uint64_t from = is_known ? begin : begin - 1;
+  Text text = TRY(input_.read(from, stop + kOverlap));
+  const size_t start = is_known ? 0 : parser.guess_start(text.bytes());
+  if (from + start >= stop) return std::nullopt;
+  return Attempt{from + start, parser.parse({text.bytes().subspan(start), stop - from - start, text.ends_file})};
+}
+
+// What the attempts have left: pieces that were guessed wrongly, and long records.
+Status RecordWindows::parse_up_to(uint64_t stop, FunctionRef<Piece(PieceText)> parse, std::vector<Piece>& pieces) {
+  for (uint64_t end = stop + 4 * kOverlap; position_ < stop && !has_ended_;) {
+    Text text = TRY(input_.fetch(position_, end));
+    Piece piece = parse({text.bytes(), stop - position_, text.ends_file});
+    const uint64_t record = position_ + piece.size;
+    uint64_t needed = end + 1;
+    if (piece.awaited && !piece.has_enough) {
+      if (const std::optional<uint64_t> found = TRY(find(*piece.awaited, end))) {
+        needed = *found + 1;
+        piece.error.reset();
+      }
+    }
+    if (record < stop && !piece.error) {
+      if (needed - record > kLongestRecord) {
+        piece.error =
+            Remark{std::string(row_name_), piece.records, concat(" is longer than ", kLongestRecord >> 20, " MiB")};
+      }
+      end = std::min(std::max(needed + kOverlap, record + 4 * (end - record)), record + kLongestRecord);
+    }
+    accept(std::move(piece), pieces);
+  }
+  return {};
+}
+
+// Looks no further than a record may reach, and then answers with that place.
+Result<std::optional<uint64_t>> RecordWindows::find(char byte, uint64_t from) {
+  for (; from - position_ <= kLongestRecord + kPieceBytes; from += kPieceBytes) {
+    const Text text = TRY(input_.read(from, TRY(input_.hold(position_, from + kPieceBytes))));
+    if (const size_t found = text.view().find(byte); found != std::string_view::npos) return from + found;
+    if (text.ends_file) return std::nullopt;
+  }
+  return from;
+}
+
+void RecordWindows::accept(Piece piece, std::vector<Piece>& pieces) {
+  for (Remark& warning : piece.warnings) warning.record += records_;
+  if (piece.error) piece.error->record += records_;
+  has_ended_ = piece.error || piece.has_enough;
+  position_ += piece.size;
+  records_ += piece.records;
+  pieces.push_back(std::move(piece));
+}
+
+}  // namespace corvane

@@ -1,0 +1,35 @@
+// Rows as lines of delimited text or of JSON.
+//
+// Cells have the text that `render_sql_expr` and `Value::to_json` give them, but a vector is the list of its numbers.
+// In delimited text NULL is `null`, and so the text null stands in quotes.
+#pragma once
+
+#include "base/bytes.h"
+#include "data/arrays.h"
+
+namespace corvane {
+
+class TextWriter {
+ public:
+  static TextWriter delimited(const arrow::Schema& schema, std::string delimiter);
+  // The members of an object are sorted by their keys.
+  static TextWriter json_lines(const arrow::Schema& schema);
+
+  // The line of names; none for JSON.
+  void write_header(ByteWriter& out) const;
+  // From any thread.
+  Status write_rows(const arrow::RecordBatch& batch, ByteWriter& out) const;
+
+ private:
+  struct Column {
+    int index;
+    std::string before;  // what stands between the cell before and this one
+  };
+
+  std::vector<std::string> names_;
+  std::string delimiter_;  // empty for JSON
+  std::vector<Column> columns_;
+  std::string_view line_end_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,353 @@
+"""Files as sources of queries: CSV, JSON and Parquet."""
+
+import csv
+import gzip
+import io
+import json
+import os
+import random
+import re
+import threading
+from datetime import UTC, date, datetime, time, timedelta
+from decimal import Decimal
+from pathlib import Path
+
+import duckdb
+import pandas as pd
+import polars as pl
+import pyarrow as pa
+import pyarrow.parquet as pq
+import pytest
+from support import arrow, rows, run_python, scalar
+
+
+@pytest.fixture(autouse=True)
+def in_scratch_directory(tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+
+
+def write(name, content):
+    Path(name).write_bytes(content.encode() if isinstance(content, str) else content)
+
+
+def columns(db, source) -> str:
+    """As a text, in which 1 is not 1.0 and the order of the columns counts."""
+    return repr(arrow(db, f"SELECT * FROM {source}").to_pydict())
+
+
+@pytest.mark.parametrize(
+    ("content", "options", "expected"),
+    [
+        ("a,b\n", "", {"a": [], "b": []}),
+        ("a,b,c\n1,1,1\n-2,2.5,x\n+3,1e3,07", "", {"a": [1, -2, 3], "b": [1.0, 2.5, 1000.0], "c": ["1", "x", "07"]}),
+        (
+            'a,b\r\n"12",\r\n\r\n"",x\r\nnull,null\r\n,"null"\r',
+            "",
+            {"a": [12, None, None, None], "b": ["", "x", None, "null"]},
+        ),
+        ("a,b,c,d\n0x10,-,nan(1), 1\n", "", {"a": ["0x10"], "b": ["-"], "c": ["nan(1)"], "d": [" 1"]}),
+        ("a,b\n-9223372036854775808,9223372036854775808\n", "", {"a": [-(2**63)], "b": [str(2**63)]}),
+        ('\ufeff "id" ,,"a,""b"""\n1,2,3\n', "", {"id": [1], "col_1": [2], 'a,"b"': [3]}),
+        (b"caf\xe9\n1\n", "", {"caf\ufffd": [1]}),
+        ('a\n5" nail\n""\n"x"y"z\n', "", {"a": ['5" nail', "", 'xy"z']}),
+        ("1,a\n2,b\n", ", header = FALSE", {"f0": [1, 2], "f1": ["a", "b"]}),
+        ('"a,,";b|c;d\n1;2;3\n', ", sep = 'Auto'", {"a,,": [1], "b|c": [2], "d": [3]}),
+        ('a§b\nç§"§"\n', ", delim = '§§'", {"a": ["ç"], "b": ["§"]}),
+        ('a,b\n1,2,3\n4,"x,y"\n5\n', ", on_bad_lines = 'error', ignore_errors = true", {"a": [4], "b": ["x,y"]}),
+        ("a,b\n9,x\n10,y\n,z\n", ", filter = 'a>=10', columns = 'b\x1fnone'", {"b": ["y"]}),
+        ("a\n9\n10\nten\n", ", filter = 'a>9.5'", {"a": ["10"]}),
+    ],
+)
+def test_csv_rules(db, content, options, expected):
+    write("x.csv", content)
+    assert columns(db, f"READ_CSV('x.csv'{options})") == repr(expected)
+
+
+def test_the_ending_tells_the_format(db):
+    packed = gzip.compress(b"a,b\n1,") + gzip.compress(b"2\n")
+    for name, content in {"X.CSV": "a,b\n1,2", "x.tsv": "a\tb\n1\t2", "x.txt": "a|b\n1|2", "x.csv.gz": packed}.items():
+        write(name, content)
+        assert rows(db, f"SELECT a, b FROM '{name}'") == [(1, 2)]
+    assert rows(db, "SELECT x.a, y.b FROM read_csv('x.tsv') x JOIN 'X.CSV' y ON x.a = y.a") == [(1, 2)]
+
+
+def test_numbers_are_read_to_the_last_digit(db):
+    chance = random.Random(1)
+
+    def digits(most):
+        return "".join(chance.choices("0123456789", k=chance.randint(1, most)))
+
+    texts = [(f"{sign}{digits(18)}", f"{sign}{digits(10)}.{digits(15)}") for sign in ["", "-"] * 10_000]
+    write("x.csv", "i,f\n" + "\n".join(map(",".join, texts)))
+    assert rows(db, "SELECT * FROM 'x.csv'") == [(int(whole), float(fraction)) for whole, fraction in texts]
+
+
+def awkward_csv(kind) -> str:
+    """Some megabytes, so that windows and pieces end in all kinds of places."""
+    chance = random.Random(kind)
+    pieces = {
+        "breaks": ["a", "é", ",", '""', "\n", "\r\n", " "],
+        # Wherever a piece begins inside these quotes, the text reads like good records.
+        "records": ["\n1,b,c", "\n1,b,c" * 300],
+        "long": ["x" * 1_300_000, "\n" * 70_000, "y"],
+        "stray": ["z"],
+    }[kind]
+    text = io.StringIO("id,quoted,bare\n")
+    text.seek(0, io.SEEK_END)
+    while text.tell() < 3_000_000:
+        quoted = '"' + "".join(chance.choices(pieces, k=chance.randrange(4))) + '"'
+        bare = chance.choice(['5"', 'a""b', "c"] if kind == "stray" else ["", "some", "other"])
+        text.write(f"{text.tell()},{quoted},t{bare}" + chance.choice(["\n", "\r\n", "\n\n"]))
+    return text.getvalue()
+
+
+@pytest.mark.parametrize("kind", ["breaks", "records", "long", "stray"])
+def test_every_road_reads_what_python_reads(db, kind, monkeypatch):
+    text = awkward_csv(kind)
+    write("x.csv", text)
+    write("x.csv.gz", gzip.compress(text.encode(), 1))
+    csv.field_size_limit(1 << 30)
+    expected = [(int(id), *rest) for id, *rest in list(filter(None, csv.reader(io.StringIO(text, newline=""))))[1:]]
+    for window in ["1", "0"]:
+        monkeypatch.setenv("CORV_CSV_WINDOW_MB", window)
+        db.execute(f"COPY t{window} FROM 'x.csv'")
+        db.register_temp_table(f"temp{window}", "x.csv")
+        for source in ["'x.csv'", "READ_CSV('x.csv.gz')", f"t{window}", f"temp{window}", f"'x.csv' LIMIT {len(text)}"]:
+            assert rows(db, f"SELECT id, quoted, bare FROM {source}") == expected, (source, window)
+        assert scalar(db, "SELECT COUNT(*) FROM 'x.csv'") == len(expected)
+
+    totals = "SELECT COUNT(*), SUM(id), SUM(LENGTH(quoted)) FROM 'x.csv'"
+    on_one_core = """
+        import os, sys
+        os.sched_setaffinity(0, [min(os.sched_getaffinity(0))])
+        from support import *
+        print(rows(open_memory_database(), sys.argv[1]))
+    """
+    assert run_python(on_one_core, totals) == f"{rows(db, totals)}\n"
+
+
+def test_bad_rows_are_numbered_through_the_file(db, capfd):
+    good = '1,"two\nlines"\n\n' * 100_000
+    write("x.csv", f"a,b\n{good}1,2,3\n{good}x,y\n")
+    with pytest.raises(RuntimeError, match=r"CSV row 200001 has 3 fields; expected 2 \(in 'x.csv'\)"):
+        db.execute("SELECT COUNT(*) FROM 'x.csv'")
+    assert len(rows(db, "SELECT * FROM 'x.csv' LIMIT 100000")) == 100_000
+
+    # The last row has the statement run again, and the warning still comes once.
+    assert scalar(db, "SELECT COUNT(a) FROM READ_CSV('x.csv', on_bad_lines = 'Warn')") == 200_001
+    assert capfd.readouterr().err == "Corvane CSV warning: skipped row 200001 with 3 fields; expected 2\n"
+
+    write("x.csv", f'a,b\n{good}1,"open\n' + "1,2\n" * 500_000)
+    with pytest.raises(RuntimeError, match="CSV row 200001 has a quote that is never closed"):
+        db.execute("SELECT * FROM READ_CSV('x.csv', on_bad_lines = 'skip')")
+
+
+def test_types_widen_to_what_the_file_holds(db):
+    write("x.csv", "n,f,late,same\n" + "7,1,,1\n" * 1000 + "07,1,a,1\n" * 998_999 + "N/A,3.5,b,1\n")
+    assert rows(db, "SELECT n, COUNT(*) FROM 'x.csv' GROUP BY n") == [("7", 1000), ("07", 998_999), ("N/A", 1)]
+    assert rows(db, "SELECT SUM(f), SUM(same) FROM 'x.csv'") == [(1_000_002.5, 1_000_000)]
+    # These would be refused before a row is read, if the guess were the last word.
+    for condition in ["late = 'b'", "late LIKE 'b%'", "UPPER(late) = 'B'", "n IN ('N/A', 'none')"]:
+        assert scalar(db, f"SELECT COUNT(*) FROM 'x.csv' WHERE {condition}") == 1
+    db.execute("COPY t FROM 'x.csv'")
+    db.execute("CREATE TABLE u AS SELECT * FROM 'x.csv'")
+    for table in "tu":
+        assert rows(db, f"SELECT n, f, late, same FROM {table} WHERE _id = 1000000") == [("N/A", 3.5, "b", 1)]
+
+    write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"unseen":1}')
+    assert columns(db, "'x.jsonl' WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"]})
+
+
+@pytest.mark.parametrize(
+    ("content", "expected"),
+    [
+        (
+            '{"b":1,"a":"2024-01-01"}\n\n{"c":true,"b":-0.5e1}',
+            {"b": [1.0, -5.0], "a": ["2024-01-01", None], "c": [None, True]},
+        ),
+        ('{"a":123456789012345678901}\n{"a":"\\u00e9\\n"}\n', {"a": ["123456789012345678901", "é\n"]}),
+        (
+            '[{"b":3},\n 7, {"b":3.5, "a":"x"}, {"a":7, "a":8}]',
+            {"a": [None, None, "x", "8"], "b": [3.0, None, 3.5, None]},
+        ),
+        ('[{"a":{"x": [1, "\\"", null, {}, []]}},{"a":true}]', {"a": ['{"x":[1,"\\"",null,{},[]]}', "true"]}),
+        (
+            '{"columns":["a",1,"b"],"data":[[1,2,3],[4],5]}',
+            {"a": [1, 4, None], "1": [2, None, None], "b": [3, None, None]},
+        ),
+        ('{"z":{"10":"x","2":"y"},"a":{"2":null,"10":1.5}}', {"z": ["y", "x"], "a": [None, 1.5]}),
+        ('{"10":{"a":1},"7":{"a":2}}', {"a": [2, 1]}),
+        ('{"user":{"name":"x"},"n":1}\n', {"n": [1], "user": ['{"name":"x"}']}),
+    ],
+)
+def test_json_shapes(db, content, expected):
+    write("x.json", content)
+    assert columns(db, "'x.json'") == repr(expected)
+
+
+@pytest.mark.parametrize(
+    ("name", "content", "message"),
+    [
+        ("x.xlsx", "", "Unsupported file format for 'x.xlsx'. Supported: .csv, .tsv"),
+        ("x.csv", None, "Cannot open CSV file 'x.csv': No such file"),
+        ("x.json", None, "Cannot open JSON file 'x.json': No such file"),
+        ("x.parquet", None, "Cannot open Parquet file 'x.parquet': No such file"),
+        ("x.csv", b"a\nx\n\xc3\n\xa9\n", "CSV row 2: column 'a' holds bytes that are not UTF-8"),
+        ("x.json", "7", "Unsupported top-level JSON type"),
+        ("x.json", '[1,{"a":1}]', "Expected array of objects"),
+        ("x.json", '7\n{"a":1}', "JSON schema inference: Expected JSON record to be an object, found number"),
+        ("x.json", '[{"a":1},', "JSON schema inference: Not valid JSON"),
+        ("x.json", '{"a":1}\n' * 200 + '{"a":', "Not valid JSON: Invalid value at row 201 (in 'x.json')"),
+        ("x.json", '{"a":' * 100_000, "Nested too deeply"),
+        ("x.json", '{"a":{"0":1,"1":2},"b":{"1":5,"2":6}}', "columns 'a' and 'b' do not have the same row numbers"),
+    ],
+    ids=range(12),
+)
+def test_refusals(db, name, content, message):
+    if content is not None:
+        write(name, content)
+    with pytest.raises(RuntimeError, match=re.escape(message)):
+        db.execute(f"SELECT * FROM '{name}'")
+
+
+@pytest.mark.parametrize("indent", [None, 2])
+def test_long_json_is_cut_between_its_records(db, indent, monkeypatch):
+    monkeypatch.setenv("CORV_CSV_WINDOW_MB", "1")
+    records = [
+        {"id": id, "items": [{"k": "},{"}] * (id % 4), "text": "\\é" * (id % 9000 == 1) * 99_999}
+        for id in range(30_000)
+    ]
+    write("x.json", json.dumps(records, indent=indent))
+    write("x.jsonl", "\n".join(json.dumps(record, indent=indent) for record in records))
+    for name in ["x.json", "x.jsonl"]:
+        found = arrow(db, f"SELECT * FROM '{name}'").to_pylist()
+        assert [row | {"items": json.loads(row["items"])} for row in found] == records
+
+
+def test_files_of_other_writers(db):
+    data = {"flag": [True, False, None], "n": [1, -2, 2**53 + 1], "s": ['a,"b"\n', "é", "c"], "x": [0.5, None, 1e-3]}
+    table, frame, polars = pa.table(data), pd.DataFrame(data), pl.DataFrame(data)
+    for orient in ["records", "split", "columns", "index"]:
+        frame.to_json(f"pandas_{orient}.json", orient=orient)
+    frame.to_json("pandas.jsonl", orient="records", lines=True)
+    frame.to_csv("pandas.csv", index=False)
+    frame.to_parquet("pandas.parquet")
+    polars.write_json("polars.json")
+    polars.write_ndjson("polars.ndjson")
+    polars.write_csv("polars.csv")
+    polars.write_parquet("polars.parquet")
+    for name in ["duckdb.csv", "duckdb.json", "duckdb.parquet"]:
+        duckdb.connect().from_arrow(table).query("t", f"COPY t TO '{name}'")
+    for path in Path().glob("[pd]*.*"):
+        names = ["n", "s", "x"] if path.suffix == ".csv" else list(data)
+        assert arrow(db, f"SELECT {', '.join(names)} FROM '{path}'") == table.select(names), path
+
+
+def test_what_parquet_columns_become(db):
+    noon = datetime(2024, 3, 1, 12, 0, 0, 5)
+    cases = [
+        (pa.int8(), -5, -5),
+        (pa.uint64(), 2**63 - 1, 2**63 - 1),
+        (pa.float32(), 1.5, 1.5),
+        (pa.decimal128(18, 0), Decimal(10**18 - 1), 10**18 - 1),
+        (pa.decimal128(10, 2), Decimal("-1234.57"), -1234.57),
+        (pa.decimal256(50, 20), Decimal("1.1"), 1.1),
+        (pa.large_string(), "é", "é"),
+        (pa.dictionary(pa.int8(), pa.string()), "a", "a"),
+        (pa.date64(), date(1960, 1, 2), date(1960, 1, 2)),
+        (pa.timestamp("ns", "Asia/Tokyo"), pd.Timestamp(noon, tz=UTC) + pd.Timedelta(7, "ns"), noon),
+        (pa.timestamp("s"), datetime(1960, 1, 2), datetime(1960, 1, 2)),
+        (pa.list_(pa.float32(), 2), [1.0, 2.5], [1.0, 2.5]),
+        (pa.binary(2), b"\xff\0", b"\xff\0"),
+        (pa.time32("ms"), time(12, 30), "12:30:00.000"),
+        (pa.duration("ms"), timedelta(seconds=1.5), "1500 ms"),
+        (pa.list_(pa.uint64()), [2**64 - 1, None], f"[{2**64 - 1},null]"),
+        (
+            pa.struct({"d": pa.date32(), "l": pa.list_(pa.string())}),
+            {"d": date(2024, 3, 1), "l": ['"']},
+            '{"d":"2024-03-01","l":["\\""]}',
+        ),
+        (pa.map_(pa.int32(), pa.decimal128(3, 2)), [(1, Decimal("0.10"))], '{"1":0.10}'),
+        (pa.null(), None, None),
+    ]
+    pq.write_table(pa.table({str(type): pa.array([None, given], type) for type, given, _ in cases}), "x.parquet")
+    expected = {str(type): [None, value] for type, _, value in cases}
+    assert columns(db, "'x.parquet'") == repr(expected)
+    db.execute("COPY t FROM 'x.parquet'")
+    assert columns(db, "t") == repr({"_id": [1, 2]} | expected)
+
+    pq.write_table(pa.table({"big": pa.array([2**63], pa.uint64())}), "x.parquet")
+    with pytest.raises(RuntimeError, match="Column 'big'.*x.parquet"):
+        db.execute("SELECT * FROM 'x.parquet'")
+
+
+def test_parquet_statistics_rule_out_no_matching_row(db):
+    count = 3000
+    table = pa.table(
+        {
+            "i": pa.array([None if n % 700 == 0 else n + 2**31 - 1500 for n in range(count)], pa.uint32()),
+            "f": pa.array([float("nan") if n % 900 == 0 else n / 4 for n in range(count)], pa.float32()),
+            "s": [f"{'aéz'[n // 1000]}{n // 100}" for n in range(count)],
+            "at": pa.array(range(count), pa.timestamp("ms")),
+        }
+    )
+    pq.write_table(table, "x.parquet", row_group_size=500)
+    db.execute("COPY t FROM 'x.parquet'")
+    for condition in ["i >= 2147483648", "i IS NULL", "f < 130", "s > 'z'", "s = 'é12'", "at > '1970-01-01 00:00:02'"]:
+        expected = rows(db, f"SELECT i, s FROM t WHERE {condition}")
+        assert expected and rows(db, f"SELECT i, s FROM 'x.parquet' WHERE {condition}") == expected
+    narrowed = "READ_PARQUET('x.parquet', filter = 'i<2147482151', columns = 's\x1fat')"
+    assert rows(db, f"SELECT s FROM {narrowed} WHERE at > '1970-01-01 00:00:00.001'") == [("a0",)]
+
+
+def test_only_what_is_needed_is_read(db):
+    def bytes_read(sql):
+        before = int(Path("/proc/self/io").read_text().split()[1])
+        db.execute(sql)
+        return int(Path("/proc/self/io").read_text().split()[1]) - before
+
+    frame = pl.DataFrame({"id": range(500_000)}).with_columns(
+        pl.col("id").hash(n).alias(f"c{n}") // 2 for n in range(7)
+    )
+    frame.write_csv("x.csv")
+    frame.write_ndjson("x.jsonl")
+    pq.write_table(frame.to_arrow(), "x.parquet", row_group_size=100_000)
+    size = os.path.getsize("x.parquet")
+    assert bytes_read("SELECT COUNT(*) FROM 'x.parquet'") < 100_000
+    assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
+    assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4
+    for name in ["x.csv", "x.jsonl"]:
+        assert bytes_read(f"SELECT * FROM '{name}' LIMIT 10") < 400_000
+
+
+@pytest.mark.parametrize("name", ["x.csv", "x.csv.gz", "x.jsonl", "array.json", "columns.json", "x.parquet"])
+def test_a_damaged_file_gives_rows_or_names_itself(db, name):
+    frame = pd.DataFrame({"n": range(300), "s": ['a,"é"', "b", None] * 100, "l": [[0.5], [], [1, 2]] * 100})
+    if name.endswith("parquet"):
+        frame.to_parquet(name, compression=None, row_group_size=200)
+    elif "json" in name:
+        frame.to_json(name, orient="columns" if "columns" in name else "records", lines=name.endswith("l"))
+    else:
+        frame.to_csv(name)
+    whole, chance = Path(name).read_bytes(), random.Random(name)
+    for round in range(400):
+        damaged = bytearray(whole if round % 4 else whole[: chance.randrange(3, len(whole))])
+        for _ in range(round % 4):
+            damaged[chance.randrange(len(damaged))] = chance.choice([*b'"\n,{}[]\0\xff', chance.randrange(256)])
+        write(name, damaged)
+        try:
+            arrow(db, f"SELECT * FROM '{name}'").validate(full=True)
+        except RuntimeError as error:
+            assert name in str(error)
+
+
+def test_a_file_that_is_shortened_meanwhile_is_no_shorter_answer(db, monkeypatch):
+    monkeypatch.setenv("CORV_CSV_WINDOW_MB", "1")
+    for delay in [0.001, 0.004, 0.016]:
+        write("x.csv", "a,b\n" + "1,2\n" * 8_000_000)
+        (shorten := threading.Timer(delay, os.truncate, ["x.csv", 404])).start()
+        try:
+            assert scalar(db, "SELECT SUM(a) FROM 'x.csv'") in (100, 8_000_000)
+        except RuntimeError as error:
+            assert "x.csv" in str(error)
+        shorten.join()
