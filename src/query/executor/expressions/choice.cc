@@ -16,30 +16,36 @@ struct Taken {
   Operand value;
 };
 
-// Without a branch for each row, which the processor would mispredict: 1 ns for a row instead of 7.
+// `value` in `rows` and `other` elsewhere, without a branch for each row, which the processor would mispredict.
 template <class T>
-void overwrite(T* __restrict out, const Bitmap& rows, auto value) {
+void select_into(T* out, const Bitmap& rows, auto value, auto other) {
   size_t row = 0;
   for (; row + 32 <= rows.size(); row += 32) {
     const T bits = load<uint32_t>(rows.bytes() + row / 8);
+#pragma GCC ivdep
     for (T bit = 0; bit < 32; ++bit) {
       const T mask = 0 - (bits >> bit & 1);
-      out[row + bit] = (value(row + bit) & mask) | (out[row + bit] & ~mask);
+      out[row + bit] = (value(row + bit) & mask) | (other(row + bit) & ~mask);
     }
   }
-  for (; row < rows.size(); ++row) out[row] = rows[row] ? value(row) : out[row];
+  for (; row < rows.size(); ++row) out[row] = rows[row] ? value(row) : other(row);
 }
 
-// `T` is the unsigned integer as wide as the values.
+template <class T>
+void overwrite(T* out, const Bitmap& rows, auto value) {
+  select_into(out, rows, value, [out](size_t row) { return out[row]; });
+}
+
+// `T` is the unsigned integer as wide as the values. The last branch fills what the others leave.
 template <class T>
 Result<BufferPtr> blend_numbers(std::span<const Taken> branches, size_t rows) {
   const BufferPtr buffer = TRY(allocate<T>(rows));
   T* const out = buffer->mutable_data_as<T>();
-  with_values<T>(branches.back().value, [out, rows](auto value) {
-    for (size_t row = 0, end = rows; row < end; ++row) out[row] = value(row);
+  with_values<T>(branches.front().value, [&](auto first) {
+    with_values<T>(branches.back().value, [&](auto last) { select_into(out, branches.front().rows, first, last); });
   });
-  for (const Taken& branch : branches.first(branches.size() - 1)) {
-    with_values<T>(branch.value, [&](auto value) { overwrite(out, branch.rows, value); });
+  for (size_t i = 1; i + 1 < branches.size(); ++i) {
+    with_values<T>(branches[i].value, [&](auto value) { overwrite(out, branches[i].rows, value); });
   }
   return buffer;
 }
