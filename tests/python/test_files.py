@@ -71,7 +71,7 @@ def test_the_ending_tells_the_format(db):
     assert rows(db, "SELECT x.a, y.b FROM read_csv('x.tsv') x JOIN 'X.CSV' y ON x.a = y.a") == [(1, 2)]
 
 
-def test_numbers_are_read_to_the_last_digit(db):
+def test_numbers_are_read_and_written_to_the_last_digit(db):
     chance = random.Random(1)
 
     def digits(most):
@@ -80,6 +80,10 @@ def test_numbers_are_read_to_the_last_digit(db):
     texts = [(f"{sign}{digits(18)}", f"{sign}{digits(10)}.{digits(15)}") for sign in ["", "-"] * 10_000]
     write("x.csv", "i,f\n" + "\n".join(map(",".join, texts)))
     assert rows(db, "SELECT * FROM 'x.csv'") == [(int(whole), float(fraction)) for whole, fraction in texts]
+    db.execute("COPY t FROM 'x.csv'; COPY t TO 'x.jsonl'")
+    for line, (whole, fraction) in zip(Path("x.jsonl").read_text().splitlines(), texts, strict=True):
+        written = json.loads(line, parse_int=str, parse_float=Decimal)
+        assert (written["i"], written["f"]) == (str(int(whole)), Decimal(repr(float(fraction))))
 
 
 def awkward_csv(kind) -> str:

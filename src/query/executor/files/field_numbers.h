@@ -1,9 +1,8 @@
 // Numbers out of padded fields. The everyday spellings take a few multiplications and no loop over their digits, whose
-// end the processor could not foresee; all others go to `base/numbers.h`.
+// end the processor could not foresee; all others are left to `base/numbers.h`.
 #pragma once
 
 #include "base/bytes.h"
-#include "base/numbers.h"
 #include "query/executor/files/fields.h"
 
 namespace corvane {
@@ -34,34 +33,35 @@ inline size_t point_in_word(const char* text) {
 
 }  // namespace detail
 
-inline std::optional<int64_t> integer_in(const Field& field) {
+// Both answer whether `value` is the field's. Through `std::optional` gcc's code takes three times as long.
+
+inline bool read_short_integer(const Field& field, int64_t& value) {
   const bool negative = field.data[0] == '-';
-  if (const size_t size = field.size - negative; size - 1 < 16) {
-    uint64_t faults = 0;
-    const int64_t magnitude = detail::digits(field.data + negative, size, faults);
-    if (!faults) return negative ? -magnitude : magnitude;
-  }
-  return parse_integer(field.text());
+  const size_t size = field.size - negative;
+  if (size == 0 || size > 16) return false;
+  uint64_t faults = 0;
+  const int64_t magnitude = detail::digits(field.data + negative, size, faults);
+  value = negative ? -magnitude : magnitude;
+  return !faults;
 }
 
 // Up to 15 digits are a float without loss, as is the power of ten; so their quotient is rounded as it must be.
-// Nothing for any other spelling.
-inline std::optional<double> short_decimal_in(const Field& field) {
+inline bool read_short_decimal(const Field& field, double& value) {
   static constexpr double kPowers[] = {1e0, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14};
   const bool negative = field.data[0] == '-';
   const char* text = field.data + negative;
   const size_t size = field.size - negative, whole = std::min(detail::point_in_word(text), size);
-  if (size > 16 || whole == 0) return std::nullopt;
+  if (size > 16 || whole == 0) return false;
   uint64_t faults = 0;
-  double value = static_cast<int64_t>(detail::short_digits(text, whole, faults));
+  double magnitude = static_cast<int64_t>(detail::short_digits(text, whole, faults));
   if (whole < size) {
     const size_t places = size - whole - 1;
-    if (places == 0 || text[whole] != '.') return std::nullopt;
+    if (places == 0 || text[whole] != '.') return false;
     const int64_t fraction = detail::digits(text + whole + 1, places, faults);
-    value = (value * kPowers[places] + fraction) / kPowers[places];
+    magnitude = (magnitude * kPowers[places] + fraction) / kPowers[places];
   }
-  if (faults) return std::nullopt;
-  return negative ? -value : value;
+  value = negative ? -magnitude : magnitude;
+  return !faults;
 }
 
 }  // namespace corvane

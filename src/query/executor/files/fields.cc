@@ -1,5 +1,6 @@
 #include "query/executor/files/fields.h"
 
+#include "base/numbers.h"
 #include "base/unicode.h"
 #include "data/bitmap.h"
 #include "data/text_value.h"
@@ -21,58 +22,67 @@ bool may_be_number(const Field& field) { return field.form <= Form::Number; }
 
 // Its digits would be lost in a float.
 bool is_overlong_integer(std::string_view text) {
-  if (text.size() < 19) return false;
   const std::string_view digits = text.substr(text[0] == '-' || text[0] == '+');
   return std::ranges::all_of(digits, is_digit) && !parse_integer(text);
 }
 
-std::optional<int64_t> guessed_integer(const Field& field) {
-  return may_be_number(field) ? integer_in(field) : std::nullopt;
+// The ways to read a field. Each answers whether it could.
+
+template <class T>
+bool assign(std::optional<T> parsed, T& value) {
+  value = parsed.value_or(T());
+  return parsed.has_value();
 }
 
-std::optional<double> any_float(const Field& field) {
-  const std::optional<double> value = short_decimal_in(field);
-  return value ? value : parse_float(field.text());
+inline bool any_integer(const Field& field, int64_t& value) {
+  return read_short_integer(field, value) || assign(parse_integer(field.text()), value);
 }
 
-std::optional<double> guessed_float(const Field& field) {
-  return may_be_number(field) && !is_overlong_integer(field.text()) ? any_float(field) : std::nullopt;
+inline bool any_float(const Field& field, double& value) {
+  return read_short_decimal(field, value) || assign(parse_float(field.text()), value);
+}
+
+inline bool guessed_integer(const Field& field, int64_t& value) {
+  return may_be_number(field) && any_integer(field, value);
+}
+
+inline bool guessed_float(const Field& field, double& value) {
+  return may_be_number(field) && any_float(field, value) &&
+         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text()));
+}
+
+bool guessed_boolean(const Field& field, uint8_t& value) {
+  value = field.data[0] == 't';
+  return field.form == Form::Boolean;
 }
 
 // Writers that have no NULL for integers write 3 as 3.0.
-std::optional<int64_t> declared_integer(const Field& field) {
-  if (const std::optional<int64_t> integer = integer_in(field)) return integer;
-  const std::optional<double> number = any_float(field);
-  return number && std::abs(*number) < 0x1p53 && *number == std::trunc(*number) ? std::optional<int64_t>(*number)
-                                                                                : std::nullopt;
+inline bool declared_integer(const Field& field, int64_t& value) {
+  if (any_integer(field, value)) return true;
+  const double number = parse_float(field.text()).value_or(NAN);
+  if (!(std::abs(number) < 0x1p53)) return false;
+  value = static_cast<int64_t>(number);
+  return value == number;
 }
 
-std::optional<uint8_t> declared_boolean(const Field& field) {
-  if (field.text() == "1" || equals_ignoring_case(field.text(), "true")) return true;
-  if (field.text() == "0" || equals_ignoring_case(field.text(), "false")) return false;
-  return std::nullopt;
+bool declared_boolean(const Field& field, uint8_t& value) {
+  value = field.text() == "1" || equals_ignoring_case(field.text(), "true");
+  return value || field.text() == "0" || equals_ignoring_case(field.text(), "false");
 }
 
-std::optional<uint8_t> guessed_boolean(const Field& field) {
-  return field.form == Form::Boolean ? std::optional<uint8_t>(field.data[0] == 't') : std::nullopt;
+bool declared_date(const Field& field, int32_t& value) { return assign(parse_date32_text(field.text()), value); }
+bool declared_timestamp(const Field& field, int64_t& value) {
+  return assign(parse_timestamp_micros_text(field.text()), value);
 }
 
-std::optional<int32_t> declared_date(const Field& field) { return parse_date32_text(field.text()); }
-std::optional<int64_t> declared_timestamp(const Field& field) { return parse_timestamp_micros_text(field.text()); }
-
-template <auto parse>
+template <class T, bool (*read)(const Field&, T&)>
 Built fixed_width(const TypePtr& type, FieldSpan fields) {
-  using T = decltype(parse(Field()))::value_type;
   Vector<T> values(fields.size());
   bool has_nulls = false;
   for (size_t row = 0; row < fields.size(); ++row) {
-    const Field field = fields[row];
-    if (is_missing(field)) {
-      values[row] = 0;
+    if (is_missing(fields[row])) {
       has_nulls = true;
-    } else if (const std::optional<T> value = parse(field)) [[likely]] {
-      values[row] = *value;
-    } else {
+    } else if (!read(fields[row], values[row])) [[unlikely]] {
       return std::unexpected(row);
     }
   }
@@ -123,11 +133,11 @@ Built binaries(FieldSpan fields, const VectorType* vector) {
 Built guessed_column(FieldSpan fields, Guess guess, const TypePtr& type) {
   switch (guess) {
     case Guess::Boolean:
-      return fixed_width<guessed_boolean>(type, fields);
+      return fixed_width<uint8_t, guessed_boolean>(type, fields);
     case Guess::Integer:
-      return fixed_width<guessed_integer>(type, fields);
+      return fixed_width<int64_t, guessed_integer>(type, fields);
     case Guess::Float:
-      return fixed_width<guessed_float>(type, fields);
+      return fixed_width<double, guessed_float>(type, fields);
     case Guess::Nothing:
       if (const auto value = std::ranges::find_if_not(fields, is_missing); value != fields.end()) {
         return std::unexpected(value - fields.begin());
@@ -141,15 +151,15 @@ Built guessed_column(FieldSpan fields, Guess guess, const TypePtr& type) {
 Built declared_column(FieldSpan fields, const TypePtr& type) {
   switch (type->id()) {
     case arrow::Type::BOOL:
-      return fixed_width<declared_boolean>(type, fields);
+      return fixed_width<uint8_t, declared_boolean>(type, fields);
     case arrow::Type::INT64:
-      return fixed_width<declared_integer>(type, fields);
+      return fixed_width<int64_t, declared_integer>(type, fields);
     case arrow::Type::DOUBLE:
-      return fixed_width<any_float>(type, fields);
+      return fixed_width<double, any_float>(type, fields);
     case arrow::Type::DATE32:
-      return fixed_width<declared_date>(type, fields);
+      return fixed_width<int32_t, declared_date>(type, fields);
     case arrow::Type::TIMESTAMP:
-      return fixed_width<declared_timestamp>(type, fields);
+      return fixed_width<int64_t, declared_timestamp>(type, fields);
     case arrow::Type::STRING:
       return text_column(fields);
     default:
@@ -176,8 +186,9 @@ Guess widened(Guess a, Guess b) {
 Guess widened(Guess guess, const Field& field) {
   if (guess == Guess::Text || is_missing(field)) return guess;
   if (field.form == Form::Boolean) return widened(guess, Guess::Boolean);
-  if (guess != Guess::Float && guessed_integer(field)) return widened(guess, Guess::Integer);
-  return widened(guess, guessed_float(field) ? Guess::Float : Guess::Text);
+  if (int64_t whole; guess != Guess::Float && guessed_integer(field, whole)) return widened(guess, Guess::Integer);
+  double number;
+  return widened(guess, guessed_float(field, number) ? Guess::Float : Guess::Text);
 }
 
 TypePtr FieldColumn::type() const {

@@ -1,162 +1,57 @@
 #include "query/executor/files/text_writer.h"
 
-#include <charconv>
-
-#include "base/numbers.h"
-#include "data/array_value.h"
-#include "data/vector_codec.h"
+#include "query/executor/files/cell_texts.h"
 
 namespace corvane {
 namespace {
 
 // So many rows become text column by column, and are then put together while they are in the cache.
 constexpr int64_t kRowsAtOnce = 1024;
-// Cells are copied in blocks of this size, which may reach beyond their end.
-constexpr size_t kCopyBlock = 32;
 
-// The finished texts of some cells, one behind the other.
-class Cells {
+// The cells of one column of a batch, a stretch at a time.
+class ColumnCells {
  public:
-  size_t bytes() const { return ends_.back(); }
-  std::string_view operator[](size_t index) const {
-    return {text_.data() + ends_[index], ends_[index + 1] - ends_[index]};
-  }
-  void clear() { ends_.resize(1); }
-
-  // `write` gets room for `most` bytes and answers with the end of those that it has used.
-  void add(size_t most, auto write) {
-    if (const size_t needed = bytes() + most + kCopyBlock; needed > text_.size()) text_.resize(2 * needed);
-    ends_.push_back(write(text_.data() + bytes()) - text_.data());
-  }
-  void add(std::string_view text) {
-    add(text.size(), [&](char* out) { return std::ranges::copy(text, out).out; });
-  }
-
- private:
-  RawVector<char> text_;
-  std::vector<size_t> ends_{0};
-};
-
-// What sets a text apart from its neighbours.
-class Quoting {
- public:
-  explicit Quoting(std::string_view delimiter) : delimiter_(delimiter) {
-    for (const char byte : concat("\"\n\r", delimiter.substr(0, 1))) is_special_[static_cast<uint8_t>(byte)] = true;
-  }
-
-  bool is_json() const { return delimiter_.empty(); }
-  // Whether the delimiter may stand in the text of a number.
-  bool touches_numbers() const { return !is_json() && std::string_view("0123456789.-Nainf").contains(delimiter_[0]); }
-
-  void add(Cells& cells, std::string_view text, std::string& scratch) const {
-    if (is_json()) {
-      scratch.clear();
-      append_json_string(scratch, text);
-      return cells.add(scratch);
-    }
-    if (!needs_quotes(text)) return cells.add(text);
-    cells.add(2 * text.size() + 2, [&](char* out) {
-      *out++ = '"';
-      for (size_t quote; (quote = text.find('"')) != text.npos; text.remove_prefix(quote + 1)) {
-        out = std::copy_n(text.data(), quote + 1, out);
-        *out++ = '"';
-      }
-      out = std::ranges::copy(text, out).out;
-      *out++ = '"';
-      return out;
-    });
-  }
-
- private:
-  bool needs_quotes(std::string_view text) const {
-    if (std::ranges::none_of(text, [&](uint8_t byte) { return is_special_[byte]; })) return text == "null";
-    return delimiter_.size() == 1 || text.contains(delimiter_) || text.find_first_of("\"\n\r") != text.npos;
-  }
-
-  std::string_view delimiter_;
-  std::array<bool, 256> is_special_{};
-};
-
-// Makes the texts of one column of a batch.
-class ColumnWriter {
- public:
-  ColumnWriter(ArrayPtr array, const Quoting& quoting) : array_(std::move(array)), quoting_(quoting) {}
-
   // Each entry of a small dictionary becomes text once.
-  Status prepare() {
+  Status begin(ArrayPtr array, CellWriter& writer) {
+    array_ = std::move(array);
     if (array_->type_id() != arrow::Type::DICTIONARY) return {};
     const ArrayPtr& entries = static_cast<const arrow::DictionaryArray&>(*array_).dictionary();
-    if (entries->length() <= array_->length()) return add_cells(*entries, 0, entries->length(), entries_);
+    if (entries->length() <= array_->length()) return writer.add_rows(*entries, entries_);
     array_ = TRY(plain(array_));
     return {};
   }
 
-  Result<const Cells*> cells(int64_t first, int64_t count) {
+  Result<const Cells*> stretch(int64_t first, int64_t count, CellWriter& writer) {
     cells_.clear();
-    TRY(add_cells(*array_, first, count, cells_));
+    const ArrayPtr rows = array_->Slice(first, count);
+    if (rows->type_id() == arrow::Type::DICTIONARY) {
+      add_coded_rows(*rows, entries_, cells_);
+    } else {
+      TRY(writer.add_rows(*rows, cells_));
+    }
     return &cells_;
   }
 
  private:
-  Status add_cells(const arrow::Array& array, int64_t first, int64_t count, Cells& out) {
-    const auto each = [&, has_nulls = array.null_count() > 0](auto add) {
-      for (int64_t row = first; row < first + count; ++row) has_nulls&& array.IsNull(row) ? out.add("null") : add(row);
-      return Status();
-    };
-    const arrow::Type::type id = array.type_id();
-    if (id == arrow::Type::STRING) {
-      return each([&](int64_t row) {
-        quoting_.add(out, static_cast<const arrow::StringArray&>(array).GetView(row), scratch_);
-      });
-    }
-    if (id == arrow::Type::DICTIONARY) {
-      return each([&, keys = values_of<uint32_t>(array)](int64_t row) { out.add(entries_[keys[row]]); });
-    }
-    if ((id == arrow::Type::INT64 || id == arrow::Type::TIMESTAMP) && !quoting_.touches_numbers()) {
-      return each([&, values = values_of<int64_t>(array)](int64_t row) {
-        out.add(20, [&](char* place) { return std::to_chars(place, place + 20, values[row]).ptr; });
-      });
-    }
-    if (id == arrow::Type::DOUBLE && !quoting_.touches_numbers()) {
-      return each([&, values = values_of<double>(array)](int64_t row) {
-        scratch_.clear();
-        append_float(scratch_, values[row], quoting_.is_json() ? FloatStyle::Json : FloatStyle::Plain);
-        out.add(scratch_);
-      });
-    }
-    for (int64_t row = first; row < first + count; ++row) add_value(TRY(value_at(array, row)), out);
-    return {};
-  }
-
-  void add_value(const Value& value, Cells& out) {
-    std::string text;
-    if (value.kind() == ValueKind::FixedList) {
-      const std::string& floats = value.as_bytes();
-      for (size_t at = 0; at < floats.size(); at += sizeof(float)) {
-        append_float(text += at ? ',' : '[', load<float>(floats.data() + at), FloatStyle::Json);
-      }
-      text += floats.empty() ? "[]" : "]";
-    } else if (quoting_.is_json()) {
-      value.to_json(text);
-    } else {
-      text = render_sql_expr(value);
-    }
-    quoting_.is_json() || value.is_null() ? out.add(text) : quoting_.add(out, text, scratch_);
-  }
-
   ArrayPtr array_;
-  const Quoting& quoting_;
   Cells entries_;
   Cells cells_;
-  std::string scratch_;
 };
 
-char* copy_cell(std::string_view cell, char* out) {
-  size_t at = 0;
-  do {
-    std::memcpy(out + at, cell.data() + at, kCopyBlock);
-  } while ((at += kCopyBlock) < cell.size());
-  return out + cell.size();
+// A column as the loop over the rows needs it.
+struct Strand {
+  std::string_view before;
+  const char* text;
+  const size_t* ends;
+};
+
+void weave(std::span<const Strand> strands, std::string_view line_end, int64_t rows, char* out) {
+  for (int64_t row = 0; row < rows; ++row) {
+    for (const auto [before, text, ends] : strands) {
+      out = Cells::copy({text + ends[row], text + ends[row + 1]}, Cells::copy(before, out));
+    }
+    out = Cells::copy(line_end, out);
+  }
 }
 
 }  // namespace
@@ -185,11 +80,10 @@ TextWriter TextWriter::json_lines(const arrow::Schema& schema) {
 
 void TextWriter::write_header(ByteWriter& out) const {
   if (delimiter_.empty()) return;
-  const Quoting quoting(delimiter_);
+  CellWriter writer(delimiter_);
   Cells names;
-  std::string scratch;
   for (const Column& column : columns_) {
-    quoting.add(names, names_[column.index], scratch);
+    writer.add_text(names_[column.index], names);
     out.bytes(column.before);
     out.bytes(names[column.index]);
   }
@@ -197,30 +91,27 @@ void TextWriter::write_header(ByteWriter& out) const {
 }
 
 Status TextWriter::write_rows(const arrow::RecordBatch& batch, ByteWriter& out) const {
-  const Quoting quoting(delimiter_);
-  std::vector<ColumnWriter> writers;
+  const size_t width = columns_.size();
+  CellWriter writer(delimiter_);
+  std::vector<ColumnCells> columns(width);
   Cells between;
-  for (const Column& column : columns_) {
-    TRY(writers.emplace_back(batch.column(column.index), quoting).prepare());
-    between.add(column.before);
+  for (size_t index = 0; index < width; ++index) {
+    TRY(columns[index].begin(batch.column(columns_[index].index), writer));
+    between.add(columns_[index].before);
   }
   between.add(line_end_);
 
-  std::vector<const Cells*> cells(writers.size());
+  std::vector<Strand> strands(width);
   for (int64_t first = 0; first < batch.num_rows(); first += kRowsAtOnce) {
     const int64_t rows = std::min(kRowsAtOnce, batch.num_rows() - first);
     size_t size = rows * between.bytes();
-    for (size_t index = 0; index < writers.size(); ++index) {
-      cells[index] = TRY(writers[index].cells(first, rows));
-      size += cells[index]->bytes();
+    for (size_t index = 0; index < width; ++index) {
+      const Cells* cells = TRY(columns[index].stretch(first, rows, writer));
+      strands[index] = {between[index], cells->text(), cells->ends()};
+      size += cells->bytes();
     }
-    char* next = reinterpret_cast<char*>(out.extend(size + kCopyBlock));
-    for (int64_t row = 0; row < rows; ++row) {
-      for (size_t index = 0; index < cells.size(); ++index)
-        next = copy_cell((*cells[index])[row], copy_cell(between[index], next));
-      next = copy_cell(between[cells.size()], next);
-    }
-    out.truncate(out.size() - kCopyBlock);
+    weave(strands, between[width], rows, reinterpret_cast<char*>(out.extend(size + Cells::kCopyBlock)));
+    out.truncate(out.size() - Cells::kCopyBlock);
   }
   return {};
 }

@@ -1,7 +1,4 @@
 // Rows as lines of delimited text or of JSON.
-//
-// Cells have the text that `render_sql_expr` and `Value::to_json` give them, but a vector is the list of its numbers.
-// In delimited text NULL is `null`, and so the text null stands in quotes.
 #pragma once
 
 #include "base/bytes.h"
