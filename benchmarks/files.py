@@ -73,20 +73,25 @@ def sum_parquet(bench):
 def copy_from(bench):
     path = bench.shared("files", make_files).csv
 
-    def load(db, sql):
-        db.execute(sql)
-        return db
+    def load(open_database, sql, drop, totals):
+        """Each round begins without the table of the round before, and so gets its page cache."""
+        opened = []
+
+        def prepare():
+            if opened:
+                opened.pop().execute(drop)
+            opened.append(open_database())
+            return opened[0]
+
+        return Work(lambda db: db.execute(sql), prepare, lambda _: totals(opened[0], TOTALS.format("sales")))
 
     return {
-        "corvane": Work(
-            lambda db: load(db, f"COPY sales FROM '{path}'"),
-            bench.corvane,
-            lambda db: arrow(db, TOTALS.format("sales")),
-        ),
-        "duckdb": Work(
-            lambda db: load(db, f"CREATE TABLE sales AS FROM '{path}'"),
+        "corvane": load(bench.corvane, f"COPY sales FROM '{path}'", "DROP TABLE sales", arrow),
+        "duckdb": load(
             bench.duckdb,
-            lambda db: db.sql(TOTALS.format("sales")).to_arrow_table(),
+            f"CREATE TABLE sales AS FROM '{path}'",
+            "DROP TABLE sales; CHECKPOINT",
+            lambda db, sql: db.sql(sql).to_arrow_table(),
         ),
     }
 
@@ -111,6 +116,6 @@ LINES = [
     Line("COUNT and SUM by a text with 100 values, from CSV", group_csv, bar=1.2),
     Line("COUNT and SUM by a text with 100 values, from JSON Lines", group_json, bar=1.5),
     Line("SUM under a range condition, from Parquet", sum_parquet, bar=1.5),
-    Line("COPY FROM a CSV file into a new table", copy_from, bar=0.5, rounds=3),
-    Line("COPY TO a CSV file", copy_to, bar=0.5, rounds=3),
+    Line("COPY FROM a CSV file into a new table", copy_from, bar=0.5),
+    Line("COPY TO a CSV file", copy_to, bar=0.5),
 ]

@@ -223,7 +223,7 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
                              const CoerceOptions& options, ConstraintCheck check) {
   ConvertedRows rows(source, context, Coercion(*scope.snapshot(), options));
   Batches first = TRY(rows.next(needs_all_rows(scope) ? UINT64_MAX : kStreamedBytes));
-  Batches second = TRY(rows.next(kStreamedBytes));
+  Batches second = TRY(rows.next(1));
   if (second.empty()) return write_rows(scope, {rows.schema(), std::move(first)}, check, WriteMode::Unlogged);
 
   const auto next = [&]() -> Result<Batches> {

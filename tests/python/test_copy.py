@@ -141,7 +141,7 @@ def test_new_tables_take_the_columns_of_the_file(db):
     for name, content in {"x.csv": "a,b\n\n", "y.csv": "", "x.json": " \n", "y.json": "[]"}.items():
         Path(name).write_text(content)
         assert db.execute(f"COPY none FROM '{name}'") == db.execute("DELETE FROM new WHERE _id = 0")
-        assert scalar(db, f"SELECT COUNT(*) FROM '{name}'") == 0
+        assert scalar(db, f"SELECT COUNT(*) FROM '{name}'") == len(arrow(db, f"SELECT * FROM '{name}'")) == 0
     assert db.list_tables() == ["bare", "new"]
 
 
@@ -178,24 +178,33 @@ def test_an_import_that_fails_when_much_is_written_leaves_nothing(db):
 
 @pytest.mark.skipif(SANITIZED, reason="the sanitizer's own memory hides the engine's")
 def test_files_are_not_held_in_memory(tmp_path):
-    block = pl.DataFrame({"n": range(10_000)}).with_columns(k=pl.col("n") % 7, s=pl.col("n").cast(str).str.zfill(200))
+    block = pl.DataFrame({"n": range(10_000)}).with_columns(
+        k=pl.col("n") % 7, s=pl.col("n").cast(str).str.pad_start(200, "x")
+    )
     with open("x.csv", "wb") as file:
         for number in range(500):
             block.write_csv(file, include_header=number == 0)
-    held = """
-        import os, re
+    # A table is mapped, and the system takes those pages back when it needs them; so only the others count.
+    watched = """
+        import os, re, threading, time
         os.sched_setaffinity(0, sorted(os.sched_getaffinity(0))[:2])
         from support import *
-        def peak():
-            return int(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1]) * 1024
-        db, before = open_database("."), peak()
+        sizes = []
+        def watch():
+            while True:
+                sizes.append(int(re.search(r"RssAnon:\\s*(\\d+)", Path("/proc/self/status").read_text())[1]) * 1024)
+                time.sleep(0.002)
+        threading.Thread(target=watch, daemon=True).start()
+        db = open_database(".")
         assert rows(db, "SELECT k, COUNT(s) FROM 'x.csv' GROUP BY k")[0] == (0, 714_500)
-        db.execute("COPY t FROM 'x.csv'")
-        print(peak() - before)
+        db.execute("COPY t FROM 'x.csv'; COPY t TO 'x.parquet'; DROP TABLE t")
+        os.remove("x.csv")
+        db.execute("COPY t FROM 'x.parquet'; COPY t TO 'x.csv'; DROP TABLE t")
+        assert scalar(db, "SELECT COUNT(*) FROM 'x.csv'") == 5_000_000
+        print(max(sizes) - sizes[0])
     """
-    assert int(run_python(held)) < os.path.getsize("x.csv") / 2
-    for path in [*Path().glob("t.corv"), Path("x.csv")]:
-        path.unlink()
+    assert int(run_python(watched)) < os.path.getsize("x.csv") / 2
+    os.remove("x.csv")
 
 
 @pytest.mark.parametrize("in_memory", [False, True])

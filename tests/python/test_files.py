@@ -180,13 +180,14 @@ def test_types_widen_to_what_the_file_holds(db):
             {"a": [1, 4, None], "1": [2, None, None], "b": [3, None, None]},
         ),
         ('{"z":{"10":"x","2":"y"},"a":{"2":null,"10":1.5}}', {"z": ["y", "x"], "a": [None, 1.5]}),
+        ("[{},{}]", {}),
         ('{"10":{"a":1},"7":{"a":2}}', {"a": [2, 1]}),
         ('{"user":{"name":"x"},"n":1}\n', {"n": [1], "user": ['{"name":"x"}']}),
     ],
 )
 def test_json_shapes(db, content, expected):
     write("x.json", content)
-    assert columns(db, "'x.json'") == repr(expected)
+    assert columns(db, "(SELECT DISTINCT * FROM 'x.json') x") == repr(expected)
 
 
 @pytest.mark.parametrize(
@@ -320,6 +321,7 @@ def test_only_what_is_needed_is_read(db):
     assert bytes_read("SELECT COUNT(*) FROM 'x.parquet'") < 100_000
     assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
     assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4
+    assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1") < size / 25
     for name in ["x.csv", "x.jsonl"]:
         assert bytes_read(f"SELECT * FROM '{name}' LIMIT 10") < 400_000
 

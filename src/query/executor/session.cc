@@ -62,7 +62,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   context.variables = execution.state->variables;
   for (;;) {
     Result<QueryOutput> output = body(execution);
-    if (output || memory.has_delivered || !correct_guessed_types(output.error(), execution)) return output;
+    if (output || !memory.may_run_again || !correct_guessed_types(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();
@@ -93,7 +93,7 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));
       const auto pass_on = [&](const BatchPtr& batch) {
-        execution.memory.has_delivered = true;
+        execution.memory.may_run_again = false;  // what has been delivered cannot be taken back
         return consume(batch);
       };
       return QueryOutput::affected(TRY(deliver(*rows, execution.context, pass_on)));

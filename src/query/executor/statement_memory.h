@@ -24,7 +24,7 @@ struct StatementMemory {
   std::vector<NamedSource> sources;
   std::atomic<bool> joins = false;  // outside of subqueries
   std::vector<std::shared_ptr<OpenedFile>> files;
-  bool has_delivered = false;  // rows that cannot be taken back, so that the statement cannot be run again
+  bool may_run_again = true;  // after a failure, with better types for its files
 };
 
 }  // namespace corvane

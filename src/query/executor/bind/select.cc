@@ -228,6 +228,8 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   BoundFrom from = TRY(bind_from(select, binding));
   note_route(binding.context(), "generic_executor");
   std::vector<SelectItem> items = TRY(expand_select_list(select, from));
+  // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
+  if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});
   return SelectBinder(select, binding, std::move(from), std::move(items)).bind();
 }
 

@@ -164,7 +164,9 @@ Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select
   ListExpander expander(select, from);
   for (const SelectColumn& item : select.columns) TRY(item.visit(expander));
   std::vector<SelectItem> items = expander.finish();
-  if (items.empty()) return invalid_data("The select list has no columns");
+  // An empty file has none to begin with.
+  if (items.empty() && (!select.from || !from.scope.columns().empty()))
+    return invalid_data("The select list has no columns");
   return items;
 }
 

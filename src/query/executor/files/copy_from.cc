@@ -52,6 +52,7 @@ Result<uint64_t> load_into_existing(std::string_view name, ForeignFilePtr file, 
       types.push_back(logical_type(field->type()));
     }
     file = file->read_as(types);
+    execution.memory.may_run_again = false;  // nothing is guessed
   }
   const SourcePtr rows = TRY(rows_to_store(*file, targets, schema));
   const CoerceOptions options{.add_columns = schema.columns.empty(), .name_rows = true, .from_file = true};

@@ -6,6 +6,7 @@
 #include "query/executor/files/parquet_writer.h"
 #include "query/executor/files/text_writer.h"
 #include "query/executor/query.h"
+#include "query/executor/statement_memory.h"
 
 namespace corvane {
 namespace {
@@ -40,18 +41,24 @@ Result<uint64_t> write_text_file(BatchSource& rows, const QueryContext& context,
   return count.load();
 }
 
+Result<OutputFile> create_output(const std::string& path, Execution& execution) {
+  OutputFile file = TRY(OutputFile::create(path, execution.state->durability));
+  if (file.is_direct()) execution.memory.may_run_again = false;
+  return file;
+}
+
 Result<QueryOutput> export_text(BatchSource& rows, const FileSpec& spec, Execution& execution) {
   const TextWriter writer = spec.format == FileFormat::Json
                                 ? TextWriter::json_lines(*rows.schema())
                                 : TextWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));
-  OutputFile file = TRY(OutputFile::create(spec.path, execution.state->durability));
+  OutputFile file = TRY(create_output(spec.path, execution));
   const uint64_t count = TRY(write_text_file(rows, execution.context, writer, has_header(spec.options), file));
   TRY(file.finish());
   return QueryOutput::affected(count);
 }
 
 Result<QueryOutput> export_parquet(BatchSource& rows, const std::string& path, Execution& execution) {
-  Result<OutputFile> file = OutputFile::create(path, execution.state->durability);
+  Result<OutputFile> file = create_output(path, execution);
   if (!file) return fail(ErrorKind::Other, "Cannot create parquet file '", path, "': ", system_text(file.error()));
   const uint64_t count = TRY(write_parquet_file(rows, execution.context, *file));
   TRY(prefixed(file->finish(), "Parquet close error: "));

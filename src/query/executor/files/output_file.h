@@ -11,6 +11,8 @@ class OutputFile {
  public:
   static Result<OutputFile> create(const std::string& path, DurabilityLevel durability);
 
+  bool is_direct() const { return std::holds_alternative<File>(file_); }
+
   Status write(Bytes bytes);
   Status finish();
 

@@ -112,7 +112,8 @@ bool has_few_values(const parquet::ColumnChunkMetaData& chunk) {
 // The needed columns of one row group, from its first row to its last.
 class GroupReader {
  public:
-  GroupReader(const Footer& footer, const FileScan& scan, int group) : footer_(footer), scan_(scan), group_(group) {
+  GroupReader(const Footer& footer, const FileScan& scan, int group)
+      : footer_(footer), scan_(scan), group_(group), rows_wanted_(scan.request().row_bound.value_or(UINT64_MAX)) {
     const auto metadata = footer.metadata->RowGroup(group);
     rows_left_ = metadata->num_rows();
     for (const int column : scan.needed_columns()) {
@@ -124,8 +125,7 @@ class GroupReader {
         if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) coded_leaves_.push_back(leaf);
       }
     }
-    const uint64_t wanted =
-        scan.request().filter.keeps_all() ? scan.request().row_bound.value_or(kBatchRows) : kBatchRows;
+    const uint64_t wanted = scan.request().filter.keeps_all() ? rows_wanted_ : UINT64_MAX;
     batch_rows_ = std::max<uint64_t>(1, std::min<uint64_t>({kBatchRows, kBatchBytes / row_bytes_, wanted}));
   }
 
@@ -144,9 +144,11 @@ class GroupReader {
         return {};
       };
       TRY(worded(parallel_ranges(width, spread ? 1 : width + 1, read_columns)));
-      rows_left_ -= count;
+      const BatchPtr answer = TRY(scan_.answer(count, arrays));
+      rows_wanted_ -= std::min<uint64_t>(rows_wanted_, answer->num_rows());
+      rows_left_ = rows_wanted_ == 0 ? 0 : rows_left_ - count;
       done += count;
-      TRY(sink(TRY(scan_.answer(count, arrays))));
+      TRY(sink(answer));
     }
     if (rows_left_ == 0) columns_.clear();
     return {};
@@ -183,6 +185,7 @@ class GroupReader {
   const Footer& footer_;
   const FileScan& scan_;
   int group_;
+  uint64_t rows_wanted_;
   uint64_t rows_left_;
   uint64_t row_bytes_ = 1;
   uint64_t batch_rows_;
