@@ -38,7 +38,7 @@ class CsvFields final : public PieceFields {
 };
 
 // Tells `piece` that it ends before `record`.
-void end_piece(const CsvRecords& records, size_t record, Piece& piece) {
+void end_piece(const CsvRecords& records, size_t record, ParsedPiece& piece) {
   piece.size = records.offset(record);
   piece.records = record;
   if (record == records.count() && records.has_open_quote()) {
@@ -66,7 +66,7 @@ class CsvFormat final : public RecordFormat {
   }
 
   std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
-                                     Piece& piece) const override {
+                                     ParsedPiece& piece) const override {
     auto fields = std::make_unique<CsvFields>(text, delimiter_, columns);
     const CsvRecords& records = fields->records;
     fields->row_records.resize(records.count());
@@ -95,7 +95,7 @@ class CsvFormat final : public RecordFormat {
   }
 
   // Whether the rows behind a bad one are read.
-  bool pass_over(size_t record, size_t width, Piece& piece) const {
+  bool pass_over(size_t record, size_t width, ParsedPiece& piece) const {
     if (bad_lines_ == BadLineMode::Skip) return true;
     const std::string counts = concat(width, " fields; expected ", width_);
     if (bad_lines_ == BadLineMode::Error) {
@@ -149,7 +149,7 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
   Layout layout{TRY(delimiter_of(spec))};
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 4) {
-    Text text = TRY(input.fetch(0, size));
+    FileText text = TRY(input.fetch(0, size));
     const size_t mark = has_names && text.view().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
     if (text.view().empty()) return layout;
     if (sniffs_delimiter(spec.options)) layout.delimiter = sniff_delimiter(text.view().substr(mark));
@@ -180,7 +180,7 @@ Status infer_csv_schema(const InputFile& file, Layout& layout) {
         layout.columns[column].guess = widened(layout.columns[column].guess, records.field(record, column));
       }
     }
-    Piece piece{.has_enough = sampled == kSampledRecords};
+    ParsedPiece piece{.has_enough = sampled == kSampledRecords};
     end_piece(records, records.count(), piece);
     return piece;
   };

@@ -10,7 +10,7 @@ namespace corvane {
 
 class CsvRecords {
  public:
-  // The whole records that begin before `stop` in `text`, which begins with one and is padded as a `Text` is.
+  // The whole records that begin before `stop` in `text`, which begins with one and is padded as a `FileText` is.
   CsvRecords(std::span<char> text, size_t stop, std::string_view delimiter);
 
   size_t count() const { return firsts_.size() - 1; }

@@ -80,10 +80,10 @@ Result<uint64_t> TextInput::hold(uint64_t begin, uint64_t end) {
   return std::min(end, size_);
 }
 
-Result<Text> TextInput::read(uint64_t begin, uint64_t end) const {
+Result<FileText> TextInput::read(uint64_t begin, uint64_t end) const {
   end = std::min(end, size_);
   size_t size = end - std::min(begin, end);
-  Text text{RawVector<char>(size + 1 + kTextPadding), end == size_};
+  FileText text{RawVector<char>(size + 1 + kTextPadding), end == size_};
   if (decompressed_) {
     if (size > 0) std::memcpy(text.padded.data(), held_.data() + (begin - held_from_), size);
   } else if (std::cmp_less(TRY(reading(file_, file_.bytes->ReadAt(begin, size, text.padded.data()))), size)) {
@@ -95,6 +95,6 @@ Result<Text> TextInput::read(uint64_t begin, uint64_t end) const {
   return text;
 }
 
-Result<Text> TextInput::fetch(uint64_t begin, uint64_t end) { return read(begin, TRY(hold(begin, end))); }
+Result<FileText> TextInput::fetch(uint64_t begin, uint64_t end) { return read(begin, TRY(hold(begin, end))); }
 
 }  // namespace corvane

@@ -23,11 +23,11 @@ struct InputFile {
 // The system's own words in an error of `base/file.h`, for messages that name the file in their own way.
 std::string_view system_text(const Error& error);
 
-// So many zeros stand behind a `Text`, so that loops may load whole words and blocks.
+// So many zeros stand behind a `FileText`, so that loops may load whole words and blocks.
 inline constexpr size_t kTextPadding = 128;
 
 // A stretch of a file in memory.
-struct Text {
+struct FileText {
   std::span<char> bytes() { return {padded.data(), padded.size() - kTextPadding}; }
   std::string_view view() const { return {padded.data(), padded.size() - kTextPadding}; }
 
@@ -43,9 +43,9 @@ class TextInput {
   // Makes the bytes from `begin` to `end` readable, gives up those before, and says up to where they exist.
   Result<uint64_t> hold(uint64_t begin, uint64_t end);
   // Of the bytes that are held; from any thread.
-  Result<Text> read(uint64_t begin, uint64_t end) const;
+  Result<FileText> read(uint64_t begin, uint64_t end) const;
   // Both in one.
-  Result<Text> fetch(uint64_t begin, uint64_t end);
+  Result<FileText> fetch(uint64_t begin, uint64_t end);
 
  private:
   explicit TextInput(InputFile file) : file_(std::move(file)), size_(file_.size) {}

@@ -16,7 +16,7 @@ inline constexpr std::string_view kJsonRowName = "JSON row ";
 
 // The text of one value, which has been split.
 struct JsonText {
-  Text text;
+  FileText text;
   char first = '[';  // its first byte; no value at all is as an empty array
   JsonSplitter splitter;
 };

@@ -17,7 +17,7 @@ constexpr ptrdiff_t kLongestToken = 16;
 enum class Series : uint8_t { Lines, Array };
 
 // Hands the members of up to `most` records to `visit`. An element that is no object has none.
-void for_each_record(Series series, PieceText text, uint64_t most, JsonSplitter& splitter, Piece& piece,
+void for_each_record(Series series, PieceText text, uint64_t most, JsonSplitter& splitter, ParsedPiece& piece,
                      FunctionRef<void(std::span<const JsonMember>)> visit) {
   char *const begin = text.bytes.data(), *const end = begin + text.bytes.size();
   const auto refuse = [&](const char* place, const auto&... reason) {
@@ -77,7 +77,7 @@ class JsonFormat final : public RecordFormat {
   size_t guess_start(std::span<char> text) const override { return guess_record_start(series_, text); }
 
   std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
-                                     Piece& piece) const override {
+                                     ParsedPiece& piece) const override {
     std::vector<std::string_view> keys;
     for (const int column : columns) keys.push_back(columns_[column].name);
     auto fields = std::make_unique<JsonFields>(keys);
@@ -91,10 +91,10 @@ class JsonFormat final : public RecordFormat {
   std::vector<FieldColumn> columns_;
 };
 
-Piece survey(Series series, PieceText text, uint64_t most) {
+ParsedPiece survey(Series series, PieceText text, uint64_t most) {
   JsonSplitter splitter;
   JsonColumns found;
-  Piece piece;
+  ParsedPiece piece;
   for_each_record(series, text, most, splitter, piece,
                   [&](std::span<const JsonMember> members) { found.survey(members); });
   piece.guesses = std::move(found.columns());
@@ -106,7 +106,7 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
   RecordWindows windows(TRY(TextInput::open(file)), first_record, kJsonRowName);
   uint64_t sampled = 0;
   const auto sample = [&](PieceText text) {
-    Piece piece = survey(series, text, kSampledRecords - sampled);
+    ParsedPiece piece = survey(series, text, kSampledRecords - sampled);
     sampled += piece.records;
     return piece;
   };
@@ -115,10 +115,10 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
 
   JsonColumns found;
   for (bool ended = false; !ended;) {
-    const std::vector<Piece> pieces =
+    const std::vector<ParsedPiece> pieces =
         TRY(series == Series::Lines ? windows.sample(sample)
                                     : windows.next(window_size_from_env(), {guess_start, survey_all}));
-    for (const Piece& piece : pieces) {
+    for (const ParsedPiece& piece : pieces) {
       if (piece.error) return file.named({ErrorKind::InvalidData, concat(kInference, piece.error->text())});
       found.merge(piece.guesses);
     }
@@ -143,7 +143,7 @@ Result<ForeignFilePtr> open_json(const std::string& path) {
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 8) {
     JsonText source{TRY(input.fetch(0, size))};
-    Text& text = source.text;
+    FileText& text = source.text;
     char *const begin = text.bytes().data(), *const end = begin + text.bytes().size();
     char* const value = skip_json_space(begin);
     if (value == end && text.ends_file) return read_json_document(file, std::move(source));

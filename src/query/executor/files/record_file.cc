@@ -29,8 +29,8 @@ struct Contents {
     return RecordWindows(TRY(TextInput::open(text.file)), text.first_record, text.format->row_name());
   }
 
-  Result<std::vector<Piece>> next_window(RecordWindows& windows, uint64_t bytes,
-                                         FunctionRef<Piece(PieceText)> parse) const {
+  Result<std::vector<ParsedPiece>> next_window(RecordWindows& windows, uint64_t bytes,
+                                               FunctionRef<ParsedPiece(PieceText)> parse) const {
     return windows.next(bytes, {[&](std::span<char> bytes) { return text.format->guess_start(bytes); }, parse});
   }
 
@@ -51,13 +51,13 @@ class RecordScan {
   // What stands behind the last row that is asked for is no error.
   Result<std::optional<Batches>> operator()() {
     if (rows_left_ == 0) return std::nullopt;
-    const std::vector<Piece> pieces =
+    const std::vector<ParsedPiece> pieces =
         TRY(contents_.next_window(windows_, window_, [&](PieceText text) { return parse(text); }));
     if (pieces.empty()) return std::nullopt;
     window_ = window_ > largest_window_ / 8 ? largest_window_ : 8 * window_;
 
     Batches batches;
-    for (const Piece& piece : pieces) {
+    for (const ParsedPiece& piece : pieces) {
       contents_.warnings->print(piece.warnings);
       if (const BatchPtr rows = TRY(piece.rows); rows && rows->num_rows() > 0) {
         batches.push_back(rows);
@@ -70,10 +70,10 @@ class RecordScan {
   }
 
  private:
-  Piece parse(PieceText text) const {
+  ParsedPiece parse(PieceText text) const {
     const RecordFormat& format = *contents_.text.format;
     const std::vector<int>& needed = scan_.needed_columns();
-    Piece piece;
+    ParsedPiece piece;
     const auto fields = format.split(text, needed, scan_.request().filter.keeps_all() ? rows_left_ : UINT64_MAX, piece);
     arrow::ArrayVector arrays;
     std::optional<Misfit> first_misfit;
@@ -126,9 +126,9 @@ class RecordFile final : public ForeignFile {
     RecordWindows windows = TRY(contents_.open_windows());
     for (bool ended = false; !ended;) {
       TRY(context.check_cancelled());
-      const std::vector<Piece> pieces = TRY(
+      const std::vector<ParsedPiece> pieces = TRY(
           contents_.next_window(windows, window_size_from_env(), [&](PieceText text) { return survey(text, open); }));
-      for (const Piece& piece : pieces) {
+      for (const ParsedPiece& piece : pieces) {
         for (size_t index = 0; index < open.size(); ++index) {
           Guess& guess = found.columns[open[index]].guess;
           guess = widened(guess, piece.guesses[index].guess);
@@ -146,8 +146,8 @@ class RecordFile final : public ForeignFile {
   }
 
  private:
-  Piece survey(PieceText text, std::span<const int> columns) const {
-    Piece piece;
+  ParsedPiece survey(PieceText text, std::span<const int> columns) const {
+    ParsedPiece piece;
     const auto fields = contents_.text.format->split(text, columns, UINT64_MAX, piece);
     piece.guesses.resize(columns.size());
     for (size_t index = 0; index < columns.size(); ++index) {

@@ -29,7 +29,7 @@ class RecordFormat {
   virtual size_t guess_start(std::span<char> text) const = 0;
   // Finds the `columns` of up to `most_rows` rows, and tells `piece` how far it has come.
   virtual std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
-                                             Piece& piece) const = 0;
+                                             ParsedPiece& piece) const = 0;
 };
 
 struct RecordText {

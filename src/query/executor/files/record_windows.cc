@@ -21,8 +21,8 @@ uint64_t window_size_from_env() {
   return (megabytes == 0 ? kMost : std::min(megabytes, kMost)) << 20;
 }
 
-Result<std::vector<Piece>> RecordWindows::next(uint64_t bytes, const PieceParser& parser) {
-  std::vector<Piece> pieces;
+Result<std::vector<ParsedPiece>> RecordWindows::next(uint64_t bytes, const PieceParser& parser) {
+  std::vector<ParsedPiece> pieces;
   if (has_ended_) return pieces;
   const uint64_t begin = position_;
   const uint64_t end = std::min(begin + bytes, TRY(input_.hold(begin, begin + bytes + kOverlap)));
@@ -46,8 +46,8 @@ Result<std::vector<Piece>> RecordWindows::next(uint64_t bytes, const PieceParser
   return pieces;
 }
 
-Result<std::vector<Piece>> RecordWindows::sample(FunctionRef<Piece(PieceText)> parse) {
-  std::vector<Piece> pieces;
+Result<std::vector<ParsedPiece>> RecordWindows::sample(FunctionRef<ParsedPiece(PieceText)> parse) {
+  std::vector<ParsedPiece> pieces;
   while (!has_ended_) {
     const uint64_t stop = TRY(input_.hold(position_, position_ + kSmallestWindow));
     if (stop <= position_) break;
@@ -61,17 +61,18 @@ Result<std::optional<RecordWindows::Attempt>> RecordWindows::attempt(uint64_t be
                                                                      const PieceParser& parser) const {
   const bool is_known = begin == position_;
   const uint64_t from = is_known ? begin : begin - 1;
-  Text text = TRY(input_.read(from, stop + kOverlap));
+  FileText text = TRY(input_.read(from, stop + kOverlap));
   const size_t start = is_known ? 0 : parser.guess_start(text.bytes());
   if (from + start >= stop) return std::nullopt;
   return Attempt{from + start, parser.parse({text.bytes().subspan(start), stop - from - start, text.ends_file})};
 }
 
 // What the attempts have left: pieces that were guessed wrongly, and long records.
-Status RecordWindows::parse_up_to(uint64_t stop, FunctionRef<Piece(PieceText)> parse, std::vector<Piece>& pieces) {
+Status RecordWindows::parse_up_to(uint64_t stop, FunctionRef<ParsedPiece(PieceText)> parse,
+                                  std::vector<ParsedPiece>& pieces) {
   for (uint64_t end = stop + 4 * kOverlap; position_ < stop && !has_ended_;) {
-    Text text = TRY(input_.fetch(position_, end));
-    Piece piece = parse({text.bytes(), stop - position_, text.ends_file});
+    FileText text = TRY(input_.fetch(position_, end));
+    ParsedPiece piece = parse({text.bytes(), stop - position_, text.ends_file});
     const uint64_t record = position_ + piece.size;
     uint64_t needed = end + 1;
     if (piece.awaited && !piece.has_enough) {
@@ -95,14 +96,14 @@ Status RecordWindows::parse_up_to(uint64_t stop, FunctionRef<Piece(PieceText)> p
 // Looks no further than a record may reach, and then answers with that place.
 Result<std::optional<uint64_t>> RecordWindows::find(char byte, uint64_t from) {
   for (; from - position_ <= kLongestRecord + kPieceBytes; from += kPieceBytes) {
-    const Text text = TRY(input_.read(from, TRY(input_.hold(position_, from + kPieceBytes))));
+    const FileText text = TRY(input_.read(from, TRY(input_.hold(position_, from + kPieceBytes))));
     if (const size_t found = text.view().find(byte); found != std::string_view::npos) return from + found;
     if (text.ends_file) return std::nullopt;
   }
   return from;
 }
 
-void RecordWindows::accept(Piece piece, std::vector<Piece>& pieces) {
+void RecordWindows::accept(ParsedPiece piece, std::vector<ParsedPiece>& pieces) {
   for (Remark& warning : piece.warnings) warning.record += records_;
   if (piece.error) piece.error->record += records_;
   has_ended_ = piece.error || piece.has_enough;

@@ -28,7 +28,7 @@ struct PieceText {
 };
 
 // What has become of the first records of a `PieceText`.
-struct Piece {
+struct ParsedPiece {
   size_t size = 0;  // their bytes; short of `stop` also when the text ends inside the next record
   uint64_t records = 0;
   Result<BatchPtr> rows;  // a condition may fail on them, which counts only if they turn out to be real
@@ -44,7 +44,7 @@ struct Piece {
 struct PieceParser {
   // Where a record is likely to begin, after the first byte; at the end when there is no such place.
   FunctionRef<size_t(std::span<char> text)> guess_start;
-  FunctionRef<Piece(PieceText)> parse;
+  FunctionRef<ParsedPiece(PieceText)> parse;
 };
 
 // `CORV_CSV_WINDOW_MB` in bytes: 32 MiB when it is not set or no number, and 0 is the whole file.
@@ -61,21 +61,21 @@ class RecordWindows {
 
   // The pieces of the next `bytes` in order, their remarks numbered through the file. None at the end, which also
   // comes after a piece that has an error or enough.
-  Result<std::vector<Piece>> next(uint64_t bytes, const PieceParser& parser);
+  Result<std::vector<ParsedPiece>> next(uint64_t bytes, const PieceParser& parser);
 
   // All pieces up to the end, small ones, each parsed once and in the calling thread.
-  Result<std::vector<Piece>> sample(FunctionRef<Piece(PieceText)> parse);
+  Result<std::vector<ParsedPiece>> sample(FunctionRef<ParsedPiece(PieceText)> parse);
 
  private:
   struct Attempt {
     uint64_t begin;
-    Piece piece;
+    ParsedPiece piece;
   };
 
   Result<std::optional<Attempt>> attempt(uint64_t begin, uint64_t stop, const PieceParser& parser) const;
-  Status parse_up_to(uint64_t stop, FunctionRef<Piece(PieceText)> parse, std::vector<Piece>& pieces);
+  Status parse_up_to(uint64_t stop, FunctionRef<ParsedPiece(PieceText)> parse, std::vector<ParsedPiece>& pieces);
   Result<std::optional<uint64_t>> find(char byte, uint64_t from);
-  void accept(Piece piece, std::vector<Piece>& pieces);
+  void accept(ParsedPiece piece, std::vector<ParsedPiece>& pieces);
 
   TextInput input_;
   std::string_view row_name_;
