@@ -10,7 +10,7 @@ namespace {
 constexpr std::string_view kNull = "null";
 
 // `write(row, place)` makes the cells that are not NULL, of at most `most` bytes in all.
-void add_valid_rows(const arrow::Array& array, size_t most, Cells& out, auto write) {
+void add_valid_rows(const arrow::Array& array, size_t most, CellTexts& out, auto write) {
   const bool has_nulls = array.null_count() > 0;
   out.add_each(array.length(), most + kNull.size() * array.null_count(), [&, has_nulls](size_t row, char* place) {
     return has_nulls && array.IsNull(row) ? std::ranges::copy(kNull, place).out : write(row, place);
@@ -35,24 +35,24 @@ std::string vector_text(std::string_view floats) {
 
 }  // namespace
 
-void Cells::add(std::string_view text) {
+void CellTexts::add(std::string_view text) {
   add_each(1, text.size(), [&](size_t, char* place) { return std::ranges::copy(text, place).out; });
 }
 
-char* Cells::make_room(size_t more) {
+char* CellTexts::make_room(size_t more) {
   if (const size_t needed = bytes() + more + kCopyBlock; needed > text_.size())
     text_.resize(std::max(needed, 2 * bytes()));
   return text_.data();
 }
 
-void add_coded_rows(const arrow::Array& array, const Cells& entries, Cells& out) {
+void add_coded_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out) {
   const std::span<const uint32_t> keys = values_of<uint32_t>(array);
   const bool has_nulls = array.null_count() > 0;
   size_t bytes = 0;
   for (size_t row = 0; row < keys.size(); ++row)
     bytes += has_nulls && array.IsNull(row) ? 0 : entries[keys[row]].size();
   add_valid_rows(array, bytes, out,
-                 [&, keys](size_t row, char* place) { return Cells::copy(entries[keys[row]], place); });
+                 [&, keys](size_t row, char* place) { return CellTexts::copy(entries[keys[row]], place); });
 }
 
 // A block can be read behind `padded`.
@@ -66,14 +66,14 @@ inline char* CellWriter::write_text(std::string_view padded, char* out) const {
     delimiters |= matches(block, delimiter_[0]) & inside;
   }
   const bool has_delimiter = delimiters && (delimiter_.size() == 1 || padded.contains(delimiter_));
-  if (!quotes && !breaks && !has_delimiter && padded != kNull) return Cells::copy(padded, out);
+  if (!quotes && !breaks && !has_delimiter && padded != kNull) return CellTexts::copy(padded, out);
   *out++ = '"';
-  out = quotes ? write_with_doubled_quotes(padded, out) : Cells::copy(padded, out);
+  out = quotes ? write_with_doubled_quotes(padded, out) : CellTexts::copy(padded, out);
   *out++ = '"';
   return out;
 }
 
-void CellWriter::add_text(std::string_view text, Cells& out) {
+void CellWriter::add_text(std::string_view text, CellTexts& out) {
   scratch_.clear();
   if (is_json()) {
     append_json_string(scratch_, text);
@@ -85,7 +85,7 @@ void CellWriter::add_text(std::string_view text, Cells& out) {
   });
 }
 
-void CellWriter::add_texts(const arrow::StringArray& texts, Cells& out) {
+void CellWriter::add_texts(const arrow::StringArray& texts, CellTexts& out) {
   if (is_json() || texts.total_values_length() == 0) {
     for (int64_t row = 0; row < texts.length(); ++row)
       texts.IsNull(row) ? out.add(kNull) : add_text(texts.GetView(row), out);
@@ -100,7 +100,7 @@ void CellWriter::add_texts(const arrow::StringArray& texts, Cells& out) {
       });
 }
 
-void CellWriter::add_value(const Value& value, Cells& out) {
+void CellWriter::add_value(const Value& value, CellTexts& out) {
   std::string text;
   if (value.kind() == ValueKind::FixedList) {
     text = vector_text(value.as_bytes());
@@ -112,7 +112,7 @@ void CellWriter::add_value(const Value& value, Cells& out) {
   is_json() || value.is_null() ? out.add(text) : add_text(text, out);
 }
 
-Status CellWriter::add_rows(const arrow::Array& array, Cells& out) {
+Status CellWriter::add_rows(const arrow::Array& array, CellTexts& out) {
   const arrow::Type::type id = array.type_id();
   const bool numbers_are_bare = is_json() || !std::string_view("0123456789.-Nainf").contains(delimiter_[0]);
   if (id == arrow::Type::STRING) {

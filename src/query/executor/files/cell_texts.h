@@ -11,7 +11,7 @@
 namespace corvane {
 
 // Texts one behind the other, with room behind the last: they are copied in blocks, which reach beyond their end.
-class Cells {
+class CellTexts {
  public:
   static constexpr size_t kCopyBlock = 32;
 
@@ -52,22 +52,22 @@ class CellWriter {
   // Without a delimiter, cells are JSON.
   explicit CellWriter(std::string_view delimiter) : delimiter_(delimiter) {}
 
-  void add_text(std::string_view text, Cells& out);
+  void add_text(std::string_view text, CellTexts& out);
   // Rows of any array but coded text.
-  Status add_rows(const arrow::Array& array, Cells& out);
+  Status add_rows(const arrow::Array& array, CellTexts& out);
 
  private:
   bool is_json() const { return delimiter_.empty(); }
 
-  void add_texts(const arrow::StringArray& texts, Cells& out);
+  void add_texts(const arrow::StringArray& texts, CellTexts& out);
   char* write_text(std::string_view padded, char* out) const;
-  void add_value(const Value& value, Cells& out);
+  void add_value(const Value& value, CellTexts& out);
 
   std::string_view delimiter_;
   std::string scratch_;
 };
 
 // Coded text, given the cells of its dictionary's entries.
-void add_coded_rows(const arrow::Array& array, const Cells& entries, Cells& out);
+void add_coded_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out);
 
 }  // namespace corvane

@@ -3,8 +3,8 @@
 #include "base/parallel.h"
 #include "query/executor/files/file_options.h"
 #include "query/executor/files/input_file.h"
+#include "query/executor/files/line_writer.h"
 #include "query/executor/files/parquet_writer.h"
-#include "query/executor/files/text_writer.h"
 #include "query/executor/query.h"
 #include "query/executor/statement_memory.h"
 
@@ -12,7 +12,7 @@ namespace corvane {
 namespace {
 
 // The pieces of a wave become text on all cores, while one of them writes the wave before.
-Result<uint64_t> write_text_file(BatchSource& rows, const QueryContext& context, const TextWriter& writer,
+Result<uint64_t> write_text_file(BatchSource& rows, const QueryContext& context, const LineWriter& writer,
                                  bool with_header, OutputFile& file) {
   std::vector<ByteWriter> ready(1), texts;
   if (with_header) writer.write_header(ready[0]);
@@ -48,9 +48,9 @@ Result<OutputFile> create_output(const std::string& path, Execution& execution) 
 }
 
 Result<QueryOutput> export_text(BatchSource& rows, const FileSpec& spec, Execution& execution) {
-  const TextWriter writer = spec.format == FileFormat::Json
-                                ? TextWriter::json_lines(*rows.schema())
-                                : TextWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));
+  const LineWriter writer = spec.format == FileFormat::Json
+                                ? LineWriter::json_lines(*rows.schema())
+                                : LineWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));
   OutputFile file = TRY(create_output(spec.path, execution));
   const uint64_t count = TRY(write_text_file(rows, execution.context, writer, has_header(spec.options), file));
   TRY(file.finish());

@@ -10,7 +10,7 @@ namespace {
 using Members = std::vector<JsonMember>;
 
 // The fields of a whole document.
-struct Cells {
+struct DocumentFields {
   std::vector<FieldColumn> columns;
   std::vector<Vector<Field>> fields;  // by column
   size_t rows = 0;
@@ -63,10 +63,10 @@ std::optional<std::vector<NumberedField>> by_row_number(std::span<const JsonMemb
   return numbered;
 }
 
-ScanOutcome<Cells> as_column_objects(const Members& members, Unfolder& unfold) {
+ScanOutcome<DocumentFields> as_column_objects(const Members& members, Unfolder& unfold) {
   const auto is_object = [](const JsonMember& member) { return begins_with(member.value, '{'); };
   if (members.empty() || !std::ranges::all_of(members, is_object)) return std::nullopt;
-  Cells cells;
+  DocumentFields cells;
   std::vector<uint64_t> first_numbers;
   std::optional<std::string_view> odd_column;
   for (const auto& [name, object] : members) {
@@ -92,12 +92,12 @@ ScanOutcome<Cells> as_column_objects(const Members& members, Unfolder& unfold) {
   return cells;
 }
 
-std::optional<Cells> as_columns_and_data(const Members& members, Unfolder& unfold) {
+std::optional<DocumentFields> as_columns_and_data(const Members& members, Unfolder& unfold) {
   const auto names = std::ranges::find(members, "columns", &JsonMember::key);
   const auto data = std::ranges::find(members, "data", &JsonMember::key);
   if (names == members.end() || data == members.end()) return std::nullopt;
   if (!begins_with(names->value, '[') || !begins_with(data->value, '[')) return std::nullopt;
-  Cells cells;
+  DocumentFields cells;
   for (const auto& [_, name] : unfold(names->value)) {
     cells.columns.push_back({std::string(name.form == Field::Form::Null ? "null" : name.text())});
   }
@@ -112,10 +112,10 @@ std::optional<Cells> as_columns_and_data(const Members& members, Unfolder& unfol
   return cells;
 }
 
-Cells cells_of_objects(std::span<const Members> objects) {
+DocumentFields cells_of_objects(std::span<const Members> objects) {
   JsonColumns found;
   for (const Members& object : objects) found.survey(object);
-  Cells cells{.columns = std::move(found.columns()), .rows = objects.size()};
+  DocumentFields cells{.columns = std::move(found.columns()), .rows = objects.size()};
   std::ranges::sort(cells.columns, {}, &FieldColumn::name);
 
   std::vector<std::string_view> keys;
@@ -130,9 +130,9 @@ Cells cells_of_objects(std::span<const Members> objects) {
 
 Failure no_objects() { return invalid_data("Expected array of objects"); }
 
-Result<Cells> cells_of_object(const Members& members, Unfolder& unfold) {
-  if (std::optional<Cells> cells = TRY(as_column_objects(members, unfold))) return std::move(*cells);
-  if (std::optional<Cells> cells = as_columns_and_data(members, unfold)) return std::move(*cells);
+Result<DocumentFields> cells_of_object(const Members& members, Unfolder& unfold) {
+  if (std::optional<DocumentFields> cells = TRY(as_column_objects(members, unfold))) return std::move(*cells);
+  if (std::optional<DocumentFields> cells = as_columns_and_data(members, unfold)) return std::move(*cells);
   const auto numbered = by_row_number(members);
   if (!numbered || numbered->empty()) return cells_of_objects({&members, 1});
   if (!begins_with(numbered->front().field, '{')) return no_objects();
@@ -146,7 +146,7 @@ struct Document {
   InputFile file;
   JsonText source;
   Unfolder unfold;
-  Cells cells;
+  DocumentFields cells;
 };
 
 class DocumentFile final : public ForeignFile {
@@ -184,10 +184,10 @@ class DocumentFile final : public ForeignFile {
   std::vector<FieldColumn> columns_;
 };
 
-Result<Cells> cells_of(char first, std::span<const JsonMember> members, Unfolder& unfold) {
-  if (first == '[') return members.empty() ? Result<Cells>() : no_objects();
+Result<DocumentFields> cells_of(char first, std::span<const JsonMember> members, Unfolder& unfold) {
+  if (first == '[') return members.empty() ? Result<DocumentFields>() : no_objects();
   if (first != '{') return invalid_data("Unsupported top-level JSON type");
-  Cells cells = TRY(cells_of_object(without_repeats(members), unfold));
+  DocumentFields cells = TRY(cells_of_object(without_repeats(members), unfold));
   TRY(check_names(cells.columns));
   TRY(parallel_for(cells.columns.size(), [&](size_t column) {
     Guess guess = cells.columns[column].guess;
@@ -202,7 +202,8 @@ Result<Cells> cells_of(char first, std::span<const JsonMember> members, Unfolder
 
 Result<ForeignFilePtr> read_json_document(const InputFile& file, JsonText source) {
   const auto document = std::make_shared<Document>(file, std::move(source));
-  Result<Cells> cells = cells_of(document->source.first, document->source.splitter.members(), document->unfold);
+  Result<DocumentFields> cells =
+      cells_of(document->source.first, document->source.splitter.members(), document->unfold);
   if (!cells) return file.named(cells.error());
   document->cells = std::move(*cells);
   return std::make_shared<DocumentFile>(document, document->cells.columns);

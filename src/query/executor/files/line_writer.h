@@ -6,11 +6,11 @@
 
 namespace corvane {
 
-class TextWriter {
+class LineWriter {
  public:
-  static TextWriter delimited(const arrow::Schema& schema, std::string delimiter);
+  static LineWriter delimited(const arrow::Schema& schema, std::string delimiter);
   // The members of an object are sorted by their keys.
-  static TextWriter json_lines(const arrow::Schema& schema);
+  static LineWriter json_lines(const arrow::Schema& schema);
 
   // The line of names; none for JSON.
   void write_header(ByteWriter& out) const;

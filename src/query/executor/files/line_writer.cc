@@ -1,4 +1,4 @@
-#include "query/executor/files/text_writer.h"
+#include "query/executor/files/line_writer.h"
 
 #include "query/executor/files/cell_texts.h"
 
@@ -21,7 +21,7 @@ class ColumnCells {
     return {};
   }
 
-  Result<const Cells*> stretch(int64_t first, int64_t count, CellWriter& writer) {
+  Result<const CellTexts*> stretch(int64_t first, int64_t count, CellWriter& writer) {
     cells_.clear();
     const ArrayPtr rows = array_->Slice(first, count);
     if (rows->type_id() == arrow::Type::DICTIONARY) {
@@ -34,8 +34,8 @@ class ColumnCells {
 
  private:
   ArrayPtr array_;
-  Cells entries_;
-  Cells cells_;
+  CellTexts entries_;
+  CellTexts cells_;
 };
 
 // A column as the loop over the rows needs it.
@@ -48,16 +48,16 @@ struct Strand {
 void weave(std::span<const Strand> strands, std::string_view line_end, int64_t rows, char* out) {
   for (int64_t row = 0; row < rows; ++row) {
     for (const auto [before, text, ends] : strands) {
-      out = Cells::copy({text + ends[row], text + ends[row + 1]}, Cells::copy(before, out));
+      out = CellTexts::copy({text + ends[row], text + ends[row + 1]}, CellTexts::copy(before, out));
     }
-    out = Cells::copy(line_end, out);
+    out = CellTexts::copy(line_end, out);
   }
 }
 
 }  // namespace
 
-TextWriter TextWriter::delimited(const arrow::Schema& schema, std::string delimiter) {
-  TextWriter writer;
+LineWriter LineWriter::delimited(const arrow::Schema& schema, std::string delimiter) {
+  LineWriter writer;
   writer.names_ = schema.field_names();
   for (int index = 0; index < schema.num_fields(); ++index) writer.columns_.push_back({index, index ? delimiter : ""});
   writer.delimiter_ = std::move(delimiter);
@@ -65,10 +65,10 @@ TextWriter TextWriter::delimited(const arrow::Schema& schema, std::string delimi
   return writer;
 }
 
-TextWriter TextWriter::json_lines(const arrow::Schema& schema) {
+LineWriter LineWriter::json_lines(const arrow::Schema& schema) {
   std::map<std::string, int> sorted;
   for (int index = 0; index < schema.num_fields(); ++index) sorted[schema.field(index)->name()] = index;
-  TextWriter writer;
+  LineWriter writer;
   for (const auto& [name, index] : sorted) {
     std::string before = writer.columns_.empty() ? "{" : ",";
     append_json_string(before, name);
@@ -78,10 +78,10 @@ TextWriter TextWriter::json_lines(const arrow::Schema& schema) {
   return writer;
 }
 
-void TextWriter::write_header(ByteWriter& out) const {
+void LineWriter::write_header(ByteWriter& out) const {
   if (delimiter_.empty()) return;
   CellWriter writer(delimiter_);
-  Cells names;
+  CellTexts names;
   for (const Column& column : columns_) {
     writer.add_text(names_[column.index], names);
     out.bytes(column.before);
@@ -90,11 +90,11 @@ void TextWriter::write_header(ByteWriter& out) const {
   out.bytes(line_end_);
 }
 
-Status TextWriter::write_rows(const arrow::RecordBatch& batch, ByteWriter& out) const {
+Status LineWriter::write_rows(const arrow::RecordBatch& batch, ByteWriter& out) const {
   const size_t width = columns_.size();
   CellWriter writer(delimiter_);
   std::vector<ColumnCells> columns(width);
-  Cells between;
+  CellTexts between;
   for (size_t index = 0; index < width; ++index) {
     TRY(columns[index].begin(batch.column(columns_[index].index), writer));
     between.add(columns_[index].before);
@@ -106,12 +106,12 @@ Status TextWriter::write_rows(const arrow::RecordBatch& batch, ByteWriter& out) 
     const int64_t rows = std::min(kRowsAtOnce, batch.num_rows() - first);
     size_t size = rows * between.bytes();
     for (size_t index = 0; index < width; ++index) {
-      const Cells* cells = TRY(columns[index].stretch(first, rows, writer));
+      const CellTexts* cells = TRY(columns[index].stretch(first, rows, writer));
       strands[index] = {between[index], cells->text(), cells->ends()};
       size += cells->bytes();
     }
-    weave(strands, between[width], rows, reinterpret_cast<char*>(out.extend(size + Cells::kCopyBlock)));
-    out.truncate(out.size() - Cells::kCopyBlock);
+    weave(strands, between[width], rows, reinterpret_cast<char*>(out.extend(size + CellTexts::kCopyBlock)));
+    out.truncate(out.size() - CellTexts::kCopyBlock);
   }
   return {};
 }
