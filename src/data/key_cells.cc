@@ -108,18 +108,19 @@ bool confirm_numbers(std::span<const KeyCell> cells, size_t width, const KeyCell
   return all_right;
 }
 
-RawVector<char> take_over_texts(std::span<KeyCell> cells) {
-  size_t size = 0;
-  for (const KeyCell& cell : cells) size += is_long(cell) ? long_text(cell).size() : 0;
-  RawVector<char> texts(size);
-  char* next = texts.data();
+size_t long_text_bytes(std::span<const KeyCell> cells) {
+  size_t bytes = 0;
+  for (const KeyCell& cell : cells) bytes += is_long(cell) ? long_text(cell).size() : 0;
+  return bytes;
+}
+
+void move_long_texts(std::span<KeyCell> cells, char* room) {
   for (KeyCell& cell : cells) {
     if (!is_long(cell)) continue;
     const std::string_view text = long_text(cell);
-    cell.low = reinterpret_cast<uint64_t>(next);
-    next += text.copy(next, text.size());
+    cell.low = reinterpret_cast<uint64_t>(room);
+    room += text.copy(room, text.size());
   }
-  return texts;
 }
 
 }  // namespace corvane

@@ -26,7 +26,8 @@ void hash_cells(std::span<const KeyCell> cells, size_t width, uint64_t seed, uin
 // all were right.
 bool confirm_numbers(std::span<const KeyCell> cells, size_t width, const KeyCell* known, uint32_t* numbers);
 
-// Copies the long texts of `cells` into the result, which must then outlive them.
-RawVector<char> take_over_texts(std::span<KeyCell> cells);
+size_t long_text_bytes(std::span<const KeyCell> cells);
+// Copies the long texts of `cells` to `room`, and points the cells there.
+void move_long_texts(std::span<KeyCell> cells, char* room);
 
 }  // namespace corvane

@@ -218,7 +218,7 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
   struct Entry {
     uint64_t word;
     uint32_t ticket;
-    uint32_t given;  // the ticket or number that the word has in its part
+    uint32_t given;  // the ticket or number that its part has for the word; at last the number to put there, if any
   };
   struct SortedRun {
     uint32_t first_ticket;
@@ -290,12 +290,14 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
     for (uint32_t& number : std::span(runs[run].numbers, runs[run].words.size())) {
       if (number >= old_size) number = number_of_ticket[number - old_size];
     }
+    for (Entry& entry : sorted[run].entries) {
+      entry.given = entry.given == entry.ticket ? runs[run].numbers[entry.ticket - sorted[run].first_ticket] : kNoKey;
+    }
     return Status();
   }));
   return parallel_for(kParts, [&](size_t index) {
     for_each_entry(index, [&](Part& part, const Entry& entry) {
-      if (entry.given != entry.ticket) return;
-      part.slots[position_in(part, entry.word, hash(entry.word))].number = number_of_ticket[entry.ticket - old_size];
+      if (entry.given != kNoKey) part.slots[position_in(part, entry.word, hash(entry.word))].number = entry.given;
     });
     return Status();
   });

@@ -23,7 +23,6 @@ struct KeyBatch::Unknown {
   RawVector<uint64_t> words;
   RawVector<uint32_t> numbers;  // beside `rows`
   uint32_t first_number = 0;
-  RawVector<char> texts;
 };
 
 namespace {
@@ -33,48 +32,6 @@ constexpr size_t kBlockRows = 512;
 constexpr size_t kParallelRows = 1 << 14;
 // The table of so many keys has left the caches.
 constexpr size_t kManyKeys = 1 << 18;
-constexpr int64_t kMicrosPerDay = 86'400'000'000;
-
-template <class To, class From>
-ArrayPtr converted(const arrow::Array& array, const TypePtr& type, auto convert) {
-  const std::span<const From> values = values_of<From>(array);
-  Vector<To> results(values.size());
-  Bitmap valid = Bitmap::from(values.size(), [&](size_t row) { return convert(values[row], results[row]); });
-  valid.keep(Bitmap::validity_of(array));
-  return make_array(type, std::move(results), std::move(valid).into_buffer());
-}
-
-// For each value the equal one of `type`, or NULL.
-Result<ArrayPtr> equal_values(const ArrayPtr& array, const TypePtr& type) {
-  using Id = arrow::Type;
-  if (logical_type(array->type())->Equals(*type)) return array;
-  const Id::type from = array->type_id(), to = type->id();
-  const auto is_whole = [](Id::type id) { return id == Id::INT64 || id == Id::BOOL; };
-  if (is_whole(from) && is_whole(to)) return array;
-  if (is_whole(from) && to == Id::DOUBLE) {
-    return converted<double, int64_t>(*TRY(comparable(array)), type, [](int64_t value, double& out) {
-      out = static_cast<double>(value);
-      return out < 0x1p63 && static_cast<int64_t>(out) == value;
-    });
-  }
-  if (from == Id::DOUBLE && is_whole(to)) {
-    return converted<int64_t, double>(*array, arrow::int64(), [](double value, int64_t& out) {
-      out = value >= -0x1p63 && value < 0x1p63 ? static_cast<int64_t>(value) : 0;
-      return static_cast<double>(out) == value;
-    });
-  }
-  if (from == Id::DATE32 && to == Id::TIMESTAMP) {
-    return converted<int64_t, int32_t>(
-        *array, type, [](int64_t day, int64_t& out) { return !__builtin_mul_overflow(day, kMicrosPerDay, &out); });
-  }
-  if (from == Id::TIMESTAMP && to == Id::DATE32) {
-    return converted<int32_t, int64_t>(*array, type, [](int64_t micros, int32_t& out) {
-      out = static_cast<int32_t>(micros / kMicrosPerDay);
-      return micros % kMicrosPerDay == 0;
-    });
-  }
-  return to_result(arrow::MakeArrayOfNull(type, array->length()));
-}
 
 bool is_own_word(const std::vector<TypePtr>& types) {
   return types.size() == 1 && (arrow::is_primitive(types[0]->id()) || types[0]->id() == arrow::Type::NA);
@@ -123,6 +80,8 @@ class RowKeys::State {
     return table_.byte_size() + entry_numbers_.byte_size() + cells_.size() * sizeof(KeyCell) + text_bytes_;
   }
 
+  void charge_to(QueryMemoryBudget& budget) { reservation_.emplace(budget); }
+
   Result<KeyBatch> look_up(const arrow::ArrayVector& arrays, bool note_unknown) const {
     KeyBatch::Unknown unknown{.columns = TRY(key_columns(arrays))};
     KeyBatch batch{.numbers = Selection(unknown.columns[0].size())};
@@ -170,10 +129,7 @@ class RowKeys::State {
       TRY(hash_anew(old_size));
       TRY(number_unknown(admission));
     }
-    for (KeyBatch* batch : admission.batches) {
-      text_bytes_ += batch->unknown->texts.size();
-      if (!batch->unknown->texts.empty()) texts_.push_back(std::move(batch->unknown->texts));
-    }
+    TRY(keep_texts(admission));
     size_t rows = 0;
     for (const KeyBatch& batch : batches) rows += batch.numbers.size();
     mostly_new_ = size() >= kManyKeys && size() - old_size > rows / 2;
@@ -203,7 +159,8 @@ class RowKeys::State {
     KeyColumns columns;
     columns.reserve(width());
     for (size_t i = 0; i < width(); ++i) {
-      const ArrayPtr values = equality_ == KeyEquality::Grouping ? arrays[i] : TRY(equal_values(arrays[i], types_[i]));
+      const bool is_alike = equality_ == KeyEquality::Grouping || logical_type(arrays[i]->type())->Equals(*types_[i]);
+      const ArrayPtr values = is_alike ? arrays[i] : TRY(arrow::MakeArrayOfNull(types_[i], arrays[i]->length()));
       columns.emplace_back(TRY(comparable(values)));
     }
     return columns;
@@ -304,15 +261,29 @@ class RowKeys::State {
     batch.first_rows.resize(count);
   }
 
+  std::span<KeyCell> new_cells(const KeyBatch& batch) {
+    return std::span(cells_).subspan(batch.unknown->first_number * width(), batch.first_rows.size() * width());
+  }
+
+  // Charges all that is held. The long texts of the new keys come last, since coded ones can be of any size.
+  Status keep_texts(const Admission& admission) {
+    std::atomic<uint64_t> bytes = 0;
+    if (!own_word_) TRY(admission.for_each([&](KeyBatch& batch) { bytes += long_text_bytes(new_cells(batch)); }));
+    text_bytes_ += bytes;
+    if (reservation_) TRY(reservation_->resize(byte_size()));
+    if (bytes == 0) return {};
+    char* const texts = texts_.emplace_back(bytes).data();
+    bytes = 0;
+    return admission.for_each([&](KeyBatch& batch) {
+      move_long_texts(new_cells(batch), texts + bytes.fetch_add(long_text_bytes(new_cells(batch))));
+    });
+  }
+
   // Keeps the new keys, and says whether every other row has the key that its hash led to.
   Result<bool> keep_and_confirm(const Admission& admission) {
     grow_with_keys(cells_, size() * width());
-    TRY(admission.for_each([&](KeyBatch& batch) {
-      KeyBatch::Unknown& unknown = *batch.unknown;
-      const auto cells = std::span(cells_).subspan(unknown.first_number * width(), batch.first_rows.size() * width());
-      make_cells(unknown.columns, batch.first_rows, cells.data());
-      unknown.texts = take_over_texts(cells);
-    }));
+    TRY(admission.for_each(
+        [&](KeyBatch& batch) { make_cells(batch.unknown->columns, batch.first_rows, new_cells(batch).data()); }));
     std::atomic<bool> confirmed = true;
     TRY(admission.for_each([&](KeyBatch& batch) {
       KeyBatch::Unknown& unknown = *batch.unknown;
@@ -357,6 +328,7 @@ class RowKeys::State {
   RawVector<KeyCell> cells_;  // the keys that are hashed, by number
   std::vector<RawVector<char>> texts_;
   uint64_t text_bytes_ = 0;
+  std::optional<MemoryReservation> reservation_;
 };
 
 RowKeys::RowKeys(std::vector<TypePtr> types, KeyEquality equality, std::optional<uint64_t> seed) {
@@ -369,6 +341,7 @@ RowKeys::~RowKeys() = default;
 
 size_t RowKeys::size() const { return state_->size(); }
 uint64_t RowKeys::byte_size() const { return state_->byte_size(); }
+void RowKeys::charge_to(QueryMemoryBudget& budget) { state_->charge_to(budget); }
 Result<KeyBatch> RowKeys::look_up(const arrow::ArrayVector& columns) const { return state_->look_up(columns, true); }
 Status RowKeys::admit(std::span<KeyBatch> batches) { return state_->admit(batches); }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "data/arrays.h"
+#include "data/query_context.h"
 
 namespace corvane {
 
@@ -11,8 +12,7 @@ inline constexpr uint32_t kNoKey = UINT32_MAX;
 enum class KeyEquality : uint8_t {
   // NULL equals NULL and NaN equals NaN. Columns must have the logical types that the keys were made for.
   Grouping,
-  // As `=`: a row with a NULL or a NaN has no key. A column of another type is compared by true value (2 is 2.0, a day
-  // its midnight), and has no key where the keys' type has no equal value.
+  // As `=`: a row with a NULL or a NaN has no key, and neither has one whose columns are of other types.
   Comparison,
 };
 
@@ -45,8 +45,9 @@ class RowKeys {
   ~RowKeys();
 
   size_t size() const;
-  // The memory held, for the caller to charge to its budget.
   uint64_t byte_size() const;
+  // From now on the memory held is charged to `budget`. After an insertion has failed, the keys are of no further use.
+  void charge_to(QueryMemoryBudget& budget);
 
   // Numbers the rows, adding the keys that are new. The columns need not outlive the call.
   Result<KeyBatch> insert(const arrow::ArrayVector& columns);

@@ -9,7 +9,7 @@ from collections import defaultdict, namedtuple
 from operator import attrgetter
 
 import pytest
-from support import compact, open_database, rows, run_python
+from support import SANITIZED, compact, open_database, rows, run_python
 
 Row = namedtuple("Row", "i few dense sparse x kind word note")
 ROW_COUNT = 200_000
@@ -124,7 +124,9 @@ def test_joins(large, table, key, left_rows, right_rows):
     assert_same(join("a.i, b.i, b.kind, b.note", "FULL"), pairs + unmatched)
     assert_same(join("a.i", "LEFT SEMI"), [(a.i,) for a, bs in zip(left, partners, strict=True) if bs])
     inner = [pair[:2] for pair in pairs if pair[1] is not None]
-    assert_same(join("a.i, b.i", "INNER"), sorted(inner, key=lambda p: p[::-1]) if right_rows > 2 * left_rows else inner)
+    assert_same(
+        join("a.i, b.i", "INNER"), sorted(inner, key=lambda p: p[::-1]) if right_rows > 2 * left_rows else inner
+    )
 
 
 def test_a_row_with_more_partners_than_a_batch_holds(large):
@@ -144,7 +146,9 @@ def test_windows(large, table, partition, order):
             expected[row.i] = (number, rank, total, before and before.word)
             before = row
     over = f"OVER (PARTITION BY {partition} ORDER BY {order})"
-    assert_same(rows(large, f"SELECT ROW_NUMBER() {over}, RANK() {over}, SUM(i) {over}, LAG(word) {over} FROM t"), expected)
+    assert_same(
+        rows(large, f"SELECT ROW_NUMBER() {over}, RANK() {over}, SUM(i) {over}, LAG(word) {over} FROM t"), expected
+    )
 
 
 def test_set_operations(large, table):
@@ -165,3 +169,21 @@ def test_sums_of_floats_are_the_same_on_one_core(table, tmp_path):
     """
     cores = sorted(os.sched_getaffinity(0))
     assert run_python(code, tmp_path, cores[0]) == run_python(code, tmp_path, *cores)
+
+
+@pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
+def test_a_text_that_a_join_repeats_is_charged_before_it_is_copied(tmp_path):
+    code = """
+        import re, sys, pytest
+        from support import open_database
+        db = open_database(sys.argv[1])
+        db.create_table("t")
+        db.store_columnar({"i": list(range(1000))})
+        db.create_table("long")
+        db.store({"s": "x" * 1_000_000})
+        for query in "GROUP_CONCAT(s) {}", "MAX(s) {} GROUP BY i", "DISTINCT i, s {}", "i {} GROUP BY i, s":
+            with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+                db.execute("SELECT " + query.format("FROM t CROSS JOIN long"))
+        print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
+    """
+    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 500_000  # KiB; the copies are 1 GB

@@ -10,10 +10,9 @@ namespace {
 class FirstRows {
  public:
   FirstRows(SourcePtr input, std::vector<int> key_columns, QueryContext& context)
-      : key_columns_(std::move(key_columns)),
-        keys_(key_types(*input->schema())),
-        input_(std::move(input), context),
-        reservation_(context.budget) {}
+      : key_columns_(std::move(key_columns)), keys_(key_types(*input->schema())), input_(std::move(input), context) {
+    keys_.charge_to(context.budget);
+  }
 
   Result<std::optional<Batches>> next_wave() {
     std::optional<Batches> wave = TRY(input_.next_wave());
@@ -24,7 +23,6 @@ class FirstRows {
       for (const int column : key_columns_) columns[i].push_back(batches[i]->column(column));
     }
     const std::vector<KeyBatch> keyed = TRY(keys_.insert_all(columns));
-    TRY(reservation_.resize(keys_.byte_size()));
     TRY(parallel_for(batches.size(), [&](size_t i) -> Status {
       const Selection& rows = keyed[i].first_rows;
       if (std::ssize(rows) < batches[i]->num_rows()) batches[i] = rows.empty() ? nullptr : TRY(take(batches[i], rows));
@@ -44,7 +42,6 @@ class FirstRows {
   const std::vector<int> key_columns_;
   RowKeys keys_;
   WaveReader input_;
-  MemoryReservation reservation_;
 };
 
 }  // namespace

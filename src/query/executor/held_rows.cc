@@ -93,14 +93,27 @@ Result<BatchPtr> hold(const SchemaPtr& schema, const Batches& batches) {
   return make_batch(schema, rows, std::move(columns));
 }
 
-Result<ArrayPtr> take_or_null(const ArrayPtr& array, RowSpan rows) {
-  Bitmap present = Bitmap::from(rows.size(), [&](size_t i) { return rows[i] != kNoRow; });
-  const size_t count = present.count();
-  if (count == rows.size()) return take(array, rows);
-  if (count == 0) return to_result(arrow::MakeArrayOfNull(logical_type(array->type()), std::ssize(rows)));
-  const arrow::UInt32Array indices(std::ssize(rows), arrow::Buffer::Wrap(rows.data(), rows.size()),
-                                   std::move(present).into_buffer(), rows.size() - count);
-  return to_result(arrow::compute::Take(*array, indices, arrow::compute::TakeOptions::NoBoundsCheck()));
+HeldColumn::HeldColumn(ArrayPtr values) : values_(std::move(values)) {
+  if (values_->type_id() != arrow::Type::STRING || values_->length() == 0) return;
+  const arrow::ArrayData& data = *values_->data();
+  entries_ =
+      std::make_shared<arrow::StringArray>(data.length, data.buffers[1], data.buffers[2], nullptr, 0, data.offset);
+}
+
+Result<ArrayPtr> HeldColumn::gather(RowSpan rows) const {
+  if (values_->length() == 0) return to_result(arrow::MakeArrayOfNull(logical_type(values_->type()), std::ssize(rows)));
+  Bitmap valid = Bitmap::from(rows.size(), [&](size_t i) { return rows[i] != kNoRow; });
+  if (!entries_ && valid.count() == rows.size()) return take(values_, rows);
+
+  Selection inside(rows.size());
+  std::ranges::transform(rows, inside.begin(), [](uint32_t row) { return row == kNoRow ? 0 : row; });
+  if (entries_ && values_->null_count() > 0) {
+    valid.keep(Bitmap::from(rows.size(), [&](size_t i) { return values_->IsValid(inside[i]); }));
+  }
+  const BufferPtr validity = valid.count() < rows.size() ? std::move(valid).into_buffer() : nullptr;
+  const ArrayPtr indices = make_array(arrow::uint32(), std::move(inside), validity);
+  if (entries_) return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), indices, entries_);
+  return to_result(arrow::compute::Take(*values_, *indices, arrow::compute::TakeOptions::NoBoundsCheck()));
 }
 
 Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch) {

@@ -15,8 +15,20 @@ Result<ArrayPtr> hold(const TypePtr& type, const arrow::ArrayVector& pieces);
 Result<ArrayPtr> hold_column(const arrow::Schema& schema, const Batches& batches, int column);
 Result<BatchPtr> hold(const SchemaPtr& schema, const Batches& batches);
 
-// As `take`, with NULL for `kNoRow`.
-Result<ArrayPtr> take_or_null(const ArrayPtr& array, RowSpan rows);
+// A whole column, from which rows are taken again and again.
+class HeldColumn {
+ public:
+  HeldColumn() = default;
+  explicit HeldColumn(ArrayPtr values);
+
+  const ArrayPtr& values() const { return values_; }
+  // NULL for `kNoRow`. Text comes coded, so that a long one is not copied for each row that gets it.
+  Result<ArrayPtr> gather(RowSpan rows) const;
+
+ private:
+  ArrayPtr values_;
+  ArrayPtr entries_;  // plain text without its NULLs, as the one dictionary of all that is gathered
+};
 
 // The values of each expression over `batch`.
 Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch);

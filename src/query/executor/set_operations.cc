@@ -11,21 +11,16 @@
 namespace corvane {
 namespace {
 
-struct RowSet {
-  RowKeys keys;
-  MemoryReservation reservation;
-};
-
-Result<std::shared_ptr<const RowSet>> read_row_set(SourcePtr input, QueryContext& context) {
+Result<std::shared_ptr<const RowKeys>> read_row_set(SourcePtr input, QueryContext& context) {
   std::vector<TypePtr> types;
   for (const auto& field : input->schema()->fields()) types.push_back(field->type());
-  const auto set = std::make_shared<RowSet>(RowSet{RowKeys(std::move(types)), MemoryReservation(context.budget)});
+  const auto set = std::make_shared<RowKeys>(std::move(types));
+  set->charge_to(context.budget);
   WaveReader reader(std::move(input), context);
   while (const std::optional<Batches> wave = TRY(reader.next_wave())) {
     std::vector<arrow::ArrayVector> columns;
     for (const BatchPtr& batch : *wave) columns.push_back(batch->columns());
-    TRY(set->keys.insert_all(columns));
-    TRY(set->reservation.resize(set->keys.byte_size()));
+    TRY(set->insert_all(columns));
   }
   return set;
 }
@@ -35,9 +30,9 @@ SourcePtr by_membership(SourcePtr left, SourcePtr right, bool wanted, QueryConte
   const SchemaPtr schema = left->schema();
   return deferred(
       schema, [=, left = std::move(left), right = std::move(right), &context]() mutable -> Result<SourcePtr> {
-        const std::shared_ptr<const RowSet> set = TRY(read_row_set(std::move(right), context));
+        const std::shared_ptr<const RowKeys> set = TRY(read_row_set(std::move(right), context));
         return transform(std::move(left), schema, [set, wanted](const BatchPtr& batch, BatchSink sink) -> Status {
-          const Selection numbers = TRY(set->keys.find(batch->columns()));
+          const Selection numbers = TRY(set->find(batch->columns()));
           const Selection rows =
               Bitmap::from(numbers.size(), [&](size_t row) { return (numbers[row] != kNoKey) == wanted; }).rows();
           if (rows.empty()) return {};
@@ -54,7 +49,9 @@ Result<SchemaPtr> common_schema(const arrow::Schema& left, const arrow::Schema& 
   for (int i = 0; i < left.num_fields(); ++i) {
     const TypePtr &ours = left.field(i)->type(), &theirs = right.field(i)->type();
     TypePtr type = common_type(ours, theirs);
-    if (!type) {
+    const bool mixes_times =
+        arrow::is_temporal(ours->id()) && arrow::is_temporal(theirs->id()) && !ours->Equals(theirs);
+    if (!type || mixes_times) {
       return invalid_data("Set operation cannot combine ", type_name(*ours), " and ", type_name(*theirs),
                           " in column '", left.field(i)->name(), "'");
     }

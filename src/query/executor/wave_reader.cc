@@ -5,6 +5,9 @@
 namespace corvane {
 namespace {
 
+// A wave is not charged to the budget, so it must stay small however long the rows are.
+constexpr uint64_t kWaveBytes = 128 << 20;
+
 class WaveSource final : public BatchSource {
  public:
   WaveSource(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next)
@@ -40,7 +43,6 @@ Result<size_t> WaveReader::begin_pieces(size_t most) {
 Result<std::optional<Batches>> WaveReader::next_wave() {
   std::vector<Batches> pieces(TRY(begin_pieces(wave_)));
   if (pieces.empty()) return std::nullopt;
-  wave_ = 4 * std::min(wave_, thread_count());
   TRY(parallel_for(pieces.size(), [&](size_t piece) {
     return read(piece, [&](const BatchPtr& batch) {
       if (batch->num_rows() > 0) pieces[piece].push_back(batch);
@@ -49,6 +51,9 @@ Result<std::optional<Batches>> WaveReader::next_wave() {
   }));
   Batches batches;
   for (Batches& piece : pieces) std::ranges::move(piece, std::back_inserter(batches));
+  uint64_t bytes = 1;
+  for (const BatchPtr& batch : batches) bytes += byte_size(*batch);
+  wave_ = std::clamp<size_t>(kWaveBytes * pieces.size() / bytes, 1, 4 * std::min(wave_, thread_count()));
   return batches;
 }
 

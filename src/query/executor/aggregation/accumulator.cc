@@ -38,19 +38,23 @@ Result<ArrayPtr> number_column(size_t begin, size_t end, auto result_of) {
 template <class Fold, class Input>
 class FoldAccumulator final : public StateAccumulator<Fold> {
  public:
-  explicit FoldAccumulator(TypePtr type) : type_(std::move(type)) {}
+  FoldAccumulator(TypePtr type, QueryMemoryBudget& budget) : StateAccumulator<Fold>(budget), type_(std::move(type)) {}
 
-  void update(const AccumulatorInput& input) override {
+  Status update(const AccumulatorInput& input) override {
     Fold* const states = this->states_.data();
     const auto value_at = reader(input);
-    if (input.groups) return for_each_value(input, [=](size_t group, size_t row) { states[group].add(value_at(row)); });
-    Fold in_registers = states[0];
-    for_each_value(input, [&](size_t, size_t row) { in_registers.add(value_at(row)); });
-    states[0] = in_registers;
+    if (input.groups) {
+      for_each_value(input, [=](size_t group, size_t row) { states[group].add(value_at(row)); });
+    } else {
+      Fold in_registers = states[0];
+      for_each_value(input, [&](size_t, size_t row) { in_registers.add(value_at(row)); });
+      states[0] = in_registers;
+    }
+    return {};
   }
 
-  void merge(Accumulator& later, RowSpan groups) override {
-    this->merge_states(later, groups, [](Fold& ours, const Fold& theirs) { ours.merge(theirs); });
+  Status merge(Accumulator& later, RowSpan groups) override {
+    return this->merge_states(later, groups, [](Fold& ours, const Fold& theirs) { ours.merge(theirs); });
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
@@ -72,23 +76,23 @@ class FoldAccumulator final : public StateAccumulator<Fold> {
 // Keeps every value, and answers with one of them.
 class PercentileAccumulator final : public StateAccumulator<std::vector<double>> {
  public:
-  explicit PercentileAccumulator(double fraction) : fraction_(fraction) {}
+  PercentileAccumulator(double fraction, QueryMemoryBudget& budget) : StateAccumulator(budget), fraction_(fraction) {}
 
-  void update(const AccumulatorInput& input) override {
+  Status update(const AccumulatorInput& input) override {
+    TRY(hold(input.count * sizeof(double)));
     const std::span<const double> values = values_of<double>(*input.columns[0]);
     for_each_value(input, [&](size_t group, size_t row) { states_[group].push_back(values[row]); });
-    heap_bytes_ += input.count * sizeof(double);
+    return {};
   }
 
-  void merge(Accumulator& later, RowSpan groups) override {
-    merge_states(later, groups, [&](std::vector<double>& ours, const std::vector<double>& theirs) {
+  Status merge(Accumulator& later, RowSpan groups) override {
+    return merge_states(later, groups, [](std::vector<double>& ours, const std::vector<double>& theirs) {
       ours.insert(ours.end(), theirs.begin(), theirs.end());
-      heap_bytes_ += theirs.size() * sizeof(double);
     });
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
-    const size_t groups_per_task = heap_bytes_ < kParallelBytes ? end - begin : (end - begin) / 64 + 1;
+    const size_t groups_per_task = held_bytes() < kParallelBytes ? end - begin : (end - begin) / 64 + 1;
     TRY(parallel_ranges(end - begin, groups_per_task, [&](size_t first, size_t last) {
       for (size_t group = begin + first; group < begin + last; ++group) keep_only_result(states_[group]);
       return Status();
@@ -99,7 +103,7 @@ class PercentileAccumulator final : public StateAccumulator<std::vector<double>>
   }
 
  private:
-  static constexpr int64_t kParallelBytes = 1 << 20;
+  static constexpr uint64_t kParallelBytes = 1 << 20;
 
   void keep_only_result(std::vector<double>& values) const {
     if (values.empty()) return;
@@ -113,17 +117,17 @@ class PercentileAccumulator final : public StateAccumulator<std::vector<double>>
 };
 
 template <class IntegerFold, class FloatFold>
-std::unique_ptr<Accumulator> make_fold(const AggregateCall& call) {
+std::unique_ptr<Accumulator> make_fold(const AggregateCall& call, QueryMemoryBudget& budget) {
   if (call.arguments[0].type()->id() == arrow::Type::DOUBLE) {
-    return std::make_unique<FoldAccumulator<FloatFold, double>>(call.type);
+    return std::make_unique<FoldAccumulator<FloatFold, double>>(call.type, budget);
   }
-  return std::make_unique<FoldAccumulator<IntegerFold, int64_t>>(call.type);
+  return std::make_unique<FoldAccumulator<IntegerFold, int64_t>>(call.type, budget);
 }
 
 template <bool kMaximum>
-std::unique_ptr<Accumulator> make_extreme(const AggregateCall& call) {
-  if (!arrow::is_primitive(call.type->id())) return make_text_extreme(kMaximum, call.type);
-  return make_fold<Extreme<kMaximum, int64_t>, Extreme<kMaximum, double>>(call);
+std::unique_ptr<Accumulator> make_extreme(const AggregateCall& call, QueryMemoryBudget& budget) {
+  if (!arrow::is_primitive(call.type->id())) return make_text_extreme(kMaximum, call.type, budget);
+  return make_fold<Extreme<kMaximum, int64_t>, Extreme<kMaximum, double>>(call, budget);
 }
 
 }  // namespace
@@ -146,25 +150,25 @@ Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const 
   return columns;
 }
 
-std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call) {
+std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget) {
   switch (call.kind) {
     case AggregateKind::Count:
     case AggregateKind::CountDistinct:
-      return std::make_unique<FoldAccumulator<Counter, void>>(call.type);
+      return std::make_unique<FoldAccumulator<Counter, void>>(call.type, budget);
     case AggregateKind::Sum:
-      return make_fold<IntegerSum, FloatSum>(call);
+      return make_fold<IntegerSum, FloatSum>(call, budget);
     case AggregateKind::Avg:
-      return make_fold<Average<IntegerSum>, Average<FloatSum>>(call);
+      return make_fold<Average<IntegerSum>, Average<FloatSum>>(call, budget);
     case AggregateKind::Min:
-      return make_extreme<false>(call);
+      return make_extreme<false>(call, budget);
     case AggregateKind::Max:
-      return make_extreme<true>(call);
+      return make_extreme<true>(call, budget);
     case AggregateKind::Percentile:
-      return std::make_unique<PercentileAccumulator>(call.fraction);
+      return std::make_unique<PercentileAccumulator>(call.fraction, budget);
     case AggregateKind::CollectList:
     case AggregateKind::CollectSet:
     case AggregateKind::GroupConcat:
-      return make_text_joiner();
+      return make_text_joiner(budget);
     case AggregateKind::First:
       break;
   }

@@ -13,24 +13,24 @@ struct AccumulatorInput {
   const uint32_t* groups;  // one for each of these rows; null when all belong to group 0
 };
 
-// Values are added in row order. Threads may work on different groups at the same time.
+// Values are added in row order, and memory is charged before it is taken. Threads may work on different groups at the
+// same time.
 class Accumulator {
  public:
   virtual ~Accumulator() = default;
 
-  virtual void resize(size_t groups) = 0;
-  virtual void update(const AccumulatorInput& input) = 0;
+  virtual Status resize(size_t groups) = 0;
+  virtual Status update(const AccumulatorInput& input) = 0;
   // Takes in an accumulator of the same call over later rows, whose group `i` is `groups[i]` here.
-  virtual void merge(Accumulator& later, RowSpan groups) = 0;
+  virtual Status merge(Accumulator& later, RowSpan groups) = 0;
   // The results of some groups, once.
   virtual Result<ArrayPtr> finish(size_t begin, size_t end) = 0;
-  virtual uint64_t byte_size() const = 0;
 };
 
 // The arguments of `call` over a batch, in the form that its accumulator reads.
 Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch);
 
 // For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none.
-std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call);
+std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget);
 
 }  // namespace corvane

@@ -32,24 +32,48 @@ void for_each_value(const AccumulatorInput& input, auto visit) {
 template <class State>
 class StateAccumulator : public Accumulator {
  public:
-  void resize(size_t groups) override { grow_with_keys(states_, groups); }
-  uint64_t byte_size() const override { return states_.size() * sizeof(State) + heap_bytes_; }
+  explicit StateAccumulator(QueryMemoryBudget& budget) : reservation_(budget) {}
 
- protected:
-  // Calls `merge(ours, theirs)` for each group of `later`.
-  void merge_states(Accumulator& later, RowSpan groups, auto merge) {
-    auto& other = static_cast<StateAccumulator&>(later);
-    for (size_t i = 0; i < groups.size(); ++i) merge(states_[groups[i]], other.states_[i]);
+  Status resize(size_t groups) override {
+    TRY(reservation_.grow((groups - states_.size()) * sizeof(State)));
+    grow_with_keys(states_, groups);
+    return {};
   }
 
+ protected:
+  // Calls `merge(ours, theirs)` for each group of `later`, which hands over what its states hold, and the charge for
+  // it.
+  Status merge_states(Accumulator& later, RowSpan groups, auto merge) {
+    auto& other = static_cast<StateAccumulator&>(later);
+    for (size_t i = 0; i < groups.size(); ++i) merge(states_[groups[i]], std::move(other.states_[i]));
+    const uint64_t held = other.held_bytes_;
+    other.states_.clear();
+    TRY(other.reservation_.resize(0));
+    return hold(held);
+  }
+
+  // For what the states hold beyond themselves.
+  Status hold(uint64_t bytes) {
+    held_bytes_ += bytes;
+    return reservation_.grow(bytes);
+  }
+  void let_go(uint64_t bytes) {
+    held_bytes_ -= bytes;
+    reservation_.shrink(bytes);
+  }
+  uint64_t held_bytes() const { return held_bytes_; }
+
   Vector<State> states_;
-  std::atomic<int64_t> heap_bytes_ = 0;  // what the states hold beyond themselves
+
+ private:
+  MemoryReservation reservation_;
+  std::atomic<uint64_t> held_bytes_ = 0;
 };
 
 // MIN or MAX of text, binaries, vectors or lists.
-std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type);
+std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget);
 // The texts of the first column, with those of the second between them; without a second, with NUL bytes.
-std::unique_ptr<Accumulator> make_text_joiner();
+std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget);
 // Booleans and numbers as they are collected. Every other type but text is NULL.
 Result<ArrayPtr> as_collected_text(const ArrayPtr& values);
 

@@ -96,12 +96,14 @@ class Aggregator {
   void add_consumers(const std::vector<size_t>& set) {
     std::vector<const AggregateCall*> plain_calls;
     for (const size_t call : plain_calls_) plain_calls.push_back(&calls_[call]);
-    consumers_.push_back({set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls)});
+    consumers_.push_back(
+        {set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls, context_.budget)});
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
       types.push_back(calls_[call].kind == AggregateKind::CollectSet ? arrow::utf8()
                                                                      : calls_[call].arguments[0].type());
-      consumers_.push_back({set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>())});
+      consumers_.push_back(
+          {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>(), context_.budget)});
     }
   }
 
@@ -127,17 +129,15 @@ class Aggregator {
       for (size_t i = 0; i < consumers_.size(); ++i) TRY(consumers_[i].grouping->seal(pieces[i * count + piece]));
       return {};
     }));
-    uint64_t bytes = 0;
     for (size_t i = 0; i < consumers_.size(); ++i) {
       TRY(consumers_[i].grouping->absorb(std::span(pieces).subspan(i * count, count)));
-      bytes += consumers_[i].grouping->byte_size();
     }
-    return reservation_.resize(bytes);
+    return {};
   }
 
   // Runs `call` over the groups of `distinct`, which are its values, each once for a key.
   Result<std::unique_ptr<Grouping>> regroup(Consumer& distinct, const AggregateCall& call) {
-    auto grouping = std::make_unique<Grouping>(key_types(distinct.keys), std::vector{&call});
+    auto grouping = std::make_unique<Grouping>(key_types(distinct.keys), std::vector{&call}, context_.budget);
     const std::span<const GroupRun> runs = distinct.grouping->runs();
     for (size_t first = 0, wave = kFirstWave; first < runs.size(); first += std::exchange(wave, kLargestWave)) {
       std::vector<Grouping::Piece> pieces(std::min(wave, runs.size() - first));
@@ -149,9 +149,7 @@ class Aggregator {
       }));
       TRY(grouping->absorb(pieces));
     }
-    reservation_.shrink(distinct.grouping->byte_size());
     distinct.grouping = nullptr;
-    TRY(reservation_.grow(grouping->byte_size()));
     return grouping;
   }
 
@@ -203,14 +201,6 @@ class Aggregator {
   std::vector<Consumer> consumers_;  // set by set
 };
 
-// The one value of `total` in every row. A text is not copied.
-Result<ArrayPtr> repeated(const ArrayPtr& total, int64_t rows) {
-  Selection zeros(rows);
-  if (total->type_id() != arrow::Type::STRING || total->IsNull(0)) return take(total, zeros);
-  return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), make_array(arrow::uint32(), std::move(zeros)),
-                                                  total);
-}
-
 }  // namespace
 
 SourcePtr aggregate(SourcePtr input, Aggregation aggregation, QueryContext& context) {
@@ -231,15 +221,15 @@ SourcePtr append_totals(SourcePtr input, std::vector<AggregateCall> calls, Query
                    reservation = MemoryReservation(context.budget)]() mutable -> Result<SourcePtr> {
                     Batches rows = TRY(collect(*input, context, {}, &reservation));
                     Aggregator aggregator({.calls = std::move(calls)}, context);
-                    const BatchPtr totals = TRY(aggregator.run(*source_of(input->schema(), rows)))[0];
-                    return transform(source_of(input->schema(), std::move(rows)), schema,
-                                     [schema, totals](const BatchPtr& batch, BatchSink sink) -> Status {
-                                       arrow::ArrayVector columns = batch->columns();
-                                       for (const ArrayPtr& total : totals->columns()) {
-                                         columns.push_back(TRY(repeated(total, batch->num_rows())));
-                                       }
-                                       return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
-                                     });
+                    const BatchPtr result = TRY(aggregator.run(*source_of(input->schema(), rows)))[0];
+                    const std::vector<HeldColumn> totals(result->columns().begin(), result->columns().end());
+                    const auto append = [schema, totals](const BatchPtr& batch, BatchSink sink) -> Status {
+                      arrow::ArrayVector columns = batch->columns();
+                      for (const HeldColumn& total : totals)
+                        columns.push_back(TRY(total.gather(Selection(batch->num_rows(), 0))));
+                      return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
+                    };
+                    return transform(source_of(input->schema(), std::move(rows)), schema, append);
                   });
 }
 

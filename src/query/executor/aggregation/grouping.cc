@@ -91,16 +91,19 @@ size_t total_rows(const auto& contributions) {
 
 }  // namespace
 
-Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls)
-    : key_types_(std::move(key_types)), calls_(std::move(calls)), many_groups_(!key_types_.empty() && calls_.empty()) {
-  if (!key_types_.empty()) keys_.emplace(key_types_);
-  for (const AggregateCall* call : calls_) accumulators_.emplace_back(make_accumulator(*call))->resize(size());
+Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget)
+    : key_types_(std::move(key_types)),
+      calls_(std::move(calls)),
+      budget_(budget),
+      of_heads_(budget),
+      many_groups_(!key_types_.empty() && calls_.empty()) {
+  if (!key_types_.empty()) keys_.emplace(key_types_).charge_to(budget);
+  for (const AggregateCall* call : calls_) accumulators_.push_back(make_accumulator(*call, budget));
 }
 
-uint64_t Grouping::byte_size() const {
-  uint64_t bytes = head_bytes_ + (keys_ ? keys_->byte_size() : 0);
-  for (const auto& accumulator : accumulators_) bytes += accumulator->byte_size();
-  return bytes;
+Result<ArrayPtr> Grouping::finish(size_t call, size_t begin, size_t end) {
+  if (runs_.empty()) TRY(accumulators_[call]->resize(size()));  // the one group of no rows
+  return accumulators_[call]->finish(begin, end);
 }
 
 Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
@@ -117,7 +120,7 @@ Status Grouping::add(Piece& piece, GroupingInput input) const {
     return {};
   }
   if (piece.partial_) return piece.partial_->add(input);
-  piece.partial_ = std::make_unique<Grouping>(key_types_, calls_);
+  piece.partial_ = std::make_unique<Grouping>(key_types_, calls_, budget_);
   if (!keys_ || input.rows <= kFewRows) return piece.partial_->add(input);
   // Few groups all show in the first rows, and to find a known key costs far less than to admit it.
   TRY(piece.partial_->add(slice(input, 0, kFewRows / 2)));
@@ -134,6 +137,7 @@ Status Grouping::seal(Piece& piece) const {
     groups.heads.push_back(TRY(concatenate(pieces[0]->type(), pieces)));
   }
   piece.partial_->keys_.reset();
+  TRY(piece.partial_->of_heads_.resize(0));
   KeyBatch keys = TRY(look_up(groups));
   piece.contributions_.push_back({std::move(groups), std::move(keys), std::move(piece.partial_)});
   return {};
@@ -184,24 +188,22 @@ Status Grouping::admit(std::span<Contribution> contributions) {
     runs_.push_back({begin, begin + contribution.keys.first_rows.size()});
     sources.push_back(&contribution);
   }
-  TRY(for_each_index(accumulators_.size() + sources.size(), size() - old_size, [&](size_t task) -> Status {
-    if (task < accumulators_.size()) return accumulators_[task]->resize(size()), Status();
+  return for_each_index(accumulators_.size() + sources.size(), size() - old_size, [&](size_t task) -> Status {
+    if (task < accumulators_.size()) return accumulators_[task]->resize(size());
     const size_t run = task - accumulators_.size();
     for (const ArrayPtr& column : sources[run]->input.heads) {
-      runs_[old_runs + run].heads.push_back(TRY(take(column, sources[run]->keys.first_rows)));
+      const ArrayPtr heads = TRY(take(column, sources[run]->keys.first_rows));
+      TRY(of_heads_.grow(byte_size(*heads->data())));
+      runs_[old_runs + run].heads.push_back(heads);
     }
     return {};
-  }));
-  for (const GroupRun& run : std::span(runs_).subspan(old_runs)) {
-    for (const ArrayPtr& column : run.heads) head_bytes_ += corvane::byte_size(*column->data());
-  }
-  return {};
+  });
 }
 
 Status Grouping::update(std::span<Contribution> rows) {
   for (const auto& [input, keys, partial] : rows) {
     for (size_t call = 0; call < calls_.size(); ++call) {
-      accumulators_[call]->update({input.arguments[call], 0, input.rows, keys_ ? keys.numbers.data() : nullptr});
+      TRY(accumulators_[call]->update({input.arguments[call], 0, input.rows, keys_ ? keys.numbers.data() : nullptr}));
     }
   }
   return {};
@@ -216,15 +218,15 @@ Status Grouping::update_in_parts(std::span<Contribution> rows) {
     parted[i] = TRY(cut_into_parts(rows[i].input, keys.numbers));
     return {};
   }));
-  return parallel_for(kParts, [&](size_t part) {
+  return parallel_for(kParts, [&](size_t part) -> Status {
     for (size_t call = 0; call < calls_.size(); ++call) {
       for (size_t i = 0; i < rows.size(); ++i) {
         const size_t first = parted[i].begins[part], count = parted[i].begins[part + 1] - first;
-        if (count > 0)
-          accumulators_[call]->update({rows[i].input.arguments[call], first, count, &parted[i].groups[first]});
+        if (count == 0) continue;
+        TRY(accumulators_[call]->update({rows[i].input.arguments[call], first, count, &parted[i].groups[first]}));
       }
     }
-    return Status();
+    return {};
   });
 }
 
@@ -233,11 +235,12 @@ Status Grouping::merge(std::span<Contribution> partials) {
     many_groups_ |= groups.rows >= kManyGroups && groups.rows * kRowsWorthMerging > partial->rows_;
   }
   constexpr uint32_t kOnlyGroup[] = {0};
-  return for_each_index(calls_.size(), total_rows(partials), [&](size_t call) {
+  return for_each_index(calls_.size(), total_rows(partials), [&](size_t call) -> Status {
     for (const auto& [groups, keys, partial] : partials) {
-      accumulators_[call]->merge(*partial->accumulators_[call], keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup));
+      TRY(accumulators_[call]->merge(*partial->accumulators_[call],
+                                     keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup)));
     }
-    return Status();
+    return {};
   });
 }
 

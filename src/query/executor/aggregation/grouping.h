@@ -29,7 +29,7 @@ class Grouping {
   class Piece;
 
   // Without keys there is one group from the start, which gets its run with its first row. The calls must outlive this.
-  Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls);
+  Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
 
   // Any number of threads may fill pieces, until they are handed to `absorb`, sealed and in order.
   Status add(Piece& piece, GroupingInput input) const;
@@ -40,8 +40,8 @@ class Grouping {
   Status add(const GroupingInput& input);
 
   const std::vector<GroupRun>& runs() const { return runs_; }
-  Result<ArrayPtr> finish(size_t call, size_t begin, size_t end) { return accumulators_[call]->finish(begin, end); }
-  uint64_t byte_size() const;
+  // The results of a call for some groups, once.
+  Result<ArrayPtr> finish(size_t call, size_t begin, size_t end);
 
  private:
   // Rows, or the groups of a piece, on their way in.
@@ -59,7 +59,8 @@ class Grouping {
   std::optional<RowKeys> keys_;
   std::vector<std::unique_ptr<Accumulator>> accumulators_;
   std::vector<GroupRun> runs_;
-  uint64_t head_bytes_ = 0;
+  QueryMemoryBudget& budget_;
+  MemoryReservation of_heads_;
   size_t rows_ = 0;
   bool many_groups_;
 };

@@ -5,34 +5,45 @@
 namespace corvane {
 namespace {
 
+constexpr size_t kRoomInside = std::string().capacity();
+
 struct BestText {
   std::optional<std::string> bytes;
-  ArrayPtr value;  // a vector or list, as an array of one
+  size_t room = kRoomInside;  // for the longest text so far
+  ArrayPtr value;             // a vector or list, as an array of one
 };
 
 class TextExtreme final : public StateAccumulator<BestText> {
  public:
-  TextExtreme(bool maximum, TypePtr type) : maximum_(maximum), type_(std::move(type)) {}
+  TextExtreme(bool maximum, TypePtr type, QueryMemoryBudget& budget)
+      : StateAccumulator(budget), maximum_(maximum), type_(std::move(type)) {}
 
-  void update(const AccumulatorInput& input) override {
+  Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]);
-    int64_t growth = 0;
+    Status status;
     for_each_value(input, [&](size_t group, size_t row) {
       BestText& best = states_[group];
-      if (!improves(texts.bytes(row), best)) return;
-      growth += texts.bytes(row).size() - (best.bytes ? best.bytes->size() : 0);
-      best.bytes = texts.bytes(row);
+      const std::string_view text = texts.bytes(row);
+      if (!improves(text, best) || !status) return;
+      if (text.size() > best.room) {
+        status = hold(text.size() - best.room);
+        if (!status) return;
+        best.room = text.size();
+      }
+      best.bytes = text;
       if (input.columns.size() > 1) best.value = input.columns[1]->Slice(row, 1);
     });
-    heap_bytes_ += growth;
+    return status;
   }
 
-  void merge(Accumulator& later, RowSpan groups) override {
-    merge_states(later, groups, [&](BestText& ours, BestText& theirs) {
-      if (!theirs.bytes || !improves(*theirs.bytes, ours)) return;
-      heap_bytes_ += theirs.bytes->size() - (ours.bytes ? ours.bytes->size() : 0);
-      ours = std::move(theirs);
-    });
+  Status merge(Accumulator& later, RowSpan groups) override {
+    uint64_t dropped = 0;
+    TRY(merge_states(later, groups, [&](BestText& ours, BestText theirs) {
+      if (theirs.bytes && improves(*theirs.bytes, ours)) std::swap(ours, theirs);
+      dropped += theirs.room - kRoomInside;
+    }));
+    let_go(dropped);
+    return {};
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
@@ -65,26 +76,29 @@ struct JoinedText {
 
 class TextJoiner final : public StateAccumulator<JoinedText> {
  public:
-  void update(const AccumulatorInput& input) override {
+  using StateAccumulator::StateAccumulator;
+
+  Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]), separators(input.columns.back());
-    int64_t growth = 0;
+    const auto separator_at = [&](size_t row) -> std::string_view {
+      if (input.columns.size() == 1) return {"\0", 1};
+      return separators.is_null(row) ? "," : separators.bytes(row);
+    };
+    uint64_t growth = 0;
+    for_each_value(input, [&](size_t, size_t row) { growth += separator_at(row).size() + texts.bytes(row).size(); });
+    TRY(hold(growth));
     for_each_value(input, [&](size_t group, size_t row) {
-      const std::string_view separator = input.columns.size() == 1 ? std::string_view("\0", 1)
-                                         : separators.is_null(row) ? ","
-                                                                   : separators.bytes(row);
       JoinedText& joined = states_[group];
-      if (!joined.first_separator_size) joined.first_separator_size = separator.size();
-      joined.text.append(separator).append(texts.bytes(row));
-      growth += separator.size() + texts.bytes(row).size();
+      if (!joined.first_separator_size) joined.first_separator_size = separator_at(row).size();
+      joined.text.append(separator_at(row)).append(texts.bytes(row));
     });
-    heap_bytes_ += growth;
+    return {};
   }
 
-  void merge(Accumulator& later, RowSpan groups) override {
-    merge_states(later, groups, [&](JoinedText& ours, const JoinedText& theirs) {
+  Status merge(Accumulator& later, RowSpan groups) override {
+    return merge_states(later, groups, [](JoinedText& ours, const JoinedText& theirs) {
       if (!ours.first_separator_size) ours.first_separator_size = theirs.first_separator_size;
       ours.text += theirs.text;
-      heap_bytes_ += theirs.text.size();
     });
   }
 
@@ -112,11 +126,13 @@ Result<ArrayPtr> rendered(const arrow::Array& values, auto append_row) {
 
 }  // namespace
 
-std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type) {
-  return std::make_unique<TextExtreme>(maximum, std::move(type));
+std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget) {
+  return std::make_unique<TextExtreme>(maximum, std::move(type), budget);
 }
 
-std::unique_ptr<Accumulator> make_text_joiner() { return std::make_unique<TextJoiner>(); }
+std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget) {
+  return std::make_unique<TextJoiner>(budget);
+}
 
 Result<ArrayPtr> as_collected_text(const ArrayPtr& values) {
   switch (values->type_id()) {

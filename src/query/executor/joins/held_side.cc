@@ -3,39 +3,41 @@
 #include <numeric>
 
 #include "base/parallel.h"
-#include "data/bitmap.h"
-#include "query/executor/held_rows.h"
 
 namespace corvane {
 
 Result<std::unique_ptr<HeldSide>> HeldSide::build(const SchemaPtr& schema, Batches batches,
                                                   std::span<const Expression> keys, std::span<const int> columns,
-                                                  MemoryReservation reservation) {
+                                                  MemoryReservation reservation, QueryMemoryBudget& budget) {
   std::unique_ptr<HeldSide> side(new HeldSide(std::move(reservation)));
   side->size_ = count_rows(batches);
   TRY(check_holdable(side->size_));
   side->columns_.resize(schema->num_fields());
   const size_t tasks = 1 + columns.size();
   TRY(parallel_ranges(tasks, side->size_ > kBatchRows ? 1 : tasks, [&](size_t begin, size_t end) -> Status {
-    if (begin == 0) TRY(side->list_by_key(batches, keys));
+    if (begin == 0) TRY(side->list_by_key(batches, keys, budget));
     for (size_t task = std::max<size_t>(begin, 1); task < end; ++task) {
       const int column = columns[task - 1];
-      side->columns_[column] = TRY(hold_column(*schema, batches, column));
+      side->columns_[column] = HeldColumn(TRY(hold_column(*schema, batches, column)));
     }
     return {};
   }));
+  for (const int column : columns) {
+    const arrow::ArrayData& values = *side->columns_[column].values()->data();
+    side->row_bytes_ += is_text(*values.type) ? sizeof(uint32_t) : byte_size(values) / std::max<size_t>(side->size_, 1);
+  }
   return side;
 }
 
-Status HeldSide::list_by_key(const Batches& batches, std::span<const Expression> keys) {
+Status HeldSide::list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget) {
   if (keys.empty()) {
     list_begins_ = {0, static_cast<uint32_t>(size_)};
     longest_list_ = size_;
     return {};
   }
   keys_.emplace(types_of(keys), KeyEquality::Comparison);
+  keys_->charge_to(budget);
   const std::vector<KeyBatch> keyed = TRY(keys_->insert_all(TRY(evaluate_all(keys, batches))));
-  TRY(reservation_.grow(keys_->byte_size()));
   longest_list_ = 1;
   if (keys_->size() == size_) return {};
 
@@ -63,19 +65,6 @@ Status HeldSide::list_by_key(const Batches& batches, std::span<const Expression>
 Result<Selection> HeldSide::find(const arrow::ArrayVector& keys, size_t rows) const {
   if (keys_) return keys_->find(keys);
   return Selection(rows, size_ > 0 ? 0 : kNoKey);
-}
-
-Result<ArrayPtr> HeldSide::gather(int column, RowSpan rows) const {
-  const ArrayPtr& values = columns_[column];
-  if (values->type_id() != arrow::Type::STRING || values->null_count() > 0 || size_ == 0) {
-    return take_or_null(values, rows);
-  }
-  Bitmap valid = Bitmap::from(rows.size(), [&](size_t i) { return rows[i] != kNoRow; });
-  Selection codes(rows.size());
-  std::ranges::transform(rows, codes.begin(), [](uint32_t row) { return row == kNoRow ? 0 : row; });
-  const BufferPtr validity = valid.count() < rows.size() ? std::move(valid).into_buffer() : nullptr;
-  return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(),
-                                                  make_array(arrow::uint32(), std::move(codes), validity), values);
 }
 
 }  // namespace corvane

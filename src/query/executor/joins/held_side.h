@@ -2,7 +2,7 @@
 #pragma once
 
 #include "data/row_keys.h"
-#include "query/executor/expression.h"
+#include "query/executor/held_rows.h"
 
 namespace corvane {
 
@@ -12,7 +12,7 @@ class HeldSide {
   // Keeps only `columns` of the batches, at their positions. `reservation` has been charged for the batches.
   static Result<std::unique_ptr<HeldSide>> build(const SchemaPtr& schema, Batches batches,
                                                  std::span<const Expression> keys, std::span<const int> columns,
-                                                 MemoryReservation reservation);
+                                                 MemoryReservation reservation, QueryMemoryBudget& budget);
 
   size_t size() const { return size_; }
   size_t longest_list() const { return longest_list_; }
@@ -29,18 +29,20 @@ class HeldSide {
   }
   uint32_t row_at(uint32_t position) const { return listed_rows_.empty() ? position : listed_rows_[position]; }
 
-  // NULL for `kNoRow`. Text comes coded, so that a long one is not copied for each of its partners.
-  Result<ArrayPtr> gather(int column, RowSpan rows) const;
+  const HeldColumn& column(int index) const { return columns_[index]; }
+  // On average, of what gathering a row of all columns copies.
+  size_t row_bytes() const { return row_bytes_; }
 
  private:
   explicit HeldSide(MemoryReservation reservation) : reservation_(std::move(reservation)) {}
 
-  Status list_by_key(const Batches& batches, std::span<const Expression> keys);
+  Status list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget);
 
   MemoryReservation reservation_;
   size_t size_ = 0;
   size_t longest_list_ = 0;
-  arrow::ArrayVector columns_;
+  size_t row_bytes_ = 0;
+  std::vector<HeldColumn> columns_;
   std::optional<RowKeys> keys_;
   Vector<uint32_t> list_begins_;
   RawVector<uint32_t> listed_rows_;

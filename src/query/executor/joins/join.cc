@@ -66,7 +66,6 @@ class MultiplyingJoin final : public BatchSource {
   }
 
  private:
-  static constexpr size_t kPiecePairs = 2 * kBatchRows;
   static constexpr size_t kMostPieces = 1024;
 
   struct Piece {
@@ -87,7 +86,7 @@ class MultiplyingJoin final : public BatchSource {
     const Selection& lists = wave_[next_.batch].lists;
     for (size_t pairs = 0; next_.end < lists.size(); ++next_.end) {
       const auto [begin, end] = maker_->held().list(lists[next_.end]);
-      if (pairs > 0 && pairs + (end - begin) > kPiecePairs) break;
+      if (pairs > 0 && pairs + (end - begin) > wave_[next_.batch].block_pairs) break;
       pairs += end - begin;
     }
     pieces_.push_back(next_);
@@ -180,7 +179,7 @@ Result<SourcePtr> open_join(SourcePtr left_input, SourcePtr right_input, Join de
   }
   std::unique_ptr<HeldSide> rows =
       TRY(HeldSide::build(held.reader->schema(), std::move(held.batches), oriented.held_keys, held_columns(oriented),
-                          std::move(held.reservation)));
+                          std::move(held.reservation), context.budget));
   SourcePtr read_ahead = source_of(oriented.streaming_schema, std::move(streaming.batches));
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
   SourcePtr pairs = stream_past(chain(std::move(read_ahead), std::move(streaming.reader)), maker, context);

@@ -8,8 +8,8 @@ namespace corvane {
 // A *pair* has the columns of the left side, then those of the right side.
 struct Join {
   JoinType type = JoinType::Inner;
-  // The equalities of ON, each key over the batches of its own side. Their types may differ: numbers meet by true
-  // value, and types that cannot meet match nothing. Without keys every pair is a candidate.
+  // The equalities of ON as `as_keys` gives them, each key over the batches of its own side; keys of unlike types match
+  // nothing. Without keys every pair is a candidate.
   std::vector<Expression> left_keys, right_keys;
   std::optional<Expression> residual;  // the rest of ON, a predicate over a pair
   std::vector<int> output;             // the columns of a pair that are wanted; for SEMI and ANTI, left ones only

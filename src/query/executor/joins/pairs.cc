@@ -1,16 +1,12 @@
 #include "query/executor/joins/pairs.h"
 
-#include <numeric>
-
 #include "data/bitmap.h"
-#include "query/executor/held_rows.h"
 
 namespace corvane {
 namespace {
 
 constexpr size_t kBlockPairs = 2 * kBatchRows;
-// With lists no longer than this, a piece of the streaming side is still a fair piece of the result.
-constexpr size_t kShortList = 4;
+constexpr size_t kBlockBytes = 8 << 20;
 
 }  // namespace
 
@@ -64,16 +60,17 @@ bool PairMaker::needs_pairs() const {
   return join_.residual || (join_.type != JoinType::Semi && join_.type != JoinType::Anti);
 }
 
-bool PairMaker::multiplies_rows() const { return needs_pairs() && held_->longest_list() > kShortList; }
+bool PairMaker::multiplies_rows() const { return needs_pairs() && held_->longest_list() > 1; }
 
 Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
   Selection lists = TRY(held_->find(TRY(evaluate_all(join_.streaming_keys, batch)), batch->num_rows()));
-  return ProbedBatch{batch, std::move(lists)};
+  const size_t pair_bytes = 1 + held_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);
+  return ProbedBatch{batch, std::move(lists), std::clamp<size_t>(kBlockBytes / pair_bytes, 1, kBlockPairs)};
 }
 
 void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const {
   const uint32_t* lists = probed.lists.data();
-  const size_t room = std::min<size_t>(kBlockPairs, (cursor.end - cursor.row) * held_->longest_list());
+  const size_t room = std::min<size_t>(probed.block_pairs, (cursor.end - cursor.row) * held_->longest_list());
   pairs.resize(room);
   uint32_t *streaming = pairs.streaming.data(), *held = pairs.held.data();
   uint32_t row = cursor.row;
@@ -111,7 +108,7 @@ Result<BatchPtr> PairMaker::gather(const SchemaPtr& schema, std::span<const Pair
   arrow::ArrayVector arrays;
   for (const PairColumn& column : columns) {
     if (column.held) {
-      arrays.push_back(TRY(held_->gather(column.index, pairs.held)));
+      arrays.push_back(TRY(held_->column(column.index).gather(pairs.held)));
     } else if (consecutive) {
       arrays.push_back(batch->column(column.index)->Slice(rows.front(), rows.size()));
     } else {
@@ -178,7 +175,7 @@ Result<BatchPtr> PairMaker::unmatched_held_rows(uint32_t begin, uint32_t end) co
   arrow::ArrayVector arrays;
   for (const PairColumn& column : join_.output) {
     if (column.held) {
-      arrays.push_back(TRY(held_->gather(column.index, rows)));
+      arrays.push_back(TRY(held_->column(column.index).gather(rows)));
     } else {
       const TypePtr& type = join_.streaming_schema->field(column.index)->type();
       arrays.push_back(TRY(arrow::MakeArrayOfNull(type, std::ssize(rows))));

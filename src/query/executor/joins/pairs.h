@@ -25,6 +25,7 @@ struct OrientedJoin {
 struct ProbedBatch {
   BatchPtr batch;
   Selection lists;
+  size_t block_pairs;  // how many pairs make a batch: fewer where rows are long
 };
 
 class PairMaker {
@@ -33,7 +34,7 @@ class PairMaker {
 
   const OrientedJoin& join() const { return join_; }
   const HeldSide& held() const { return *held_; }
-  // Whether a streaming row may take far more work than another.
+  // Whether a streaming row may be in more than one pair.
   bool multiplies_rows() const;
 
   // These two may be called from many threads.

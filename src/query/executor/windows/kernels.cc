@@ -3,7 +3,6 @@
 #include "base/parallel.h"
 #include "data/bitmap.h"
 #include "query/executor/aggregation/folds.h"
-#include "query/executor/held_rows.h"
 
 namespace corvane {
 namespace {
@@ -65,12 +64,13 @@ Result<WindowColumn> numbers(const SortedRows& sorted, auto kernel) {
   const BufferPtr buffer = TRY(allocate<Number>(sorted.entries.size()));
   Number* results = buffer->mutable_data_as<Number>();
   TRY(for_each_partition(sorted, [&](const Partition& partition) { kernel(partition, results); }));
-  return WindowColumn{std::make_shared<typename arrow::CTypeTraits<Number>::ArrayType>(sorted.entries.size(), buffer)};
+  using Array = typename arrow::CTypeTraits<Number>::ArrayType;
+  return WindowColumn{HeldColumn(std::make_shared<Array>(sorted.entries.size(), buffer))};
 }
 
 // `kernel(partition, sources)` gives every row the row whose value it gets.
 Result<WindowColumn> chosen_rows(const SortedRows& sorted, const ArrayPtr& values, auto kernel) {
-  WindowColumn column{values, RawVector<uint32_t>(sorted.entries.size())};
+  WindowColumn column{HeldColumn(values), RawVector<uint32_t>(sorted.entries.size())};
   TRY(for_each_partition(sorted, [&](const Partition& partition) { kernel(partition, column.sources.data()); }));
   return column;
 }
@@ -180,8 +180,9 @@ Result<WindowColumn> folded(const WindowCall& call, const SortedRows& sorted, co
   TRY(status);
   if (!has_nulls) return result;
   const BufferPtr validity = Bitmap::from(valid.size(), [&](size_t row) { return valid[row]; }).into_buffer();
+  const BufferPtr& buffer = result.values.values()->data()->buffers[1];
   return WindowColumn{
-      arrow::MakeArray(arrow::ArrayData::Make(call.type, valid.size(), {validity, result.values->data()->buffers[1]}))};
+      HeldColumn(arrow::MakeArray(arrow::ArrayData::Make(call.type, valid.size(), {validity, buffer})))};
 }
 
 template <class IntegerFold, class FloatFold>
@@ -202,8 +203,8 @@ Result<WindowColumn> counts(const WindowCall& call, const SortedRows& sorted, co
 }  // namespace
 
 Result<ArrayPtr> WindowColumn::slice(size_t first, size_t count) const {
-  if (sources.empty()) return values->Slice(first, count);
-  return take_or_null(values, RowSpan(sources).subspan(first, count));
+  if (sources.empty()) return values.values()->Slice(first, count);
+  return values.gather(RowSpan(sources).subspan(first, count));
 }
 
 bool looks_at_peers(const WindowCall& call) {

@@ -1,6 +1,7 @@
 // The window functions over rows that have been sorted.
 #pragma once
 
+#include "query/executor/held_rows.h"
 #include "query/executor/sort_rows.h"
 #include "query/executor/windows/window_call.h"
 
@@ -8,7 +9,7 @@ namespace corvane {
 
 // The results of one call, in the order of the input.
 struct WindowColumn {
-  ArrayPtr values;
+  HeldColumn values;
   RawVector<uint32_t> sources;  // none, or for each row its place in `values` or `kNoRow`
 
   Result<ArrayPtr> slice(size_t first, size_t count) const;

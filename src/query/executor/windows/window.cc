@@ -33,7 +33,7 @@ class WindowedRows {
       const ArrayPtr column = values.empty() ? nullptr : TRY(whole_column(values, of_values));
       TRY(reservation_.grow(rows_ * sizeof(int64_t)));
       results_.push_back(TRY(compute_window(call, sorted, column)));
-      if (results_.back().values == column) TRY(reservation_.grow(byte_size(*column->data())));
+      if (!results_.back().sources.empty()) TRY(reservation_.grow(byte_size(*column->data())));
     }
     return {};
   }
@@ -65,8 +65,8 @@ class WindowedRows {
     if (keys.empty()) return RawVector<uint32_t>();
     TRY(reservation.grow(rows_ * sizeof(uint32_t)));
     RowKeys partitions(types_of(keys));
+    partitions.charge_to(context_.budget);
     const std::vector<KeyBatch> keyed = TRY(partitions.insert_all(TRY(evaluate_all(keys, batches_))));
-    TRY(MemoryReservation(context_.budget).grow(partitions.byte_size()));
     RawVector<uint32_t> numbers(rows_);
     TRY(parallel_for(keyed.size(), [&](size_t i) {
       std::ranges::copy(keyed[i].numbers, &numbers[first_rows_[i]]);
