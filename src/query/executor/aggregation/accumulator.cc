@@ -42,6 +42,12 @@ class FoldAccumulator final : public StateAccumulator<Fold> {
 
   Status update(const AccumulatorInput& input) override {
     Fold* const states = this->states_.data();
+    if constexpr (std::derived_from<Fold, IntegerSum>) {
+      if (!input.groups && input.columns[0]->null_count() == 0) {
+        states[0].add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
+        return {};
+      }
+    }
     const auto value_at = reader(input);
     if (input.groups) {
       for_each_value(input, [=](size_t group, size_t row) { states[group].add(value_at(row)); });

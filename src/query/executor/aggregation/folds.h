@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <limits>
+#include <span>
 
 #include "base/result.h"
 
@@ -23,6 +24,17 @@ struct IntegerSum {
   int64_t wraps = 0;  // the total is `wrapped + wraps * 2^64`
 
   void add(int64_t value) { merge({value, 1, 0}); }
+  // The values of one batch. Their halves cannot overflow, so the loop needs no check and is vectorised.
+  void add_all(std::span<const int64_t> values) {
+    int64_t low = 0, high = 0;
+    for (const int64_t value : values) {
+      low += value & UINT32_MAX;
+      high += value >> 32;
+    }
+    const __int128 sum = (static_cast<__int128>(high) << 32) + low;
+    const auto lower_word = static_cast<int64_t>(sum);
+    merge({lower_word, std::ssize(values), static_cast<int64_t>((sum - lower_word) >> 64)});
+  }
   void merge(const IntegerSum& other) {
     if (__builtin_add_overflow(wrapped, other.wrapped, &wrapped)) [[unlikely]]
       wraps += other.wrapped < 0 ? -1 : 1;

@@ -8,6 +8,14 @@ namespace {
 constexpr size_t kBlockPairs = 2 * kBatchRows;
 constexpr size_t kBlockBytes = 8 << 20;
 
+// Blocks are cut by the average length of rows, so one huge value among short ones can still be too much.
+Result<ArrayPtr> within_offsets(Result<ArrayPtr> gathered) {
+  if (gathered || !gathered.error().message.contains("overflow")) return gathered;
+  return invalid_data(
+      "JOIN intermediate exceeds Arrow Utf8/Binary 32-bit offset capacity; use an equality join key or materialize "
+      "normalized keys before joining");
+}
+
 }  // namespace
 
 // Ascending by streaming row, then by held row.
@@ -108,11 +116,11 @@ Result<BatchPtr> PairMaker::gather(const SchemaPtr& schema, std::span<const Pair
   arrow::ArrayVector arrays;
   for (const PairColumn& column : columns) {
     if (column.held) {
-      arrays.push_back(TRY(held_->column(column.index).gather(pairs.held)));
+      arrays.push_back(TRY(within_offsets(held_->column(column.index).gather(pairs.held))));
     } else if (consecutive) {
       arrays.push_back(batch->column(column.index)->Slice(rows.front(), rows.size()));
     } else {
-      arrays.push_back(TRY(take(batch->column(column.index), rows)));
+      arrays.push_back(TRY(within_offsets(take(batch->column(column.index), rows))));
     }
   }
   return make_batch(schema, std::ssize(rows), std::move(arrays));
