@@ -144,6 +144,22 @@ def test_deletions_become_bits_and_waste_is_rewritten(tmp_path, durability):
     assert reopened(db).store({"n": 0}) == 20_001
 
 
+def test_the_bit_of_a_killed_process_holds_only_where_bits_count(tmp_path):
+    def set_bit_of(id):
+        with (tmp_path / "t.corv").open("r+b") as file:
+            file.seek(256 + 32 + 100 * 8 + (id - 1) // 8)
+            file.write(bytes([1 << (id - 1) % 8]))
+
+    db = open_database(tmp_path, durability="safe")
+    db.create_table("t")
+    db.store_columnar({"n": list(range(100))})
+    set_bit_of(50)
+    db.delete(1)
+    set_bit_of(70)
+    compact(db)
+    assert group_ids(tmp_path) == [[id for id in range(1, 101) if id not in (1, 70)]]
+
+
 def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
     text = "x" * 100_000
     for number in range(120):

@@ -17,8 +17,11 @@ constexpr uint64_t kRecordFrame = 8 + 8 + 4 + 8 + 8;
 // Replacing a small file takes as long as writing this much.
 constexpr uint64_t kCostOfReplacing = 256 << 10;
 
+// Fewer rows than these are dealt with before another thread has woken up.
+constexpr uint64_t kWorthThreads = 8192;
+
 Failure damaged(const File& file, std::string_view what) {
-  return invalid_data("Corrupt delta store: ", what, ": ", file.path());
+  return invalid_data("Corrupt delta store: ", what, " (in ", file.path(), ")");
 }
 
 Result<uint64_t> read_number(const File& file, uint64_t offset) {
@@ -96,15 +99,27 @@ Result<Pending> pending_of(const TableSnapshot& table, size_t index) {
 
 Result<std::vector<Pending>> pending_of(const TableSnapshot& table) {
   std::vector<size_t> touched;
+  uint64_t work = 0;
   for (size_t index = 0; index < table.segment_count(); ++index) {
-    if (table.segment(index).has_pending()) touched.push_back(index);
+    const Segment& segment = table.segment(index);
+    if (segment.has_pending()) touched.push_back(index);
+    work += segment.unmarked_rows() + segment.overlay().longest_log();
   }
   std::vector<Pending> all(touched.size());
-  TRY(parallel_for(all.size(), [&](size_t index) -> Status {
-    all[index] = TRY(pending_of(table, touched[index]));
+  TRY(parallel_ranges(all.size(), work > kWorthThreads ? 1 : all.size() + 1, [&](size_t index, size_t end) -> Status {
+    for (; index < end; ++index) all[index] = TRY(pending_of(table, touched[index]));
     return {};
   }));
   return all;
+}
+
+Status write_records(const FileSchema& schema, const Pending& segment, uint64_t seq, ByteWriter& out) {
+  out.reserve(segment.cells * (kRecordFrame + 24));
+  for (const Pending::Column& column : segment.columns) {
+    TRY(write_records(schema.columns[column.index], values_of<RowId>(*column.ids), *column.values, seq, out));
+    seq += column.ids->length();
+  }
+  return {};
 }
 
 // Writes the records of `pending` from `offset` on, a few segments at a time, and answers where they end.
@@ -115,13 +130,9 @@ Result<uint64_t> write_all_records(const File& file, uint64_t offset, const File
     std::vector<uint64_t> seqs;
     for (const Pending& segment : pending.first(records.size()))
       seqs.push_back(std::exchange(seq, seq + segment.cells));
-    TRY(parallel_for(records.size(), [&](size_t index) -> Status {
-      records[index].reserve(pending[index].cells * (kRecordFrame + 24));
-      for (const Pending::Column& column : pending[index].columns) {
-        TRY(write_records(schema.columns[column.index], values_of<RowId>(*column.ids), *column.values, seqs[index],
-                          records[index]));
-        seqs[index] += column.ids->length();
-      }
+    const size_t segments_per_task = seq - seqs[0] > kWorthThreads ? 1 : records.size();
+    TRY(parallel_ranges(records.size(), segments_per_task, [&](size_t index, size_t end) -> Status {
+      for (; index < end; ++index) TRY(write_records(schema, pending[index], seqs[index], records[index]));
       return {};
     }));
     for (const ByteWriter& some : records) {

@@ -38,7 +38,8 @@ Status append(TableCommit& commit, const RowChanges& changes, RowId first_id, bo
     const BatchPtr batch = rows.size() == 1 ? rows[0] : TRY(concatenate(rows[0]->schema(), rows));
     return commit.append_to_side_file(*batch, first_id);
   }
-  SnapshotBuilder state(table);
+  TRY(commit.reread());
+  SnapshotBuilder state(commit.table());
   if (changes.schema) state.add_columns_of(*changes.schema);
   TRY(state.append_rows(rows, first_id, Source::Memory));
   return may_rewrite ? commit.write_in_row_groups(state.table(), Extent::NewRows)
@@ -83,8 +84,7 @@ Status write_changes(TableCommit& commit, const RowChanges& changes, RowId first
   const bool changes_columns = brings_columns(table, changes) || next.table().arrow_schema() != table.arrow_schema();
   const uint64_t store_bytes = delta_store_bytes(*table.schema(), changes);
   if (changes_columns || (store_bytes > kSmallChange && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
-    if (!commit.is_settled() || has_rows || changes_columns) return write_through(commit, changes, first_id);
-    return commit.write_in_row_groups(next.table(), Extent::Everything);
+    return write_through(commit, changes, first_id);
   }
   if (has_rows) return write_mixed(commit, changes, first_id);
 

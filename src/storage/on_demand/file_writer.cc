@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 #include <ctime>
+#include <ranges>
 
 #include "base/parallel.h"
 #include "storage/table_paths.h"
@@ -12,48 +13,52 @@ namespace {
 constexpr uint32_t kLeastRowsPerGroup = 1024;
 // To read one row, its whole group is decompressed.
 constexpr uint32_t kMostCompressedRows = 4096;
-// Threads work side by side on so many bytes of groups at most.
+// So many bytes of groups are encoded ahead of the one that is written next, at most.
 constexpr uint64_t kBytesInFlight = 256 << 20;
-constexpr uint64_t kWorthWritingBack = 256 << 10;
+constexpr uint64_t kLargeRecord = 256 << 10;
 
-// Lets the tasks of a parallel loop do one thing in their order. None waits for ever, since they begin in that order.
-class Turns {
- public:
-  // Runs `step` once all lower indexes have had their turn, unless one of them has failed.
-  Status take(size_t index, FunctionRef<Status()> step) {
-    std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return next_ == index; });
-    const Status outcome = failed_ ? Status() : caught(step);
-    failed_ |= !outcome;
-    ++next_;
-    changed_.notify_all();
-    return outcome;
-  }
+// Makes `count` items in parallel and consumes them in order, one at a time. Whoever finishes the item that is due
+// consumes it and those that wait behind it, while the others make more, up to `ahead` items beyond it.
+template <class Item>
+Status make_and_consume(size_t count, size_t ahead, FunctionRef<Result<Item>(size_t)> make,
+                        FunctionRef<Status(Item&)> consume) {
+  std::mutex mutex;
+  std::condition_variable progress;
+  std::vector<std::optional<Item>> made(count);
+  size_t due = 0;
+  bool failed = false;
 
-  // An exception must not keep a task from taking its turn.
-  static auto caught(auto&& step) -> decltype(step()) {
-    try {
-      return step();
-    } catch (...) {
-      return from_current_exception();
+  const auto work = [&](size_t index) -> Status {
+    std::unique_lock lock(mutex);
+    // Tasks begin in order, so the one that is due is never among those that wait.
+    progress.wait(lock, [&] { return failed || index < due + ahead; });
+    if (failed) return {};
+    lock.unlock();
+    Item item = TRY(make(index));
+    lock.lock();
+    made[index] = std::move(item);
+    for (; index == due && index < count && made[index]; ++index) {
+      lock.unlock();
+      TRY(consume(*made[index]));
+      made[index].reset();
+      lock.lock();
+      ++due;
+      progress.notify_all();
     }
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  size_t next_ = 0;
-  bool failed_ = false;
-};
-
-// How many of `groups` one parallel loop may take. A thread holds one group at a time, so only large ones count.
-size_t wave_length(std::span<const PlannedGroup> groups) {
-  uint64_t largest = groups[0].bytes;
-  for (size_t count = 1; count < groups.size(); ++count) {
-    largest = std::max(largest, groups[count].bytes);
-    if (std::min(count + 1, thread_count()) * largest > kBytesInFlight) return count;
-  }
-  return groups.size();
+    return {};
+  };
+  return parallel_for(count, [&](size_t index) {
+    Status outcome;
+    try {
+      outcome = work(index);
+    } catch (...) {
+      outcome = from_current_exception();
+    }
+    const std::lock_guard lock(mutex);
+    failed |= !outcome;
+    if (failed) progress.notify_all();
+    return outcome;
+  });
 }
 
 }  // namespace
@@ -96,30 +101,29 @@ uint32_t FileWriter::rows_per_group(const FileHeader& header) {
 
 Status FileWriter::write_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups,
                                 const ColumnPlan& columns) {
-  if (is_anew() && entries().empty() && !groups.empty()) {
+  if (groups.empty()) return {};
+  if (is_anew() && entries().empty()) {
     const GroupRows sample = TRY(read_planned(table, *std::ranges::max_element(groups, {}, &PlannedGroup::rows), columns));
     footer_.schema = std::make_shared<FileSchema>(TRY(choose_text_coding(*footer_.schema, sample.batches)));
   }
 
-  while (!groups.empty()) {
-    const size_t count = wave_length(groups);
-    Turns turns;
-    TRY(parallel_for(count, [&](size_t index) -> Status {
-      Result<Encoded> encoded = Turns::caught([&] { return encode(table, groups[index], columns); });
-      uint64_t begin = 0, end = 0;
-      TRY(turns.take(index, [&]() -> Status {
-        if (!encoded) return Failure(encoded.error());
-        begin = end_;
-        TRY(place(*encoded));
-        end = end_;
-        return {};
-      }));
-      if (end - begin >= kWorthWritingBack) file().start_writeback(begin, end - begin);
-      return {};
-    }));
-    groups = groups.subspan(count);
-  }
-  return {};
+  const uint64_t largest = std::ranges::max(groups | std::views::transform(&PlannedGroup::bytes));
+  const size_t ahead = std::clamp<size_t>(kBytesInFlight / (largest + 1), 1, 2 * thread_count());
+  // Starting the writeback takes a third as long as writing, so it is left to whoever begins the next group.
+  std::atomic<uint64_t> written = end_, written_back = end_;
+  const auto make = [&](size_t index) {
+    uint64_t begin = written_back;
+    const uint64_t end = written;
+    if (end > begin + kLargeRecord && written_back.compare_exchange_strong(begin, end)) {
+      file().start_writeback(begin, end - begin);
+    }
+    return encode(table, groups[index], columns);
+  };
+  return make_and_consume<Encoded>(groups.size(), ahead, make, [&](Encoded& group) -> Status {
+    TRY(place(group));
+    written = end_;
+    return {};
+  });
 }
 
 Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const PlannedGroup& group,
@@ -155,7 +159,16 @@ Status FileWriter::place(Encoded& group) {
 Status FileWriter::write_record(Bytes record, RowGroupEntry entry) {
   entry.offset = std::exchange(end_, end_ + record.size());
   entry.deleted = 0;
-  TRY(file().write_at(entry.offset, record));
+  // The kernel caches a long write in pages of up to 2 MiB, and changing one byte of those takes ten times as long as
+  // in a small one. So the place of the deletion bits gets a write of its own.
+  const uint64_t bits_begin = kRowGroupHeadSize + uint64_t{entry.rows} * sizeof(RowId);
+  const uint64_t bits_end = bits_begin + entry.rows / 8;
+  uint64_t done = 0;
+  for (const uint64_t end : {bits_begin, bits_end, record.size()}) {
+    if (end != record.size() && (record.size() < kLargeRecord || bits_end >= record.size())) continue;
+    TRY(file().write_at(entry.offset + done, record.subspan(done, end - done)));
+    done = end;
+  }
   entries().push_back(std::move(entry));
   return {};
 }

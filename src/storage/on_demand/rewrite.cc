@@ -66,12 +66,7 @@ Status fold_table(WriteScope& scope) {
 Status compact_table(WriteScope& scope) {
   if (scope.snapshot()->in_memory()) return rewrite_columns(scope, *scope.snapshot()->schema(), {});
   if (!scope.snapshot()->has_file()) return {};
-  return TableCommit::run(scope, [](TableCommit& commit) {
-    const TableSnapshot& table = commit.table();
-    const bool is_mostly_new = table.rows_outside_row_groups() > commit.files().base->stored_rows;
-    return commit.rewrite(table, is_mostly_new ? commit.header_for_new_rows(table) : commit.files().base->header,
-                          table.schema());
-  });
+  return TableCommit::run(scope, [](TableCommit& commit) { return commit.compact(); });
 }
 
 Status truncate_table(WriteScope& scope) {

@@ -13,11 +13,11 @@ class SegmentList {
   const Segment& operator[](size_t index) const { return *(*chunks_[index / kChunk])[index % kChunk]; }
 
   // `index` may be `size()`, which adds one.
-  void set(size_t index, Segment segment) {
+  void set(size_t index, std::shared_ptr<const Segment> segment) {
     if (index == chunks_.size() * kChunk) chunks_.push_back(std::make_shared<Chunk>());
     std::shared_ptr<Chunk>& chunk = chunks_[index / kChunk];
     if (chunk.use_count() > 1) chunk = std::make_shared<Chunk>(*chunk);
-    (*chunk)[index % kChunk] = std::make_shared<const Segment>(std::move(segment));
+    (*chunk)[index % kChunk] = std::move(segment);
     size_ = std::max(size_, index + 1);
   }
 

@@ -78,6 +78,16 @@ void SnapshotBuilder::note_id(RowId id) {
 }
 
 void SnapshotBuilder::set_segment(size_t index, Segment segment) {
+  put(index, std::make_shared<const Segment>(std::move(segment)));
+}
+
+void SnapshotBuilder::add_segments(std::vector<Segment> segments) {
+  const auto all = std::make_shared<const std::vector<Segment>>(std::move(segments));
+  for (const Segment& segment : *all) put(table_->segment_count(), {all, &segment});
+}
+
+void SnapshotBuilder::put(size_t index, std::shared_ptr<const Segment> shared) {
+  const Segment& segment = *shared;
   TableSnapshot& table = *table_;
   if (index < table.segment_count()) {
     table.row_count_ -= table.segment(index).live_rows();
@@ -92,7 +102,7 @@ void SnapshotBuilder::set_segment(size_t index, Segment segment) {
     const bool in_order = index == 0 || table.segment(index - 1).max_id() < segment.min_id();
     table.ordered_segments_ = in_order ? index + 1 : index;
   }
-  table.segments_.set(index, std::move(segment));
+  table.segments_.set(index, std::move(shared));
 }
 
 void SnapshotBuilder::remove_segments(Segment::Source source) {

@@ -32,6 +32,8 @@ class SnapshotBuilder {
   // `index` may be the number of segments, which adds one.
   void set_segment(size_t index, Segment segment);
   void add_segment(Segment segment) { set_segment(table_->segment_count(), std::move(segment)); }
+  // With one allocation for all.
+  void add_segments(std::vector<Segment> segments);
   // Takes away the segments of `source` and those behind them.
   void remove_segments(Segment::Source source);
 
@@ -60,6 +62,7 @@ class SnapshotBuilder {
     Selection places;
   };
 
+  void put(size_t index, std::shared_ptr<const Segment> shared);
   Result<RowId> change_segments(std::span<const RowId> ids, FunctionRef<Status(Segment&, const Hits&)> change);
 
   std::shared_ptr<TableSnapshot> table_;

@@ -103,7 +103,7 @@ Status TableCommit::save_buffered_rows() {
     const GroupRows rows = TRY(read_planned(*table_, plan_as_it_is(*table_, first), {}));
     if (fits_side_file(*table_->schema(), rows.batches)) return append_to_side_file(*rows.batches[0], rows.ids);
   }
-  return write_in_row_groups(*table_, Extent::NewRows);
+  return fold_new_rows();
 }
 
 void TableCommit::advance(SnapshotBuilder next, TableFiles files) {
@@ -361,6 +361,7 @@ Status TableCommit::write_in_row_groups(const TableSnapshot& state, Extent exten
 }
 
 Status TableCommit::fold() {
+  TRY(reread());
   if (is_settled()) return {};
   TRY(write_in_row_groups(*table_, Extent::Everything));
   return removal_;
@@ -371,9 +372,20 @@ Status TableCommit::settle() {
   return remove_statistics();
 }
 
+Status TableCommit::compact() {
+  TRY(reread());
+  const bool is_mostly_new = table_->rows_outside_row_groups() > files().base->stored_rows;
+  return rewrite(*table_, is_mostly_new ? header_for_new_rows(*table_) : files().base->header, table_->schema());
+}
+
+Status TableCommit::fold_new_rows() {
+  TRY(reread());
+  return write_in_row_groups(*table_, Extent::NewRows);
+}
+
 Status TableCommit::keep_up() {
   const SnapshotPtr state = table_;
-  if (is_mostly_waste(*state)) return rewrite(*state, files().base->header, state->schema());
+  if (is_mostly_waste(*state)) return compact();
 
   const DeltaStoreState& store = files().store;
   if (store.cost > std::max(store.cost_of_fold, kCostOfFolding)) {
@@ -384,7 +396,7 @@ Status TableCommit::keep_up() {
   }
   if (files().side.end > kLongestSideFile ||
       (files().side.seen && state->bytes_outside_row_groups() > kMostSideMemory)) {
-    return write_in_row_groups(*table_, Extent::NewRows);
+    return fold_new_rows();
   }
 
   const bool wants_marks = store.cost_of_deletions > (durability_ == Fast ? kCostOfMarking : 0);

@@ -35,6 +35,10 @@ class TableCommit {
 
   // Steps that end in a new header.
 
+  // Looks at the files again. To be done before a `state` is made whose rows will be written anew: a process that was
+  // killed just after it set a deletion bit has left no other sign, and others may have seen the row go.
+  Status reread();
+
   // What a new footer takes in. Each takes what those before it take.
   enum class Extent : uint8_t {
     Deletions,   // those that can be bits
@@ -58,6 +62,7 @@ class TableCommit {
   Status fold();
   // The same where further steps follow.
   Status settle();
+  Status compact();
   // What folding `state` would cost, in bytes written or their equal in time.
   Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
 
@@ -70,8 +75,8 @@ class TableCommit {
   Status prepare();
   Status remove_statistics();
   Status save_buffered_rows();
+  Status fold_new_rows();
   void advance(SnapshotBuilder next, TableFiles files);
-  Status reread();
 
   Result<bool> can_mark(const TableSnapshot& state, size_t segment) const;
   Result<bool> needs_writing_anew(const TableSnapshot& state, size_t segment) const;

@@ -172,13 +172,15 @@ class TablePass {
     builder_.emplace(files_.paths->table, base.footer.schema);
     const auto mapped = std::make_shared<const MappedTable>(
         files_.paths->table, arrow::SliceBuffer(base.map, 0, base.seen.size), base.footer.schema, base.bodies);
+    std::vector<Segment> segments;
+    segments.reserve(base.footer.row_groups.size());
     for (const RowGroupEntry& entry : base.footer.row_groups) {
       const auto found = by_offset.find(entry.offset);
       const bool is_known = found != by_offset.end() && is_same_row_group(entry, found->second->group()->entry());
-      Segment segment(is_known ? found->second->group() : std::make_shared<const RowGroup>(mapped, entry));
-      if (is_known) segment.set_marked(found->second->marked());
-      builder_->add_segment(std::move(segment));
+      segments.emplace_back(is_known ? found->second->group() : std::make_shared<const RowGroup>(mapped, entry));
+      if (is_known) segments.back().set_marked(found->second->marked());
     }
+    builder_->add_segments(std::move(segments));
     return find_dimensions();
   }
 
