@@ -122,6 +122,12 @@ std::vector<TypePtr> types_of(const Nodes& nodes) {
   return types;
 }
 
+Result<arrow::ArrayVector> arrays_of(const Nodes& nodes, const Rows& rows) {
+  arrow::ArrayVector arrays;
+  for (const NodePtr& node : nodes) arrays.push_back(TRY(TRY(node->evaluate(rows)).spread(rows.size())));
+  return arrays;
+}
+
 bool can_be_keys(const TypePtr& inner, const TypePtr& outer) {
   return inner->id() != arrow::Type::NA && outer->id() != arrow::Type::NA && common_type(inner, outer);
 }
@@ -151,8 +157,7 @@ class SubqueryNode final : public Node {
   }
 
   Result<Operand> evaluate(const Rows& rows) const override {
-    arrow::ArrayVector outer;
-    for (const NodePtr& child : children()) outer.push_back(TRY(TRY(child->evaluate(rows)).spread(rows.size())));
+    arrow::ArrayVector outer = TRY(arrays_of(children(), rows));
     ArrayPtr operand;
     if (subquery_.consumer == Consumer::In) {
       operand = std::move(outer.back());
@@ -166,7 +171,7 @@ class SubqueryNode final : public Node {
       return Operand{boolean_array(TRY(once->members->contains({operand})))};
     }
     const std::optional<ForAllKeys>& all = for_all_keys();
-    return Operand{TRY(all ? look_up(*all, outer, operand) : run_for_each_distinct(outer, operand))};
+    return Operand{TRY(all ? look_up(*all, rows, operand) : run_for_each_distinct(outer, operand))};
   }
 
  private:
@@ -176,7 +181,7 @@ class SubqueryNode final : public Node {
   };
 
   struct ForAllKeys {
-    std::vector<size_t> references;
+    Nodes outer_keys;
     bool has_row_for_any_key;
     AnswerTable table;
   };
@@ -291,10 +296,14 @@ class SubqueryNode final : public Node {
     if (outer.is_row_used()) return std::nullopt;
 
     const int first_key = source->schema()->num_fields() - static_cast<int>(rewritten->references.size());
-    std::vector<TypePtr> key_types;
-    for (const size_t reference : rewritten->references) {
-      key_types.push_back(source->schema()->field(first_key + static_cast<int>(key_types.size()))->type());
-      if (!can_be_keys(key_types.back(), references.columns[reference]->type())) return std::nullopt;
+    Nodes inner_keys, outer_keys;
+    for (int column = first_key; const size_t reference : rewritten->references) {
+      const NodePtr inner = std::make_shared<ColumnNode>(column, source->schema()->field(column)->type());
+      if (!can_be_keys(inner->type(), references.columns[reference]->type())) return std::nullopt;
+      const NodePair keys = TRY(as_keys(inner, references.columns[reference]));
+      inner_keys.push_back(keys.first);
+      outer_keys.push_back(keys.second);
+      ++column;
     }
 
     // NULL equals no key, so that run has the answer of a key without rows.
@@ -303,37 +312,35 @@ class SubqueryNode final : public Node {
     if (has_row_for_any_key && select.having) return std::nullopt;  // a key that HAVING drops would look like that
 
     const bool value_is_key = consumer == Consumer::In && !has_row_for_any_key;
-    if (value_is_key) key_types.push_back(value->type());
+    if (value_is_key) inner_keys.push_back(value);
     MemoryReservation reservation(context.budget);
     const Batches batches = TRY(collect(*source, context, {}, &reservation));
     std::vector<arrow::ArrayVector> keys;
     arrow::ArrayVector values;
     for (const BatchPtr& batch : batches) {
-      keys.emplace_back(batch->columns().begin() + first_key, batch->columns().end());
-      if (value) (value_is_key ? keys.back() : values).push_back(TRY(values_in(batch)));
+      keys.push_back(TRY(arrays_of(inner_keys, {*batch})));
+      if (value && !value_is_key) values.push_back(TRY(values_in(batch)));
     }
 
-    AnswerTable table(std::move(key_types), context);
+    AnswerTable table(types_of(inner_keys), context);
     if (!value || value_is_key) {
       TRY(table.fill(keys));
     } else {
       TRY(table.fill(keys, values, has_row_for_any_key ? otherwise : TRY(single_row(value->type(), {}))));
     }
-    return ForAllKeys{rewritten->references, has_row_for_any_key, std::move(table)};
+    return ForAllKeys{std::move(outer_keys), has_row_for_any_key, std::move(table)};
   }
 
-  Result<ArrayPtr> look_up(const ForAllKeys& all, const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
-    const size_t rows = outer[0]->length();
-    arrow::ArrayVector keys;
-    for (const size_t reference : all.references) keys.push_back(outer[reference]);
+  Result<ArrayPtr> look_up(const ForAllKeys& all, const Rows& rows, const ArrayPtr& operand) const {
+    arrow::ArrayVector keys = TRY(arrays_of(all.outer_keys, rows));
     if (subquery_.consumer == Consumer::Scalar) return all.table.values_of(keys);
     if (!all.has_row_for_any_key) {
       if (operand) keys.push_back(operand);
       return boolean_array(TRY(all.table.contains(keys)));
     }
-    if (!operand) return boolean_array(Bitmap(rows, true));
+    if (!operand) return boolean_array(Bitmap(rows.size(), true));
     const Operand equal = TRY(compare_operands({operand}, Comparison::Eq, {TRY(all.table.values_of(keys))}));
-    return boolean_array(equal.rows_that_are(true, rows));
+    return boolean_array(equal.rows_that_are(true, rows.size()));
   }
 
   Subquery subquery_;
