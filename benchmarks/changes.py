@@ -12,7 +12,9 @@ SUMMARY = "SELECT COUNT(*), SUM(id), SUM(x) FROM t"
 
 def make_rows(bench, count):
     ids = np.arange(count)
-    return pa.table({"id": ids, "x": bench.random().integers(0, 1000, count), "s": np.char.add("s", (ids % 5000).astype(str))})
+    return pa.table(
+        {"id": ids, "x": bench.random().integers(0, 1000, count), "s": np.char.add("s", (ids % 5000).astype(str))}
+    )
 
 
 def keyed_corvane(bench, rows):

@@ -18,6 +18,11 @@ constexpr size_t kParallelWords = 1 << 16;
 constexpr size_t kPrefetchDistance = 24;
 // An array of this many elements for each word takes no more memory than a hash table.
 constexpr uint64_t kElementsPerWord = 8;
+// A larger sieve would miss the cache as the table does.
+constexpr size_t kMostSievedWords = 1 << 21;
+constexpr size_t kWordsPerSieveElement = 4;
+
+uint64_t sieve_bits(uint64_t hash) { return uint64_t{1} << (hash >> 24 & 63) | uint64_t{1} << (hash >> 30 & 63); }
 
 // Half empty while that is cheap, since every probe beyond the first is a mispredicted branch.
 size_t capacity_of(size_t slots) { return slots <= (1 << 16) ? slots / 2 : slots / 4 * 3; }
@@ -33,7 +38,7 @@ uint64_t hash_seed() {
 }
 
 uint64_t KeyTable::byte_size() const {
-  uint64_t bytes = array_.size() * sizeof(uint32_t);
+  uint64_t bytes = array_.size() * sizeof(uint32_t) + sieve_.size() * sizeof(uint64_t);
   for (const Part& part : parts_) bytes += part.slots.size() * sizeof(Slot);
   return bytes;
 }
@@ -137,17 +142,48 @@ void KeyTable::find(std::span<const uint64_t> words, uint32_t* numbers) const {
   for (size_t i = 0; i < words.size(); ++i) numbers[i] = array[std::min(words[i] - first_word, outside)];
 }
 
+Status KeyTable::make_sieve() {
+  if (parts_.empty() || size_ > kMostSievedWords) return {};
+  sieve_.assign(std::max(kParts, std::bit_ceil(size_ / kWordsPerSieveElement)), 0);
+  sieve_shift_ = 64 - std::countr_zero(sieve_.size());
+  return parallel_for(parts_.size(), [&](size_t part) {
+    for (const Slot& slot : parts_[part].slots) {
+      const uint64_t hashed = hash(slot.word);
+      if (slot.number != kNoKey) sieve_[sieve_index(hashed)] |= sieve_bits(hashed);
+    }
+    return Status();
+  });
+}
+
+size_t KeyTable::sift(std::span<const uint64_t> words, size_t first, size_t count, uint32_t* passed) const {
+  const uint64_t* sieve = sieve_.data();
+  size_t kept = 0;
+  for (size_t position = first; position < first + count; ++position) {
+    const uint64_t hashed = hash(words[position]), bits = sieve_bits(hashed);
+    passed[kept] = position;
+    kept += (sieve[sieve_index(hashed)] & bits) == bits;
+  }
+  return kept;
+}
+
 // Each round looks at one slot for every word that is still open. Without a branch on what it finds there, the
 // processor has dozens of cache misses under way at once.
 void KeyTable::find_hashed(std::span<const uint64_t> words, uint32_t* numbers) const {
   constexpr size_t kBlock = 512;
   const Part* parts = parts_.data();
   const size_t part_mask = parts_.size() - 1;
+  bool sifts = !sieve_.empty();
   for (size_t first = 0; first < words.size(); first += kBlock) {
     const Slot* slots[kBlock];
     uint32_t open[kBlock];
     size_t count = std::min(kBlock, words.size() - first);
-    std::iota(open, open + count, first);
+    if (sifts) {
+      std::fill_n(numbers + first, count, kNoKey);
+      count = sift(words, first, count, open);
+      sifts = count < kBlock / 8 * 7;
+    } else {
+      std::iota(open, open + count, first);
+    }
     for (size_t distance = 0; count > 0; ++distance) {
       for (size_t i = 0; i < count; ++i) {
         const uint64_t hashed = hash(words[open[i]]);
@@ -175,6 +211,7 @@ Status KeyTable::insert(std::span<Run> runs) {
     run.first_number = size_;
   }
   if (incoming == 0) return {};
+  sieve_.clear();
   if (size_ + incoming > kMostKeys) return fail(ErrorKind::OutOfMemory, "more than ", kMostKeys, " distinct keys");
   TRY(choose_layout(runs, incoming));
   if (!parts_.empty() && incoming >= kParallelWords) return insert_in_parts(runs, incoming);

@@ -33,6 +33,8 @@ class KeyTable {
   // `kNoKey` for a word that is not there.
   void find(std::span<const uint64_t> words, uint32_t* numbers) const;
   Status insert(std::span<Run> runs);
+  // Makes `find` quick for words that are not there, until the next insertion.
+  Status make_sieve();
   // The next number, for a key that has no word.
   uint32_t take_number() { return size_++; }
 
@@ -57,6 +59,10 @@ class KeyTable {
   uint32_t put(Part& part, uint64_t word, uint64_t hash, uint32_t number) const;
   void resize(Part& part, size_t slots) const;
 
+  size_t sieve_index(uint64_t hash) const { return hash >> sieve_shift_; }
+  // Writes the positions from `first` on whose words pass the sieve, and says how many they are.
+  size_t sift(std::span<const uint64_t> words, size_t first, size_t count, uint32_t* passed) const;
+
   Status choose_layout(std::span<const Run> runs, size_t incoming);
   void for_each_slot(auto visit) const;
   void lay_out_directly(uint64_t first_word, size_t length);
@@ -75,6 +81,9 @@ class KeyTable {
   uint64_t first_word_ = 0;
   Vector<uint32_t> array_;
   std::vector<Part> parts_;
+  // A Bloom filter of the hashed words, two bits of one element each; a part has a stretch of its own.
+  Vector<uint64_t> sieve_;
+  int sieve_shift_ = 0;
 };
 
 }  // namespace corvane

@@ -82,6 +82,11 @@ class RowKeys::State {
 
   void charge_to(QueryMemoryBudget& budget) { reservation_.emplace(budget); }
 
+  Status prepare_to_find() {
+    TRY(table_.make_sieve());
+    return reservation_ ? reservation_->resize(byte_size()) : Status();
+  }
+
   Result<KeyBatch> look_up(const arrow::ArrayVector& arrays, bool note_unknown) const {
     KeyBatch::Unknown unknown{.columns = TRY(key_columns(arrays))};
     KeyBatch batch{.numbers = Selection(unknown.columns[0].size())};
@@ -342,6 +347,7 @@ RowKeys::~RowKeys() = default;
 size_t RowKeys::size() const { return state_->size(); }
 uint64_t RowKeys::byte_size() const { return state_->byte_size(); }
 void RowKeys::charge_to(QueryMemoryBudget& budget) { state_->charge_to(budget); }
+Status RowKeys::prepare_to_find() { return state_->prepare_to_find(); }
 Result<KeyBatch> RowKeys::look_up(const arrow::ArrayVector& columns) const { return state_->look_up(columns, true); }
 Status RowKeys::admit(std::span<KeyBatch> batches) { return state_->admit(batches); }
 

@@ -55,6 +55,8 @@ class RowKeys {
   Result<std::vector<KeyBatch>> insert_all(std::span<const arrow::ArrayVector> batches);
   // For each row the number of its key, or `kNoKey`.
   Result<Selection> find(const arrow::ArrayVector& columns) const;
+  // Call it after the last insertion when many rows will be sought: those without a key then cost far less.
+  Status prepare_to_find();
 
   // `insert` in two steps, so that the first can run in the threads that read the batches. `admit` takes all that were
   // looked up since it last ran, in row order, and completes them.

@@ -52,11 +52,14 @@ TEST_CASE("integer keys keep their numbers while the table changes its form") {
       Integers values(step.rows);
       Selection expected;
       for (auto& value : values) {
-        if (model.size() < 100 || random() % 100 != 0) value = step.lowest + static_cast<int64_t>(random() % step.spread);
+        if (model.size() < 100 || random() % 100 != 0)
+          value = step.lowest + static_cast<int64_t>(random() % step.spread);
         expected.push_back(model.try_emplace(value, model.size()).first->second);
       }
       const ArrayPtr column = integers(values);
       CHECK((must(keys.insert({column})).numbers == expected));
+      CHECK((must(keys.find({column})) == expected));
+      REQUIRE(keys.prepare_to_find());
       CHECK((must(keys.find({column})) == expected));
     }
   }

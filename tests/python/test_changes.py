@@ -16,7 +16,9 @@ def random_change(rng):
     number = lambda: rng.choice(["NULL", rng.randrange(20)])  # noqa: E731
     text = lambda: rng.choice(["NULL", "''", f"'a long common beginning {rng.randrange(5)}'"])  # noqa: E731
     values = ", ".join(f"({k}, {10 * k}, {number()}, {text()})" for k in [key() for _ in range(rng.choice([1, 3, 60]))])
-    where = rng.choice([f"k = {key()}", f"u = {10 * key()}", f"n = {rng.randrange(20)}", f"s = {text()} AND k < {key()}"])
+    where = rng.choice(
+        [f"k = {key()}", f"u = {10 * key()}", f"n = {rng.randrange(20)}", f"s = {text()} AND k < {key()}"]
+    )
     return rng.choice(
         [
             f"INSERT INTO t VALUES {values} ON CONFLICT (k) DO NOTHING",

@@ -42,10 +42,18 @@ def transfer(step):
 
 SCENARIOS = [
     scenario("transactions", transfer(1), transfer(2)),
-    scenario("on conflict", "INSERT INTO t VALUES (1, 0, 'x'), (4, 0, 'a') ON CONFLICT (k) DO UPDATE SET name = EXCLUDED.name"),
+    scenario(
+        "on conflict",
+        "INSERT INTO t VALUES (1, 0, 'x'), (4, 0, 'a') ON CONFLICT (k) DO UPDATE SET name = EXCLUDED.name",
+    ),
     scenario("overwrite", "INSERT OVERWRITE TABLE t SELECT k + 1 AS k, name FROM t"),
     scenario("truncate", "TRUNCATE TABLE t", "INSERT INTO t VALUES (1, 0, 'a')"),
-    scenario("alter", "ALTER TABLE t ADD COLUMN more TEXT", "ALTER TABLE t RENAME COLUMN name TO other", "ALTER TABLE t DROP COLUMN other"),
+    scenario(
+        "alter",
+        "ALTER TABLE t ADD COLUMN more TEXT",
+        "ALTER TABLE t RENAME COLUMN name TO other",
+        "ALTER TABLE t DROP COLUMN other",
+    ),
     scenario("indexes", "CREATE INDEX amounts ON t (n) USING BTREE", "REINDEX t", "DROP INDEX amounts ON t"),
     scenario("create as", "CREATE TABLE copy AS SELECT * FROM t"),
 ]

@@ -93,7 +93,9 @@ def damaged(content):
         yield content[:position] + bytes([content[position] ^ 0x82]) + content[position + 1 :]
 
 
-@pytest.mark.parametrize("name", ["indexes/t.idxcat", "indexes/t_two.hashidx", "t.corv.cbo_stats", "t.corv.plan_feedback"])
+@pytest.mark.parametrize(
+    "name", ["indexes/t.idxcat", "indexes/t_two.hashidx", "t.corv.cbo_stats", "t.corv.plan_feedback"]
+)
 def test_damaged_files_give_the_right_answer_or_are_named(indexed, tmp_path, name):
     indexed.flush()
     indexed.execute("ANALYZE t; EXPLAIN ANALYZE SELECT s FROM t WHERE n = 5")
@@ -141,7 +143,9 @@ def test_integrity_check_reports_a_damaged_table_in_its_rows(db, tmp_path):
     db.close()
     db = open_database(tmp_path)
     (tmp_path / "t.corv").write_bytes(bytes(100))
-    assert rows(db, "PRAGMA integrity_check(t)")[1:] == [("header_valid", "FAIL: File too small (100 bytes, minimum 128)")]
+    assert rows(db, "PRAGMA integrity_check(t)")[1:] == [
+        ("header_valid", "FAIL: File too small (100 bytes, minimum 128)")
+    ]
     (tmp_path / "t.corv").write_bytes(bytes(128))
     [(check, status)] = rows(db, "PRAGMA integrity_check(t)")[2:]
     assert check == "storage_open" and status.startswith("FAIL: ")

@@ -22,6 +22,7 @@ Result<std::shared_ptr<const RowKeys>> read_row_set(SourcePtr input, QueryContex
     for (const BatchPtr& batch : *wave) columns.push_back(batch->columns());
     TRY(set->insert_all(columns));
   }
+  TRY(set->prepare_to_find());
   return set;
 }
 

@@ -6,12 +6,14 @@ namespace corvane {
 
 Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys) {
   TRY(keys_.insert_all(keys));
+  TRY(keys_.prepare_to_find());
   return reservation_.grow(keys_.byte_size());
 }
 
 Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys, const arrow::ArrayVector& values,
                          const ArrayPtr& otherwise) {
   const std::vector<KeyBatch> batches = TRY(keys_.insert_all(keys));
+  TRY(keys_.prepare_to_find());
   arrow::ArrayVector pieces;
   uint32_t seen = 0;
   for (size_t i = 0; i < batches.size(); ++i) {

@@ -38,6 +38,7 @@ Status HeldSide::list_by_key(const Batches& batches, std::span<const Expression>
   keys_.emplace(types_of(keys), KeyEquality::Comparison);
   keys_->charge_to(budget);
   const std::vector<KeyBatch> keyed = TRY(keys_->insert_all(TRY(evaluate_all(keys, batches))));
+  TRY(keys_->prepare_to_find());
   longest_list_ = 1;
   if (keys_->size() == size_) return {};
 
