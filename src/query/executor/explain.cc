@@ -6,6 +6,7 @@
 #include "query/executor/statements.h"
 #include "query/executor/table_names.h"
 #include "query/executor/views.h"
+#include "query/tree_calls.h"
 
 namespace corvane {
 namespace {
@@ -44,10 +45,7 @@ std::string item_text(const SelectColumn& item) {
       [](const item::Columns& star) { return concat("COLUMNS('", star.pattern, "')"); },
       [](const item::Column& column) { return column.name; },
       [](const item::ColumnAlias& column) { return concat(column.column, " AS ", column.alias); },
-      [](const item::Aggregate& call) {
-        return concat(ascii_upper(kEnumNames<AggregateFunction>[std::to_underlying(call.func)]), '(',
-                      call.column.value_or("*"), ')');
-      },
+      [](const item::Aggregate& call) { return aggregate_name({.func = call.func, .column = call.column}); },
       [](const item::Expression& computed) { return computed.alias.value_or("<expr>"); },
       [](const item::WindowFunction& window) { return window.alias.value_or(window.name); },
   });

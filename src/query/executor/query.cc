@@ -23,7 +23,7 @@ Result<SourcePtr> open_named(std::string_view name, Execution& execution) {
 
 Scope statement_scope(std::string_view qualifier, const arrow::Schema& schema, Execution& execution) {
   Scope scope = Binding{execution}.scope();
-  const std::string table(qualifier.substr(qualifier.rfind('.') + 1));
+  const std::string table(unqualified(qualifier));
   for (int index = 0; index < schema.num_fields(); ++index) {
     const arrow::Field& field = *schema.field(index);
     scope.add({std::string(qualifier), field.name(), logical_type(field.type()), index, table});

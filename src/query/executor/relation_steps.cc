@@ -8,19 +8,33 @@
 namespace corvane {
 namespace {
 
-// A step that needs all the rows of its input, whatever is asked of its own.
+// A condition on keys takes or leaves whole groups of rows, so it may be tested before they are formed. But a float
+// key stands for both 0.0 and -0.0, which an expression can tell apart.
+Expressions take_conditions_on(const Expressions& keys, Expressions& conditions) {
+  return take_leading_conditions(conditions, [&](int column) {
+    return std::ranges::any_of(keys, [&](const Expression& key) {
+      return key.as_column() == column && key.type()->id() != arrow::Type::DOUBLE;
+    });
+  });
+}
+
+// A step in which a row depends on other rows, so that most conditions have to wait until it is done.
 class Barrier : public Relation {
  public:
   Barrier(RelationPtr input, size_t added_columns, QueryContext& context)
       : Relation(input->width() + static_cast<int>(added_columns)), input_(std::move(input)), context_(context) {}
 
-  Result<SourcePtr> open(RowRequest request) const override {
-    return open_and_filter(width(), std::move(request),
-                           [&](const Columns& columns, RowBound bound) { return open_rows(columns, bound); });
+  Result<SourcePtr> open(RowRequest request) const final {
+    Expressions early = take_early(request.conditions);
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
+      return open_rows(columns, std::move(early), row_bound);
+    });
   }
 
  protected:
-  virtual Result<SourcePtr> open_rows(const Columns& columns, RowBound row_bound) const = 0;
+  // Takes from `conditions` those that may as well be left to the input.
+  virtual Expressions take_early(Expressions& conditions) const = 0;
+  virtual Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const = 0;
 
   const RelationPtr input_;
   QueryContext& context_;
@@ -36,30 +50,20 @@ std::vector<SortKey> over(InputColumns& needed, std::vector<SortKey> keys) {
   return keys;
 }
 
-class Grouped final : public Relation {
+class Grouped final : public Barrier {
  public:
   Grouped(RelationPtr input, Aggregation aggregation, QueryContext& context)
-      : Relation(input->width() + std::ssize(aggregation.keys) + std::ssize(aggregation.calls)),
-        input_(std::move(input)),
-        aggregation_(std::move(aggregation)),
-        context_(context) {}
-
-  Result<SourcePtr> open(RowRequest request) const override {
-    // A condition on keys takes or leaves whole groups. But a total comes from all rows, and a float key stands for
-    // both 0.0 and -0.0, which an expression can tell apart.
-    Expressions early;
-    if (!aggregation_.keys.empty() && aggregation_.sets.empty()) {
-      early = take_leading_conditions(request.conditions, [&](int column) {
-        const std::optional<int> key = column < input_->width() ? key_of(column) : std::nullopt;
-        return key && aggregation_.keys[*key].type()->id() != arrow::Type::DOUBLE;
-      });
-    }
-    return open_and_filter(width(), std::move(request),
-                           [&](const Columns& columns, RowBound) { return open_groups(columns, std::move(early)); });
-  }
+      : Barrier(std::move(input), aggregation.keys.size() + aggregation.calls.size(), context),
+        aggregation_(std::move(aggregation)) {}
 
  private:
-  Result<SourcePtr> open_groups(const Columns& columns, Expressions conditions) const {
+  // A total comes from all rows, and also from none.
+  Expressions take_early(Expressions& conditions) const override {
+    const bool has_totals = aggregation_.keys.empty() || !aggregation_.sets.empty();
+    return has_totals ? Expressions() : take_conditions_on(aggregation_.keys, conditions);
+  }
+
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
     Aggregation run{.sets = aggregation_.sets};
@@ -80,7 +84,7 @@ class Grouped final : public Relation {
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
       }
     }
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(conditions)}));
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
   }
@@ -92,9 +96,7 @@ class Grouped final : public Relation {
     return std::nullopt;
   }
 
-  RelationPtr input_;
   Aggregation aggregation_;
-  QueryContext& context_;
 };
 
 // A step that keeps the rows of its input and puts the results of calls behind them.
@@ -104,10 +106,10 @@ class Appending : public Barrier {
 
  protected:
   // Opens the input, and appends the calls of these numbers in their order.
-  virtual Result<SourcePtr> append(InputColumns& needed, const Columns& calls) const = 0;
+  virtual Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const = 0;
 
  private:
-  Result<SourcePtr> open_rows(const Columns& columns, RowBound row_bound) const override {
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
     InputColumns needed(input_->width());
     Columns calls;
     for (const int column : columns) {
@@ -117,8 +119,8 @@ class Appending : public Barrier {
         calls.push_back(column - input_->width());
       }
     }
-    if (calls.empty()) return input_->open({columns, {}, row_bound});
-    SourcePtr rows = TRY(append(needed, calls));
+    if (calls.empty()) return input_->open({columns, std::move(early), row_bound});
+    SourcePtr rows = TRY(append(needed, calls, std::move(early)));
     int next_call = static_cast<int>(needed.columns().size());
     Columns positions;
     for (const int column : columns) positions.push_back(column < input_->width() ? needed.add(column) : next_call++);
@@ -132,7 +134,9 @@ class WithTotals final : public Appending {
       : Appending(std::move(input), calls.size(), context), calls_(std::move(calls)) {}
 
  private:
-  Result<SourcePtr> append(InputColumns& needed, const Columns& calls) const override {
+  Expressions take_early(Expressions&) const override { return {}; }
+
+  Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions) const override {
     std::vector<AggregateCall> run;
     for (const int call : calls) run.push_back(over(needed, calls_[call]));
     SourcePtr rows = TRY(input_->open({needed.columns()}));
@@ -148,7 +152,11 @@ class WithWindow final : public Appending {
       : Appending(std::move(input), window.calls.size(), context), window_(std::move(window)) {}
 
  private:
-  Result<SourcePtr> append(InputColumns& needed, const Columns& calls) const override {
+  Expressions take_early(Expressions& conditions) const override {
+    return take_conditions_on(window_.partition_by, conditions);
+  }
+
+  Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const override {
     Window run{.order_by = over(needed, window_.order_by)};
     for (const Expression& key : window_.partition_by) run.partition_by.push_back(needed.add(key));
     for (const int number : calls) {
@@ -156,8 +164,8 @@ class WithWindow final : public Appending {
       if (call.value) call.value = needed.add(*call.value);
       if (call.fallback) call.fallback = needed.add(*call.fallback);
     }
-    SourcePtr rows = TRY(input_->open({needed.columns()}));
-    return append_windows(std::move(rows), {std::move(run)}, context_);
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    return append_window(std::move(rows), std::move(run), context_);
   }
 
   Window window_;
@@ -165,19 +173,22 @@ class WithWindow final : public Appending {
 
 class WithoutDuplicates final : public Barrier {
  public:
-  WithoutDuplicates(RelationPtr input, Columns keys, QueryContext& context)
+  WithoutDuplicates(RelationPtr input, Expressions keys, QueryContext& context)
       : Barrier(std::move(input), 0, context), keys_(std::move(keys)) {}
 
  private:
-  Result<SourcePtr> open_rows(const Columns& columns, RowBound) const override {
+  Expressions take_early(Expressions& conditions) const override { return take_conditions_on(keys_, conditions); }
+
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
     InputColumns needed(width());
     const Columns positions = needed.add(columns);
-    Columns keys = needed.add(keys_);
-    SourcePtr rows = TRY(input_->open({needed.columns()}));
+    Columns keys;
+    for (const Expression& key : keys_) keys.push_back(needed.add(*key.as_column()));
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
     return pick(distinct(std::move(rows), std::move(keys), context_), positions);
   }
 
-  Columns keys_;
+  Expressions keys_;
 };
 
 class Ordered final : public Barrier {
@@ -185,17 +196,12 @@ class Ordered final : public Barrier {
   Ordered(RelationPtr input, std::vector<SortKey> keys, Page page, QueryContext& context)
       : Barrier(std::move(input), 0, context), keys_(std::move(keys)), page_(page) {}
 
-  Result<SourcePtr> open(RowRequest request) const override {
-    if (page_.limit || page_.offset > 0) return Barrier::open(std::move(request));
-    return open_page(request.columns, std::move(request.conditions), request.row_bound);
-  }
-
  private:
-  Result<SourcePtr> open_rows(const Columns& columns, RowBound row_bound) const override {
-    return open_page(columns, {}, row_bound);
+  Expressions take_early(Expressions& conditions) const override {
+    return page_.limit || page_.offset > 0 ? Expressions() : std::exchange(conditions, {});
   }
 
-  Result<SourcePtr> open_page(const Columns& columns, Expressions conditions, RowBound row_bound) const {
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
     Page page = page_;
     if (row_bound) page.limit = std::min(*row_bound, page.limit.value_or(UINT64_MAX));
     InputColumns needed(width());
@@ -204,7 +210,7 @@ class Ordered final : public Barrier {
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
     if (keys.empty() && page.limit && *page.limit <= UINT64_MAX - page.offset) input_bound = page.offset + *page.limit;
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(conditions), input_bound}));
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early), input_bound}));
     return pick(order(std::move(rows), std::move(keys), page, context_), positions);
   }
 
@@ -214,16 +220,15 @@ class Ordered final : public Barrier {
 
 class Combined final : public Relation {
  public:
-  Combined(SetOperand left, SetOperand right, SetOperation operation, bool all, QueryContext& context)
+  Combined(SetOperand left, SetOperand right, SetOperation operation, QueryContext& context)
       : Relation(static_cast<int>(left.columns.size())),
         left_(std::move(left)),
         right_(std::move(right)),
         operation_(operation),
-        all_(all),
         context_(context) {}
 
   Result<SourcePtr> open(RowRequest request) const override {
-    if (operation_ == SetOperation::Union && all_) return combine(request);
+    if (operation_ == SetOperation::Union) return combine(request);
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       RowRequest whole_rows{Columns(width())};
       std::iota(whole_rows.columns.begin(), whole_rows.columns.end(), 0);
@@ -235,7 +240,7 @@ class Combined final : public Relation {
   Result<SourcePtr> combine(const RowRequest& request) const {
     SourcePtr left = TRY(open_operand(left_, request));
     SourcePtr right = TRY(open_operand(right_, request));
-    return set_operation(std::move(left), std::move(right), operation_, all_, context_);
+    return set_operation(std::move(left), std::move(right), operation_, context_);
   }
 
   static Result<SourcePtr> open_operand(const SetOperand& operand, const RowRequest& request) {
@@ -249,7 +254,6 @@ class Combined final : public Relation {
 
   SetOperand left_, right_;
   SetOperation operation_;
-  bool all_;
   QueryContext& context_;
 };
 
@@ -267,7 +271,7 @@ RelationPtr with_window(RelationPtr input, Window window, QueryContext& context)
   return std::make_shared<WithWindow>(std::move(input), std::move(window), context);
 }
 
-RelationPtr without_duplicates(RelationPtr input, Columns keys, QueryContext& context) {
+RelationPtr without_duplicates(RelationPtr input, Expressions keys, QueryContext& context) {
   return std::make_shared<WithoutDuplicates>(std::move(input), std::move(keys), context);
 }
 
@@ -276,8 +280,8 @@ RelationPtr ordered(RelationPtr input, std::vector<SortKey> keys, Page page, Que
   return std::make_shared<Ordered>(std::move(input), std::move(keys), page, context);
 }
 
-RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, bool all, QueryContext& context) {
-  return std::make_shared<Combined>(std::move(left), std::move(right), operation, all, context);
+RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, QueryContext& context) {
+  return std::make_shared<Combined>(std::move(left), std::move(right), operation, context);
 }
 
 }  // namespace corvane

@@ -17,8 +17,8 @@ RelationPtr with_totals(RelationPtr input, std::vector<AggregateCall> calls, Que
 // `input` with a further column for each call of the window.
 RelationPtr with_window(RelationPtr input, Window window, QueryContext& context);
 
-// Of the rows that agree in `keys` the first.
-RelationPtr without_duplicates(RelationPtr input, Columns keys, QueryContext& context);
+// Of the rows that agree in `keys`, which are bare columns, the first.
+RelationPtr without_duplicates(RelationPtr input, Expressions keys, QueryContext& context);
 
 RelationPtr ordered(RelationPtr input, std::vector<SortKey> keys, Page page, QueryContext& context);
 
@@ -28,7 +28,7 @@ struct SetOperand {
   Columns columns;
 };
 
-// A column for each of the operands' columns.
-RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, bool all, QueryContext& context);
+// A column for each of the operands' columns. Duplicates stay.
+RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, QueryContext& context);
 
 }  // namespace corvane

@@ -5,13 +5,16 @@ namespace {
 
 // The table `db.t` also goes by `t`.
 bool goes_by(std::string_view source, std::string_view qualifier) {
-  return equals_ignoring_case(source, qualifier) ||
-         equals_ignoring_case(source.substr(source.rfind('.') + 1), qualifier);
+  return equals_ignoring_case(source, qualifier) || equals_ignoring_case(unqualified(source), qualifier);
 }
 
 const ScopeColumn* find_column(const std::vector<ScopeColumn>& columns, auto test) {
   const auto found = std::ranges::find_if(columns, test);
   return found == columns.end() ? nullptr : &*found;
+}
+
+const ScopeColumn* find_named(const std::vector<ScopeColumn>& columns, std::string_view name) {
+  return find_column(columns, [&](const ScopeColumn& column) { return column.name == name; });
 }
 
 // Compares trees field by field, with the freedoms that `Scope::same` allows.
@@ -20,7 +23,7 @@ struct Likeness {
 
   bool column(const std::string& a, const std::string& b) const {
     if (a == b) return true;
-    const ScopeColumn *one = scope.find(a), *other = scope.find(b);
+    const ScopeColumn *one = scope.find_in_sources(a), *other = scope.find_in_sources(b);
     return one && other && one->index == other->index;
   }
 
@@ -93,9 +96,12 @@ bool Scope::has_source(std::string_view qualifier) const {
 }
 
 const ScopeColumn* Scope::find(std::string_view reference) const {
-  const auto has_whole_name = [&](const ScopeColumn& column) { return column.name == reference; };
-  if (const ScopeColumn* column = find_column(shadows_, has_whole_name)) return column;
-  if (const ScopeColumn* column = find_column(columns_, has_whole_name)) return column;
+  const ScopeColumn* shadow = find_named(shadows_, reference);
+  return shadow ? shadow : find_in_sources(reference);
+}
+
+const ScopeColumn* Scope::find_in_sources(std::string_view reference) const {
+  if (const ScopeColumn* column = find_named(columns_, reference)) return column;
 
   // The last dot first; an earlier one leaves a dot in the column's name.
   for (size_t dot = reference.rfind('.'); dot != reference.npos && dot > 0; dot = reference.rfind('.', dot - 1)) {

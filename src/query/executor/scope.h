@@ -9,6 +9,9 @@
 
 namespace corvane {
 
+// `c` of `t.c`, `t` of `db.t`.
+inline std::string_view unqualified(std::string_view name) { return name.substr(name.rfind('.') + 1); }
+
 struct ScopeColumn {
   std::string qualifier;  // the alias or table name of its source
   std::string name;
@@ -49,6 +52,8 @@ class Scope {
   // it names, ASCII case ignored. Without a qualifier, that of the first source which has it. Null for an outer
   // reference too, which is no column here.
   const ScopeColumn* find(std::string_view reference) const;
+  // The same without regard to shadows.
+  const ScopeColumn* find_in_sources(std::string_view reference) const;
   // The value of `reference` if its qualifier names a source outside and none inside.
   ArrayPtr find_outer(std::string_view reference) const;
 
@@ -58,7 +63,8 @@ class Scope {
   const ScopeColumn* find_offered(const SqlExpr& expression) const;
   bool has_offers() const { return !offers_.empty(); }
 
-  // Equal as trees but for parentheses, the letter case of function names and the way a column is referred to.
+  // Equal as trees but for parentheses, the letter case of function names and the way a column is referred to. An
+  // offer was made before any shadow fell, so shadows do not count: beside `a AS b`, `SUM(b)` is still not `SUM(a)`.
   bool same(const SqlExpr& a, const SqlExpr& b) const;
 
   // Without this, a subquery is refused.

@@ -1,11 +1,8 @@
 #include "query/executor/set_operations.h"
 
-#include <numeric>
-
 #include "data/bitmap.h"
 #include "data/common_type.h"
 #include "data/row_keys.h"
-#include "query/executor/distinct.h"
 #include "query/executor/wave_reader.h"
 
 namespace corvane {
@@ -72,18 +69,12 @@ SourcePtr widen(SourcePtr input, SchemaPtr schema) {
   });
 }
 
-Result<SourcePtr> set_operation(SourcePtr left, SourcePtr right, SetOperation operation, bool all,
-                                QueryContext& context) {
-  const SchemaPtr schema = TRY(common_schema(*left->schema(), *right->schema()));
-  left = widen(std::move(left), schema);
-  right = widen(std::move(right), schema);
-  SourcePtr rows = operation == SetOperation::Union ? chain(std::move(left), std::move(right))
-                                                    : by_membership(std::move(left), std::move(right),
-                                                                    operation == SetOperation::Intersect, context);
-  if (all) return rows;
-  std::vector<int> columns(schema->num_fields());
-  std::iota(columns.begin(), columns.end(), 0);
-  return distinct(std::move(rows), std::move(columns), context);
+SourcePtr set_operation(SourcePtr left, SourcePtr right, SetOperation operation, QueryContext& context) {
+  if (operation != SetOperation::Union) {
+    return by_membership(std::move(left), std::move(right), operation == SetOperation::Intersect, context);
+  }
+  SourcePtr renamed = widen(std::move(right), left->schema());
+  return chain(std::move(left), std::move(renamed));
 }
 
 }  // namespace corvane

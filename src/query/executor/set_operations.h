@@ -13,9 +13,8 @@ Result<SchemaPtr> common_schema(const arrow::Schema& left, const arrow::Schema& 
 // The rows of `input` under a schema that `common_schema` gave for it.
 SourcePtr widen(SourcePtr input, SchemaPtr schema);
 
-// Rows come in the order of `left`, and for UNION then of `right`. With `all`, INTERSECT and EXCEPT keep or drop every
-// copy of a left row, however many the right side has.
-Result<SourcePtr> set_operation(SourcePtr left, SourcePtr right, SetOperation operation, bool all,
-                                QueryContext& context);
+// Of sides with the same types. Rows come in the order of `left`, and for UNION then of `right`. Duplicates stay:
+// INTERSECT and EXCEPT keep or drop every copy of a left row, however many the right side has.
+SourcePtr set_operation(SourcePtr left, SourcePtr right, SetOperation operation, QueryContext& context);
 
 }  // namespace corvane

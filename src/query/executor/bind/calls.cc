@@ -10,16 +10,12 @@ namespace {
 struct BoundAggregates {
   std::vector<const SqlExpr*> trees;
   std::vector<AggregateCall> calls;
-  std::vector<size_t> numbers;  // for each call as written
 };
 
 Result<BoundAggregates> bind_aggregates(std::span<const SqlExpr> written, const Scope& scope, QueryContext& context) {
   BoundAggregates bound;
   for (const SqlExpr& tree : written) {
-    const auto known =
-        std::ranges::find_if(bound.trees, [&](const SqlExpr* other) { return scope.same(*other, tree); });
-    bound.numbers.push_back(known - bound.trees.begin());
-    if (known != bound.trees.end()) continue;
+    if (std::ranges::any_of(bound.trees, [&](const SqlExpr* known) { return scope.same(*known, tree); })) continue;
     const expr::Function& call = *tree.get_if<expr::Function>();
     Expressions arguments;
     for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind_expression(argument, scope, context)));
@@ -29,11 +25,8 @@ Result<BoundAggregates> bind_aggregates(std::span<const SqlExpr> written, const 
   return bound;
 }
 
-// In every spelling: once an alias hides the column x, `SUM(t.x)` no longer looks like `SUM(x)`.
-void offer(Scope& scope, std::span<const SqlExpr> written, const BoundAggregates& bound, int first_column) {
-  for (size_t i = 0; i < written.size(); ++i) {
-    scope.offer(written[i], bound.calls[bound.numbers[i]].type, first_column + static_cast<int>(bound.numbers[i]));
-  }
+void offer(Scope& scope, const BoundAggregates& bound, int column) {
+  for (size_t i = 0; i < bound.calls.size(); ++i) scope.offer(*bound.trees[i], bound.calls[i].type, column++);
 }
 
 Result<Window> bind_window(const expr::Window& written, const Scope& scope, BindTree bind) {
@@ -78,7 +71,7 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
     const Expression& key = aggregation.keys[i];
     if (!key.as_column() && !key.as_constant()) stage.scope.offer(keys[i], key.type(), column);
   }
-  offer(stage.scope, calls, bound, column);
+  offer(stage.scope, bound, column);
   if (select.grouping_sets) {
     for (const std::vector<uint64_t>& set : *select.grouping_sets) {
       if (std::ranges::any_of(set, [&](uint64_t key) { return key >= keys.size(); })) {
@@ -93,7 +86,7 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
 
 Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context) {
   BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
-  offer(stage.scope, calls, bound, stage.rows->width());
+  offer(stage.scope, bound, stage.rows->width());
   stage.rows = with_totals(std::move(stage.rows), std::move(bound.calls), context);
   return {};
 }

@@ -2,9 +2,8 @@
 
 #include <set>
 
-#include "data/common_type.h"
+#include "query/executor/bind/lateral_view.h"
 #include "query/executor/joins/joined.h"
-#include "query/executor/joins/lateral_views.h"
 #include "query/executor/statement_memory.h"
 
 namespace corvane {
@@ -33,8 +32,6 @@ std::optional<std::pair<std::string_view, std::string_view>> equal_columns(const
   return std::pair<std::string_view, std::string_view>(first->name, second->name);
 }
 
-std::string_view after_last_dot(std::string_view name) { return name.substr(name.rfind('.') + 1); }
-
 // What the columns of a source may be qualified with.
 struct SourceNames {
   std::string qualifier, table;
@@ -45,7 +42,7 @@ SourceNames names_of(const FromItem& source) {
       [](const from::Table& table) {
         const bool has_other_name = table.alias || table.table.contains('.');
         return SourceNames{table.alias.value_or(table.table),
-                           std::string(has_other_name ? after_last_dot(table.table) : "")};
+                           std::string(has_other_name ? unqualified(table.table) : "")};
       },
       [](const from::Subquery& derived) { return SourceNames{derived.alias}; },
       [](const from::TableFunction& function) { return SourceNames{function.alias.value_or(function.func)}; },
@@ -75,24 +72,15 @@ BoundQuery one_row(QueryContext& context) {
   return with_columns_of(*schema, in_memory(collected_rows(schema, std::move(row), MemoryReservation(context.budget))));
 }
 
-// Text if any value is, else the type that holds them all. Null when they have none.
-TypePtr stacked_type(const std::vector<Expressions>& blocks, size_t column) {
-  const auto has_text = [&](const Expressions& block) { return is_text(*block[column].type()); };
-  if (std::ranges::any_of(blocks, has_text)) return arrow::utf8();
-  TypePtr type = arrow::null();
-  for (const Expressions& block : blocks) {
-    if (type) type = common_type(type, block[column].type());
-  }
-  return type;
-}
-
 class FromBinder {
  public:
   explicit FromBinder(const Binding& binding) : binding_(binding), from_{.scope = binding.scope()} {}
 
   Result<BoundFrom> bind(const SelectStatement& select) {
     TRY(bind_first_source(select));
-    for (const JoinClause& clause : select.joins) TRY(bind_clause(clause));
+    for (const JoinClause& clause : select.joins) {
+      if (!TRY(bind_lateral_view(clause.right, from_, binding_.context()))) TRY(bind_join(clause));
+    }
     if (select.where_clause) {
       const Expression condition = TRY(bind_predicate(*select.where_clause, from_.scope, binding_.context()));
       from_.rows = filtered(std::move(from_.rows), condition.conjuncts());
@@ -124,50 +112,6 @@ class FromBinder {
     }
     from_.rows = std::move(source.rows);
     add_columns(from_.scope, std::move(source.columns), names, 0);
-    return {};
-  }
-
-  Status bind_clause(const JoinClause& clause) {
-    return clause.right.visit(Overloaded{
-        [&](const from::LateralExplode& view) { return bind_explode(view, "EXPLODE", nullptr); },
-        [&](const from::LateralPosExplode& view) { return bind_explode(view, "POSEXPLODE", &view.position_alias); },
-        [&](const from::LateralStack& view) { return bind_stack(view); },
-        [&](const auto&) { return bind_join(clause); },
-    });
-  }
-
-  Status bind_explode(const auto& view, std::string_view function, const std::string* position_alias) {
-    const Expression value = TRY(bind_expression(view.expr, from_.scope, binding_.context()));
-    if (!is_text(*value.type()) && value.type()->id() != arrow::Type::NA) {
-      return invalid_data(function, " currently requires a string or SPLIT result");
-    }
-    if (position_alias) from_.scope.add({view.table_alias, *position_alias, arrow::int64(), width()});
-    from_.scope.add({view.table_alias, view.column_alias, arrow::utf8(), width() + 1});
-    from_.rows = exploded(std::move(from_.rows), value.widened(arrow::utf8()), view.outer);
-    return {};
-  }
-
-  Status bind_stack(const from::LateralStack& view) {
-    const size_t columns = view.column_aliases.size();
-    if (view.rows == 0 || columns == 0 || view.values.size() % columns != 0 ||
-        view.values.size() / columns != view.rows) {
-      return invalid_input("Invalid STACK shape");
-    }
-    std::vector<Expressions> blocks(view.rows);
-    for (size_t i = 0; i < view.values.size(); ++i) {
-      blocks[i / columns].push_back(TRY(bind_expression(view.values[i], from_.scope, binding_.context())));
-    }
-    for (size_t column = 0; column < columns; ++column) {
-      const TypePtr type = stacked_type(blocks, column);
-      if (!type) return invalid_input("STACK column '", view.column_aliases[column], "' has values of unlike types");
-      for (Expressions& block : blocks) {
-        // Beside text, a value of another kind is NULL.
-        if (!common_type(type, block[column].type())) block[column] = Expression::constant(Value());
-        block[column] = block[column].widened(type);
-      }
-      from_.scope.add({view.table_alias, view.column_aliases[column], type, width() + static_cast<int>(column)});
-    }
-    from_.rows = stacked(std::move(from_.rows), std::move(blocks), binding_.context());
     return {};
   }
 
@@ -216,7 +160,7 @@ class FromBinder {
       const std::string_view name = left ? second : first;
       if (scope.find_outer(name)) return std::nullopt;
       const bool lacks_left = is_right(left) || (!left && (!right || is_right(right)));
-      return not_found(lacks_left ? "Left" : "Right", " join key '", after_last_dot(name), "' not found");
+      return not_found(lacks_left ? "Left" : "Right", " join key '", unqualified(name), "' not found");
     }
 
     // Where no equality reaches the right side otherwise, a bare name that both sides have is its: `ON id = id`.

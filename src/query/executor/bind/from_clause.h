@@ -1,4 +1,4 @@
-// FROM, JOIN, LATERAL VIEW and WHERE: the rows that the rest of a SELECT works on.
+// FROM, JOIN and WHERE: the rows that the rest of a SELECT works on.
 #pragma once
 
 #include "query/executor/bind/binding.h"

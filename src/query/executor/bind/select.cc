@@ -88,12 +88,12 @@ class SelectBinder {
     }
     std::vector<SortKey> keys = TRY(bind_order_by());
     if (select_.distinct_on) {
-      Columns unique = TRY(bind_distinct_on());
+      Expressions unique = TRY(bind_distinct_on());
       stage_.rows = ordered(std::move(stage_.rows), std::exchange(keys, {}), {}, context());
       stage_.rows = without_duplicates(std::move(stage_.rows), std::move(unique), context());
     } else if (select_.distinct) {
-      Columns unique;
-      for (size_t i = 0; i < items_.size(); ++i) unique.push_back(*read_item(i).as_column());
+      Expressions unique;
+      for (size_t i = 0; i < items_.size(); ++i) unique.push_back(read_item(i));
       stage_.rows = without_duplicates(std::move(stage_.rows), std::move(unique), context());
     }
     stage_.rows =
@@ -187,17 +187,17 @@ class SelectBinder {
     return keys;
   }
 
-  Result<Columns> bind_distinct_on() {
+  Result<Expressions> bind_distinct_on() {
+    if (select_.distinct_on->empty()) return invalid_input("Expected column name");
     const Scope scope = scope_with_items(groups_);
     Expressions keys;
-    for (const std::string& name : *select_.distinct_on) keys.push_back(TRY(bind_in(scope, expr::Column{name})));
-    if (keys.empty()) return invalid_input("Expected column name");
-    Columns columns;
-    for (Expression& key : keys) {
-      columns.push_back(key.as_column().value_or(stage_.rows->width()));
-      if (!key.as_column()) stage_.rows = extended(std::move(stage_.rows), {std::move(key)});
+    for (const std::string& name : *select_.distinct_on) {
+      Expression& key = keys.emplace_back(TRY(bind_in(scope, expr::Column{name})));
+      if (key.as_column()) continue;
+      stage_.rows = extended(std::move(stage_.rows), {key});  // an outer reference
+      key = Expression::column(stage_.rows->width() - 1, key.type());
     }
-    return columns;
+    return keys;
   }
 
   BoundQuery compute_remaining_items() {

@@ -59,7 +59,7 @@ class ListExpander {
                            " requires column");
     }
     if (!counts && !from_.scope.find(*item.column) && !from_.scope.find_outer(*item.column)) {
-      return not_found("Column: ", item.column->substr(item.column->rfind('.') + 1));
+      return not_found("Column: ", unqualified(*item.column));
     }
     items_.push_back({{.name = item.alias ? *item.alias : aggregate_name(item), .nullable = !counts},
                       std::make_shared<SqlExpr>(aggregate_call(item))});
@@ -139,8 +139,8 @@ class ListExpander {
     const ScopeColumn* column = from_.scope.find(reference);
     if (!column) {
       if (!from_.scope.find_outer(reference)) return invalid_input("Projected column '", reference, "' does not exist");
-      items_.push_back({{alias ? *alias : reference.substr(reference.rfind('.') + 1)},
-                        std::make_shared<SqlExpr>(expr::Column{reference})});
+      items_.push_back(
+          {{alias ? *alias : std::string(unqualified(reference))}, std::make_shared<SqlExpr>(expr::Column{reference})});
       return {};
     }
     const std::string& name = alias ? *alias : column->name;

@@ -32,7 +32,7 @@ Result<Expression> bind_key(const OrderByClause& key, const Scope& scope, QueryC
       number && *number >= 1 && *number <= columns.size() ? &columns[*number - 1] : scope.find(key.column);
   if (column) return Expression::column(column->index, column->type);
   if (number) return invalid_input("ORDER BY position ", *number, " is not in select list");
-  return bind_column(key.column.substr(key.column.rfind('.') + 1), scope);
+  return bind_column(unqualified(key.column), scope);
 }
 
 }  // namespace
@@ -57,7 +57,12 @@ Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Bind
   BoundQuery right = TRY(bind_query(*compound.right, binding));
   const SchemaPtr schema = TRY(common_schema(*schema_of(left), *schema_of(right)));
   RelationPtr rows = combined(with_types_of(*schema, std::move(left)), with_types_of(*schema, std::move(right)),
-                              compound.set_op, compound.all, binding.context());
+                              compound.set_op, binding.context());
+  if (!compound.all) {
+    Expressions columns;
+    for (int i = 0; i < schema->num_fields(); ++i) columns.push_back(Expression::column(i, schema->field(i)->type()));
+    rows = without_duplicates(std::move(rows), std::move(columns), binding.context());
+  }
   return order_combined_rows(with_columns_of(*schema, std::move(rows)), compound, binding);
 }
 

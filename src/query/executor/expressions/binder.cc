@@ -92,11 +92,7 @@ class Binder {
   [[gnu::noinline]] static Result<NodePtr> coerced(NodePtr operand, const Node& other, std::string_view reference) {
     const Value* text = is_text(*operand) ? constant_of(operand) : nullptr;
     if (!text || text->is_null() || is_text(other)) return operand;
-    return constant(TRY(coerce_literal(*text, *other.type(), without_qualifier(reference))));
-  }
-
-  static std::string_view without_qualifier(std::string_view reference) {
-    return reference.substr(reference.rfind('.') + 1);
+    return constant(TRY(coerce_literal(*text, *other.type(), unqualified(reference))));
   }
 
   static std::string_view reference_in(const SqlExpr& tree) {
@@ -204,7 +200,7 @@ class Binder {
     std::vector<Value> values;
     values.reserve(node.values.size());
     for (const Value& listed : node.values) {
-      values.push_back(TRY(coerce_literal(listed, *column->type(), without_qualifier(node.column))));
+      values.push_back(TRY(coerce_literal(listed, *column->type(), unqualified(node.column))));
     }
     return negated_if(node.negated, TRY(in_list(std::move(column), values)));
   }

@@ -1,6 +1,7 @@
 #include "query/executor/functions/table.h"
 
 #include <unordered_map>
+#include "query/executor/aggregation/aggregate_call.h"
 
 #include "query/executor/expression.h"
 #include "query/executor/expressions/cast.h"
@@ -108,11 +109,8 @@ char letter_at(const FunctionEntry& entry, size_t position) {
 }  // namespace
 
 CallKind kind_of_call(std::string_view name) {
-  constexpr std::string_view kAggregates[] = {
-      "COUNT", "SUM", "AVG", "MIN", "MAX", kCountDistinct, "COLLECT_SET", "COLLECT_LIST", "PERCENTILE_APPROX"};
-  const auto is_name = [&](std::string_view known) { return equals_ignoring_case(name, known); };
-  if (std::ranges::any_of(kAggregates, is_name)) return CallKind::Aggregate;
-  return is_name("GROUP_CONCAT") || is_name("LISTAGG") ? CallKind::Concatenation : CallKind::Scalar;
+  const std::optional<AggregateKind> kind = find_aggregate(name);
+  return !kind ? CallKind::Scalar : kind == AggregateKind::GroupConcat ? CallKind::Concatenation : CallKind::Aggregate;
 }
 
 Result<NodePtr> bind_call(const expr::Function& call, const QueryContext& context,

@@ -8,7 +8,7 @@
 namespace corvane {
 namespace {
 
-// The input in memory, and the results of the windows so far.
+// The input in memory, and the results of the calls.
 class WindowedRows {
  public:
   WindowedRows(SchemaPtr schema, QueryContext& context)
@@ -98,19 +98,16 @@ class WindowedRows {
 
 }  // namespace
 
-SourcePtr append_windows(SourcePtr input, std::vector<Window> windows, QueryContext& context) {
+SourcePtr append_window(SourcePtr input, Window window, QueryContext& context) {
   std::vector<TypePtr> types;
-  for (const Window& window : windows) {
-    for (const WindowCall& call : window.calls) types.push_back(call.type);
-  }
+  for (const WindowCall& call : window.calls) types.push_back(call.type);
   const SchemaPtr schema = with_columns(*input->schema(), types);
   return deferred(
-      schema,
-      [schema, input = std::move(input), windows = std::move(windows), &context]() mutable -> Result<SourcePtr> {
+      schema, [schema, input = std::move(input), window = std::move(window), &context]() mutable -> Result<SourcePtr> {
         const auto rows = std::make_shared<WindowedRows>(schema, context);
         const size_t pieces = TRY(rows->read(*std::exchange(input, nullptr)));
         if (pieces == 0) return source_of(schema, {});
-        for (const Window& window : windows) TRY(rows->add(window));
+        TRY(rows->add(window));
         return generated(schema, pieces, [rows](size_t index) { return rows->piece(index); });
       });
 }

@@ -13,7 +13,7 @@ struct Window {
   std::vector<WindowCall> calls;
 };
 
-// The rows of `input` in their order, followed by one column without a name for each call, window by window.
-SourcePtr append_windows(SourcePtr input, std::vector<Window> windows, QueryContext& context);
+// The rows of `input` in their order, followed by one column without a name for each call.
+SourcePtr append_window(SourcePtr input, Window window, QueryContext& context);
 
 }  // namespace corvane
