@@ -37,7 +37,9 @@ TypePtr stacked_type(const std::vector<Expressions>& blocks, size_t column) {
 // Among integers, a date or a timestamp is its number. Any other value that `type` cannot hold is NULL.
 Expression stacked_value(const Expression& value, const TypePtr& type) {
   if (type->id() == arrow::Type::INT64 && arrow::is_temporal(value.type()->id())) {
-    const auto as_number = [](const Arguments& arguments) { return comparable(arguments[0].array); };
+    const auto as_number = [](const Arguments& arguments) -> Result<ArrayPtr> {
+      return to_result(TRY(comparable(arguments[0].array))->View(arrow::int64()));
+    };
     return Expression(apply_kernel(as_number, type, {value.root()}, Effort::Light));
   }
   return (common_type(type, value.type()) ? value : Expression::constant(Value())).widened(type);

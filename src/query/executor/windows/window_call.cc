@@ -83,6 +83,7 @@ Status set_value(WindowCall& call, const std::string& name, std::span<const Expr
   if (call.type->id() == arrow::Type::NA) {
     call.type = arrow::int64();
     call.value = call.value->widened(call.type);
+    if (call.fallback) call.fallback = call.fallback->widened(call.type);
   }
   if ((call.kind == Sum || call.kind == Avg) && !arrow::is_numeric(call.type->id())) {
     return invalid_data(call.kind == Sum ? "SUM" : "AVG", " requires numeric column");
