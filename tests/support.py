@@ -12,6 +12,7 @@ from pathlib import Path
 import pyarrow as pa
 from corvane import CorvStorage
 from engine import testing
+from table_format import with_compression
 
 # Under the address sanitizer a process can't be held to little memory, and its size says nothing.
 SANITIZED = "libasan" in os.environ.get("LD_PRELOAD", "")
@@ -87,11 +88,19 @@ def table_path(db) -> str:
     return db.resolve_table_path_for_count(db.current_table())
 
 
-def compact(db, codec=None):
+def compact(db):
     """Folds the side file and all pending changes of the current table into its row groups."""
-    if codec:
-        db.set_compression(codec)
     testing.compact(table_path(db))
+
+
+def compress(db, codec: int):
+    """The same with every row group compressed. The engine leaves short ones as they are, and a table that has rows."""
+    compact(db)
+    path = Path(table_path(db))
+    if path.exists():
+        aside = path.with_suffix(".compressed")
+        aside.write_bytes(with_compression(path.read_bytes(), codec))
+        aside.replace(path)
 
 
 def index_columns(db):
@@ -112,8 +121,8 @@ TABLE_STATES = [
         lambda db: testing.make_pending(table_path(db), False),
         lambda db: testing.make_pending(table_path(db), True),
     ),
-    TableState("lz4", lambda db: compact(db, "lz4")),
-    TableState("zstd", lambda db: compact(db, "zstd")),
+    TableState("lz4", lambda db: compress(db, 1)),
+    TableState("zstd", lambda db: compress(db, 2)),
     TableState("indexed", index_columns),
     TableState("memory", in_memory=True),
 ]

@@ -328,6 +328,17 @@ def write_zone_map(columns, group) -> bytes:
     return entries
 
 
+def compressed(body, codec) -> bytes:
+    if codec == 1:
+        return pack("I", len(body)) + pa.compress(body, "lz4_raw", asbytes=True)
+    if codec == 2:
+        sink = pa.BufferOutputStream()
+        with pa.CompressedOutputStream(sink, "zstd") as frame:  # which does not state its length
+            frame.write(body)
+        return sink.getvalue().to_pybytes()
+    return body
+
+
 def write_row_group(table, group) -> tuple[bytes, list[int]]:
     """The record, and where its columns begin."""
     n, offsets = len(group.ids), []
@@ -340,13 +351,7 @@ def write_row_group(table, group) -> tuple[bytes, list[int]]:
         body += pack_bits([cell is None for cell in cells]) + (pack("B", encoding) if group.version else b"")
         body += pack("Q", 0 if column.type in VECTORS and not column.dimension else n)
         body += write_values(column, cells, encoding)
-    if group.codec == 1:
-        body = pack("I", len(body)) + pa.compress(body, "lz4_raw", asbytes=True)
-    elif group.codec == 2:
-        sink = pa.BufferOutputStream()
-        with pa.CompressedOutputStream(sink, "zstd") as frame:  # which does not state its length
-            frame.write(body)
-        body = sink.getvalue().to_pybytes()
+    body = compressed(body, group.codec)
     head = pack("IIQQ", n, len(group.cells), min(group.ids, default=0), max(group.ids, default=0))
     return b"CRVG" + head + pack("BB?B", group.codec, group.version, group.implicit_ids, 0) + body, offsets
 
@@ -391,3 +396,21 @@ def write_table(table: TableFile) -> bytes:
     header = pack("8sIIQII24xQQ", b"CORVV3", version, table.flags, live_rows, len(table.columns), 65536, 1, 1)
     header += pack("IQI168x", zlib.crc32(header), 256 + len(records), len(table.row_groups))
     return header + records + footer + pack("Q", len(footer) + 16) + TRAILER
+
+
+def with_compression(data: bytes, codec: int) -> bytes:
+    """A table file with `codec` in its header, and every row group compressed, however short."""
+    header, (footer_offset,) = bytearray(data[:256]), struct.unpack_from("<Q", data, 76)
+    footer, records = bytearray(data[footer_offset:]), bytearray()
+    cursor = Cursor(data[footer_offset:])
+    cursor.take(cursor.number("Q"))
+    for _ in range(cursor.number("I")):
+        place, (offset, length, rows, *_) = cursor.position, cursor.values("QQIQQI")
+        record = data[offset : offset + length]
+        if rows and not record[28]:
+            record = record[:28] + bytes([codec]) + record[29:32] + compressed(record[32:], codec)
+        footer[place : place + 16] = pack("QQ", 256 + len(records), len(record))
+        records += record
+    header[12] = header[12] & ~3 | codec
+    header[72:84] = pack("IQ", zlib.crc32(header[:72]), 256 + len(records))
+    return bytes(header + records + footer)

@@ -84,6 +84,17 @@ void append_lower(std::string& out, std::string_view text) {
       out, text, [](char letter) { return ascii_lower(letter); }, MapToSink(icu::CaseMap::utf8ToLower));
 }
 
+std::string repaired_utf8(std::string_view bytes) {
+  std::string text;
+  while (!bytes.empty()) {
+    size_t size = 1;
+    while (size <= 4 && !is_valid_utf8(bytes.substr(0, size))) ++size;
+    text += size <= 4 ? bytes.substr(0, size) : "\uFFFD";
+    bytes.remove_prefix(size <= 4 ? size : 1);
+  }
+  return text;
+}
+
 std::string unicode_lower(std::string_view text) {
   std::string lower;
   append_lower(lower, text);

@@ -7,6 +7,8 @@
 namespace corvane {
 
 bool is_ascii(std::string_view text);
+// With U+FFFD for each byte that is no part of a character.
+std::string repaired_utf8(std::string_view bytes);
 
 // All of the text when it has no more than `count` characters; none for a count below 1.
 std::string_view first_characters(std::string_view text, int64_t count);

@@ -4,6 +4,9 @@
 //
 //   0  u64  the write epoch: how many writes have finished
 //   8  u64  the next row id that nobody has reserved
+//
+// A deletion bit changes neither the size of a file nor a header. So that its writer can't be killed unnoticed before
+// it raises the epoch, it first sets the epoch's top bit, which raising clears.
 #pragma once
 
 #include <atomic>
@@ -19,7 +22,9 @@ class LockFile {
   // memory, the two numbers are this process's own.
   explicit LockFile(const Path& table);
 
-  uint64_t epoch() const { return cell(0).load(std::memory_order_acquire); }
+  uint64_t epoch() const { return cell(0).load(std::memory_order_acquire) & ~kUnfinished; }
+  // Whether no write has finished since `epoch`, and none is unfinished.
+  bool is_still_at(uint64_t epoch) const { return cell(0).load(std::memory_order_acquire) == epoch; }
   uint64_t next_row_id() const { return cell(1).load(std::memory_order_acquire); }
 
   // False when the path has come to name another file or none, as after the removal of the whole directory.
@@ -34,7 +39,8 @@ class LockFile {
   void unlock();
 
   // Under the lock.
-  void raise_epoch() { cell(0).fetch_add(1, std::memory_order_acq_rel); }
+  void note_unfinished() { cell(0).store(epoch() | kUnfinished, std::memory_order_release); }
+  void raise_epoch() { cell(0).store(epoch() + 1, std::memory_order_release); }
   void set_next_row_id(uint64_t id) { cell(1).store(id, std::memory_order_release); }
   Status sync() const;
 
@@ -42,6 +48,8 @@ class LockFile {
   void close_inherited() { file_.reset(); }
 
  private:
+  static constexpr uint64_t kUnfinished = uint64_t{1} << 63;
+
   std::atomic_ref<uint64_t> cell(size_t index) const { return std::atomic_ref(cells_[index]); }
   Status map(OpenMode mode);
 

@@ -114,6 +114,8 @@ class WriteScope {
   void note_logged();
   Status rest_log();
 
+  // Before a change that leaves no other sign in the files: until the epoch rises, no process trusts what it has seen.
+  void announce_change();
   // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
   // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);

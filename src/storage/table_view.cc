@@ -38,13 +38,14 @@ Result<SnapshotPtr> registered_table(const Path& path, const CatalogEntry& entry
 }  // namespace
 
 bool is_current(const TableView& view) {
-  return view.snapshot && view.lock->epoch() == view.epoch && view.lock->is_shared() && view.snapshot->has_file() &&
+  return view.snapshot && view.lock->is_still_at(view.epoch) && view.lock->is_shared() && view.snapshot->has_file() &&
          table_file_unchanged(*view.snapshot).value_or(false);
 }
 
 bool FileWatch::is_unchanged(const TableView& view) {
   const std::optional<FileStamp> before = std::exchange(directory_, std::nullopt);
-  if (!view.snapshot || !view.confirmed || view.lock->epoch() != view.epoch || !view.snapshot->has_file()) return false;
+  if (!view.snapshot || !view.confirmed || !view.lock->is_still_at(view.epoch) || !view.snapshot->has_file())
+    return false;
   const TableSnapshot& table = *view.snapshot;
 
   const auto now = std::chrono::system_clock::now();

@@ -68,7 +68,8 @@ Status WriteScope::open() {
     std::optional<TableView> view = TRY(read_view(self.path(), *state.catalog, seen, Writers::LockedOut));
     if (!view) return fail(ErrorKind::WouldBlock, "table '", self.path(), "' is being changed without its lock");
     // What a killed writer has left, the other processes don't know of yet.
-    state.published = seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch;
+    state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
+                      !state.locked->is_still_at(view->epoch);
     const bool withdrawn = view->withdrawn;
     state.adopt(self.mutex_, *view);
     if (withdrawn) TRY(TableLifecycle::erase(*this));
@@ -144,6 +145,11 @@ Result<RowId> WriteScope::reserve_row_ids(uint64_t count) {
 Status WriteScope::keep_row_ids() {
   TRY(reserve_row_ids(0));
   return durability_ == DurabilityLevel::Fast ? Status() : table_->impl_->locked->sync();
+}
+
+void WriteScope::announce_change() {
+  table_->impl_->locked->note_unfinished();
+  table_->impl_->published = true;
 }
 
 void WriteScope::publish(SnapshotPtr next) {

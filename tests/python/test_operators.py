@@ -37,16 +37,17 @@ def table():
     return [make_row(i, draw) for i in range(ROW_COUNT)]
 
 
-def store(directory, table, codec=None):
+def store(directory, table, codec="none"):
     db = open_database(directory)
     db.create_table("t")
+    assert db.set_compression(codec)
     db.store_columnar(dict(zip(Row._fields, map(list, zip(*table, strict=True)), strict=True)))
-    compact(db, codec)
+    compact(db)
     return db
 
 
 # Compressed row groups are short, so the table is read in many waves.
-@pytest.fixture(scope="module", params=[None, "lz4"])
+@pytest.fixture(scope="module", params=["none", "lz4"])
 def large(request, table, tmp_path_factory):
     return store(tmp_path_factory.mktemp("large"), table, request.param)
 

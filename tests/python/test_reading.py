@@ -45,8 +45,12 @@ class Table:
         self.rows |= {id: {"_id": id, "late": None, **row} for id, row in zip(ids, new, strict=True)}
         return self
 
-    def compact(self, codec=None):
-        compact(self.db, codec)
+    def compressed(self, codec):
+        assert self.db.set_compression(codec)
+        return self
+
+    def compact(self):
+        compact(self.db)
         return self
 
     def change(self):
@@ -88,8 +92,8 @@ STATES = {
     "one row group": lambda db: Table(db).add(9000).compact(),
     "several batches": lambda db: Table(db).add(40_000).compact().change(),
     "many row groups": lambda db: Table(db).add(3000).split(250),
-    "lz4": lambda db: Table(db).compact("lz4").add(9000),
-    "zstd, changed": lambda db: Table(db).compact("zstd").add(9000).change(),
+    "lz4": lambda db: Table(db).compressed("lz4").add(9000),
+    "zstd, changed": lambda db: Table(db).compressed("zstd").add(9000).change(),
     "side file": lambda db: Table(db).add(3000).compact().add(40, db.store_one),
     "buffered": lambda db: Table(db).add(3000).add(20, db.store_one).add(40, db.store_one_memtable),
     "changed": lambda db: Table(db).add(3000).split(250).add(300, db.store_one).change(),

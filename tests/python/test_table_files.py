@@ -5,6 +5,7 @@ import json
 import os
 import re
 import struct
+import subprocess
 import zlib
 
 import pyarrow as pa
@@ -98,6 +99,11 @@ def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
     assert files(tmp_path) == {".stats"}
 
 
+def test_text_of_the_side_file_that_is_not_utf8_is_repaired(table, tmp_path):
+    (tmp_path / "t.corv.delta").write_bytes(side_record([4], s=["a?b"]).replace(b"?", b"\xff"))
+    assert reopened(table).retrieve(4)["s"] == "a\ufffdb"
+
+
 def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path):
     table.store({"n": 4})
     with (tmp_path / "t.corv.delta").open("ab") as side:
@@ -158,6 +164,42 @@ def test_the_bit_of_a_killed_process_holds_only_where_bits_count(tmp_path):
     set_bit_of(70)
     compact(db)
     assert group_ids(tmp_path) == [[id for id in range(1, 101) if id not in (1, 70)]]
+
+
+def test_a_kill_between_a_deletion_bit_and_the_epoch_is_noticed(tmp_path):
+    db = open_database(tmp_path, durability="safe")
+    db.create_table("t")
+    db.store_columnar({"n": list(range(100))})
+    code = """
+        import sys
+        from engine import testing
+        from support import open_database
+        db = open_database(sys.argv[1], durability="safe")
+        db.use_table("t")
+        print(db.delete(1), db.delete(3), flush=True)
+        sys.stdin.read()
+        testing.kill_at(1)  # the sync of the bit
+        db.delete(2)
+    """
+    writer = start_python(code, tmp_path, stdin=subprocess.PIPE)
+    writer.stdout.readline()
+    assert not db.delete(1)
+    epoch = db._table_epoch()
+    writer.communicate()
+    assert writer.returncode == testing.KILLED
+    assert db.retrieve(2) is None and db._table_epoch() == epoch
+    assert not db.replace(2, {"n": -1})
+    assert (tmp_path / "t.corv.lock").read_bytes()[:8] == struct.pack("<Q", epoch + 1)
+
+
+def test_a_changed_vector_outlives_the_rows_that_gave_its_dimension(tmp_path):
+    db = open_database(tmp_path, durability="safe")
+    db.create_table("t", {"n": "int64", "v": "float16_vector"})
+    db.store_batch([{"v": [1.0, 2.0]}] * 2)
+    db.store({"n": 3})
+    db.replace(3, {"v": [3.0, 4.0]})
+    db.delete_batch([1, 2])
+    assert scalar(reopened(db), "SELECT v FROM t") == [3.0, 4.0]
 
 
 def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):

@@ -1,11 +1,11 @@
 #include "storage/on_demand/column_encoding.h"
 
-#include <arrow/compute/api.h>
 #include <arrow/util/bitmap_ops.h>
 
 #include <cmath>
 
 #include "data/bitmap.h"
+#include "data/key_table.h"
 #include "data/vector_codec.h"
 
 namespace corvane {
@@ -15,7 +15,10 @@ constexpr size_t kFewestRowsToEncode = 16;
 constexpr int kWidestPacking = 47;
 constexpr size_t kFewestRowsToCodeFloats = 32'768;
 constexpr size_t kFloatSample = 4096;
+constexpr size_t kMostCodedFloats = 65'536;
 constexpr int64_t kFewestRowsToCodeText = 1000;
+// Finding a known text costs far less than adding it again, so text is numbered in slices that begin this short.
+constexpr int64_t kFirstTextSlice = 1024;
 
 // An encoding has to save three tenths of the plain payload.
 bool saves_enough(uint64_t size, uint64_t plain_size) { return size < 7 * plain_size / 10; }
@@ -136,37 +139,35 @@ void write_integers(std::span<const int64_t> values, ByteWriter& out) {
 }
 
 // `keys` plus `first_code`, each `width` bytes wide.
-void write_codes(std::span<const int32_t> keys, int32_t first_code, size_t width, ByteWriter& out) {
+void write_codes(RowSpan keys, uint32_t first_code, size_t width, ByteWriter& out) {
   const auto code_at = [keys = keys.data(), first_code](size_t row) { return keys[row] + first_code; };
   if (width == 1) return write_each<uint8_t>(keys.size(), code_at, out);
   if (width == 2) return write_each<uint16_t>(keys.size(), code_at, out);
   write_each<uint32_t>(keys.size(), code_at, out);
 }
 
-// By bit pattern, so that -0.0 and every NaN come back as they were.
-Result<ArrayPtr> code_floats(std::span<const double> values) {
-  return dictionary_coded(
-      std::make_shared<arrow::UInt64Array>(values.size(), arrow::Buffer::Wrap(values.data(), values.size())));
-}
-
 Result<bool> try_write_float_dictionary(std::span<const double> values, ByteWriter& out) {
   const size_t rows = values.size();
   if (rows < kFewestRowsToCodeFloats) return false;
-  if (TRY(code_floats(values.first(kFloatSample)))->data()->dictionary->length > int64_t{kFloatSample / 2}) {
-    return false;
+  // By bit pattern, so that -0.0 and every NaN come back as they were.
+  const std::span patterns(reinterpret_cast<const uint64_t*>(values.data()), rows);
+  KeyTable entries;
+  RawVector<uint32_t> codes(rows);
+  for (size_t first = 0; first < rows; first += kFloatSample) {
+    KeyTable::Run run{patterns.subspan(first, std::min(kFloatSample, rows - first)), &codes[first]};
+    TRY(entries.insert({&run, 1}));
+    if (entries.size() > (first == 0 ? kFloatSample / 2 : kMostCodedFloats)) return false;
   }
+  const size_t width = entries.size() <= 256 ? 1 : 2;
+  if (!saves_enough(13 + 8 * entries.size() + rows * width, 8 + 8 * rows)) return false;
 
-  const ArrayPtr coded = TRY(code_floats(values));
-  const std::span dictionary = values_of<uint64_t>(*static_cast<const arrow::DictionaryArray&>(*coded).dictionary());
-  const size_t width = dictionary.size() <= 256 ? 1 : 2;
-  if (dictionary.size() > 65'536 || !saves_enough(13 + dictionary.size_bytes() + rows * width, 8 + 8 * rows)) {
-    return false;
-  }
+  RawVector<double> dictionary(entries.size());
+  for (size_t row = 0; row < rows; ++row) dictionary[codes[row]] = values[row];
   begin_payload(ColumnEncoding::FloatDict, rows, out);
   out.write<uint32_t>(dictionary.size());
   out.write<uint8_t>(width);
-  write_codes(values_of<int32_t>(*coded), 0, width, out);
-  write_all(dictionary, out);
+  write_codes(codes, 0, width, out);
+  write_all<double>(dictionary, out);
   return true;
 }
 
@@ -211,9 +212,8 @@ void write_coded_texts(const arrow::DictionaryArray& coded, ByteWriter& out) {
   begin_payload(width == 4 ? ColumnEncoding::Plain : ColumnEncoding::StringDict, coded.length(), out);
   out.write<uint64_t>(entries + 1);
   if (width != 4) out.write<uint8_t>(width);
-  write_codes(values_of<int32_t>(coded), 1, width, out);
-  uint8_t* codes = out.extend(0) - coded.length() * width;
-  for (const uint32_t row : null_rows(coded)) std::memset(codes + row * width, 0, width);
+  static_assert(kNoKey + 1 == 0, "the key of a NULL row becomes code 0");
+  write_codes(values_of<uint32_t>(coded), 1, width, out);
   write_texts(*coded.dictionary(), out);
 }
 
@@ -236,18 +236,38 @@ Status write_vectors(const arrow::Array& vectors, ByteWriter& out) {
 
 }  // namespace
 
-Result<ArrayPtr> dictionary_coded(const ArrayPtr& texts) {
-  return TRY(arrow::compute::DictionaryEncode(texts)).make_array();
+Result<ArrayPtr> dictionary_coded(const arrow::ArrayVector& pieces) {
+  RowKeys texts({arrow::utf8()}, KeyEquality::Comparison);
+  Selection keys;
+  arrow::ArrayVector entries;
+  int64_t slice_rows = kFirstTextSlice;
+  for (const ArrayPtr& piece : pieces) {
+    for (int64_t first = 0; first < piece->length(); slice_rows = std::min(8 * slice_rows, 2 * kBatchRows)) {
+      const ArrayPtr slice = piece->Slice(first, slice_rows);
+      const KeyBatch numbered = TRY(texts.insert({slice}));
+      keys.insert(keys.end(), numbered.numbers.begin(), numbered.numbers.end());
+      if (!numbered.first_rows.empty()) entries.push_back(TRY(take(slice, numbered.first_rows)));
+      first += slice->length();
+    }
+  }
+  const size_t rows = keys.size();
+  Bitmap valid = Bitmap::from(rows, [keys = keys.data()](size_t row) { return keys[row] != kNoKey; });
+  const auto coded = arrow::ArrayData::Make(dictionary_text_type(), rows,
+                                            {std::move(valid).into_buffer(), to_buffer(std::move(keys))});
+  coded->dictionary = TRY(plain(TRY(concatenate(arrow::utf8(), entries))))->data();
+  return arrow::MakeArray(coded);
 }
 
-Result<bool> pays_to_code(const ArrayPtr& texts) {
-  if (texts->length() < kFewestRowsToCodeText) return false;
-  const auto size_of = [](const arrow::Array& array) {
-    return 4 * (array.length() + 1) + static_cast<const arrow::BinaryArray&>(array).total_values_length();
-  };
-  const ArrayPtr coded = TRY(dictionary_coded(texts));
-  const int64_t coded_size = size_of(*static_cast<const arrow::DictionaryArray&>(*coded).dictionary());
-  return coded_size + 4 * texts->length() + 8 < 9 * size_of(*texts) / 10;
+Result<bool> pays_to_code(const arrow::ArrayVector& pieces) {
+  int64_t rows = 0;
+  for (const ArrayPtr& piece : pieces) rows += piece->length();
+  if (rows < kFewestRowsToCodeText) return false;
+  const ArrayPtr coded = TRY(dictionary_coded(pieces));
+  const arrow::StringArray entries(coded->data()->dictionary);
+  int64_t plain_size = 4 * (rows + 1);
+  for (const uint32_t key : values_of<uint32_t>(*coded)) plain_size += key == kNoKey ? 0 : entries.value_length(key);
+  const int64_t coded_size = 4 * rows + 4 * (entries.length() + 1) + entries.total_values_length();
+  return coded_size + 8 < 9 * plain_size / 10;
 }
 
 Status write_column_encoded(const arrow::Array& values, ColumnType type, bool width_fidelity, ByteWriter& out) {

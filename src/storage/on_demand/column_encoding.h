@@ -26,11 +26,11 @@ namespace corvane {
 
 enum class ColumnEncoding : uint8_t { Plain, RleInt64, BitPackInt64, RleBool, StringDict, FloatDict, Float32 };
 
-// Plain text as a dictionary array with Int32 keys, its entries in the order in which they first appear.
-Result<ArrayPtr> dictionary_coded(const ArrayPtr& texts);
-
-// Whether plain text takes clearly less room when it is coded.
-Result<bool> pays_to_code(const ArrayPtr& texts);
+// The pieces of a column of text, plain or coded, as one dictionary array: its entries stand in the order in which they
+// first appear, and a NULL row has `kNoKey`. Coded text is never spelt out on the way, for that can take gigabytes.
+Result<ArrayPtr> dictionary_coded(const arrow::ArrayVector& pieces);
+// Whether that takes clearly less room than plain text.
+Result<bool> pays_to_code(const arrow::ArrayVector& pieces);
 
 // Appends the encoding that the values call for. They are of the Arrow type of `type`; those of a StringDict column
 // come from `dictionary_coded`.

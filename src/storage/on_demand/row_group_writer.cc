@@ -27,8 +27,8 @@ uint64_t stored_size(const arrow::RecordBatch& batch) {
   return byte_size(batch) + row_size * batch.num_rows();
 }
 
-// One column of all batches as one plain array. Where a batch has no vector yet, its rows get the others' dimension.
-Result<ArrayPtr> whole_column(const SchemaColumn& column, int index, const Batches& batches) {
+// One column of each batch. Where a batch has no vector yet, its rows get the others' dimension.
+Result<arrow::ArrayVector> pieces_of(const SchemaColumn& column, int index, const Batches& batches) {
   uint32_t dimension = 0;
   for (const BatchPtr& batch : batches) {
     const VectorType* vectors =
@@ -38,16 +38,23 @@ Result<ArrayPtr> whole_column(const SchemaColumn& column, int index, const Batch
   const TypePtr type = arrow_type_of(column.type, dimension);
   arrow::ArrayVector pieces;
   for (const BatchPtr& batch : batches) {
-    const ArrayPtr piece = index < batch->num_columns() ? TRY(plain(batch->column(index))) : nullptr;
+    const ArrayPtr piece = index < batch->num_columns() ? batch->column(index) : nullptr;
     if (!piece || piece->null_count() == piece->length()) {
       pieces.push_back(TRY(arrow::MakeArrayOfNull(type, batch->num_rows())));
-    } else if (piece->type()->Equals(*type)) {
+    } else if (logical_type(piece->type())->Equals(*type)) {
       pieces.push_back(piece);
     } else {
       return invalid_input("column '", column.name, "' cannot store values of type ", piece->type()->ToString());
     }
   }
-  return concatenate(type, pieces);
+  return pieces;
+}
+
+// The same as one array, which is coded exactly where the column is. There is at least one batch.
+Result<ArrayPtr> whole_column(const SchemaColumn& column, int index, const Batches& batches) {
+  const arrow::ArrayVector pieces = TRY(pieces_of(column, index, batches));
+  if (column.type == ColumnType::StringDict) return dictionary_coded(pieces);
+  return plain(TRY(concatenate(pieces[0]->type(), pieces)));
 }
 
 // Fills in the range of ids, and says whether they are consecutive.
@@ -99,8 +106,7 @@ Status write_columns(const FileSchema& schema, const Batches& rows, bool width_f
   ByteWriter offsets, zone_map;
   for (size_t index = 0; index < schema.columns.size(); ++index) {
     const SchemaColumn& column = schema.columns[index];
-    ArrayPtr values = TRY(whole_column(column, index, rows));
-    if (column.type == ColumnType::StringDict) values = TRY(dictionary_coded(values));
+    const ArrayPtr values = TRY(whole_column(column, index, rows));
 
     offsets.write<uint32_t>(group.record.size() - kRowGroupHeadSize);
     write_null_bits(*values, group.record);
@@ -165,7 +171,7 @@ Result<FileSchema> choose_text_coding(FileSchema schema, const Batches& rows) {
     for (size_t index = begin; index < end; ++index) {
       SchemaColumn& column = schema.columns[index];
       if (info(column.type).storage != StorageClass::String) continue;
-      const ArrayPtr texts = TRY(whole_column(column, index, rows));
+      const arrow::ArrayVector texts = TRY(pieces_of(column, index, rows));
       column.type = TRY(pays_to_code(texts)) ? ColumnType::StringDict : ColumnType::String;
     }
     return {};

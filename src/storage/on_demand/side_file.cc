@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "base/unicode.h"
 #include "data/batch_source.h"
 #include "data/bitmap.h"
 
@@ -83,7 +84,7 @@ class ColumnCollector {
     pad(first);
     present_.resize(first + count, true);
 
-    if (given == StorageClass::String) return add_texts(column.values, first);
+    if (given == StorageClass::String) return add_texts(column.values);
     for (size_t row = 0; row < count; ++row) {
       const int64_t word = given == StorageClass::Bool ? column.values[row] : load<int64_t>(&column.values[8 * row]);
       words_.push_back(widens ? std::bit_cast<int64_t>(static_cast<double>(word)) : word);
@@ -120,11 +121,12 @@ class ColumnCollector {
     }
   }
 
-  Status add_texts(Bytes values, size_t row) {
-    for (ByteReader in(values); !in.at_end(); ++row) {
-      const std::string_view text = TRY(in.text<uint32_t>({}));
-      present_[row] = is_valid_utf8(text);
-      if (present_[row]) text_.insert(text_.end(), text.begin(), text.end());
+  Status add_texts(Bytes values) {
+    for (ByteReader in(values); !in.at_end();) {
+      std::string_view text = TRY(in.text<uint32_t>({}));
+      std::string repaired;
+      if (!is_valid_utf8(text)) text = repaired = repaired_utf8(text);
+      text_.insert(text_.end(), text.begin(), text.end());
       if (text_.size() > INT32_MAX) return invalid_data("more than 2 GiB of text in a column");
       offsets_.push_back(text_.size());
     }

@@ -165,6 +165,7 @@ Result<bool> TableCommit::delete_by_bit(RowId id) {
   const File& file = *TRY(files().base->seen.held->writable());
   const uint64_t offset = *view->deletion_bits_offset() + position->row / 8;
   const uint8_t before = view->deletion_bits()[position->row / 8], with_bit = before | 1 << position->row % 8;
+  scope_.announce_change();
   TRY(file.write_at(offset, {&with_bit, 1}));
   if (const Status synced = durability_ == Fast ? Status() : file.sync(); !synced) {
     (void)file.write_at(offset, {&before, 1});
@@ -249,15 +250,19 @@ Status TableCommit::write_marks(const Segment& segment) {
 
 Status TableCommit::write_behind(const TableSnapshot& state, Extent extent) {
   FileWriter file = TRY(FileWriter::behind(files(), state.schema()));
-  const size_t tail =
-      extent == Extent::Deletions ? row_group_count(state) : start_of_tail(state, file.rows_per_group());
+  // The store holds a coded vector without its dimension, which only the row groups tell. So while it stays and has
+  // cells, none of these may go, even if all its rows are deleted.
+  const bool keeps_groups = extent != Extent::Everything && files().store.count > 0 &&
+                            std::ranges::any_of(state.schema()->columns, is_vector, &SchemaColumn::type);
+  const size_t tail = extent == Extent::Deletions || keeps_groups ? row_group_count(state)
+                                                                  : start_of_tail(state, file.rows_per_group());
 
   // Row groups that are written anew keep their places in the directory, so each run of them is written at its turn.
   std::vector<PlannedGroup> run;
   std::vector<size_t> to_mark;
   for (size_t index = 0; index < tail; ++index) {
     const Segment& segment = state.segment(index);
-    if (segment.live_rows() == 0) continue;
+    if (segment.live_rows() == 0 && !keeps_groups) continue;
     if (extent == Extent::Everything && TRY(needs_writing_anew(state, index))) {
       run.push_back(plan_as_it_is(state, index));
       continue;

@@ -35,8 +35,8 @@ class TableCommit {
 
   // Steps that end in a new header.
 
-  // Looks at the files again. To be done before a `state` is made whose rows will be written anew: a process that was
-  // killed just after it set a deletion bit has left no other sign, and others may have seen the row go.
+  // Looks at the files again. To be done before a `state` is made whose rows will be written anew: a deletion bit that
+  // was set behind the lock file's back would be lost for good.
   Status reread();
 
   // What a new footer takes in. Each takes what those before it take.

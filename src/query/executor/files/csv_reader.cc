@@ -111,18 +111,6 @@ class CsvFormat final : public RecordFormat {
   BadLineMode bad_lines_;
 };
 
-// With U+FFFD for each byte that is no part of a character.
-std::string repaired_utf8(std::string_view bytes) {
-  std::string text;
-  while (!bytes.empty()) {
-    size_t size = 1;
-    while (size <= 4 && !is_valid_utf8(bytes.substr(0, size))) ++size;
-    text += size <= 4 ? bytes.substr(0, size) : "\uFFFD";
-    bytes.remove_prefix(size <= 4 ? size : 1);
-  }
-  return text;
-}
-
 std::string column_name(CsvRecords& header, size_t column) {
   const std::span<char> raw = header.raw(0, column);
   const bool is_quoted = !raw.empty() && raw[0] == '"';
