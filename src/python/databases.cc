@@ -31,11 +31,7 @@ void select_table(Storage& self, std::string_view name) {
 }
 
 void use_table(Storage& self, std::string_view name) {
-  // In a statement "default" may stand for the current table; here it would come to stand for itself.
-  const CalledTable table = self.table_named(name);
-  if (equals_ignoring_case(name, kDefaultDatabase) && table_name_of_path(table.state().path()) != name) {
-    raise(PyExc_ValueError, "Table not found: ", name);
-  }
+  self.table_named(name);
   select_table(self, name);
 }
 
@@ -64,7 +60,9 @@ void create_table_named(Storage& self, std::string_view name, const std::optiona
 void drop_table_named(Storage& self, std::string_view name) {
   const Result<QueryOutput> dropped = without_interpreter_lock(
       [&] { return self.session.execute(statement::DropTable{.table = std::string(name), .if_exists = false}); });
-  if (!dropped && dropped.error().kind == ErrorKind::NotFound) raise(PyExc_ValueError, "Table not found: ", name);
+  if (name.empty() || (!dropped && dropped.error().kind == ErrorKind::NotFound)) {
+    raise(PyExc_ValueError, "Table not found: ", name);
+  }
   or_raise(dropped, Work::Storage);
 }
 
@@ -80,6 +78,7 @@ std::string_view get_durability(Storage& self) {
 void save(Storage&) {}
 
 void close(Storage& self) {
+  self.unflushed_state.reset();
   std::map<std::string, Path> temporary_tables;
   self.session.update([&](SessionState& state) {
     if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();

@@ -123,13 +123,18 @@ class ColumnBuilder {
   std::vector<Value> cells_;
 };
 
+bool is_plain(const Value& cell) {
+  return cell.is_number() || cell.kind() == ValueKind::String || cell.kind() == ValueKind::Bool;
+}
+
 // The columns that a list of dicts has shown so far.
 class RowCollector {
  public:
   RowCollector(int64_t expected_rows, Sequences sequences) : expected_rows_(expected_rows), sequences_(sequences) {}
 
-  void add(const nb::dict& row) {
-    size_t next = 0;
+  // Answers whether the row is plain: it has cells, and all are numbers, texts or booleans.
+  bool add(const nb::dict& row) {
+    size_t next = 0, cells = 0, plain_cells = 0;
     for_each_entry(row, [&](nb::handle key, nb::handle value) {
       // Most rows have the very keys of the first, in its order.
       const size_t position = next < columns_.size() && columns_[next].key.is(key) ? next : find_column(key, next);
@@ -138,9 +143,14 @@ class RowCollector {
       if (column.name == kIdColumn) return;
       if (column.cells.size() > row_count_) raise(PyExc_ValueError, "Column '", column.name, "' is given twice");
       fill_omitted(column);
-      if (!column.cells.append_plain(value.ptr())) column.cells.append(value_of(value, sequences_));
+      ++cells;
+      if (column.cells.append_plain(value.ptr())) return void(++plain_cells);
+      Value cell = value_of(value, sequences_);
+      plain_cells += is_plain(cell);
+      column.cells.append(std::move(cell));
     });
     ++row_count_;
+    return cells > 0 && plain_cells == cells;
   }
 
   ColumnBatch finish() {
@@ -183,6 +193,16 @@ class RowCollector {
   std::unordered_map<std::string_view, size_t> positions_;
 };
 
+std::optional<ColumnBatch> collect_rows(const nb::list& rows, bool only_plain) {
+  const Py_ssize_t count = PyList_GET_SIZE(rows.ptr());
+  RowCollector collector(count, only_plain ? Sequences::UncheckedVectors : Sequences::Vectors);
+  for (Py_ssize_t row = 0; row < count; ++row) {
+    if (!collector.add(read<nb::dict>(PyList_GET_ITEM(rows.ptr(), row))) && only_plain) return std::nullopt;
+    if (PyList_GET_SIZE(rows.ptr()) != count) raise(PyExc_RuntimeError, "list changed size during iteration");
+  }
+  return collector.finish();
+}
+
 // An array, list or tuple as the next vector of a column.
 Value vector_cell(nb::handle item, std::string_view name, const ColumnBuilder& column) {
   const auto refuse = [&](const auto&... why) { raise(PyExc_ValueError, "Vector column '", name, "' ", why...); };
@@ -206,12 +226,9 @@ Value column_cell(nb::handle item, std::string_view name, const ColumnBuilder& c
   if (!is_binary && (PyList_Check(item.ptr()) || PyTuple_Check(item.ptr()) || is_ndarray(item))) {
     return vector_cell(item, name, column);
   }
-  try {
-    return value_of(item, is_binary ? Sequences::Bytes : Sequences::Vectors);
-  } catch (const nb::python_error& error) {
-    if (!error.type().is(PyExc_ValueError)) throw;
-    raise(PyExc_ValueError, text_of(nb::str(error.value())), " (column '", name, "', row ", column.size(), ")");
-  }
+  std::optional<Value> value = supported_value(item, is_binary ? Sequences::Bytes : Sequences::Vectors);
+  if (!value) raise_unsupported(item, concat(" (column '", name, "', row ", column.size(), ")"));
+  return std::move(*value);
 }
 
 InputCells cells_of_list(const nb::list& list, std::string_view name, int64_t rows) {
@@ -249,14 +266,16 @@ ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences) {
   return batch;
 }
 
-ColumnBatch batch_of_rows(const nb::list& rows, Sequences sequences) {
-  const Py_ssize_t count = PyList_GET_SIZE(rows.ptr());
-  RowCollector collector(count, sequences);
-  for (Py_ssize_t row = 0; row < count; ++row) {
-    collector.add(read<nb::dict>(PyList_GET_ITEM(rows.ptr(), row)));
-    if (PyList_GET_SIZE(rows.ptr()) != count) raise(PyExc_RuntimeError, "list changed size during iteration");
+ColumnBatch batch_of_rows(const nb::list& rows) { return *collect_rows(rows, false); }
+
+std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows) { return collect_rows(rows, true); }
+
+std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row) {
+  ColumnBatch batch = batch_of_row(row, Sequences::UncheckedVectors);
+  for (const InputColumn& column : batch.columns) {
+    if (!is_plain(std::get<std::vector<Value>>(column.cells)[0])) return std::nullopt;
   }
-  return collector.finish();
+  return batch;
 }
 
 ColumnBatch batch_of_columns(const nb::dict& columns) {

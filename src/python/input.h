@@ -14,7 +14,12 @@ void for_each_entry(const nb::dict& dict, FunctionRef<void(nb::handle key, nb::h
 ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences);
 
 // A list of dicts. Columns stand in the order of their first appearance.
-ColumnBatch batch_of_rows(const nb::list& rows, Sequences sequences);
+ColumnBatch batch_of_rows(const nb::list& rows);
+
+// The same for rows of numbers, texts and booleans alone. Nothing from the first row on that has another cell, or, in a
+// list, no cell at all.
+std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row);
+std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows);
 
 // A dict of lists of one length.
 ColumnBatch batch_of_columns(const nb::dict& columns);

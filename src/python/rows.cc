@@ -72,16 +72,25 @@ nb::list retrieve_all(Storage& self) {
   return row_dicts(self.current_table().read(read_all, Work::Sql));
 }
 
+// Runs `change`, which answers whether it has found a row.
+bool change_by_id(Storage& self, const CalledTable& table, FunctionRef<Result<bool>()> change) {
+  const std::weak_ptr<const TableSnapshot> before = table.state().known_snapshot();
+  if (!table.run(change)) return false;
+  if (table.target().durability != DurabilityLevel::Fast || table.state().in_memory()) return true;
+  if (const SnapshotPtr after = table.state().known_snapshot(); after != before.lock()) self.unflushed_state = after;
+  return true;
+}
+
 bool replace(Storage& self, int64_t id, const nb::dict& row) {
   if (id < 0) return false;
   const CalledTable table = self.current_table();
   const ColumnBatch batch = batch_of_row(row, Sequences::Vectors);
-  return table.run([&] { return replace_row(table.target(), id, batch); });
+  return change_by_id(self, table, [&] { return replace_row(table.target(), id, batch); });
 }
 
 bool delete_ids(Storage& self, std::span<const RowId> ids) {
   const CalledTable table = self.current_table();
-  return table.run([&] { return delete_rows(table.target(), ids); }) > 0;
+  return change_by_id(self, table, [&] -> Result<bool> { return TRY(delete_rows(table.target(), ids)) > 0; });
 }
 
 bool delete_one(Storage& self, int64_t id) { return delete_ids(self, std::array{static_cast<RowId>(id)}); }

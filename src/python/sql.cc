@@ -165,9 +165,9 @@ std::vector<int64_t> ids_in(const SqlExpr& condition) {
 
 using KeyRead = std::variant<std::monostate, Row, QueryOutput>;
 
-KeyRead read_by_key(const Session& session, std::string_view sql) {
+KeyRead read_by_key(const Session& session, std::string_view sql, const SnapshotPtr& unflushed_state) {
   const std::optional<PlainSelect> select = session.state()->transaction ? std::nullopt : as_plain_select(session, sql);
-  if (!select || select->table->has_delta_changes()) return {};
+  if (!select || select->table->has_delta_changes() || select->table == unflushed_state) return {};
   const TableSnapshot& table = *select->table;
   const std::vector<int64_t> ids = ids_in(*select->condition);
   const auto columns = select->columns.empty() ? all_columns(table) : columns_named(table, select->columns);
@@ -181,7 +181,8 @@ KeyRead read_by_key(const Session& session, std::string_view sql) {
 }
 
 nb::object execute_pk(Storage& self, std::string_view sql) {
-  const KeyRead found = without_interpreter_lock([&] { return read_by_key(self.session, sql); });
+  const SnapshotPtr unflushed_state = self.unflushed_state.lock();
+  const KeyRead found = without_interpreter_lock([&] { return read_by_key(self.session, sql, unflushed_state); });
   if (const auto* row = std::get_if<Row>(&found)) return answer("row", row->to_dict());
   if (const auto* rows = std::get_if<QueryOutput>(&found)) return answer("columns_dict", column_lists(*rows));
   return nb::none();

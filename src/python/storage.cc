@@ -3,6 +3,7 @@
 #include "python/values.h"
 #include "query/executor/table_names.h"
 #include "storage/database.h"
+#include "storage/index/index_upkeep.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -67,6 +68,15 @@ void delete_storage(PyObject* self) {
 
 }  // namespace
 
+FileSchemaPtr CalledTable::plain_schema() const {
+  return read([&](const SnapshotPtr& snapshot) -> Result<FileSchemaPtr> {
+    const auto& columns = snapshot->schema()->columns;
+    const auto is_free = [](const SchemaColumn& column) { return column.constraints == ColumnConstraints(); };
+    const bool is_plain = !columns.empty() && std::ranges::all_of(columns, is_free);
+    return is_plain && !has_secondary_indexes(state()) ? snapshot->schema() : nullptr;
+  });
+}
+
 void CalledTable::require_existence() const {
   if (!unlocked(Work::Storage, [&] { return state().exists(); })) raise(PyExc_ValueError, "Table not found: ", name_);
 }
@@ -91,11 +101,12 @@ CalledTable Storage::current_table() {
 }
 
 CalledTable Storage::table_named(std::string_view name) {
-  const auto state = session.state();
-  const Result<Path> path = without_interpreter_lock([&] { return resolve_table_path(name, *state); });
+  SessionState state = *session.state();
+  state.table.reset();  // only in a statement may "default" stand for it
+  const Result<Path> path = without_interpreter_lock([&] { return resolve_table_path(name, state); });
   if (!path && path.error().kind != ErrorKind::InvalidData)
     raise(PyExc_ValueError, "Table not found: ", unquoted(name));
-  CalledTable table(std::string(unquoted(name)), open_table(or_raise(path, Work::Storage)), state->durability);
+  CalledTable table(std::string(unquoted(name)), open_table(or_raise(path, Work::Storage)), state.durability);
   table.require_existence();
   return table;
 }

@@ -35,6 +35,9 @@ class CalledTable {
     return run([&] { return state().snapshot(); });
   }
 
+  // The schema, if the table has columns but neither constraints nor indexes; else null.
+  FileSchemaPtr plain_schema() const;
+
   void require_existence() const;
 
  private:
@@ -51,7 +54,7 @@ class Storage {
 
   // ValueError when none is selected.
   CalledTable current_table();
-  // What `name` means in a statement; it exists.
+  // ValueError when there is none.
   CalledTable table_named(std::string_view name);
 
   // A session like the object's own, but outside its transaction. What it changes of itself is lost with it.
@@ -59,6 +62,9 @@ class Storage {
 
   Session session;
   AutoFlush auto_flush;
+  // What the last `replace` or delete at `fast` has made of its table. The change counts as pending until `flush`,
+  // `close` or the table's next write.
+  std::weak_ptr<const TableSnapshot> unflushed_state;
 
  private:
   // Finding a table by its name would cost a good part of reading a row.

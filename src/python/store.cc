@@ -4,7 +4,6 @@
 #include "python/input.h"
 #include "python/storage.h"
 #include "query/executor/dml/insert.h"
-#include "storage/index/index_upkeep.h"
 #include "storage/on_demand/commit.h"
 
 namespace corvane {
@@ -37,23 +36,13 @@ nb::list store_one(Storage& self, const nb::dict& row) {
 }
 
 nb::list store_batch(Storage& self, const nb::list& rows) {
-  const ColumnBatch batch = batch_of_rows(rows, Sequences::Vectors);
+  const ColumnBatch batch = batch_of_rows(rows);
   return batch.row_count == 0 ? nb::list() : new_ids(insert(self.current_table(), batch, kManyRows));
 }
 
 nb::list store_columnar(Storage& self, const nb::dict& columns) {
   const ColumnBatch batch = batch_of_columns(columns);
   return batch.row_count == 0 ? nb::list() : new_ids(insert(self.current_table(), batch, kWholeColumns));
-}
-
-// The schema of a table that has columns, but neither constraints nor indexes; else null.
-FileSchemaPtr plain_schema(const CalledTable& table) {
-  return table.read([&](const SnapshotPtr& snapshot) -> Result<FileSchemaPtr> {
-    const auto& columns = snapshot->schema()->columns;
-    const auto is_free = [](const SchemaColumn& column) { return column.constraints == ColumnConstraints(); };
-    const bool is_plain = !columns.empty() && std::ranges::all_of(columns, is_free);
-    return is_plain && !has_secondary_indexes(table.state()) ? snapshot->schema() : nullptr;
-  });
 }
 
 // Whether a value of `kind` goes into a column of `type` as it is.
@@ -89,7 +78,7 @@ std::optional<Value> buffered_cell(nb::handle object, ColumnType type) {
 nb::object store_one_memtable(Storage& self, const nb::dict& row) {
   if (row.size() == 0) return nb::list();
   const CalledTable table = self.current_table();
-  const FileSchemaPtr schema = plain_schema(table);
+  const FileSchemaPtr schema = table.plain_schema();
   if (!schema) return nb::none();
 
   ColumnBatch batch{1};
@@ -117,14 +106,9 @@ bool all_cells(const InputCells& cells, FunctionRef<bool(ValueKind)> test) {
 
 // Stores rows that a record of the side file can hold as they are: a number, text or boolean for every column.
 nb::object store_plain_rows(Storage& self, const ColumnBatch& batch, bool sync) {
-  const auto is_appendable = [](ValueKind kind) {
-    return kind != ValueKind::Null && kind != ValueKind::Binary && kind != ValueKind::FixedList;
-  };
-  for (const InputColumn& column : batch.columns) {
-    if (!all_cells(column.cells, is_appendable)) return nb::none();
-  }
+  if (batch.columns.empty()) return nb::list();
   const CalledTable table = self.current_table();
-  const FileSchemaPtr schema = plain_schema(table);
+  const FileSchemaPtr schema = table.plain_schema();
   if (!schema || schema->columns.size() != batch.columns.size()) return nb::none();
   for (const InputColumn& column : batch.columns) {
     const auto index = schema->column_index(column.name);
@@ -140,14 +124,13 @@ nb::object store_plain_rows(Storage& self, const ColumnBatch& batch, bool sync) 
 
 template <bool kSync>
 nb::object store_one_delta(Storage& self, const nb::dict& row) {
-  const ColumnBatch batch = batch_of_row(row, Sequences::UncheckedVectors);
-  return batch.columns.empty() ? nb::list() : store_plain_rows(self, batch, kSync);
+  const std::optional<ColumnBatch> batch = batch_of_plain_row(row);
+  return batch ? store_plain_rows(self, *batch, kSync) : nb::none();
 }
 
 nb::object store_rows_delta(Storage& self, const nb::list& rows) {
-  const ColumnBatch batch = batch_of_rows(rows, Sequences::UncheckedVectors);
-  if (batch.row_count == 0) return nb::list();
-  return batch.columns.empty() ? nb::none() : store_plain_rows(self, batch, false);
+  const std::optional<ColumnBatch> batch = batch_of_plain_rows(rows);
+  return batch ? store_plain_rows(self, *batch, false) : nb::none();
 }
 
 }  // namespace

@@ -46,6 +46,7 @@ bool is_indexed(Storage& self) {
 void flush(Storage& self) {
   const CalledTable table = self.current_table();
   table.run([&] { return flush_table(table.target().table, table.target().durability); });
+  if (self.unflushed_state.lock() == table.state().known_snapshot()) self.unflushed_state.reset();
 }
 
 void set_auto_flush(Storage& self, uint64_t rows, uint64_t bytes) {
@@ -101,8 +102,12 @@ bool has_buffered_rows(Storage& self) {
   return self.session.state()->table && self.current_table().snapshot()->buffered_rows() > 0;
 }
 
-// Changed cells and deletions are in the table's files when their call returns.
-bool has_unwritten_state(Storage& self) { return has_buffered_rows(self); }
+bool has_unwritten_state(Storage& self) {
+  if (!self.session.state()->table) return false;
+  const CalledTable table = self.current_table();
+  const SnapshotPtr present = table.snapshot();
+  return present->buffered_rows() > 0 || (present == self.unflushed_state.lock() && table.plain_schema());
+}
 
 std::optional<uint64_t> stable_table_epoch(Storage& self) {
   if (!self.session.state()->table || has_unwritten_state(self)) return std::nullopt;

@@ -45,7 +45,7 @@ void drop_temp_table(Storage& self, std::string_view name) {
 
 Methods temp_table_methods() {
   return {
-      method<register_temp_table>("register_temp_table($self, name, file_path, on_bad_lines='error')"),
+      method<register_temp_table>(R"(register_temp_table($self, name, file_path, on_bad_lines="error"))"),
       method<drop_temp_table>("drop_temp_table($self, name)"),
   };
 }

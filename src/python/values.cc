@@ -135,24 +135,28 @@ bool all_finite(std::string_view floats) {
   return !not_finite;
 }
 
-void raise_unsupported(nb::handle object) {
+void raise_unsupported(nb::handle object, std::string_view place) {
   raise(PyExc_ValueError, "unsupported Python value of type '", class_name(object),
-        "' for an Corvane column; convert it explicitly or pass None to store NULL");
+        "' for an Corvane column; convert it explicitly or pass None to store NULL", place);
 }
 
-Value value_of(nb::handle object, Sequences sequences) {
+std::optional<Value> supported_value(nb::handle object, Sequences sequences) {
   PyObject* plain = object.ptr();
-  if (plain == Py_None) return {};
+  if (plain == Py_None) return Value();
   if (PyLong_CheckExact(plain)) return integer_value(object, object);
   if (PyFloat_CheckExact(plain)) return Value::float64(PyFloat_AS_DOUBLE(plain));
   // Before the protocols of numbers: NumPy's texts have a `__float__`, and "007" is to stay "007".
   if (PyUnicode_Check(plain)) return Value::string(std::string(text_of(object)));
   if (PyBytes_Check(plain)) return Value::binary(bytes_of(object));
 
-  const nb::object kept = nb::borrow(object);
-  if (auto number = number_value(object)) return std::move(*number);
-  if (auto sequence = sequence_value(object, sequences)) return std::move(*sequence);
-  raise_unsupported(object);
+  if (auto number = number_value(object)) return number;
+  return sequence_value(object, sequences);
+}
+
+Value value_of(nb::handle object, Sequences sequences) {
+  std::optional<Value> value = supported_value(object, sequences);
+  if (!value) raise_unsupported(object);
+  return std::move(*value);
 }
 
 }  // namespace corvane

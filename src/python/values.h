@@ -34,7 +34,7 @@ std::optional<std::string> bytes_of_sequence(nb::handle object);
 
 bool all_finite(std::string_view floats);
 
-[[noreturn]] void raise_unsupported(nb::handle object);
+[[noreturn]] void raise_unsupported(nb::handle object, std::string_view place = "");
 
 // The storing methods agree on all values but sequences.
 enum class Sequences : uint8_t {
@@ -43,7 +43,9 @@ enum class Sequences : uint8_t {
   Bytes,             // any sequence of small integers is bytes; else only an array is a vector
 };
 
-// Null, Bool, Int64, Float64, String, Binary or FixedList; ValueError for anything else.
+// Null, Bool, Int64, Float64, String, Binary or FixedList; nothing for an object of any other kind.
+std::optional<Value> supported_value(nb::handle object, Sequences sequences);
+// The same, but ValueError for such an object.
 Value value_of(nb::handle object, Sequences sequences);
 
 }  // namespace corvane

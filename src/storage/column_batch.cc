@@ -106,9 +106,25 @@ Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
   rules_.first_row = options.from_file ? 1 : 0;
 }
 
+Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnBatch& batch, bool keep_order) {
+  std::vector<SchemaColumn> added;
+  size_t guess = 0;
+  for (const InputColumn& input : batch.columns) {
+    if (position_of(*schema, input.name, guess++) || input.name == kIdColumn) continue;
+    if (input.name.size() > UINT16_MAX) return invalid_input("column name is longer than ", UINT16_MAX, " bytes");
+    if (std::ranges::count(added, input.name, &SchemaColumn::name) > 0) continue;
+    added.push_back({input.name, new_column_type(input)});
+  }
+  if (added.empty()) return schema;
+  if (!keep_order) std::ranges::sort(added, {}, place_among_new);
+  const auto wider = std::make_shared<FileSchema>(*schema);
+  std::ranges::move(added, std::back_inserter(wider->columns));
+  return wider;
+}
+
 Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatch& batch) {
   std::vector<const InputColumn*> inputs(schema_->columns.size());
-  std::vector<SchemaColumn> added;
+  bool brings_columns = false;
   size_t guess = 0;
   for (const InputColumn& input : batch.columns) {
     const std::optional<size_t> position = position_of(*schema_, input.name, guess++);
@@ -117,21 +133,15 @@ Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatc
       return invalid_input("INSERT target column '", input.name, "' is specified more than once");
     }
     if (!options_.add_columns) return invalid_input("INSERT target column '", input.name, "' does not exist");
-    if (input.name != kIdColumn && std::ranges::count(added, input.name, &SchemaColumn::name) == 0) {
-      added.push_back({input.name, new_column_type(input)});
-    }
+    brings_columns |= input.name != kIdColumn;
   }
-  if (added.empty()) return inputs;
+  if (!brings_columns) return inputs;
 
-  if (!options_.from_file) std::ranges::sort(added, {}, place_among_new);
-  auto schema = std::make_shared<FileSchema>(*schema_);
+  schema_ = TRY(with_columns_of(schema_, batch, options_.from_file));
   arrow::FieldVector fields = row_schema_->fields();
-  for (SchemaColumn& column : added) {
-    if (column.name.size() > UINT16_MAX) return invalid_input("column name is longer than ", UINT16_MAX, " bytes");
+  for (const SchemaColumn& column : std::span(schema_->columns).subspan(inputs.size())) {
     fields.push_back(arrow::field(column.name, arrow_type_of(column.type)));
-    schema->columns.push_back(std::move(column));
   }
-  schema_ = std::move(schema);
   row_schema_ = arrow::schema(std::move(fields));
   return match_columns(batch);
 }

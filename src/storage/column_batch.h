@@ -32,6 +32,10 @@ struct CoerceOptions {
 
 class TableSnapshot;
 
+// `schema` and, behind its columns, those that only `batch` has, with the types that hold their values. Unless they are
+// to `keep_order` they stand by kind and name, whatever the order of a dict's keys was.
+Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnBatch& batch, bool keep_order = false);
+
 // Converts and checks everything before anything changes: each value becomes one of its column's type or is refused
 // as `UnfitValue`, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
 Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});

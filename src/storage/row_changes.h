@@ -20,7 +20,7 @@ struct CellChanges {
 };
 
 struct RowChanges {
-  // The table's schema, or that with further columns behind it when the new rows bring some.
+  // The table's schema, or that with further columns behind it when the write brings some.
   FileSchemaPtr schema;
   // Every column of `schema`, without `_id`; blobs as their content. Ids are given when the rows are written.
   Batches new_rows;

@@ -106,19 +106,12 @@ class Write {
   bool logged_ = false;
 };
 
-// Whether a row can only be judged, or indexed, with the others of its statement in sight.
-bool needs_all_rows(WriteScope& scope) {
-  const auto has_key = [](const SchemaColumn& column) {
-    const ColumnConstraints& constraints = column.constraints;
-    return constraints.primary_key || constraints.unique || constraints.autoincrement;
-  };
-  const auto refers_to_own_table = [&](const SchemaColumn& column) {
+// Then a row may have its parent among those that come after it.
+bool may_refer_to_itself(const TableSnapshot& table) {
+  return std::ranges::any_of(table.schema()->columns, [&](const SchemaColumn& column) {
     const std::optional<ForeignKey>& key = column.constraints.foreign_key;
-    return key && sanitized_name(unquoted(key->table)).ends_with(table_name_of_path(scope.table().path()));
-  };
-  const std::vector<SchemaColumn>& columns = scope.snapshot()->schema()->columns;
-  return std::ranges::any_of(columns, has_key) || std::ranges::any_of(columns, refers_to_own_table) ||
-         has_secondary_indexes(scope.table());
+    return key && sanitized_name(unquoted(key->table)).ends_with(table_name_of_path(table.path()));
+  });
 }
 
 // The rows of a source, converted, a few pieces at a time.
@@ -220,16 +213,16 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
 }
 
 Result<Written> write_stream(WriteScope& scope, BatchSource& source, const QueryContext& context,
-                             const CoerceOptions& options, ConstraintCheck check) {
+                             const CoerceOptions& options, ConstraintCheck check, FunctionRef<Status()> check_parts) {
   ConvertedRows rows(source, context, Coercion(*scope.snapshot(), options));
-  Batches first = TRY(rows.next(needs_all_rows(scope) ? UINT64_MAX : kStreamedBytes));
+  Batches first = TRY(rows.next(may_refer_to_itself(*scope.snapshot()) ? UINT64_MAX : kStreamedBytes));
   Batches second = TRY(rows.next(1));
   if (second.empty()) return write_rows(scope, {rows.schema(), std::move(first)}, check, WriteMode::Unlogged);
 
   const auto next = [&]() -> Result<Batches> {
     RowChanges changes{rows.schema(), std::exchange(first.empty() ? second : first, {})};
     if (changes.new_rows.empty()) changes.new_rows = TRY(rows.next(kStreamedBytes));
-    if (!changes.new_rows.empty()) TRY(check(scope, changes));
+    TRY(changes.new_rows.empty() ? check_parts() : check(scope, changes));
     return std::move(changes.new_rows);
   };
   TRY(scope.rest_log());

@@ -29,9 +29,10 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
                            WriteMode mode = WriteMode::Logged);
 
 // Inserts all of `rows`, whose fields are named as the table's columns, in one write. They are converted, checked and
-// written a batch at a time, unless keys or indexes need to see them all at once.
+// written a part at a time, unless the table refers to itself. If there were several parts, `check_parts` has the last
+// word before they appear.
 Result<Written> write_stream(WriteScope& scope, BatchSource& rows, const QueryContext& context,
-                             const CoerceOptions& options, ConstraintCheck check);
+                             const CoerceOptions& options, ConstraintCheck check, FunctionRef<Status()> check_parts);
 
 struct TableWrite {
   WriteScope* scope;

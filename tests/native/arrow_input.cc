@@ -8,8 +8,8 @@ namespace {
 
 Status append(const Path& path, BatchSource& rows) {
   WriteScope scope = TRY(WriteScope::begin(open_table(path), DurabilityLevel::Fast));
-  TRY(write_stream(scope, rows, QueryContext(), {.add_columns = true},
-                   [](WriteScope&, RowChanges&) { return Status(); }));
+  const auto accept = [](auto&...) { return Status(); };
+  TRY(write_stream(scope, rows, QueryContext(), {.add_columns = true}, accept, accept));
   return {};
 }
 

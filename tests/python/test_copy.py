@@ -176,6 +176,20 @@ def test_an_import_that_fails_when_much_is_written_leaves_nothing(db):
     assert db.list_tables() == ["t"] and scalar(db, "SELECT COUNT(*) FROM t") == 1
 
 
+@pytest.mark.parametrize("unique", ["UNIQUE)", "); CREATE UNIQUE INDEX by_k ON t (k)"])
+def test_keys_hold_across_the_parts_of_an_import(db, unique):
+    count, filler = 1_000_000, [f"c{number}" for number in range(20)]
+    pl.DataFrame({"k": range(count)}).with_columns(**dict.fromkeys(filler, 1)).write_csv("x.csv")
+    db.execute(f"CREATE TABLE t (n BIGINT AUTOINCREMENT, {' INT, '.join(filler)} INT, k BIGINT {unique}")
+    Path("repeats.csv").write_text(Path("x.csv").read_text() + "0" + ",1" * len(filler))
+    with pytest.raises(RuntimeError, match="[Dd]uplicate"):
+        db.execute("COPY t FROM 'repeats.csv'")
+    db.execute("COPY t FROM 'x.csv'")
+    assert rows(db, "SELECT COUNT(*), MIN(n - k), MAX(n - k) FROM t") == [(count, 1, 1)]
+    with pytest.raises(RuntimeError, match="[Dd]uplicate"):
+        db.execute("INSERT INTO t (k) VALUES (7)")
+
+
 @pytest.mark.skipif(SANITIZED, reason="the sanitizer's own memory hides the engine's")
 def test_files_are_not_held_in_memory(tmp_path):
     block = pl.DataFrame({"n": range(10_000)}).with_columns(

@@ -35,10 +35,9 @@ def test_the_current_table(db, tmp_path):
     with pytest.raises(ValueError, match="^Unknown column type 'Int128' for column 'a'. Supported: int8"):
         db.create_table("u", {"a": "Int128"})
     for method in (db.use_table, db.drop_table, db.fast_row_count_for):
-        with pytest.raises(ValueError, match="^Table not found: u$"):
-            method("u")
-    with pytest.raises(ValueError, match="^Table not found: default$"):
-        db.use_table("default")
+        for name in ("u", "default", ""):
+            with pytest.raises(ValueError, match=f"^Table not found: {name}$"):
+                method(name)
 
     open_database(tmp_path).drop_table("Foo")
     for call in (db.row_count, db.retrieve_all, lambda: db.store({"a": 2}), lambda: db.query("a = 1")):
@@ -115,6 +114,27 @@ def test_replacing_and_deleting(db):
     assert [db.delete_where("a < 25"), db.delete_where("1 = 0"), db.delete_all(), db.row_count()] == [1, 0, 2, 0]
 
 
+def test_replace_brings_new_columns(state, tmp_path):
+    db = state.open(tmp_path)
+    db.create_table("u")
+    db.store_batch([{"a": 1}, {"a": 2}])
+    state.settle(tmp_path)
+    assert not db.replace(3, {"missing": 1})
+    assert db.replace(2, {"s": "x", "n": 5, "untyped": None})
+    assert db.list_fields() == ["a", "n", "s"]
+    assert rows(db, "SELECT * FROM u") == [(1, 1, None, None), (2, None, 5, "x")]
+    db.close()
+
+
+@pytest.mark.parametrize("change", [lambda db: db.replace(1, {"a": 0, "s": ""}), lambda db: db.delete(1)])
+def test_a_change_by_id_is_pending_until_flush(db, change):
+    change(db)
+    assert (db.has_pending_overlay_writes(), db._stable_table_epoch()) == (True, None)
+    assert (db.has_pending_memtable_rows(), db.execute_pk("SELECT * FROM t WHERE _id = 2")) == (False, None)
+    db.flush()
+    assert (db.has_pending_overlay_writes(), db._stable_table_epoch()) == (False, db._table_epoch())
+
+
 def test_a_condition_is_only_a_condition(db):
     for condition in ("1=1; DELETE FROM t", "1=1 UNION SELECT * FROM t", "1=1; DROP TABLE t"):
         for method, error in (
@@ -139,7 +159,7 @@ def test_the_methods_that_may_decline(db, tmp_path):
             [],
         ]
     assert db.store_one_delta({"a": None, "s": "x"}) is None
-    assert [db.store_rows_delta(each) for each in ([row, {"a": 1}], [{}], [])] == [None, None, []]
+    assert [db.store_rows_delta(each) for each in ([row, {"a": 1}], [{}, "no row"], [])] == [None, None, []]
     with pytest.raises(ValueError, match="unsupported Python value of type 'int'"):
         db.store_one_memtable({"a": 1, "s": 5})
     assert db.store_one_delta(row) + db.store_one_delta_durable(row) + db.store_rows_delta([row, row]) == [4, 5, 6, 7]

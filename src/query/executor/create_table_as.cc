@@ -33,8 +33,8 @@ Result<std::optional<uint64_t>> create_filled(const TableName& table, bool tempo
   const SourcePtr rows = without_ids(source);
   uint64_t count = 0;
   const auto fill = [&](WriteScope& scope) -> Status {
-    count =
-        TRY(write_stream(scope, *rows, execution.context, {}, [](WriteScope&, RowChanges&) { return Status(); })).rows;
+    const auto accept = [](auto&...) { return Status(); };
+    count = TRY(write_stream(scope, *rows, execution.context, {}, accept, accept)).rows;
     return {};
   };
   if (!TRY(create_table(table, TRY(schema_for(*rows->schema(), binaries)), execution.state->durability, fill)))

@@ -74,15 +74,17 @@ Status write_changes(TableCommit& commit, const RowChanges& changes, RowId first
                        (first_id <= table.files().store.highest_unplaced_id || TRY(table.holds(first_id)));
   if (resumes) return write_mixed(commit, changes, first_id);
   if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
-  if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1 && TRY(commit.delete_by_bit(changes.deleted[0]))) {
+  if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1 &&
+      TRY(commit.delete_by_bit(changes.deleted[0]))) {
     return {};
   }
 
   SnapshotBuilder next(table);
+  if (changes.schema) next.add_columns_of(*changes.schema);
   TRY(next.apply_to_stored_rows(changes));
   // New columns, and the dimension that a column gets with its first vector, stand only in the table file.
   const bool changes_columns = brings_columns(table, changes) || next.table().arrow_schema() != table.arrow_schema();
-  const uint64_t store_bytes = delta_store_bytes(*table.schema(), changes);
+  const uint64_t store_bytes = delta_store_bytes(*next.table().schema(), changes);
   if (changes_columns || (store_bytes > kSmallChange && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
     return write_through(commit, changes, first_id);
   }
@@ -189,7 +191,8 @@ Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id) {
     return {};
   }
   const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
-  return TableCommit::run(scope, [&](TableCommit& commit) { return write_changes(commit, stored ? *stored : changes, first_id); });
+  return TableCommit::run(
+      scope, [&](TableCommit& commit) { return write_changes(commit, stored ? *stored : changes, first_id); });
 }
 
 Result<Appended> commit_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next) {

@@ -45,29 +45,16 @@ Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int6
   return TRY(arrow::compute::CallFunction("coalesce", {given, converted})).make_array();
 }
 
-Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given) {
-  for (size_t column = 0; column < table.schema().columns.size(); ++column) {
-    const SchemaColumn& definition = table.schema().columns[column];
-    const auto lacks_value = [&](const BatchPtr& rows) { return rows->column(column)->null_count() > 0; };
-    if (!definition.constraints.autoincrement || std::ranges::none_of(changes.new_rows, lacks_value)) continue;
-
-    std::optional<int64_t> greatest;
-    if (info(definition.type).arrow_id == arrow::Type::INT64) {
-      const RowChanges others{changes.schema, {}, changes.changed, changes.deleted};
-      const KeyChanges keys = TRY(KeyChanges::of(*table.snapshot(), others, 0, {column}, KeyList::Nulls::Skip));
-      greatest = TRY(table.greatest(column, keys.leaving));
-      if (const size_t written = keys.entering.size()) {
-        greatest = std::max(greatest, std::optional(integer_of(keys.entering.key(written - 1))));
-      }
-    }
-    int64_t last = greatest.value_or(0);
-    for (BatchPtr& rows : changes.new_rows) {
-      arrow::ArrayVector columns = rows->columns();
-      columns[column] = TRY(numbered(columns[column], definition.name, last, follow_given));
-      rows = make_batch(rows->schema(), rows->num_rows(), std::move(columns));
-    }
+// The greatest value of an integer column once `changes` are made, their new rows aside; else 0.
+Result<int64_t> greatest_number(const KeyedTable& table, const RowChanges& changes, size_t column) {
+  if (info(table.schema().columns[column].type).arrow_id != arrow::Type::INT64) return 0;
+  const RowChanges others{changes.schema, {}, changes.changed, changes.deleted};
+  const KeyChanges keys = TRY(KeyChanges::of(*table.snapshot(), others, 0, {column}, KeyList::Nulls::Skip));
+  std::optional<int64_t> greatest = TRY(table.greatest(column, keys.leaving));
+  if (const size_t written = keys.entering.size()) {
+    greatest = std::max(greatest, std::optional(integer_of(keys.entering.key(written - 1))));
   }
-  return {};
+  return greatest.value_or(0);
 }
 
 Status check_unique_columns(const KeyedTable& table, const RowChanges& changes) {
@@ -106,7 +93,8 @@ struct Condition {
   // Nothing when it can't be said of any row, as when it names a column that is gone.
   static std::optional<Condition> bind(const SqlExpr& tree, const TableSnapshot& table, QueryContext& context) {
     const SchemaPtr own_columns = table.arrow_schema()->RemoveField(0).ValueOrDie();
-    const Result<Expression> bound = bind_predicate(tree, Scope(table_name_of_path(table.path()), *own_columns), context);
+    const Result<Expression> bound =
+        bind_predicate(tree, Scope(table_name_of_path(table.path()), *own_columns), context);
     if (!bound) return std::nullopt;
     Condition condition;
     std::vector<int> new_index(own_columns->num_fields());
@@ -141,6 +129,23 @@ struct Condition {
 
 }  // namespace
 
+Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given) {
+  for (size_t column = 0; column < table.schema().columns.size(); ++column) {
+    const SchemaColumn& definition = table.schema().columns[column];
+    const auto lacks_value = [&](const BatchPtr& rows) { return rows->column(column)->null_count() > 0; };
+    if (!definition.constraints.autoincrement || std::ranges::none_of(changes.new_rows, lacks_value)) continue;
+
+    if (!last_numbers_.contains(column)) last_numbers_[column] = TRY(greatest_number(table, changes, column));
+    int64_t& last = last_numbers_[column];
+    for (BatchPtr& rows : changes.new_rows) {
+      arrow::ArrayVector columns = rows->columns();
+      columns[column] = TRY(numbered(columns[column], definition.name, last, follow_given));
+      rows = make_batch(rows->schema(), rows->num_rows(), std::move(columns));
+    }
+  }
+  return {};
+}
+
 Status ConstraintSet::check_not_null(const RowChanges& changes) const {
   const std::vector<SchemaColumn>& columns = changes.schema->columns;
   const auto violation = [](const SchemaColumn& column, const auto&... rest) {
@@ -166,7 +171,8 @@ Status ConstraintSet::check_not_null(const RowChanges& changes) const {
   for (const CellChanges& changed : changes.changed) {
     for (size_t i = 0; i < changed.columns.size(); ++i) {
       const SchemaColumn& column = columns[changed.columns[i]];
-      if (column.constraints.not_null && changed.values[i]->null_count() > 0) return violation(column, "cannot be NULL");
+      if (column.constraints.not_null && changed.values[i]->null_count() > 0)
+        return violation(column, "cannot be NULL");
     }
   }
   return {};
@@ -220,11 +226,37 @@ Status ConstraintSet::check(const KeyedTable& table, RowChanges& changes) {
   return judge(table, changes, foreign_keys);
 }
 
+Status ConstraintSet::check_part(const KeyedTable& table, RowChanges& part) {
+  TRY(check(table, part));
+  ColumnPositions unique;
+  for (size_t column = 0; column < table.schema().columns.size(); ++column) {
+    const ColumnConstraints& constraints = table.schema().columns[column].constraints;
+    if (constraints.primary_key || constraints.unique) unique.push_back(column);
+  }
+  const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
+  for (const IndexMeta& index : *indexes) {
+    if (index.unique) std::ranges::copy(index.key_columns(table.schema()), std::back_inserter(unique));
+  }
+  if (unique.empty()) return {};
+  for (const BatchPtr& rows : part.new_rows) {
+    arrow::ArrayVector cells(rows->num_columns(), std::make_shared<arrow::NullArray>(rows->num_rows()));
+    for (const size_t column : unique) cells[column] = rows->column(column);
+    unique_cells_.push_back(arrow::RecordBatch::Make(rows->schema(), rows->num_rows(), std::move(cells)));
+  }
+  return {};
+}
+
+Status ConstraintSet::check_parts(const KeyedTable& table) const {
+  const RowChanges all{table.snapshot()->schema(), unique_cells_};
+  TRY(check_unique_columns(table, all));
+  return check_unique_indexes(table, all);
+}
+
 Status ConstraintSet::check_together(std::span<TableWrite> writes) {
   std::vector<ForeignKeys::Write> all;
   for (TableWrite& write : writes) {
     KeyedTable table = TRY(KeyedTable::of(*write.scope));
-    TRY(fill_autoincrement(table, write.changes, true));
+    TRY(ConstraintSet().fill_autoincrement(table, write.changes, true));
     all.push_back({std::move(table), &write.changes});
   }
   ForeignKeys foreign_keys(all);

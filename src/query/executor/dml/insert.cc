@@ -52,12 +52,17 @@ Result<Written> insert_stream(const WriteTarget& target, BatchSource& source, co
   }
   TableLocks locks = TRY(TableLocks::take(target.table, target.durability));
   ConstraintSet constraints({[&names](std::string_view name) { return std::ranges::count(names, name) > 0; }});
-  const auto check = [&](WriteScope&, RowChanges& rows) { return constraints.check(locks.before(target.table), rows); };
-  return write_stream(locks.scope(target.table), source, context, options, check);
+  const KeyedTable& table = locks.before(target.table);
+  return write_stream(
+      locks.scope(target.table), source, context, options,
+      [&](WriteScope&, RowChanges& rows) { return constraints.check_part(table, rows); },
+      [&] { return constraints.check_parts(table); });
 }
 
 Result<QueryOutput> run(const statement::Insert& statement, Execution& execution) {
-  const auto convert = [&](const TableSnapshot& table) { return rows_of_values(table, statement.columns, statement.values); };
+  const auto convert = [&](const TableSnapshot& table) {
+    return rows_of_values(table, statement.columns, statement.values);
+  };
   const WriteTarget target = TRY(write_target(statement.table, execution));
   return QueryOutput::affected(TRY(insert(target, std::ssize(statement.values), convert)).rows);
 }

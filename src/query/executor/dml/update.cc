@@ -7,10 +7,14 @@
 namespace corvane {
 namespace {
 
-// `row`, and NULL for each column that it leaves out.
+// `row`, and NULL for each column that it leaves out. A NULL under a new name has no type, and makes no column.
 ColumnBatch whole_row(const FileSchema& schema, ColumnBatch row) {
+  std::erase_if(row.columns, [&](const InputColumn& column) {
+    return std::get<std::vector<Value>>(column.cells)[0].is_null() && !schema.column_index(column.name);
+  });
   for (const SchemaColumn& column : schema.columns) {
-    if (std::ranges::count(row.columns, column.name, &InputColumn::name) > 0 || is_companion(schema, column.name)) continue;
+    if (std::ranges::count(row.columns, column.name, &InputColumn::name) > 0 || is_companion(schema, column.name))
+      continue;
     row.columns.push_back({column.name, std::vector<Value>(1)});
   }
   return row;
@@ -35,7 +39,8 @@ Result<QueryOutput> run(const statement::Update& update, Execution& execution) {
     const SetList assignments = TRY(SetList::bind(update.assignments, table.snapshot(), update.table, false));
     FoundRows found = TRY(find_rows(table, update.table, update.where_clause, assignments.stored_fields(), execution));
     TableChange change{.changes = {.schema = table.snapshot()->schema()}};
-    if (!found.ids.empty()) change.changes.changed.push_back(TRY(assignments.apply(std::move(found.ids), found.cells, nullptr)));
+    if (!found.ids.empty())
+      change.changes.changed.push_back(TRY(assignments.apply(std::move(found.ids), found.cells, nullptr)));
     return change;
   };
   return QueryOutput::affected(TRY(change_table(TRY(write_target(update.table, execution)), make)).rows);
@@ -43,11 +48,12 @@ Result<QueryOutput> run(const statement::Update& update, Execution& execution) {
 
 Result<bool> replace_row(const WriteTarget& target, RowId id, const ColumnBatch& row) {
   const auto make = [&](const KeyedTable& table) -> Result<TableChange> {
-    const TableSnapshot& snapshot = *table.snapshot();
-    TableChange change{.changes = {.schema = snapshot.schema()}};
-    if (!TRY(snapshot.locate(id))) return change;
-    change.count = 1;
-    CellChanges changed = TRY(differences(snapshot, TRY(coerce_changes(snapshot, {id}, whole_row(table.schema(), row)))));
+    SnapshotPtr snapshot = table.snapshot();
+    if (!TRY(snapshot->locate(id))) return TableChange{.changes = {.schema = snapshot->schema()}};
+    const ColumnBatch cells = whole_row(table.schema(), row);
+    TableChange change{.changes = {.schema = TRY(with_columns_of(snapshot->schema(), cells))}, .count = 1};
+    if (change.changes.schema != snapshot->schema()) snapshot = TRY(snapshot->with_changes(change.changes, 0));
+    CellChanges changed = TRY(differences(*snapshot, TRY(coerce_changes(*snapshot, {id}, cells))));
     if (!changed.columns.empty()) change.changes.changed.push_back(std::move(changed));
     return change;
   };

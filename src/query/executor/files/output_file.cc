@@ -2,6 +2,8 @@
 
 #include <sys/stat.h>
 
+#include "query/executor/files/input_file.h"
+
 namespace corvane {
 
 Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel durability) {
@@ -17,7 +19,9 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
     target = fs::canonical(path, error);  // a link stays one
     if (error) return file_error(error.value(), path);
   }
-  AsideFile aside = TRY(AsideFile::create(target));
+  Result<AsideFile> created = AsideFile::create(target);
+  if (!created) return fail(created.error().kind, system_text(created.error()), ": ", path);
+  AsideFile aside = std::move(*created);
   // What was private stays so. Some file systems have no such bits.
   if (exists(old)) (void)fchmod(aside.file().descriptor(), static_cast<mode_t>(old.permissions() & fs::perms::all));
   const Sync sync = durability != DurabilityLevel::Fast ? Sync::All : exists(old) ? Sync::Content : Sync::None;
