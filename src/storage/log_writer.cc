@@ -3,6 +3,7 @@
 #include "base/calendar.h"
 #include "data/array_value.h"
 #include "data/vector_codec.h"
+#include "storage/cells.h"
 #include "storage/log.h"
 #include "storage/table_paths.h"
 
@@ -12,10 +13,6 @@ namespace {
 // More than this becomes row groups, which are synced before the header names them at every durability. The log would
 // only write it all a second time.
 constexpr uint64_t kLargestLoggedWrite = 256 << 20;
-
-bool is_companion(const FileSchema& schema, std::string_view column) {
-  return std::ranges::count(schema.derivations, column, &VectorDerivation::target) > 0;
-}
 
 // Whether encoding the decoded values gives the same bytes again.
 bool survives_as_floats(const arrow::Array& values) {

@@ -133,7 +133,7 @@ class BatchOfRows {
 
   // Null for a column that is not to be written.
   std::vector<Value>* column(const std::string& name) {
-    if (name == kIdColumn || std::ranges::count(schema_.derivations, name, &VectorDerivation::target)) return nullptr;
+    if (name == kIdColumn || is_companion(schema_, name)) return nullptr;
     return &columns_[name];
   }
 

@@ -13,12 +13,6 @@ namespace {
 // How much of a stream is written at a time: enough for every core to encode a row group.
 constexpr uint64_t kStreamedBytes = 64 << 20;
 
-uint64_t count_changed(const RowChanges& changes) {
-  uint64_t rows = changes.deleted.size();
-  for (const CellChanges& cells : changes.changed) rows += cells.ids.size();
-  return rows;
-}
-
 // The rows are stored by now, so a failure is not the write's.
 void auto_flush(WriteScope& scope) {
   const AutoFlush limits = scope.table().auto_flush();
@@ -41,7 +35,7 @@ class Write {
   // Changes nothing that a reader could see.
   Status prepare() {
     new_rows_ = count_rows(changes_.new_rows);
-    written_.rows = new_rows_ + count_changed(changes_);
+    written_.rows = rows_of(changes_);
     if (is_empty()) return {};
     TRY(scope_.rest_log());
     if (new_rows_) written_.first_id = TRY(scope_.reserve_row_ids(new_rows_));

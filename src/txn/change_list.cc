@@ -49,15 +49,18 @@ Result<RowId> ChangeList::add(RowChanges changes) {
   return first_id;
 }
 
-void ChangeList::remember() {
-  if (!entries_.empty()) entries_.back().after = laid_;
+std::shared_ptr<const KeyedTable> ChangeList::remember() {
+  if (entries_.empty()) return nullptr;
+  std::shared_ptr<const KeyedTable> state = entries_.back().after.lock();
+  if (!state) entries_.back().after = state = std::make_shared<const KeyedTable>(laid_);
+  return state;
 }
 
 Status ChangeList::truncate(size_t size) {
   if (size >= entries_.size()) return {};
   size_t known = size;
-  while (known > 0 && !entries_[known - 1].after) --known;
-  KeyedTable laid = known > 0 ? *entries_[known - 1].after : base_;
+  while (known > 0 && entries_[known - 1].after.expired()) --known;
+  KeyedTable laid = known > 0 ? *entries_[known - 1].after.lock() : base_;
   for (; known < size; ++known) laid = TRY(laid.with_changes(entries_[known].changes, entries_[known].first_id));
   laid_ = std::move(laid);
   entries_.erase(entries_.begin() + size, entries_.end());

@@ -23,8 +23,8 @@ class ChangeList {
   // Answers the id of the first new row.
   Result<RowId> add(RowChanges changes);
 
-  // Makes it cheap to come back to the present length.
-  void remember();
+  // While the answer is kept, it is cheap to come back to the present length.
+  std::shared_ptr<const KeyedTable> remember();
   Status truncate(size_t size);
 
   // All of them as one change to the base: those to the list's own rows are folded into these.
@@ -37,7 +37,7 @@ class ChangeList {
   struct Entry {
     RowChanges changes;
     RowId first_id;
-    std::optional<KeyedTable> after;  // where `remember` was called
+    std::weak_ptr<const KeyedTable> after;  // where `remember` was called
   };
 
   RowId first_own_id() const { return base_.snapshot()->next_row_id(); }

@@ -62,6 +62,7 @@ void Transaction::end() {
 void Transaction::discard() {
   ended_ = true;
   steps_.clear();
+  savepoints_.clear();
   tables_.clear();
 }
 
@@ -100,18 +101,19 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   return first_id;
 }
 
-size_t Transaction::mark() {
+Transaction::Mark Transaction::mark() {
+  Mark mark{steps_.size()};
   const std::lock_guard lock(tables_mutex_);
-  for (auto& [path, table] : tables_) table.changes.remember();
-  return steps_.size();
+  for (auto& [path, table] : tables_) mark.states.push_back(table.changes.remember());
+  return mark;
 }
 
-Status Transaction::rollback_to(size_t mark) {
+Status Transaction::rollback_to(const Mark& mark) {
   std::map<Table*, size_t> undone;
-  for (const Step& step : steps_ | std::views::drop(mark)) {
+  for (const Step& step : steps_ | std::views::drop(mark.steps)) {
     if (step.table) ++undone[step.table];
   }
-  steps_.erase(steps_.begin() + mark, steps_.end());
+  steps_.erase(steps_.begin() + mark.steps, steps_.end());
   for (const auto& [table, count] : undone) {
     const Status truncated = table->changes.truncate(table->changes.size() - count);
     if (truncated) continue;
@@ -135,7 +137,7 @@ Status Transaction::release_savepoint(std::string_view name) {
 Status Transaction::rollback_to_savepoint(std::string_view name) {
   for (size_t position = savepoints_.size(); position-- > 0;) {
     if (savepoints_[position].first != name) continue;
-    const size_t mark = savepoints_[position].second;
+    const Mark mark = std::move(savepoints_[position].second);
     savepoints_.resize(position);
     return rollback_to(mark);
   }
@@ -170,7 +172,9 @@ void Transaction::table_truncated(const TablePtr& table) { forget(table->path(),
 
 void Transaction::table_dropped(const Path& path) { forget(path, dropped(path).error()); }
 
-Failure Transaction::dropped(const Path& table) { return not_found("Table '", table_name_of_path(table), "' does not exist"); }
+Failure Transaction::dropped(const Path& table) {
+  return not_found("Table '", table_name_of_path(table), "' does not exist");
+}
 
 Status Transaction::rollback() {
   const Turn turn(*this);

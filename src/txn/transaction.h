@@ -38,6 +38,12 @@ class Transaction {
     std::unique_lock<std::mutex> lock_;
   };
 
+  // A point to come back to. It owns the states that the tables had there, so that they go when it does.
+  struct Mark {
+    size_t steps;
+    std::vector<std::shared_ptr<const KeyedTable>> states;
+  };
+
   explicit Transaction(bool read_only);
   ~Transaction();
 
@@ -54,9 +60,9 @@ class Transaction {
   // has until COMMIT.
   Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);
 
-  // A savepoint is the number of changes. Rolling back to a named one ends it, and all later ones.
-  size_t mark();
-  Status rollback_to(size_t mark);
+  // A savepoint is a mark with a name. Rolling back to one ends it, and all later ones.
+  Mark mark();
+  Status rollback_to(const Mark& mark);
   void set_savepoint(std::string name);
   Status release_savepoint(std::string_view name);
   Status rollback_to_savepoint(std::string_view name);
@@ -106,7 +112,7 @@ class Transaction {
   std::mutex turn_mutex_;
   std::chrono::steady_clock::time_point last_activity_ = std::chrono::steady_clock::now();
   std::vector<Step> steps_;
-  std::vector<std::pair<std::string, size_t>> savepoints_;
+  std::vector<std::pair<std::string, Mark>> savepoints_;
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path

@@ -119,6 +119,16 @@ def test_keys_of_a_large_table_hold_through_many_small_writes(db):
         assert scalar(db, f"SELECT id FROM t WHERE name = 'name {key}'") == greatest + step
 
 
+def test_the_last_of_a_few_scattered_changes_holds_when_the_store_is_saved_anew(db, tmp_path):
+    db.create_table("t")
+    db.store_columnar({"n": [0] * 5000})
+    for id, n in [(4000, 1), (7, 2), (4000, 3), (7, 4), (4000, 5)]:
+        db.execute(f"UPDATE t SET n = {n} WHERE _id = {id}")
+    db.execute("DELETE FROM t WHERE _id <= 2")
+    db.close()
+    assert rows(open_database(tmp_path), "SELECT _id, n FROM t WHERE n > 0") == [(7, 4), (4000, 5)]
+
+
 def test_a_changed_vector_takes_its_companion_along(db):
     db.execute("CREATE TABLE t (n BIGINT, v FLOAT32_VECTOR)")
     db.create_quantized_column("v", "half", "float16")

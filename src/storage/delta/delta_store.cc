@@ -14,8 +14,6 @@ namespace {
 
 // Of a record, all but the bytes of name and value.
 constexpr uint64_t kRecordFrame = 8 + 8 + 4 + 8 + 8;
-// Replacing a small file takes as long as writing this much.
-constexpr uint64_t kCostOfReplacing = 256 << 10;
 
 // Fewer rows than these are dealt with before another thread has woken up.
 constexpr uint64_t kWorthThreads = 8192;
@@ -421,7 +419,7 @@ Status save_delta_store(DeltaStoreState& store, const Path& path, const TableSna
 
   saved.seen.held = TRY(HeldFile::hold(std::move(aside.file())));
   saved.seen.size = saved.records_end + sizeof saved.next_seq;
-  saved.cost += saved.seen.size + kCostOfReplacing;
+  saved.cost += saved.seen.size;
   store = std::move(saved);
   return {};
 }

@@ -1,5 +1,7 @@
 #include "storage/delta/overlay.h"
 
+#include <numeric>
+
 namespace corvane {
 namespace {
 
@@ -43,6 +45,23 @@ Selection last_entries(RowSpan log, RowChoice rows) {
   const uint32_t first = rows.first() + least;
   const Selection by_row = last_entries(log, first, greatest - least + 1);
   rows.for_each([&](size_t index, size_t row) { entries[index] = by_row[row - first]; });
+  return entries;
+}
+
+// The last entry of each row that the log names, by row.
+Selection present_entries(RowSpan log) {
+  constexpr size_t kRowsPerEntryWorthSorting = 32;
+  const auto [least, greatest] = std::ranges::minmax(log);
+  if (greatest - least < log.size() * kRowsPerEntryWorthSorting) {
+    Selection entries = last_entries(log, least, greatest - least + 1);
+    std::erase(entries, kNoEntry);
+    return entries;
+  }
+  Selection entries(log.size());
+  std::iota(entries.begin(), entries.end(), 0);
+  std::ranges::sort(entries, {}, [&](uint32_t entry) { return uint64_t{log[entry]} << 32 | ~entry; });
+  const auto replaced = std::ranges::unique(entries, {}, [&](uint32_t entry) { return log[entry]; });
+  entries.erase(replaced.begin(), replaced.end());
   return entries;
 }
 
@@ -126,9 +145,7 @@ std::optional<Cell> Overlay::cell(int column, uint32_t row) const {
 Result<Overlay::Cells> Overlay::cells(int column) const {
   const RowBlock& log = find(column)->entries;
   const RowSpan rows = log.values<uint32_t>(kRowColumn);
-  const auto [least, greatest] = std::ranges::minmax(rows);
-  Selection entries = last_entries(rows, least, greatest - least + 1);
-  std::erase(entries, kNoEntry);
+  const Selection entries = present_entries(rows);
 
   Cells cells;
   for (const uint32_t entry : entries) cells.rows.push_back(rows[entry]);

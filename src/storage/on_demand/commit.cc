@@ -74,10 +74,7 @@ Status write_changes(TableCommit& commit, const RowChanges& changes, RowId first
                        (first_id <= table.files().store.highest_unplaced_id || TRY(table.holds(first_id)));
   if (resumes) return write_mixed(commit, changes, first_id);
   if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
-  if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1 &&
-      TRY(commit.delete_by_bit(changes.deleted[0]))) {
-    return {};
-  }
+  if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1) return commit.delete_one(changes.deleted[0]);
 
   SnapshotBuilder next(table);
   if (changes.schema) next.add_columns_of(*changes.schema);

@@ -18,6 +18,8 @@ constexpr uint64_t kMostSideMemory = 64 << 20;
 // The syncs and removals of a fold, or of a footer with new deletion bits, take as long as writing this much.
 constexpr uint64_t kCostOfFolding = 4 << 20;
 constexpr uint64_t kCostOfMarking = 3 << 20;
+// And replacing a small store, this much.
+constexpr uint64_t kCostOfReplacing = 256 << 10;
 // Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
 constexpr uint64_t kFewBytes = 64 << 10;
 
@@ -155,6 +157,22 @@ Status TableCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroup
   return {};
 }
 
+Status TableCommit::delete_one(RowId id) {
+  if (TRY(delete_by_bit(id))) return {};
+  SnapshotBuilder next(*table_);
+  TRY(next.delete_rows({&id, 1}));
+  TRY(save_store(std::move(next)));
+
+  // Folding and marking would have spared this write its new store. They spare no other write that replaces the store,
+  // so there only the bytes count towards them.
+  TableFiles after = files();
+  after.store.cost += kCostOfReplacing;
+  after.store.cost_of_deletions += kCostOfReplacing;
+  advance(SnapshotBuilder(*table_), std::move(after));
+  return {};
+}
+
+// False where one bit is not enough: the row lies in no row group whose bits count and can be set.
 Result<bool> TableCommit::delete_by_bit(RowId id) {
   const std::optional<RowPosition> position = TRY(table_->locate(id));
   if (!position || !table_->segment(position->segment).marked()) return false;

@@ -27,8 +27,8 @@ class TableCommit {
 
   // For rows that `fits_side_file`.
   Status append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids);
-  // False where one bit is not enough: the row lies in no row group whose bits count and can be set.
-  Result<bool> delete_by_bit(RowId id);
+  // By a bit in the table file where that is enough, else through the store.
+  Status delete_one(RowId id);
   // `next` is `table()` with these cells changed.
   Status append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed);
   Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
@@ -76,6 +76,7 @@ class TableCommit {
   Status remove_statistics();
   Status save_buffered_rows();
   Status fold_new_rows();
+  Result<bool> delete_by_bit(RowId id);
   void advance(SnapshotBuilder next, TableFiles files);
 
   Result<bool> can_mark(const TableSnapshot& state, size_t segment) const;

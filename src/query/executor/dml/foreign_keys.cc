@@ -23,7 +23,8 @@ bool is_temporary(const Path& directory) { return directory.filename() == kTempo
 Result<std::vector<Path>> tables_in(const Path& directory) {
   std::vector<Path> tables;
   if (is_temporary(directory)) {
-    for (const DirectoryEntry& entry : is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
+    for (const DirectoryEntry& entry :
+         is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
       if (entry.name.ends_with(kTableExtension)) tables.push_back(directory / entry.name);
     }
     return tables;
@@ -105,6 +106,12 @@ Result<std::vector<TablePtr>> referring_tables(TableState& table) {
   return tables;
 }
 
+Failure ForeignKeys::Child::refusal(std::string_view action, const KeyedTable& parent, std::string_view reason) const {
+  return invalid_input("FOREIGN KEY constraint violated: cannot ", action, " '",
+                       table_name_of_path(parent.table()->path()), "' — ", reason, " by '",
+                       table_name_of_path(after.table()->path()), ".", after.schema().columns[column].name, "'");
+}
+
 Result<KeyedTable> ForeignKeys::after(const TablePtr& table) {
   for (Write& write : writes_) {
     if (write.before.table() != table) continue;
@@ -155,7 +162,7 @@ Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& 
       if (!key || !matters(*key) || parent_path(child->path(), *key) != table.table()->path()) continue;
       KeyedTable state = TRY(after(child));
       if (const auto position = state.schema().column_index(columns[column].name)) {
-        found.push_back({child, std::move(state), *position, key->column});
+        found.push_back({std::move(state), *position, key->column});
       }
     }
   }
@@ -179,28 +186,27 @@ Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& ch
 
     const KeyIndex returning = KeyIndex().with({}, std::move(keys.entering));
     const KeyIndexPtr held = TRY(child.after.index_for({child.column}, {values}));
-    const std::optional<int64_t> row =
-        find_value(values, [&](Key key) { return held->find(key) && !returning.find(key); });
-    if (!row) continue;
-    const bool is_deleted = std::ranges::count(changes.deleted, keys.leaving[*row]) > 0;
-    return invalid_input("FOREIGN KEY constraint violated: cannot ", is_deleted ? "delete from '" : "update '",
-                         table_name_of_path(table.table()->path()), "' — value referenced by '",
-                         table_name_of_path(child.table->path()), ".", child.after.schema().columns[child.column].name,
-                         "'");
+    const auto is_missed = [&](Key key) { return held->find(key) && !returning.find(key); };
+    if (!find_value(values, is_missed)) continue;
+
+    if (find_value(TRY(parent_values(table, column, changes.deleted)), is_missed)) {
+      return child.refusal("delete from", table, "value referenced");
+    }
+    // A cell may change as long as another row keeps its value.
+    const KeyIndexPtr stored = TRY(table.index_for({*column}, {values}));
+    if (find_value(values, [&](Key key) { return is_missed(key) && !stored->find(key, keys.leaving); })) {
+      return child.refusal("update", table, "value referenced");
+    }
   }
   return {};
 }
 
 Status ForeignKeys::check_no_children(const KeyedTable& table) {
   for (const Child& child : TRY(children(table, [](const ForeignKey&) { return true; }))) {
-    if (child.table == table.table()) continue;
+    if (child.after.table() == table.table()) continue;
     const RowFilter holds_value = RowFilter::test(child.column + 1, ColumnTest::is_null().negated());
     const SourcePtr rows = TRY(scan(child.after.snapshot(), {.columns = {0}, .filter = holds_value, .row_bound = 1}));
-    if (TRY(collect(*rows, QueryContext(), 1)).empty()) continue;
-    return invalid_input("FOREIGN KEY constraint violated: cannot delete from '",
-                         table_name_of_path(table.table()->path()), "' — referenced by '",
-                         table_name_of_path(child.table->path()), ".", child.after.schema().columns[child.column].name,
-                         "'");
+    if (!TRY(collect(*rows, QueryContext(), 1)).empty()) return child.refusal("delete from", table, "referenced");
   }
   return {};
 }

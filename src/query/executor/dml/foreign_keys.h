@@ -25,10 +25,11 @@ class ForeignKeys {
 
  private:
   struct Child {
-    TablePtr table;
     KeyedTable after;
     size_t column;
     std::string parent_column;
+
+    Failure refusal(std::string_view action, const KeyedTable& parent, std::string_view reason) const;
   };
 
   Result<KeyedTable> after(const TablePtr& table);

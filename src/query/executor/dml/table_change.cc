@@ -12,7 +12,7 @@ uint64_t count_of(const TableChange& change) { return change.count.value_or(rows
 
 Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChanges make) {
   Transaction& transaction = *targets[0].transaction;
-  const size_t mark = transaction.mark();
+  const Transaction::Mark mark = transaction.mark();
   uint64_t count = 0;
   for (size_t i = 0; i < targets.size(); ++i) {
     const Result<Written> added = change_table(targets[i], [&](const KeyedTable& table) { return make(i, table); });
