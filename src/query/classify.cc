@@ -5,13 +5,39 @@
 namespace corvane {
 namespace {
 
-constexpr std::pair<std::string_view, std::string_view> kFamilyByFirstWord[] = {
-    {"BEGIN", "transaction"},   {"COMMIT", "transaction"}, {"ROLLBACK", "transaction"}, {"SAVEPOINT", "transaction"},
-    {"RELEASE", "transaction"}, {"SET", "session"},        {"RESET", "session"},        {"CREATE", "write"},
-    {"DROP", "write"},          {"ALTER", "write"},        {"INSERT", "write"},         {"UPDATE", "write"},
-    {"DELETE", "write"},        {"TRUNCATE", "write"},     {"COPY", "write"},           {"SHOW", "write"},
-    {"PRAGMA", "write"},        {"REINDEX", "write"},
+// What has to come behind the first word.
+enum class Rest : uint8_t { Anything, Something, Nothing, NothingOrTo };
+
+struct Opening {
+  std::string_view word, family;
+  Rest rest = Rest::Anything;
 };
+
+constexpr Opening kOpenings[] = {
+    {"BEGIN", "transaction"},
+    {"COMMIT", "transaction", Rest::Nothing},
+    {"ROLLBACK", "transaction", Rest::NothingOrTo},
+    {"SAVEPOINT", "transaction", Rest::Something},
+    {"RELEASE", "transaction"},
+    {"SET", "session", Rest::Something},
+    {"RESET", "session", Rest::Something},
+    {"CREATE", "write", Rest::Something},
+    {"DROP", "write", Rest::Something},
+    {"ALTER", "write", Rest::Something},
+    {"INSERT", "write"},
+    {"UPDATE", "write"},
+    {"DELETE", "write"},
+    {"TRUNCATE", "write"},
+    {"COPY", "write", Rest::Something},
+    {"SHOW", "write", Rest::Something},
+    {"PRAGMA", "write"},
+    {"REINDEX", "write"},
+};
+
+bool begins(Rest rest, const Token& second) {
+  if (second.kind == TokenKind::Eof || second.kind == TokenKind::Semicolon) return rest != Rest::Something;
+  return rest == Rest::NothingOrTo ? second.kind == TokenKind::To : rest != Rest::Nothing;
+}
 
 bool is_word(const Token& token) {
   return token.kind == TokenKind::Identifier ||
@@ -36,8 +62,8 @@ std::string_view classify_query(std::string_view sql) {
     }
   }
   if (!first || !is_word(*first)) return "read";
-  for (const auto& [word, family] : kFamilyByFirstWord) {
-    if (equals_ignoring_case(first->text(), word)) return family;
+  for (const auto& [word, family, rest] : kOpenings) {
+    if (equals_ignoring_case(first->text(), word) && begins(rest, first[1])) return family;
   }
   return "read";
 }

@@ -215,6 +215,11 @@ TreeSize measure(NodePointer node) {
   return sink.size;
 }
 
+const SqlExpr& without_parentheses(const SqlExpr& expression) {
+  const auto* parentheses = expression.get_if<expr::Paren>();
+  return parentheses ? without_parentheses(*parentheses->inner) : expression;
+}
+
 void collect_expr_columns(const SqlExpr& expression, Names& names) { ColumnCollector{names}(expression); }
 
 std::optional<Names> collect_needed_columns(const SelectStatement& select) {

@@ -40,6 +40,8 @@ struct TreeSize {
 
 TreeSize measure(NodePointer node);
 
+const SqlExpr& without_parentheses(const SqlExpr& expression);
+
 // Appends the column references of an expression as they are written, repeats included. Of a subquery these are all
 // that it has: only a `Scope` can tell its own columns from the outer ones.
 void collect_expr_columns(const SqlExpr& expression, Names& names);

@@ -66,6 +66,9 @@ TEST_CASE("the family of a text comes from its tokens") {
       {"-- first\n delete FROM t", "write"},
       {"SHOW TABLES", "write"},
       {"ROLLBACK TO a", "transaction"},
+      {"COMMIT;", "transaction"},
+      {"COMMIT WORK", "read"},
+      {"RESET", "read"},
       {"SET VARIABLE x = 1", "session"},
       {"BEGIN; SELECT 1", "multi"},
   };

@@ -34,6 +34,7 @@ class CommonTable {
 
 namespace {
 
+// A recursion that still finds rows ends here, with those it has. That is the dialect's rule, and no error.
 constexpr int kMaxIterations = 1000;
 
 bool names_itself(const statement::Cte& entry, const SqlStatement& part) {

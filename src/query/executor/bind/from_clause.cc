@@ -5,16 +5,12 @@
 #include "query/executor/bind/lateral_view.h"
 #include "query/executor/joins/joined.h"
 #include "query/executor/statement_memory.h"
+#include "query/tree_walk.h"
 
 namespace corvane {
 namespace {
 
 using Conjuncts = std::vector<const SqlExpr*>;
-
-const SqlExpr& without_parentheses(const SqlExpr& tree) {
-  const auto* parentheses = tree.get_if<expr::Paren>();
-  return parentheses ? without_parentheses(*parentheses->inner) : tree;
-}
 
 void split_conjuncts(const SqlExpr& tree, Conjuncts& conjuncts) {
   const auto* both = without_parentheses(tree).get_if<expr::BinaryOp>();

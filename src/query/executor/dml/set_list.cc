@@ -2,15 +2,11 @@
 
 #include "base/bytes.h"
 #include "query/executor/scope.h"
+#include "query/tree_walk.h"
 #include "storage/column_batch.h"
 
 namespace corvane {
 namespace {
-
-const SqlExpr& without_parentheses(const SqlExpr& expression) {
-  const auto* parentheses = expression.get_if<expr::Paren>();
-  return parentheses ? without_parentheses(*parentheses->inner) : expression;
-}
 
 // A literal: a value, a number with its sign, or a vector.
 std::optional<Value> constant_of(const SqlExpr& expression) {
@@ -53,7 +49,8 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
   ColumnBatch constants{.row_count = 1};
   for (const auto& [target, written] : assignments) {
     if (target == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
-    if (!list.table_->schema()->column_index(target)) return invalid_input("UPDATE column '", target, "' does not exist");
+    if (!list.table_->schema()->column_index(target))
+      return invalid_input("UPDATE column '", target, "' does not exist");
     // Of two assignments to a column the later holds.
     std::erase_if(constants.columns, [&](const InputColumn& earlier) { return earlier.name == target; });
     std::erase_if(list.copies_, [&](const Copy& earlier) { return earlier.target == target; });

@@ -28,11 +28,6 @@ struct Contents {
   }
 };
 
-const SqlExpr& without_parentheses(const SqlExpr& tree) {
-  const auto* paren = tree.get_if<expr::Paren>();
-  return paren ? without_parentheses(*paren->inner) : tree;
-}
-
 // Takes the equalities with an outer reference out of a condition.
 struct KeySplitter {
   const Names& references;
