@@ -170,9 +170,13 @@ Status write_stream(TableCommit& commit, StreamedRows& stream) {
   for (;; TRY(stream.pull())) {
     const RowId first_id = stream.first_id();
     TRY(wave.append_rows(stream.take(file.rows_per_group()), first_id, Source::Memory));
-    TRY(file.write_groups(wave.table(), TRY(plan_row_groups(wave.table(), 0, file.rows_per_group()))));
+    const std::vector<PlannedGroup> groups = TRY(plan_row_groups(wave.table(), 0, file.rows_per_group()));
+    if (stream.has_ended()) {
+      TRY(file.write_groups(wave.table(), groups));
+      return commit.finish(file);
+    }
+    TRY(file.begin_groups(wave.table(), groups));
     wave.remove_segments(Source::RowGroup);
-    if (stream.has_ended()) return commit.finish(file);
   }
 }
 

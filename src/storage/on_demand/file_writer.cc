@@ -70,7 +70,9 @@ struct FileWriter::Encoded {
 };
 
 FileWriter::FileWriter(FileHeader header, FileSchemaPtr schema, bool is_temporary)
-    : header_(header), footer_{std::move(schema)}, format_{header.compression(), header.width_fidelity(), is_temporary} {
+    : header_(header),
+      footer_{std::move(schema)},
+      format_{header.compression(), header.width_fidelity(), is_temporary} {
   header_.modified_at = std::time(nullptr);
 }
 
@@ -89,6 +91,8 @@ Result<FileWriter> FileWriter::behind(const TableFiles& files, FileSchemaPtr sch
   return writer;
 }
 
+FileWriter::FileWriter(FileWriter&&) = default;
+
 FileWriter::~FileWriter() {
   // The file is never shortened, for it is mapped. But the room must come back, or a full disk stays full.
   if (base_ && end_ > start_) (void)file().punch_hole(start_, end_ - start_);
@@ -101,25 +105,44 @@ uint32_t FileWriter::rows_per_group(const FileHeader& header) {
 
 Status FileWriter::write_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups,
                                 const ColumnPlan& columns) {
-  if (groups.empty()) return {};
-  if (is_anew() && entries().empty()) {
-    const GroupRows sample = TRY(read_planned(table, *std::ranges::max_element(groups, {}, &PlannedGroup::rows), columns));
+  return encode_and_place(table, groups, columns, false);
+}
+
+Status FileWriter::begin_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups) {
+  return encode_and_place(table, groups, {}, true);
+}
+
+Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const PlannedGroup> groups,
+                                    const ColumnPlan& columns, bool more_follow) {
+  std::vector<Encoded> earlier = std::exchange(unplaced_, {});
+  if (is_anew() && entries().empty() && earlier.empty() && !groups.empty()) {
+    const GroupRows sample =
+        TRY(read_planned(table, *std::ranges::max_element(groups, {}, &PlannedGroup::rows), columns));
     footer_.schema = std::make_shared<FileSchema>(TRY(choose_text_coding(*footer_.schema, sample.batches)));
   }
 
-  const uint64_t largest = std::ranges::max(groups | std::views::transform(&PlannedGroup::bytes));
+  uint64_t largest = 0;
+  for (const PlannedGroup& group : groups) largest = std::max(largest, group.bytes);
   const size_t ahead = std::clamp<size_t>(kBytesInFlight / (largest + 1), 1, 2 * thread_count());
   // Starting the writeback takes a third as long as writing, so it is left to whoever begins the next group.
   std::atomic<uint64_t> written = end_, written_back = end_;
-  const auto make = [&](size_t index) {
+  const auto make = [&](size_t index) -> Result<Encoded> {
+    if (index < earlier.size()) return std::move(earlier[index]);
     uint64_t begin = written_back;
     const uint64_t end = written;
     if (end > begin + kLargeRecord && written_back.compare_exchange_strong(begin, end)) {
       file().start_writeback(begin, end - begin);
     }
-    return encode(table, groups[index], columns);
+    return encode(table, groups[index - earlier.size()], columns);
   };
-  return make_and_consume<Encoded>(groups.size(), ahead, make, [&](Encoded& group) -> Status {
+  const size_t count = earlier.size() + groups.size();
+  size_t to_place = count - (more_follow ? std::min(groups.size(), ahead / 2) : 0);
+  return make_and_consume<Encoded>(count, ahead, make, [&](Encoded& group) -> Status {
+    if (to_place == 0) {
+      unplaced_.push_back(std::move(group));
+      return {};
+    }
+    --to_place;
     TRY(place(group));
     written = end_;
     return {};
@@ -132,7 +155,8 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
   Encoded encoded;
   encoded.statistics.resize(statistics_.size());
   for (const BatchPtr& batch : rows.batches) {
-    for (size_t column = 0; column < statistics_.size(); ++column) encoded.statistics[column].add(*batch->column(column));
+    for (size_t column = 0; column < statistics_.size(); ++column)
+      encoded.statistics[column].add(*batch->column(column));
   }
 
   if (!columns && std::ranges::equal(table.schema()->columns, footer_.schema->columns, {}, &SchemaColumn::type,

@@ -15,7 +15,7 @@ class FileWriter {
   static Result<FileWriter> anew(const Path& path, FileHeader header, FileSchemaPtr schema);
   static Result<FileWriter> behind(const TableFiles& files, FileSchemaPtr schema);
 
-  FileWriter(FileWriter&&) = default;
+  FileWriter(FileWriter&&);
   ~FileWriter();
 
   bool is_anew() const { return aside_.has_value(); }
@@ -30,6 +30,8 @@ class FileWriter {
   // suits the largest group of the first call.
   Status write_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups, const ColumnPlan& columns = {});
 
+  // The same where another call follows. The last groups are left for that call to write while it encodes its first.
+  Status begin_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups);
   Status write_footer(Trailers trailers);
 
   Status create(Sync sync);
@@ -45,6 +47,8 @@ class FileWriter {
 
   FileWriter(FileHeader header, FileSchemaPtr schema, bool is_temporary);
   Result<Encoded> encode(const TableSnapshot& table, const PlannedGroup& group, const ColumnPlan& columns) const;
+  Status encode_and_place(const TableSnapshot& table, std::span<const PlannedGroup> groups, const ColumnPlan& columns,
+                          bool more_follow);
   Status place(Encoded& group);
   Status write_record(Bytes record, RowGroupEntry entry);
 
@@ -56,6 +60,7 @@ class FileWriter {
   uint64_t start_ = kFileHeaderSize;
   uint64_t end_ = kFileHeaderSize;
   std::vector<ColumnStatsAccumulator> statistics_;
+  std::vector<Encoded> unplaced_;  // by `begin_groups`
 };
 
 }  // namespace corvane

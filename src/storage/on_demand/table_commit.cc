@@ -278,9 +278,13 @@ Status TableCommit::write_behind(const TableSnapshot& state, Extent extent) {
   // Row groups that are written anew keep their places in the directory, so each run of them is written at its turn.
   std::vector<PlannedGroup> run;
   std::vector<size_t> to_mark;
+  bool drops_rows = extent != Extent::Deletions && state.row_count() < state.stored_rows();
   for (size_t index = 0; index < tail; ++index) {
     const Segment& segment = state.segment(index);
-    if (segment.live_rows() == 0 && !keeps_groups) continue;
+    if (segment.live_rows() == 0 && !keeps_groups) {
+      drops_rows = true;
+      continue;
+    }
     if (extent == Extent::Everything && TRY(needs_writing_anew(state, index))) {
       run.push_back(plan_as_it_is(state, index));
       continue;
@@ -298,7 +302,7 @@ Status TableCommit::write_behind(const TableSnapshot& state, Extent extent) {
   TRY(file.write_groups(state, run));
   TRY(file.write_footer(extent == Extent::Deletions ? Trailers::One : Trailers::Two));
   for (const size_t index : to_mark) TRY(write_marks(state.segment(index)));
-  if (state.row_count() < state.stored_rows()) TRY(scope_.keep_row_ids());
+  if (drops_rows) TRY(scope_.keep_row_ids());
   TRY(file.switch_header(durability_ != Fast));
 
   if (extent != Extent::Deletions) removal_ = remove_folded_files(extent == Extent::Everything);
