@@ -74,6 +74,8 @@ Reference split(std::string_view reference) {
 bool is_aside_name(std::string_view name) {
   if (!name.ends_with(".tmp")) return false;
   name.remove_suffix(4);
+  // Those of a table and its store may also come without the two numbers.
+  if (name.ends_with(kTableExtension) || name.ends_with(concat(kTableExtension, suffix::kDeltaStore))) return true;
   for (int number = 0; number < 2; ++number) {
     const size_t dot = name.rfind('.');
     if (dot == name.npos || !parse_unsigned(name.substr(dot + 1))) return false;

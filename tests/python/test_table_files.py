@@ -345,6 +345,19 @@ def test_damage_gives_rows_or_an_error_that_names_the_file(db, tmp_path, name):
     assert int(run_python(LITTLE_MEMORY + DAMAGE, tmp_path / name)) > 0
 
 
+def test_a_wrong_length_in_the_store_is_no_torn_end(table, tmp_path):
+    table.execute("UPDATE t SET n = 0")
+    table.close()
+    path = tmp_path / "t.corv.deltastore"
+    whole = path.read_bytes()
+    path.write_bytes(whole[:-20])
+    assert rows(reopened(table), "SELECT n FROM t") == [(0,), (0,), (3,)]
+    table.close()
+    path.write_bytes(whole[:24] + struct.pack("<Q", 1000) + whole[32:])  # of the first record's name
+    with pytest.raises(RuntimeError, match=r"Corrupt delta store.*t\.corv\.deltastore"):
+        rows(reopened(table), "SELECT n FROM t")
+
+
 def test_a_snapshot_keeps_its_rows(table, tmp_path):
     table.store_columnar({"n": list(range(5000))})
     for id in range(100, 120):

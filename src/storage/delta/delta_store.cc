@@ -164,6 +164,13 @@ Result<std::optional<DeltaRecord>> read_record(ByteReader& in) {
   return DeltaRecord{*id, *column, std::move(*value), load<uint64_t>(seq_and_reserved->data())};
 }
 
+// Whether `rest` ends as a whole store does: with a record's `seq`, its 0, and the next `seq`. A torn one does not.
+bool has_whole_end(Bytes rest) {
+  if (rest.size() < kRecordFrame + sizeof(uint64_t)) return false;
+  const auto [seq, zero, next_seq] = load<std::array<uint64_t, 3>>(&*(rest.end() - 3 * sizeof(uint64_t)));
+  return seq > 0 && zero == 0 && next_seq == seq + 1;
+}
+
 // Records that this engine wrote have the column's kind. Others are converted, or else NULL.
 Value converted(Value value, const arrow::DataType& type) {
   const ValueKind kind = value.kind();
@@ -286,7 +293,9 @@ Status read_records(DeltaStoreState& store, SnapshotBuilder& table) {
   RecordCollector collector(table);
   ByteReader in(bytes->span_as<uint8_t>());
   for (; store.records < store.count; ++store.records) {
+    const Bytes rest = in.rest();
     std::optional<DeltaRecord> record = TRY(read_record(in));
+    if (!record && has_whole_end(rest)) return invalid_data("a record is longer than the file");
     if (!record) break;
     store.records_end = start + in.position();
     store.next_seq = std::max(store.next_seq, record->seq + 1);
