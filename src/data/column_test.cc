@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/calendar.h"
 #include "base/functional.h"
 #include "data/value_set.h"
 
@@ -13,7 +14,6 @@ using Wide = __int128;
 using ValueSet = std::variant<std::monostate, NumberRange<int64_t>, NumberList<int64_t>, NumberRange<double>,
                               NumberList<double>, TextRange, TextList, TextPattern>;
 
-constexpr int64_t kMicrosecondsPerDay = 86'400'000'000;
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
 // What the values of a column are compared as.
@@ -69,10 +69,10 @@ Floor<Wide> integer_floor(const arrow::DataType& type, const Value& constant) {
     return {static_cast<Wide>(std::floor(number)), std::floor(number) == number};
   }
   const Wide number = *integer_of(constant);
-  if (type.id() == Id::TIMESTAMP && constant.kind() == ValueKind::Date) return {number * kMicrosecondsPerDay, true};
+  if (type.id() == Id::TIMESTAMP && constant.kind() == ValueKind::Date) return {number * kMicrosPerDay, true};
   if (type.id() != Id::DATE32 || constant.kind() != ValueKind::Timestamp) return {number, true};
-  const Wide rest = number % kMicrosecondsPerDay;
-  return {number / kMicrosecondsPerDay - (rest < 0), rest == 0};
+  const Wide rest = number % kMicrosPerDay;
+  return {number / kMicrosPerDay - (rest < 0), rest == 0};
 }
 
 Floor<double> float_floor(const Value& constant) {

@@ -1,6 +1,5 @@
 #include "query/tree_walk.h"
 
-#include "query/tree_calls.h"
 #include "query/tree_fields.h"
 
 namespace corvane {
@@ -56,78 +55,6 @@ void walk_fields(NodePointer node, auto& sink) {
   std::visit([&](const auto* pointer) { FieldWalk<std::remove_reference_t<decltype(sink)>>{sink}.inside(*pointer); },
              node);
 }
-
-// The column collectors. `names` takes references, wherever the tree keeps them as text.
-class ColumnCollector {
- public:
-  explicit ColumnCollector(Names& names) : names_(names) {}
-
-  template <TreeLevel Node>
-  void operator()(const Node& node) {
-    add_own(node);
-    for_each_child(node, *this);
-  }
-
- private:
-  void add_all(const Names& names) { names_.insert(names_.end(), names.begin(), names.end()); }
-
-  void add_keys(const std::vector<OrderByClause>& keys) {
-    for (const OrderByClause& key : keys) {
-      if (key.expr) continue;  // a child
-      if (const std::optional<SqlExpr> call = aggregate_call_named(key.column)) {
-        (*this)(*call);
-      } else {
-        names_.push_back(key.column);
-      }
-    }
-  }
-
-  void add_own(const SqlExpr& expression) {
-    expression.visit([this]<class Node>(const Node& node) {
-      if constexpr (std::same_as<Node, expr::Column>) names_.push_back(node.name);
-      if constexpr (requires { node.column; }) names_.push_back(node.column);
-      if constexpr (std::same_as<Node, expr::TopkDistance>) names_.push_back(node.col);
-      if constexpr (std::same_as<Node, expr::FtsResolved> || std::same_as<Node, expr::FtsScore> ||
-                    std::same_as<Node, expr::FtsScoreResolved>) {
-        names_.emplace_back(kIdColumn);
-      }
-      if constexpr (std::same_as<Node, expr::Window>) {
-        add_all(node.partition_by);
-        add_keys(node.order_by);
-      }
-    });
-  }
-
-  void add_own(const SelectStatement& select) {
-    if (select.distinct_on) add_all(*select.distinct_on);
-    for (const SelectColumn& item : select.columns) {
-      item.visit(Overloaded{
-          [this](const item::Column& column) { names_.push_back(column.name); },
-          [this](const item::ColumnAlias& column) { names_.push_back(column.column); },
-          [this](const item::Aggregate& aggregate) { (*this)(aggregate_call(aggregate)); },
-          [this](const item::WindowFunction& window) {
-            if (!window.wrapper) add_window_texts(window);
-          },
-          [](const auto&) {},
-      });
-    }
-    for (size_t key = 0; key < select.group_by.size(); ++key) {
-      if (key >= select.group_by_exprs.size() || !select.group_by_exprs[key]) names_.push_back(select.group_by[key]);
-    }
-    add_keys(select.order_by);
-  }
-
-  // Without the expressions of its ORDER BY, which are children.
-  void add_window_texts(const item::WindowFunction& window) {
-    (*this)(window_expression({.args = window.args, .partition_by = window.partition_by}));
-    add_keys(window.order_by);
-  }
-
-  void add_own(const FromItem&) {}
-  void add_own(const SqlStatement&) {}
-
-  Names& names_;
-};
 
 // Visits each named table that no WITH entry hides, with the depth at which it stands.
 template <class Item>
@@ -218,23 +145,6 @@ TreeSize measure(NodePointer node) {
 const SqlExpr& without_parentheses(const SqlExpr& expression) {
   const auto* parentheses = expression.get_if<expr::Paren>();
   return parentheses ? without_parentheses(*parentheses->inner) : expression;
-}
-
-void collect_expr_columns(const SqlExpr& expression, Names& names) { ColumnCollector{names}(expression); }
-
-std::optional<Names> collect_needed_columns(const SelectStatement& select) {
-  for (const SelectColumn& item : select.columns) {
-    if (item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() ||
-        item.is<item::Columns>()) {
-      return {};
-    }
-  }
-  Names names;
-  ColumnCollector{names}(select);
-  if (names.empty()) return {};
-  std::ranges::sort(names);
-  names.erase(std::unique(names.begin(), names.end()), names.end());
-  return names;
 }
 
 Status rewrite_table_sources(SqlStatement& statement, TableResolver resolve) {

@@ -42,13 +42,6 @@ TreeSize measure(NodePointer node);
 
 const SqlExpr& without_parentheses(const SqlExpr& expression);
 
-// Appends the column references of an expression as they are written, repeats included. Of a subquery these are all
-// that it has: only a `Scope` can tell its own columns from the outer ones.
-void collect_expr_columns(const SqlExpr& expression, Names& names);
-
-// The references in all clauses, sorted and once each. Nothing when a star needs all columns, or there is none.
-std::optional<Names> collect_needed_columns(const SelectStatement& select);
-
 // What takes the place of a named table.
 struct TableReplacement {
   std::variant<std::string, const SqlStatement*> source;  // another name, or a query, which is copied as it is

@@ -135,7 +135,6 @@ TEST_CASE("grammar: the deepest tree of each shape can be copied, printed, walke
       CHECK(measure(&*deep).depth <= kMaxTreeDepth);
       CHECK(debug_text(SqlStatement(*deep)) == debug_text(*deep));
       CHECK(count_table_references(*deep, "u") == 0);
-      if (const auto* query = deep->get_if<statement::Select>()) collect_needed_columns(query->select);
       check_json_round_trip(*deep);
     }
   });
@@ -152,7 +151,11 @@ TEST_CASE("grammar: long chains of AND and OR are balanced, in their order") {
   const SqlExpr balanced = chain(199'999);
   CHECK(measure(&balanced).depth == 19);
   Names columns;
-  collect_expr_columns(balanced, columns);
+  const std::function<void(const SqlExpr&)> collect = [&](const SqlExpr& node) {
+    if (const auto* column = node.get_if<expr::Column>()) columns.push_back(column->name);
+    for_each_child(node, collect);
+  };
+  collect(balanced);
   REQUIRE(columns.size() == 200'000);
   CHECK(std::ranges::all_of(columns,
                             [term = 0](const std::string& name) mutable { return name == concat("c", term++); }));

@@ -109,22 +109,6 @@ TEST_CASE("tree JSON: what cannot be read is not written") {
   }
 }
 
-TEST_CASE("tree walks: the columns that a SELECT reads") {
-  const std::pair<std::string_view, std::string_view> cases[] = {
-      {"SELECT t.b, a, \"x.y\" z FROM t WHERE a > 1 ORDER BY b", "a b t.b x.y"},
-      {"SELECT DISTINCT ON (d) COUNT(*), COUNT(1), SUM(_id) GROUP BY g, f(h) ORDER BY MAX(m), -n", "_id d g h m n"},
-      {"SELECT 1 WHERE a BETWEEN b AND c OR d LIKE 'x' OR e IN (SELECT 1 WHERE f IS NULL)", "a b c d e f"},
-      {"SELECT lag(Integer, 1) OVER (PARTITION BY p ORDER BY o, -q), w + f(-x) OVER (ORDER BY y)",
-       "Integer o p q w x y"},
-      {"SELECT fts_score() FROM t JOIN u ON j LATERAL VIEW explode(l) e AS v", "_id j l"},
-      {"SELECT a, t.* FROM t", "all"},
-      {"SELECT COUNT(*) FROM t", "all"},
-  };
-  for (const auto& [sql, columns] : cases) {
-    CHECK(join(collect_needed_columns(parsed_select(sql)).value_or(Names{"all"}), " ") == columns);
-  }
-}
-
 TEST_CASE("tree walks: an item kept as text gives back the call that was written") {
   for (const std::string_view call : {"COUNT(*)", "COUNT(DISTINCT t.a)", "COUNT(NULL)", "COUNT('k')", "COUNT(2.5)",
                                       "SUM(\"2024\")", "LAG(v, 2) OVER (PARTITION BY p)", "f('x', a + b) OVER ()"}) {

@@ -283,3 +283,17 @@ def test_hostile_input(empty):
     for call in f"REPEAT(s, {2**62})", f"SPACE({2**62})", f"LPAD(s, {2**62}, 'xy')":
         assert "too large" in error_of(empty, f"SELECT {call} FROM t")
     assert scalar(empty, "SELECT LENGTH(s) FROM t") == 20_000
+
+
+def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypatch):
+    empty.create_table("big")
+    empty.store_columnar({"n": [1] * 1_000_000, "s": ["x" * 40] * 1_000_000})
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "64")
+    product = "(CONCAT(s, n, LEFT(s, n)), 'x', SPACE(10000))"
+    # The last is within the budget batch by batch, and beyond it as a whole.
+    for call in "REPEAT(s, n * 50000000)", f"REPLACE{product}", f"REGEXP_REPLACE{product}", "LPAD(s, n * 1000, '.')":
+        assert "memory budget exceeded" in error_of(empty, f"SELECT {call} FROM big"), call
+    batches = " UNION ALL ".join(["SELECT LENGTH(SPACE(n * 30000000)) FROM (SELECT n FROM big LIMIT 1) one"] * 4)
+    assert rows(empty, batches) == [(30_000_000,)] * 4
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "1")
+    assert len(arrow(empty, "SELECT LPAD(s, n * 100, '.') FROM big")) == 1_000_000

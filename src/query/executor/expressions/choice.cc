@@ -4,6 +4,7 @@
 #include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/comparison.h"
+#include "query/executor/expressions/text_writer.h"
 
 namespace corvane {
 namespace {

@@ -1,7 +1,7 @@
 // Turning a subquery that is tied to its outer row by equalities into one that answers for all outer rows at once:
 //
-//   SELECT AVG(v) FROM t2 WHERE t2.k = t1.k AND v > 0     becomes     SELECT AVG(v), t2.k FROM t2 WHERE v > 0 GROUP BY
-//   t2.k
+//   SELECT AVG(v) FROM t2 WHERE t2.k = t1.k AND v > 0     becomes
+//   SELECT AVG(v), t2.k FROM t2 WHERE v > 0 GROUP BY t2.k
 #pragma once
 
 #include "query/syntax_tree.h"

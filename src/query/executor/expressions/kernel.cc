@@ -33,8 +33,8 @@ Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& c
 
 class KernelNode final : public Node {
  public:
-  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort)
-      : Node(std::move(type), std::move(operands), effort), kernel_(std::move(kernel)) {}
+  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort, std::shared_ptr<MemoryReservation> text_reservation = nullptr)
+      : Node(std::move(type), std::move(operands), effort), kernel_(std::move(kernel)), text_reservation_(std::move(text_reservation)) {}
 
   Result<Operand> evaluate(const Rows& rows) const override {
     std::vector<Operand> operands;
@@ -44,9 +44,13 @@ class KernelNode final : public Node {
   }
 
  private:
+  Result<ArrayPtr> run(std::span<const Operand> operands, size_t rows) const {
+    return kernel_({operands, rows, text_reservation_});
+  }
+
   [[gnu::noinline]] Result<Operand> compute(std::span<Operand> operands, size_t rows) const {
     const size_t varying = std::ranges::count(operands, false, &Operand::is_constant);
-    if (varying == 0) return Operand{TRY(kernel_({operands, 1})), true};
+    if (varying == 0) return Operand{TRY(run(operands, 1)), true};
     if (varying == 1) {
       Operand& operand = *std::ranges::find(operands, false, &Operand::is_constant);
       const auto& dictionary = operand.array->data()->dictionary;
@@ -55,7 +59,7 @@ class KernelNode final : public Node {
         if (Result<ArrayPtr> result = map_distinct(operands, operand)) return Operand{std::move(*result)};
       }
     }
-    return Operand{TRY(kernel_({operands, rows}))};
+    return Operand{TRY(run(operands, rows))};
   }
 
   Result<ArrayPtr> map_distinct(std::span<const Operand> operands, const Operand& coded) const {
@@ -63,17 +67,23 @@ class KernelNode final : public Node {
     const ArrayPtr entries = TRY(entries_of(column));
     std::vector<Operand> over_entries(operands.begin(), operands.end());
     over_entries[&coded - operands.data()].array = entries;
-    const ArrayPtr answers = TRY(kernel_({over_entries, static_cast<size_t>(entries->length())}));
+    const ArrayPtr answers = TRY(run(over_entries, entries->length()));
     return is_text(*type()) ? recode(TRY(plain(answers)), column) : take_by_key(answers, column);
   }
 
   Kernel kernel_;
+  std::shared_ptr<MemoryReservation> text_reservation_;
 };
 
 }  // namespace
 
 NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort) {
   return folded(std::make_shared<KernelNode>(std::move(kernel), std::move(type), std::move(operands), effort));
+}
+
+NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget) {
+  return folded(std::make_shared<KernelNode>(std::move(kernel), arrow::utf8(), std::move(operands), Effort::Heavy,
+                                             std::make_shared<MemoryReservation>(budget)));
 }
 
 }  // namespace corvane

@@ -3,13 +3,14 @@
 // Most kernels are a plain function of one row, which `map_rows` runs over the operands. Its parameters are int64_t,
 // int32_t (a date), double, bool or string_view. A NULL gives a NULL, unless the parameter is an optional. It answers
 // one of these types, as an optional where the answer may be NULL and as a Result where it may fail. Or its first
-// parameter is a `std::string&` to append text to; then it answers nothing, or false for NULL, again as a Result where
-// it may fail.
+// parameter is a `std::string&` to append text to, or the `TextWriter&` if that can be far more than it was given; then
+// it answers nothing, or false for NULL, again as a Result where it may fail.
 #pragma once
 
 #include <functional>
 
 #include "query/executor/expressions/node.h"
+#include "query/executor/expressions/text_writer.h"
 
 namespace corvane {
 
@@ -17,6 +18,8 @@ using Kernel = std::function<Result<ArrayPtr>(const Arguments&)>;
 
 // Over constants the kernel runs once, here. Over coded text beside constants it runs once for each entry.
 NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort = Effort::Heavy);
+// The same for one that can make any amount of text, which is charged to `budget`.
+NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget);
 
 namespace detail {
 
@@ -101,17 +104,17 @@ struct RowLoop {
 };
 
 template <class Answer, class... Parameters>
-struct RowLoop<Answer, std::string&, Parameters...> {
+struct RowLoop<Answer, TextWriter&, Parameters...> {
   static const TypePtr& type() { return arrow::utf8(); }
 
   static Result<ArrayPtr> run(const Arguments& arguments, const auto& function) {
-    TextWriter writer(arguments.rows);
+    TextWriter writer(arguments);
     const auto present = [&](size_t, auto... parameters) -> Status {
       if constexpr (std::same_as<Answer, void>) {
-        function(writer.text(), parameters...);
+        function(writer, parameters...);
       } else if constexpr (std::same_as<Answer, Status>) {
-        TRY(function(writer.text(), parameters...));
-      } else if (!TRY(Result<bool>(function(writer.text(), parameters...)))) {
+        TRY(function(writer, parameters...));
+      } else if (!TRY(Result<bool>(function(writer, parameters...)))) {
         writer.end_null_row();
         return {};
       }
@@ -119,6 +122,16 @@ struct RowLoop<Answer, std::string&, Parameters...> {
     };
     TRY(for_each_row<Parameters...>(arguments, present, [&](size_t) { writer.end_null_row(); }));
     return std::move(writer).finish();
+  }
+};
+
+template <class Answer, class... Parameters>
+struct RowLoop<Answer, std::string&, Parameters...> {
+  static const TypePtr& type() { return arrow::utf8(); }
+
+  static Result<ArrayPtr> run(const Arguments& arguments, const auto& function) {
+    return RowLoop<Answer, TextWriter&, Parameters...>::run(
+        arguments, [&](TextWriter& out, auto... parameters) { return function(out.text(), parameters...); });
   }
 };
 

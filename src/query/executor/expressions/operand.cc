@@ -1,6 +1,7 @@
 #include "query/executor/expressions/operand.h"
 
 #include "data/array_value.h"
+#include "query/executor/expressions/text_writer.h"
 
 namespace corvane {
 namespace {
@@ -79,20 +80,6 @@ Result<ArrayPtr> single_row(const TypePtr& type, const Value& value) {
   writer.text() = value.as_bytes();
   TRY(writer.end_row());
   return std::move(writer).finish();
-}
-
-Status check_room(const std::string& text, uint64_t more) {
-  if (more <= INT32_MAX && text.size() + more <= INT32_MAX) return {};
-  return fail(ErrorKind::OutOfMemory, "Text result is too large: more than 2 GiB in one batch of rows");
-}
-
-ArrayPtr TextWriter::finish(TypePtr type) && {
-  const size_t rows = offsets_.size() - 1;
-  arrow::BufferVector buffers(3);
-  buffers[0] = std::move(nulls_).into_validity();
-  buffers[1] = to_buffer(std::move(offsets_));
-  buffers[2] = arrow::Buffer::FromString(std::move(text_));
-  return arrow::MakeArray(arrow::ArrayData::Make(std::move(type), rows, std::move(buffers)));
 }
 
 }  // namespace corvane

@@ -5,7 +5,7 @@
 
 #include "data/arrays.h"
 #include "data/bitmap.h"
-#include "data/value.h"
+#include "data/query_context.h"
 
 namespace corvane {
 
@@ -26,6 +26,7 @@ struct Operand {
 struct Arguments {
   std::span<const Operand> operands;
   size_t rows;
+  std::weak_ptr<MemoryReservation> text_reservation;  // see `TextWriter`
 
   const Operand& operator[](size_t position) const { return operands[position]; }
   // The rows in which no operand is NULL; no buffer when these are all.
@@ -112,40 +113,6 @@ class NullMarks {
  private:
   size_t rows_;
   std::optional<Bitmap> validity_;
-};
-
-// Fails unless `more` bytes behind those of `text` fit into an array, whose offsets have 32 bits.
-Status check_room(const std::string& text, uint64_t more);
-
-// Writes a column of text, row after row.
-class TextWriter {
- public:
-  explicit TextWriter(size_t rows) : nulls_(rows) {
-    offsets_.reserve(rows + 1);
-    offsets_.push_back(0);
-  }
-
-  // All rows so far. What is appended belongs to the present one.
-  std::string& text() { return text_; }
-
-  Status end_row() {
-    if (text_.size() > INT32_MAX) return check_room(text_, 0);
-    offsets_.push_back(static_cast<int32_t>(text_.size()));
-    return {};
-  }
-  // Drops what has been appended to the row.
-  void end_null_row() {
-    text_.resize(offsets_.back());
-    nulls_.mark(offsets_.size() - 1);
-    offsets_.push_back(offsets_.back());
-  }
-
-  ArrayPtr finish(TypePtr type = arrow::utf8()) &&;
-
- private:
-  std::string text_;
-  Vector<int32_t> offsets_;
-  NullMarks nulls_;
 };
 
 }  // namespace corvane

@@ -18,21 +18,18 @@ void append_list(std::string& out, std::span<const Text> elements) {
 
 Result<ArrayPtr> list_kernel(const Arguments& arguments) {
   const std::vector<TextCells> columns(arguments.operands.begin(), arguments.operands.end());
-  TextWriter writer(arguments.rows);
+  TextWriter writer(arguments);
   for (size_t row = 0; row < arguments.rows; ++row) {
     bool is_first = true;
     for (const TextCells& column : columns) {
       if (column.is_null(row)) continue;
-      TRY(check_room(writer.text(), column[row].size()));
       if (!std::exchange(is_first, false)) writer.text() += kElementSeparator;
-      writer.text() += column[row];
+      TRY(writer.append(column[row]));
     }
     TRY(writer.end_row());
   }
   return std::move(writer).finish();
 }
-
-Result<NodePtr> make_list(Call& call) { return apply_kernel(list_kernel, arrow::utf8(), std::move(call.arguments)); }
 
 int64_t size(Text list) { return list.empty() ? 0 : std::ranges::count(list, kElementSeparator) + 1; }
 
@@ -61,7 +58,7 @@ std::optional<Text> element(Text list, std::optional<int64_t> index) {
 
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
-    {"ARRAY", 0, kMany, "", "t", "", make_list},
+    {"ARRAY", 0, kMany, "", "t", "", growing<list_kernel>},
     {"SIZE", 1, 1, "SIZE requires 1 argument", "T", "SIZE requires an array or map value", per_row<size>},
     {"SORT_ARRAY", 1, 1, "SORT_ARRAY requires 1 argument", "T", "SORT_ARRAY requires an array value", per_row<sorted>},
     {"SLICE", 3, 3, "SLICE requires 3 arguments", "TI", "SLICE requires array, integer, integer", per_row<slice>},

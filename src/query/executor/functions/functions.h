@@ -9,7 +9,7 @@
 namespace corvane {
 
 // Checks the name, then the number of arguments, then binds them and checks their types.
-Result<NodePtr> bind_call(const expr::Function& call, const QueryContext& context,
+Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument);
 
 // `$name`; NULL when it is not set.

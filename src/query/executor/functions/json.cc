@@ -4,7 +4,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/expressions/cast.h"
-#include "query/executor/functions/json_document.h"
+#include "query/executor/functions/json_tree.h"
 #include "query/executor/functions/json_scan.h"
 #include "query/executor/functions/list.h"
 #include "query/executor/functions/table.h"
@@ -84,16 +84,15 @@ NodePtr as_json_literal(const NodePtr& value) {
 template <bool kIsObject>
 Result<ArrayPtr> container_kernel(const Arguments& arguments) {
   const std::vector<TextCells> items(arguments.operands.begin(), arguments.operands.end());
-  TextWriter writer(arguments.rows);
+  TextWriter writer(arguments);
   std::string& out = writer.text();
   for (size_t row = 0; row < arguments.rows; ++row) {
     out += kIsObject ? '{' : '[';
     for (size_t i = 0; i < items.size(); ++i) {
       const bool is_key = kIsObject && i % 2 == 0;
       const Text item = !items[i].is_null(row) ? items[i][row] : is_key ? "\"null\"" : "null";
-      TRY(check_room(out, item.size()));
       if (i > 0) out += kIsObject && !is_key ? ':' : ',';
-      out += item;
+      TRY(writer.append(item));
     }
     out += kIsObject ? '}' : ']';
     TRY(writer.end_row());
@@ -103,7 +102,7 @@ Result<ArrayPtr> container_kernel(const Arguments& arguments) {
 
 Result<NodePtr> make_array(Call& call) {
   for (NodePtr& argument : call.arguments) argument = as_json_literal(argument);
-  return apply_kernel(container_kernel<false>, arrow::utf8(), std::move(call.arguments));
+  return growing<container_kernel<false>>(call);
 }
 
 Result<NodePtr> make_object(Call& call) {
@@ -115,7 +114,7 @@ Result<NodePtr> make_object(Call& call) {
     arguments[i] = as_json_literal(arguments[i]);
     if (needs_quotes) arguments[i] = as_json_literal(arguments[i]);
   }
-  return apply_kernel(container_kernel<true>, arrow::utf8(), std::move(arguments));
+  return growing<container_kernel<true>>(call);
 }
 
 Result<ArrayPtr> values_as_json(const Arguments& arguments) {
@@ -135,7 +134,7 @@ bool modified(std::string& out, Text document, Text path, Text value) {
 template <JsonChange kChange>
 Result<NodePtr> put(Call& call) {
   call.arguments[2] = apply_kernel(values_as_json, arrow::utf8(), {call.arguments[2]});
-  return per_row<modified<kChange>>(call);
+  return growing<modified<kChange>>(call);
 }
 
 bool removed(std::string& out, Text document, Text path) {

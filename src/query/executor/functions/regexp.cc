@@ -76,51 +76,46 @@ Text take_reference(Text& rest) {
 }
 
 // `$1`, `${name}` and `$$`. PCRE2's own substitution fails where a `$` is followed by none of these.
-Status append_expanded(std::string& out, Text replacement, const RegexpSearch& match) {
+Status append_expanded(TextWriter& out, Text replacement, const RegexpSearch& match) {
   for (size_t mark; (mark = replacement.find('$')) != Text::npos;) {
-    out += replacement.substr(0, mark);
+    out.text() += replacement.substr(0, mark);
     replacement.remove_prefix(mark + 1);
     const Text reference = take_reference(replacement);
     if (reference.empty()) {
-      out += '$';
+      out.text() += '$';
       if (replacement.starts_with('$')) replacement.remove_prefix(1);
       continue;
     }
     const std::optional<uint64_t> number = parse_unsigned(reference);
     const Text group = (number ? match.group(*number) : match.group_named(reference)).value_or("");
-    TRY(check_room(out, group.size()));
-    out += group;
+    TRY(out.append(group));
   }
-  TRY(check_room(out, replacement.size()));
-  out += replacement;
-  return {};
+  return out.append(replacement);
 }
 
 Result<ArrayPtr> replace_kernel(const Arguments& arguments, Searches& searches) {
   return map_rows(arguments,
-                  [&](std::string& out, Text text, OptionalText pattern, OptionalText replacement) -> Status {
+                  [&](TextWriter& out, Text text, OptionalText pattern, OptionalText replacement) -> Status {
                     RegexpSearch* search = searches.of(pattern.value_or(""));
                     size_t copied = 0;
                     for (bool found = search && TRY(search->find(text)); found; found = TRY(search->find_next())) {
                       const Text match = *search->group(0);
                       const size_t begin = match.data() - text.data();
-                      out += text.substr(copied, begin - copied);
+                      out.text() += text.substr(copied, begin - copied);
                       TRY(append_expanded(out, replacement.value_or(""), *search));
                       copied = begin + match.size();
                     }
-                    out += text.substr(copied);
-                    return {};
+                    return out.append(text.substr(copied));
                   });
 }
 
 using SearchKernel = Result<ArrayPtr> (*)(const Arguments&, Searches&);
 
-NodePtr apply_search(SearchKernel kernel, const TypePtr& type, Nodes operands, std::optional<Regexp> fixed) {
-  const auto with_searches = [=](const Arguments& arguments) {
+Kernel with_searches(SearchKernel kernel, std::optional<Regexp> fixed) {
+  return [=](const Arguments& arguments) {
     Searches searches(fixed);
     return kernel(arguments, searches);
   };
-  return apply_kernel(with_searches, type, std::move(operands));
 }
 
 template <SearchKernel kKernel>
@@ -129,8 +124,9 @@ Result<NodePtr> searching(Call& call) {
   if (const Value* pattern = constant_of(call.arguments[1]); pattern && !pattern->is_null()) {
     if (Result<Regexp> regexp = Regexp::compile(pattern->as_bytes())) fixed = std::move(*regexp);
   }
-  return apply_search(kKernel, kKernel == like_kernel ? arrow::boolean() : arrow::utf8(), std::move(call.arguments),
-                      fixed);
+  const Kernel kernel = with_searches(kKernel, std::move(fixed));
+  if (kKernel == like_kernel) return apply_kernel(kernel, arrow::boolean(), std::move(call.arguments));
+  return apply_text_kernel(kernel, std::move(call.arguments), call.context.budget);
 }
 
 void digest(std::string& out, Text text) { out += md5_hex(text); }
@@ -174,8 +170,7 @@ Family regexp_functions() { return kFunctions; }
 Result<NodePtr> regexp_predicate(NodePtr column, std::string_view pattern) {
   Regexp regexp = TRY(Regexp::compile(pattern));
   if (!is_text(*column)) return invalid_data("REGEXP requires string column");
-  return apply_search(like_kernel, arrow::boolean(), {std::move(column), constant(Value::string(std::string(pattern)))},
-                      std::move(regexp));
+  return apply_kernel(with_searches(like_kernel, std::move(regexp)), arrow::boolean(), {std::move(column), constant(Value::string(std::string(pattern)))});
 }
 
 }  // namespace corvane

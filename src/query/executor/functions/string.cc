@@ -84,49 +84,46 @@ void reverse(std::string& out, Text text) {
   for (Text last; !text.empty(); text.remove_suffix(last.size())) out += last = last_characters(text, 1);
 }
 
-Status repeat(std::string& out, Text text, int64_t count) {
+Status repeat(TextWriter& writer, Text text, int64_t count) {
   if (count <= 0 || text.empty()) return {};
   const uint64_t size = std::min<uint64_t>(count, UINT32_MAX) * text.size();
-  TRY(check_room(out, size));
+  TRY(writer.make_room(size));
+  std::string& out = writer.text();
   const size_t begin = out.size();
   out += text;
   for (size_t done; (done = out.size() - begin) < size;) out.append(out, begin, std::min(done, size - done));
   return {};
 }
 
-Status spaces(std::string& out, int64_t count) { return repeat(out, " ", count); }
+Status spaces(TextWriter& out, int64_t count) { return repeat(out, " ", count); }
 
 template <bool kBefore>
-Status pad(std::string& out, Text text, int64_t width, OptionalText optional_fill) {
+Status pad(TextWriter& out, Text text, int64_t width, OptionalText optional_fill) {
   const Text fill = optional_fill.value_or(" ");
   const int64_t text_length = length(text), fill_length = length(fill);
-  if (text_length >= width || fill_length == 0) {
-    out += first_characters(text, width);
-    return {};
-  }
-  if (!kBefore) out += text;
+  if (text_length >= width || fill_length == 0) return out.append(first_characters(text, width));
+  if (!kBefore) out.text() += text;
   TRY(repeat(out, fill, (width - text_length) / fill_length));
-  out += first_characters(fill, (width - text_length) % fill_length);
-  if (kBefore) out += text;
+  out.text() += first_characters(fill, (width - text_length) % fill_length);
+  if (kBefore) out.text() += text;
   return {};
 }
 
 // The empty text is found at every boundary of characters.
-Status replace(std::string& out, Text text, OptionalText optional_from, OptionalText optional_to) {
+Status replace(TextWriter& out, Text text, OptionalText optional_from, OptionalText optional_to) {
   const Text from = optional_from.value_or(""), to = optional_to.value_or("");
   for (size_t found; (found = find_text(text, from)) != Text::npos;) {
-    TRY(check_room(out, found + to.size()));
-    out.append(text.substr(0, found)).append(to);
+    TRY(out.make_room(found + to.size()));
+    out.text().append(text.substr(0, found)).append(to);
     if (text.empty()) break;
     const Text passed = from.empty() ? first_characters(text, 1) : "";
-    out += passed;
+    out.text() += passed;
     text.remove_prefix(found + from.size() + passed.size());
   }
-  out += text;
-  return {};
+  return out.append(text);
 }
 
-Status split_into_list(std::string& out, Text text, Text separator) {
+Status split_into_list(TextWriter& out, Text text, Text separator) {
   return replace(out, text, separator, Text(&kElementSeparator, 1));
 }
 
@@ -143,12 +140,10 @@ int64_t position_in_bytes(Text sought, Text text, OptionalInteger start) {
 
 Result<ArrayPtr> concat_kernel(const Arguments& arguments) {
   const std::vector<TextCells> pieces(arguments.operands.begin(), arguments.operands.end());
-  TextWriter writer(arguments.rows);
+  TextWriter writer(arguments);
   for (size_t row = 0; row < arguments.rows; ++row) {
     for (const TextCells& piece : pieces) {
-      if (piece.is_null(row)) continue;
-      TRY(check_room(writer.text(), piece[row].size()));
-      writer.text() += piece[row];
+      if (!piece.is_null(row)) TRY(writer.append(piece[row]));
     }
     TRY(writer.end_row());
   }
@@ -161,30 +156,26 @@ Result<NodePtr> concat_all(Call& call) {
   for (const NodePtr& argument : call.arguments) {
     if (is_text(*argument) || is_integer(*argument)) pieces.push_back(as_text(argument));
   }
-  return apply_kernel(concat_kernel, arrow::utf8(), std::move(pieces));
+  call.arguments = std::move(pieces);
+  return growing<concat_kernel>(call);
 }
 
 // The elements of a list are pieces of their own.
 Result<ArrayPtr> concat_separated_kernel(const Arguments& arguments) {
   const TextCells separators(arguments[0]);
   const std::vector<TextCells> pieces(arguments.operands.begin() + 1, arguments.operands.end());
-  TextWriter writer(arguments.rows);
+  TextWriter writer(arguments);
   for (size_t row = 0; row < arguments.rows; ++row) {
     const Text separator = separators.is_null(row) ? "" : separators[row];
     bool is_first = true;
     for (const TextCells& piece : pieces) {
       if (piece.is_null(row)) continue;
-      TRY(check_room(writer.text(), separator.size() + piece[row].size()));
-      if (!std::exchange(is_first, false)) writer.text() += separator;
-      TRY(replace(writer.text(), piece[row], Text(&kElementSeparator, 1), separator));
+      if (!std::exchange(is_first, false)) TRY(writer.append(separator));
+      TRY(replace(writer, piece[row], Text(&kElementSeparator, 1), separator));
     }
     TRY(writer.end_row());
   }
   return std::move(writer).finish();
-}
-
-Result<NodePtr> concat_separated(Call& call) {
-  return apply_kernel(concat_separated_kernel, arrow::utf8(), std::move(call.arguments));
 }
 
 constexpr Text kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments", kThree = "{} requires 3 arguments",
@@ -201,19 +192,19 @@ constexpr FunctionEntry kFunctions[] = {
     {"TRIM", 1, 1, "TRIM requires exactly 1 argument", "T", kString, per_row<trim_both>},
     {"LTRIM", 1, 1, kOne, "T", kString, per_row<trim_start>},
     {"RTRIM", 1, 1, kOne, "T", kString, per_row<trim_end>},
-    {"LPAD", 3, 3, kThree, "TIT", kTypeError, per_row<pad<true>>},
-    {"RPAD", 3, 3, kThree, "TIT", kTypeError, per_row<pad<false>>},
+    {"LPAD", 3, 3, kThree, "TIT", kTypeError, growing<pad<true>>},
+    {"RPAD", 3, 3, kThree, "TIT", kTypeError, growing<pad<false>>},
     {"LEFT", 2, 2, kTwo, "TI", kTypeError, per_row<first_characters>},
     {"RIGHT", 2, 2, kTwo, "TI", kTypeError, per_row<last_characters>},
     {"SUBSTR SUBSTRING", 2, 3, "SUBSTR requires 2 or 3 arguments", "TIi", "SUBSTR type mismatch", per_row<substring>},
     {"MID", 2, 3, "SUBSTR requires 2-3 arguments", "TIi", "SUBSTR requires string and integer arguments",
      per_row<substring>},
     {"CONCAT", 0, kMany, "", "*", "", concat_all},
-    {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", concat_separated},
-    {"REPLACE", 3, 3, kThree, "T", kStrings, per_row<replace>},
+    {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", growing<concat_separated_kernel>},
+    {"REPLACE", 3, 3, kThree, "T", kStrings, growing<replace>},
     {"REVERSE", 1, 1, kOne, "T", kString, per_row<reverse>},
-    {"REPEAT", 2, 2, kTwo, "TI", kTypeError, per_row<repeat>},
-    {"SPACE", 1, 1, kOne, "I", "SPACE requires int argument", per_row<spaces>},
+    {"REPEAT", 2, 2, kTwo, "TI", kTypeError, growing<repeat>},
+    {"SPACE", 1, 1, kOne, "I", "SPACE requires int argument", growing<spaces>},
     {"INSTR", 2, 2, kTwo, "T", kStrings, per_row<position_in_characters>},
     {"LOCATE", 2, 3, "LOCATE requires 2 or 3 arguments", "TTi", kStrings, per_row<position_in_bytes>},
     {"ASCII", 1, 1, kOne, "T", kString, per_row<code_point>},

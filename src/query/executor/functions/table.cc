@@ -113,7 +113,7 @@ CallKind kind_of_call(std::string_view name) {
   return !kind ? CallKind::Scalar : kind == AggregateKind::GroupConcat ? CallKind::Concatenation : CallKind::Aggregate;
 }
 
-Result<NodePtr> bind_call(const expr::Function& call, const QueryContext& context,
+Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument) {
   const auto [name, entry] = *TRY(look_up(call));
   Nodes arguments;

@@ -10,7 +10,7 @@ namespace corvane {
 struct Call {
   std::string_view name;  // as the table has it
   Nodes arguments;
-  const QueryContext& context;
+  QueryContext& context;
 };
 
 inline constexpr size_t kMany = SIZE_MAX;
@@ -38,6 +38,19 @@ struct FunctionEntry {
 template <auto kFunction>
 Result<NodePtr> per_row(Call& call) {
   return apply_per_row<kFunction>(std::move(call.arguments));
+}
+
+// For one whose text can be any multiple of its arguments: a kernel, or a function of one row.
+template <auto kFunction>
+Result<NodePtr> growing(Call& call) {
+  const auto kernel = [](const Arguments& arguments) {
+    if constexpr (std::invocable<decltype(kFunction), const Arguments&>) {
+      return kFunction(arguments);
+    } else {
+      return map_rows(arguments, kFunction);
+    }
+  };
+  return apply_text_kernel(kernel, std::move(call.arguments), call.context.budget);
 }
 
 using Family = std::span<const FunctionEntry>;

@@ -1,4 +1,4 @@
-#include "query/executor/functions/json_document.h"
+#include "query/executor/functions/json_tree.h"
 
 #include <variant>
 
