@@ -205,6 +205,7 @@ TypePtr exported_type(const TypePtr& type) {
   if (const VectorType* vector = as_vector_type(*type)) {
     return arrow::fixed_size_list(arrow::field("item", arrow::float32(), false), vector->dimension());
   }
+  if (type->id() == Id::NA) return arrow::int64();
   if (type->id() != Id::LIST) return logical_type(type);
   return arrow::list(type->field(0)->WithType(exported_type(type->field(0)->type())));
 }
@@ -216,6 +217,7 @@ Result<ArrayPtr> exported(const ArrayPtr& array) {
         exported_type(array->type()), array->length(),
         std::make_shared<arrow::FloatArray>(array->length() * vector->dimension(), floats), validity_buffer(*array));
   }
+  if (array->type_id() == Id::NA) return to_result(arrow::MakeArrayOfNull(arrow::int64(), array->length()));
   if (array->type_id() != Id::LIST) return plain(array);
   const std::shared_ptr<arrow::ArrayData> lists = array->data()->Copy();
   lists->type = exported_type(array->type());

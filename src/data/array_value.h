@@ -17,7 +17,7 @@ TypePtr arrow_type_of(const Value& value);
 // Each value must be NULL or of the kind that `value_at` gives for `type`; nothing is converted here.
 Result<ArrayPtr> array_of(const TypePtr& type, std::span<const Value> values);
 
-// A column as callers outside the engine get it: text plain, vectors as FixedSizeList<Float32>.
+// A column as callers outside the engine get it: text plain, vectors as FixedSizeList<Float32>, bare NULLs as Int64.
 TypePtr exported_type(const TypePtr& type);
 Result<ArrayPtr> exported(const ArrayPtr& array);
 SchemaPtr exported_schema(const arrow::Schema& schema);

@@ -70,7 +70,7 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
     parse_expr(parser, *side);
   };
   std::optional<Operand> operand;
-  if (!parser.at(When)) parse_side(operand.emplace());
+  if (!parser.at(When) && !parser.at(Else)) parse_side(operand.emplace());
   while (parser.accept(When)) {
     auto& [condition, result] = out.when_then.emplace_back();
     if (operand) {

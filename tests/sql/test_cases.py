@@ -12,7 +12,7 @@ The files have the sqllogictest form: records with empty lines between them, and
     1 | x                           one line for each row; none for an empty answer
 
 TYPES has a letter for each column: I integer, R float, T text, B boolean, D date, S timestamp, X binary, L list or
-vector, N bare NULL. With `rowsort` the order of rows is free. With `names` the first line holds the column names.
+vector. With `rowsort` the order of rows is free. With `names` the first line holds the column names.
 Values read NULL, true, false, 1.0 and 0.333333333333 (twelve digits), NaN, inf, (empty), 2024-01-15,
 2024-01-15 10:00:00, x'00ff', [1.0, 2.5]; a line break or tab in a text reads \\n or \\t.
 
@@ -37,7 +37,6 @@ TYPE_LETTERS = {
     "S": pa.types.is_timestamp,
     "X": pa.types.is_binary,
     "L": pa.types.is_nested,
-    "N": pa.types.is_null,
 }
 
 

@@ -77,6 +77,8 @@ enum class CallKind : uint8_t {
   Concatenation,  // GROUP_CONCAT, LISTAGG: an aggregate where the query groups, else one text for all its rows
 };
 CallKind kind_of_call(std::string_view name);
+// CURRENT_DATE and CURRENT_TIMESTAMP, which are calls where no column has the name.
+bool is_call_without_parentheses(std::string_view name);
 
 // As much of `predicate` as possible in tests that a scan understands, the rest as a function. It calls `prepare`, so
 // its place is where rows are about to be read.

@@ -138,7 +138,9 @@ class ListExpander {
   Status add_reference(const std::string& reference, const std::string* alias) {
     const ScopeColumn* column = from_.scope.find(reference);
     if (!column) {
-      if (!from_.scope.find_outer(reference)) return invalid_input("Projected column '", reference, "' does not exist");
+      if (!from_.scope.find_outer(reference) && !is_call_without_parentheses(reference)) {
+        return invalid_input("Projected column '", reference, "' does not exist");
+      }
       items_.push_back(
           {{alias ? *alias : std::string(unqualified(reference))}, std::make_shared<SqlExpr>(expr::Column{reference})});
       return {};

@@ -1,6 +1,7 @@
 #include "query/executor/expressions/binder.h"
 
 #include "base/bytes.h"
+#include "query/executor/expression.h"
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/choice.h"
@@ -141,8 +142,9 @@ class Binder {
 
   Result<NodePtr> bind(const expr::Column& column) const {
     NodePtr node = TRY(resolve_reference(column.name, scope_));
-    if (!node) return not_found("Column '", column.name, "' not found");
-    return node;
+    if (node) return node;
+    if (is_call_without_parentheses(column.name)) return bind(expr::Function{column.name});
+    return not_found("Column '", column.name, "' not found");
   }
 
   Result<NodePtr> bind(const expr::Literal& node) const { return literal(node.value); }

@@ -1,5 +1,7 @@
 #include "query/executor/expressions/text_writer.h"
 
+#include "data/batch_source.h"
+
 namespace corvane {
 namespace {
 
@@ -17,10 +19,7 @@ TextWriter::TextWriter(size_t rows) : nulls_(rows) {
 TextWriter::TextWriter(const Arguments& arguments) : TextWriter(arguments.rows) {
   charge_.reservation = arguments.text_reservation;
   uint64_t uncharged = kUnchargedBytes;
-  for (const Operand& operand : arguments.operands) {
-    const arrow::ArrayData& data = *operand.array->data();
-    if (data.buffers.size() > 2 && data.buffers[2]) uncharged += data.buffers[2]->size();
-  }
+  for (const Operand& operand : arguments.operands) uncharged += byte_size(*operand.array->data());
   room_ = std::min(uncharged, kMostBytes);
 }
 

@@ -113,6 +113,10 @@ CallKind kind_of_call(std::string_view name) {
   return !kind ? CallKind::Scalar : kind == AggregateKind::GroupConcat ? CallKind::Concatenation : CallKind::Aggregate;
 }
 
+bool is_call_without_parentheses(std::string_view name) {
+  return equals_ignoring_case(name, "CURRENT_DATE") || equals_ignoring_case(name, "CURRENT_TIMESTAMP");
+}
+
 Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument) {
   const auto [name, entry] = *TRY(look_up(call));
