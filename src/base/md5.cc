@@ -55,6 +55,7 @@ std::string md5_hex(std::string_view bytes) {
   for (size_t at = 0; at < padded; at += kBlockSize) add_block(state, rest + at);
 
   std::string digits;
+  digits.reserve(2 * sizeof state);
   for (const uint8_t byte : std::bit_cast<std::array<uint8_t, 16>>(state)) {
     digits += "0123456789abcdef"[byte / 16];
     digits += "0123456789abcdef"[byte % 16];

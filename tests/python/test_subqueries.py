@@ -101,3 +101,7 @@ def test_deep_nesting_is_not_exponential(db):
     for _ in range(40):
         sql = f"SELECT MAX(k) FROM u WHERE k <= ({sql})"
     assert scalar(db, sql) == 4
+    sql = "SELECT 3"
+    for level in range(40):
+        sql = f"SELECT MAX(k) FROM u u{level} WHERE k = u{level + 1}.k AND k <= ({sql})"
+    assert scalar(db, f"SELECT MAX(({sql})) FROM u u40") == 3

@@ -98,4 +98,10 @@ std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Nam
   return result;
 }
 
+SelectStatement over_no_rows(SelectStatement select) {
+  const SqlExpr null = expr::Literal{};
+  select.where_clause = expr::BinaryOp{null, BinaryOperator::Eq, null};
+  return select;
+}
+
 }  // namespace corvane

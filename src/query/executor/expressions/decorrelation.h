@@ -19,4 +19,7 @@ struct Decorrelated {
 // DISTINCT ON, windows). With `for_existence` only the keys are asked for.
 std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Names& references, bool for_existence);
 
+// What answers for a key without rows. It lacks the subqueries of the condition, which would run twice for each level.
+SelectStatement over_no_rows(SelectStatement select);
+
 }  // namespace corvane

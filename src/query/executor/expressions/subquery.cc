@@ -193,11 +193,11 @@ class SubqueryNode final : public Node {
   }
 
   // The values of the subquery for one outer row; for EXISTS as many NULLs. All but IN have at most one.
-  Result<ArrayPtr> run(arrow::ArrayVector row) const {
+  Result<ArrayPtr> run(const SelectStatement& select, arrow::ArrayVector row) const {
     TRY(subquery_.context.check_cancelled());
     const Consumer consumer = subquery_.consumer;
     OuterValues outer(subquery_.references, std::move(row));
-    const SourcePtr source = TRY(subquery_.open(subquery_.select, &outer));
+    const SourcePtr source = TRY(subquery_.open(select, &outer));
     const RowBound bound = consumer == Consumer::Exists ? 1 : consumer == Consumer::Scalar ? 2 : RowBound();
     MemoryReservation reservation(subquery_.context.budget);
     const Batches batches = TRY(collect(*source, subquery_.context, bound, &reservation));
@@ -224,7 +224,7 @@ class SubqueryNode final : public Node {
   // Plan 1.
   const Result<Uncorrelated>& uncorrelated() const {
     return uncorrelated_.get([this]() -> Result<Uncorrelated> {
-      const ArrayPtr answer = TRY(run({}));
+      const ArrayPtr answer = TRY(run(subquery_.select, {}));
       if (subquery_.consumer != Consumer::In) return Uncorrelated{TRY(as_one_row(answer))};
       std::vector<arrow::ArrayVector> batches;
       for (int64_t first = 0; first < answer->length(); first += kBatchRows)
@@ -277,7 +277,7 @@ class SubqueryNode final : public Node {
       key += TRY(value_at(*column, row)).debug_text();
     }
     if (ArrayPtr known = cache_.find(key)) return known;
-    const ArrayPtr answer = TRY(run(std::move(values)));
+    const ArrayPtr answer = TRY(run(subquery_.select, std::move(values)));
     cache_.add(key, answer);
     return answer;
   }
@@ -306,8 +306,7 @@ class SubqueryNode final : public Node {
       ++column;
     }
 
-    // NULL equals no key, so that run has the answer of a key without rows.
-    const ArrayPtr otherwise = rewritten->is_one_group ? TRY(run(TRY(row_of_nulls()))) : nullptr;
+    const ArrayPtr otherwise = rewritten->is_one_group ? TRY(run(over_no_rows(select), TRY(row_of_nulls()))) : nullptr;
     const bool has_row_for_any_key = otherwise && otherwise->length() > 0;
     if (has_row_for_any_key && select.having) return std::nullopt;  // a key that HAVING drops would look like that
 

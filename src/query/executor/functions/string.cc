@@ -81,6 +81,10 @@ Text substring(Text text, int64_t start, OptionalInteger count) {
 }
 
 void reverse(std::string& out, Text text) {
+  if (is_ascii(text)) {
+    out += text;
+    return std::reverse(out.end() - text.size(), out.end());
+  }
   for (Text last; !text.empty(); text.remove_suffix(last.size())) out += last = last_characters(text, 1);
 }
 
