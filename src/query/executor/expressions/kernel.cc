@@ -33,8 +33,11 @@ Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& c
 
 class KernelNode final : public Node {
  public:
-  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort, std::shared_ptr<MemoryReservation> text_reservation = nullptr)
-      : Node(std::move(type), std::move(operands), effort), kernel_(std::move(kernel)), text_reservation_(std::move(text_reservation)) {}
+  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort,
+             std::shared_ptr<MemoryReservation> text_reservation = nullptr)
+      : Node(std::move(type), std::move(operands), effort),
+        kernel_(std::move(kernel)),
+        text_reservation_(std::move(text_reservation)) {}
 
   Result<Operand> evaluate(const Rows& rows) const override {
     std::vector<Operand> operands;

@@ -4,8 +4,8 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/expressions/cast.h"
-#include "query/executor/functions/json_tree.h"
 #include "query/executor/functions/json_scan.h"
+#include "query/executor/functions/json_tree.h"
 #include "query/executor/functions/list.h"
 #include "query/executor/functions/table.h"
 

@@ -94,19 +94,18 @@ Status append_expanded(TextWriter& out, Text replacement, const RegexpSearch& ma
 }
 
 Result<ArrayPtr> replace_kernel(const Arguments& arguments, Searches& searches) {
-  return map_rows(arguments,
-                  [&](TextWriter& out, Text text, OptionalText pattern, OptionalText replacement) -> Status {
-                    RegexpSearch* search = searches.of(pattern.value_or(""));
-                    size_t copied = 0;
-                    for (bool found = search && TRY(search->find(text)); found; found = TRY(search->find_next())) {
-                      const Text match = *search->group(0);
-                      const size_t begin = match.data() - text.data();
-                      out.text() += text.substr(copied, begin - copied);
-                      TRY(append_expanded(out, replacement.value_or(""), *search));
-                      copied = begin + match.size();
-                    }
-                    return out.append(text.substr(copied));
-                  });
+  return map_rows(arguments, [&](TextWriter& out, Text text, OptionalText pattern, OptionalText replacement) -> Status {
+    RegexpSearch* search = searches.of(pattern.value_or(""));
+    size_t copied = 0;
+    for (bool found = search && TRY(search->find(text)); found; found = TRY(search->find_next())) {
+      const Text match = *search->group(0);
+      const size_t begin = match.data() - text.data();
+      out.text() += text.substr(copied, begin - copied);
+      TRY(append_expanded(out, replacement.value_or(""), *search));
+      copied = begin + match.size();
+    }
+    return out.append(text.substr(copied));
+  });
 }
 
 using SearchKernel = Result<ArrayPtr> (*)(const Arguments&, Searches&);
@@ -170,7 +169,8 @@ Family regexp_functions() { return kFunctions; }
 Result<NodePtr> regexp_predicate(NodePtr column, std::string_view pattern) {
   Regexp regexp = TRY(Regexp::compile(pattern));
   if (!is_text(*column)) return invalid_data("REGEXP requires string column");
-  return apply_kernel(with_searches(like_kernel, std::move(regexp)), arrow::boolean(), {std::move(column), constant(Value::string(std::string(pattern)))});
+  return apply_kernel(with_searches(like_kernel, std::move(regexp)), arrow::boolean(),
+                      {std::move(column), constant(Value::string(std::string(pattern)))});
 }
 
 }  // namespace corvane
