@@ -4,22 +4,36 @@
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
 #include <pthread.h>
+#include <sys/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 
 namespace corvane {
 namespace {
 
-// Walks over syntax trees recurse up to 1,000 levels; untouched stack costs nothing.
-constexpr size_t kWorkerStackBytes = 64 << 20;
+// As much as the threads have that call the engine, and work along. It counts against a limit even while untouched.
+constexpr size_t kWorkerStackBytes = 8 << 20;
+// A worker that cannot get its stack ends the process. So a process with a limit on its memory has fewer of them.
+constexpr rlim_t kLimitPerThread = 128 << 20;
+
+size_t affordable_threads() {
+  rlim_t threads = tbb::this_task_arena::max_concurrency();
+  for (const auto resource : {RLIMIT_DATA, RLIMIT_AS}) {
+    if (rlimit limit; getrlimit(resource, &limit) == 0) threads = std::min(threads, limit.rlim_cur / kLimitPerThread);
+  }
+  return std::max<size_t>(threads, 1);
+}
 
 size_t& pool_size() {
   static size_t size = [] {
     // Never destroyed: that would wait for the workers while the process exits.
     new tbb::global_control(tbb::global_control::thread_stack_size, kWorkerStackBytes);
     pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
-    return static_cast<size_t>(tbb::this_task_arena::max_concurrency());
+    const size_t threads = affordable_threads();
+    new tbb::global_control(tbb::global_control::max_allowed_parallelism, threads);
+    return threads;
   }();
   return size;
 }

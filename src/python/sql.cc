@@ -23,9 +23,9 @@ std::string_view count_name(const SqlStatement& whole, bool in_transaction) {
   if (main.is<BeginTransaction>()) return "txn_id";
   if (main.is<Commit>()) return "rows_applied";
   if (is_any<Rollback, Savepoint, ReleaseSavepoint, RollbackToSavepoint>(main)) return "";
-  const bool changes_rows = is_any<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update,
-                                   Delete, CopyFromParquet, CopyImport>(main);
-  return changes_rows && in_transaction ? "rows_buffered" : "rows_affected";
+  const bool moves_rows = is_any<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update,
+                                 Delete, TruncateTable, CopyFromParquet, CopyImport, CopyToParquet, CopyExport>(main);
+  return moves_rows && in_transaction ? "rows_buffered" : "rows_affected";
 }
 
 nb::dict execute(Storage& self, std::string_view sql) {

@@ -10,9 +10,6 @@
 namespace corvane {
 namespace {
 
-// How much of a stream is written at a time: enough for every core to encode a row group.
-constexpr uint64_t kStreamedBytes = 64 << 20;
-
 // The rows are stored by now, so a failure is not the write's.
 void auto_flush(WriteScope& scope) {
   const AutoFlush limits = scope.table().auto_flush();
@@ -209,13 +206,13 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
 Result<Written> write_stream(WriteScope& scope, BatchSource& source, const QueryContext& context,
                              const CoerceOptions& options, ConstraintCheck check, FunctionRef<Status()> check_parts) {
   ConvertedRows rows(source, context, Coercion(*scope.snapshot(), options));
-  Batches first = TRY(rows.next(may_refer_to_itself(*scope.snapshot()) ? UINT64_MAX : kStreamedBytes));
+  Batches first = TRY(rows.next(may_refer_to_itself(*scope.snapshot()) ? UINT64_MAX : stream_part_bytes()));
   Batches second = TRY(rows.next(1));
   if (second.empty()) return write_rows(scope, {rows.schema(), std::move(first)}, check, WriteMode::Unlogged);
 
   const auto next = [&]() -> Result<Batches> {
     RowChanges changes{rows.schema(), std::exchange(first.empty() ? second : first, {})};
-    if (changes.new_rows.empty()) changes.new_rows = TRY(rows.next(kStreamedBytes));
+    if (changes.new_rows.empty()) changes.new_rows = TRY(rows.next(stream_part_bytes()));
     TRY(changes.new_rows.empty() ? check_parts() : check(scope, changes));
     return std::move(changes.new_rows);
   };

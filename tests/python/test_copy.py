@@ -198,26 +198,19 @@ def test_files_are_not_held_in_memory(tmp_path):
     with open("x.csv", "wb") as file:
         for number in range(500):
             block.write_csv(file, include_header=number == 0)
-    # A table is mapped, and the system takes those pages back when it needs them; so only the others count.
-    watched = """
-        import os, re, threading, time
-        os.sched_setaffinity(0, sorted(os.sched_getaffinity(0))[:2])
+    # Tables are mapped, and the system takes those pages back when it needs them. This limit counts all others.
+    limited = """
+        import os, resource
+        resource.setrlimit(resource.RLIMIT_DATA, [os.path.getsize("x.csv") * 2 // 5] * 2)
         from support import *
-        sizes = []
-        def watch():
-            while True:
-                sizes.append(int(re.search(r"RssAnon:\\s*(\\d+)", Path("/proc/self/status").read_text())[1]) * 1024)
-                time.sleep(0.002)
-        threading.Thread(target=watch, daemon=True).start()
         db = open_database(".")
         assert rows(db, "SELECT k, COUNT(s) FROM 'x.csv' GROUP BY k")[0] == (0, 714_500)
         db.execute("COPY t FROM 'x.csv'; COPY t TO 'x.parquet'; DROP TABLE t")
         os.remove("x.csv")
         db.execute("COPY t FROM 'x.parquet'; COPY t TO 'x.csv'; DROP TABLE t")
         assert scalar(db, "SELECT COUNT(*) FROM 'x.csv'") == 5_000_000
-        print(max(sizes) - sizes[0])
     """
-    assert int(run_python(watched)) < os.path.getsize("x.csv") / 2
+    run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"})
     os.remove("x.csv")
 
 

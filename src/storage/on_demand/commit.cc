@@ -1,5 +1,6 @@
 #include "storage/on_demand/commit.h"
 
+#include "base/parallel.h"
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/blob_store.h"
 #include "storage/on_demand/memory_table.h"
@@ -15,8 +16,6 @@ using Source = Segment::Source;
 
 // Changes below this go to the store without a look at what else they might cost.
 constexpr uint64_t kSmallChange = 1 << 20;
-// A streamed append gathers so much for its threads before they encode it.
-constexpr uint64_t kStreamBytes = 64 << 20;
 
 bool changes_stored_rows(const RowChanges& changes) {
   const auto has_cells = [](const CellChanges& cells) { return !cells.ids.empty() && !cells.columns.empty(); };
@@ -105,9 +104,9 @@ class StreamedRows {
   RowChanges& rows() { return rows_; }
   RowId first_id() const { return appended_.first_id + appended_.rows - count_rows(rows_.new_rows); }
 
-  // Pulls until `kStreamBytes` more are at hand, or the stream ends. Blobs are written as they come.
+  // Pulls until another part is at hand, or the stream ends. Blobs are written as they come.
   Status pull() {
-    for (uint64_t bytes = 0; bytes < kStreamBytes;) {
+    for (uint64_t bytes = 0; bytes < stream_part_bytes();) {
       RowChanges more{rows_.schema, TRY(next_())};
       has_ended_ = more.new_rows.empty();
       if (has_ended_) break;
@@ -151,22 +150,25 @@ class StreamedRows {
   bool has_ended_ = false;
 };
 
-Status write_stream(TableCommit& commit, StreamedRows& stream) {
-  TRY(commit.settle());
-  const FileSchemaPtr& schema = stream.rows().schema;
+// Where the first rows alone outnumber the table's, the file is written anew with all.
+Result<FileWriter> writer_for(TableCommit& commit, StreamedRows& stream) {
   SnapshotBuilder first_rows(commit.table());
   TRY(first_rows.apply(stream.rows(), stream.first_id()));
   const SnapshotPtr start = first_rows.finish();
+  if (start->rows_outside_row_groups() > commit.table().stored_rows()) {
+    return FileWriter::anew(start->path(), commit.header_for_new_rows(*start), start->schema());
+  }
+  FileWriter file = TRY(FileWriter::behind(commit.files(), start->schema()));
+  file.entries() = commit.present_entries();
+  return file;
+}
 
-  // Where the first rows alone outnumber the table's, the file is written anew with all.
-  const bool is_anew = start->rows_outside_row_groups() > commit.table().stored_rows();
-  FileWriter file = TRY(is_anew ? FileWriter::anew(start->path(), commit.header_for_new_rows(*start), start->schema())
-                                : FileWriter::behind(commit.files(), start->schema()));
-  if (!is_anew) file.entries() = commit.present_entries();
-
+Status write_stream(TableCommit& commit, StreamedRows& stream) {
+  TRY(commit.settle());
+  FileWriter file = TRY(writer_for(commit, stream));
   SnapshotBuilder wave(commit.table());
-  wave.add_columns_of(*schema);
-  if (!is_anew) wave.remove_segments(Source::RowGroup);
+  wave.add_columns_of(*stream.rows().schema);
+  if (!file.is_anew()) wave.remove_segments(Source::RowGroup);
   for (;; TRY(stream.pull())) {
     const RowId first_id = stream.first_id();
     TRY(wave.append_rows(stream.take(file.rows_per_group()), first_id, Source::Memory));
@@ -195,6 +197,8 @@ Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id) {
   return TableCommit::run(
       scope, [&](TableCommit& commit) { return write_changes(commit, stored ? *stored : changes, first_id); });
 }
+
+uint64_t stream_part_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (8 << 20); }
 
 Result<Appended> commit_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next) {
   StreamedRows stream(scope, schema, next);

@@ -27,6 +27,9 @@ Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id);
 // The next rows of an append, as `RowChanges::new_rows` has them; none at the end.
 using NextRows = FunctionRef<Result<Batches>()>;
 
+// How much of a stream is written at a time: enough for every core to encode a row group.
+uint64_t stream_part_bytes();
+
 struct Appended {
   RowId first_id = 0;
   uint64_t rows = 0;

@@ -14,7 +14,8 @@ namespace corvane {
 namespace {
 
 // Whoever reads a run may hold all of it. A larger row group is read in several.
-constexpr uint64_t kRunBytes = 128 << 20;
+uint64_t run_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (16 << 20); }
+
 constexpr uint64_t kBatchBytes = 8 << 20;
 constexpr int64_t kReadBufferBytes = 256 << 10;
 // A larger dictionary would cost more to copy for each batch than it saves.
@@ -121,7 +122,7 @@ class GroupReader {
         const auto chunk = metadata->ColumnChunk(leaf);
         // What is coded or packed takes at least a word once it is read.
         row_bytes_ += std::clamp<double>(
-            std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_, 0, kRunBytes);
+            std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_, 0, run_bytes());
         if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) coded_leaves_.push_back(leaf);
       }
     }
@@ -207,7 +208,7 @@ class ParquetScan final : public BatchSource {
 
   Status read(size_t piece, BatchSink sink) override {
     GroupReader& group = *run_[piece];
-    return group.read(kRunBytes / group.row_bytes() + 1, run_.size() < thread_count(), sink);
+    return group.read(run_bytes() / group.row_bytes() + 1, run_.size() < thread_count(), sink);
   }
 
  private:
@@ -219,7 +220,7 @@ class ParquetScan final : public BatchSource {
       if (!may_match(*footer_->metadata->RowGroup(next_group_))) continue;
       auto group = std::make_unique<GroupReader>(*footer_, scan_, next_group_);
       bytes += static_cast<double>(group->rows_left()) * group->row_bytes();
-      if (bytes > kRunBytes && !run_.empty()) return;
+      if (bytes > run_bytes() && !run_.empty()) return;
       run_.push_back(std::move(group));
     }
   }

@@ -1,6 +1,7 @@
 #include "query/executor/files/parquet_writer.h"
 
 #include <arrow/io/interfaces.h>
+#include <arrow/util/thread_pool.h>
 #include <parquet/arrow/writer.h>
 
 #include "base/parallel.h"
@@ -11,7 +12,7 @@ namespace {
 
 // A row group is held until it is complete, and is what one thread of a reader works on.
 constexpr int64_t kGroupRows = 256 << 10;
-constexpr uint64_t kGroupBytes = 64 << 20;
+constexpr uint64_t kGroupBytes = 16 << 20;
 
 class ArrowOutput final : public arrow::io::OutputStream {
  public:
@@ -65,8 +66,10 @@ Result<uint64_t> write_parquet_file(BatchSource& rows, const QueryContext& conte
                          .compression(parquet::Compression::SNAPPY)
                          ->max_row_group_length(kGroupRows)
                          ->build();
-  const auto arrays =
-      parquet::ArrowWriterProperties::Builder().store_schema()->set_use_threads(thread_count() > 1)->build();
+  // The library has a pool of its own, which is not for a process that can afford fewer threads.
+  const bool use_threads =
+      thread_count() > 1 && std::cmp_greater_equal(thread_count(), arrow::GetCpuThreadPoolCapacity());
+  const auto arrays = parquet::ArrowWriterProperties::Builder().store_schema()->set_use_threads(use_threads)->build();
   const auto output = std::make_shared<ArrowOutput>(file);
   auto opened = parquet::arrow::FileWriter::Open(*exported_schema(*rows.schema()), arrow::default_memory_pool(), output,
                                                  pages, arrays);
