@@ -28,8 +28,9 @@ size_t affordable_threads() {
 
 size_t& pool_size() {
   static size_t size = [] {
-    // Never destroyed: that would wait for the workers while the process exits.
-    new tbb::global_control(tbb::global_control::thread_stack_size, kWorkerStackBytes);
+    // Never destroyed: that would wait for the workers while the process exits. The pointer is for leak checkers.
+    [[gnu::used]] static const auto* const stack_size =
+        new tbb::global_control(tbb::global_control::thread_stack_size, kWorkerStackBytes);
     pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
     const size_t threads = affordable_threads();
     new tbb::global_control(tbb::global_control::max_allowed_parallelism, threads);
