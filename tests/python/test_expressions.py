@@ -293,7 +293,8 @@ def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypat
     # The last is within the budget batch by batch, and beyond it as a whole.
     for call in "REPEAT(s, n * 50000000)", f"REPLACE{product}", f"REGEXP_REPLACE{product}", "LPAD(s, n * 1000, '.')":
         assert "memory budget exceeded" in error_of(empty, f"SELECT {call} FROM big"), call
-    batches = " UNION ALL ".join(["SELECT LENGTH(SPACE(n * 30000000)) FROM (SELECT n FROM big LIMIT 1) one"] * 4)
-    assert rows(empty, batches) == [(30_000_000,)] * 4
+    # Text that has been used up is charged no longer.
+    batches = " UNION ALL ".join(["SELECT LENGTH(SPACE(n * 30000000)) FROM (SELECT n FROM big LIMIT 1) one"] * 8)
+    assert rows(empty, batches) == [(30_000_000,)] * 8
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "1")
     assert len(arrow(empty, "SELECT LPAD(s, n * 100, '.') FROM big")) == 1_000_000
