@@ -26,12 +26,13 @@ format: setup
 	ruff format --quiet .
 
 # Arrow's own pool would hide every fault in a buffer or a working vector. Python never frees all that it holds, so only
-# the C++ tests look for leaks. The next `make build` installs the ordinary module again.
+# the C++ tests look for leaks. Guarded frames are several times as large, so the deepest queries need a larger stack.
+# The next `make build` installs the ordinary module again.
 sanitize: export ARROW_DEFAULT_MEMORY_POOL = system
 sanitize: setup
 	$(call install,build-sanitize,--config-settings cmake.define.CORVANE_SANITIZE=ON)
 	build-sanitize/engine_tests
-	LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
+	ulimit -s 65536; LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
 	ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 python -m pytest -n auto $(ARGS)
 
 build: setup
