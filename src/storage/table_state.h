@@ -119,6 +119,8 @@ class WriteScope {
   // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
   // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);
+  // Shows what was published to all and raises the epoch, as the end of the scope would, but keeps the locks.
+  void reveal();
 
  private:
   friend class TableLifecycle;

@@ -104,24 +104,29 @@ Result<std::optional<WriteScope>> WriteScope::try_begin(TablePtr table, Durabili
   return scope;
 }
 
+void WriteScope::reveal() {
+  TableState::Impl& state = *table_->impl_;
+  if (state.depth > 1 || !std::exchange(state.published, false)) return;
+  // The snapshot that is replaced goes after the mutex.
+  SnapshotPtr snapshot = state.working;
+  const std::lock_guard lock(table_->mutex_);
+  state.locked->raise_epoch();
+  if (!state.holder_has_view) return;
+  std::swap(state.view.snapshot, snapshot);
+  state.view.epoch = state.locked->epoch();
+  ++state.view_changes;
+}
+
 WriteScope::~WriteScope() {
   if (!table_) return;
+  reveal();
   TableState::Impl& state = *table_->impl_;
   if (--state.depth > 0) return;
 
   state.log_may_have_records = false;
-  // The snapshot that is replaced goes after the mutex.
-  SnapshotPtr snapshot = std::move(state.working);
+  state.working.reset();
   const std::shared_ptr<LockFile> file = std::move(state.locked);
   std::unique_lock lock(table_->mutex_);
-  if (std::exchange(state.published, false)) {
-    file->raise_epoch();
-    if (state.holder_has_view) {
-      std::swap(state.view.snapshot, snapshot);
-      state.view.epoch = file->epoch();
-      ++state.view_changes;
-    }
-  }
   state.holder_has_view = false;
   if (file) file->unlock();
   state.holder = {};

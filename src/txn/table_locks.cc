@@ -53,6 +53,8 @@ TableLocks::~TableLocks() {
   for (const Held& held : held_) {
     if (held.scope.snapshot() != held.before.snapshot()) no_begin.hand_over(held.before, held.committed);
   }
+  // Whoever gets a parent's lock reads the children without theirs, so every table shows before any lock goes.
+  for (Held& held : held_) held.scope.reveal();
   while (!held_.empty()) held_.pop_back();
 }
 

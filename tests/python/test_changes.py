@@ -2,6 +2,8 @@
 
 import random
 import sqlite3
+import threading
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 from support import finish, open_database, rows, scalar, start_python
@@ -201,6 +203,23 @@ def test_a_parent_never_goes_while_a_child_arrives(db, tmp_path):
     for process in processes:
         finish(process)
     assert rows(open_database(tmp_path), "SELECT p FROM child") == rows(db, "SELECT id FROM parent")
+
+
+def test_whoever_gets_a_parents_lock_sees_the_child_that_was_written_under_it(db, tmp_path):
+    db.execute("CREATE TABLE parent (id BIGINT); CREATE TABLE child (p BIGINT REFERENCES parent(id))")
+    ids = range(2000)
+    db.execute("INSERT INTO parent VALUES " + ", ".join(f"({id})" for id in ids))
+    together = threading.Barrier(2, timeout=60)
+
+    def race(sql):
+        racer = open_database(tmp_path)
+        for id in ids:
+            together.wait()
+            outcome(racer.execute, sql.format(id))
+
+    with ThreadPoolExecutor() as pool:
+        list(pool.map(race, ["INSERT INTO child VALUES ({})", "DELETE FROM parent WHERE id = {}"]))
+    assert rows(db, "SELECT p FROM child") == rows(db, "SELECT id FROM parent")
 
 
 def test_a_table_that_was_never_written_gets_no_file_from_add_column_or_truncate(db, tmp_path):

@@ -117,10 +117,6 @@ Result<FileSchema> with_column_renamed(FileSchema schema, std::string_view name,
   return schema;
 }
 
-Status rename_column(WriteScope& scope, std::string_view name, std::string_view new_name) {
-  return change_schema(scope, TRY(with_column_renamed(*scope.snapshot()->schema(), name, new_name)));
-}
-
 Status drop_column(WriteScope& scope, std::string_view name) {
   FileSchema schema = *scope.snapshot()->schema();
   std::vector<std::string> companions;

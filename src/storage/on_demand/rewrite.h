@@ -27,7 +27,6 @@ Status truncate_table(WriteScope& scope);
 Status change_schema(WriteScope& scope, FileSchema schema);
 
 Status add_column(WriteScope& scope, SchemaColumn column);
-Status rename_column(WriteScope& scope, std::string_view name, std::string_view new_name);
 // `schema` with the column renamed, in its derivations too; refuses a name that is missing or taken.
 Result<FileSchema> with_column_renamed(FileSchema schema, std::string_view name, std::string_view new_name);
 
