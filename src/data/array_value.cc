@@ -228,16 +228,10 @@ Result<ArrayPtr> exported(const ArrayPtr& array) {
 SchemaPtr exported_schema(const arrow::Schema& schema) {
   arrow::FieldVector fields = schema.fields();
   for (auto& field : fields) {
-    if (TypePtr type = exported_type(field->type()); type != field->type()) field = field->WithType(std::move(type));
+    TypePtr type = field->type() == blob_type() ? arrow::large_binary() : exported_type(field->type());
+    if (type != field->type()) field = field->WithType(std::move(type));
   }
   return arrow::schema(std::move(fields));
-}
-
-Result<BatchPtr> exported(const BatchPtr& batch) {
-  arrow::ArrayVector columns = batch->columns();
-  for (ArrayPtr& column : columns) column = TRY(exported(column));
-  if (columns == batch->columns()) return batch;
-  return arrow::RecordBatch::Make(exported_schema(*batch->schema()), batch->num_rows(), std::move(columns));
 }
 
 }  // namespace corvane

@@ -94,7 +94,7 @@ TypePtr arrow_type_of(ColumnType type, uint32_t dimension) {
     case Id::DOUBLE:
       return arrow::float64();
     case Id::BINARY:
-      return arrow::binary();
+      return type == ColumnType::Blob ? blob_type() : arrow::binary();
     case Id::TIMESTAMP:
       return timestamp_type();
     case Id::DATE32:
@@ -113,6 +113,11 @@ const TypePtr& timestamp_type() {
 
 const TypePtr& dictionary_text_type() {
   static const TypePtr type = arrow::dictionary(arrow::uint32(), arrow::utf8());
+  return type;
+}
+
+const TypePtr& blob_type() {
+  static const TypePtr type = std::make_shared<arrow::BinaryType>();
   return type;
 }
 

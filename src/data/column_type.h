@@ -68,6 +68,8 @@ TypePtr arrow_type_of(ColumnType type, uint32_t dimension = 0);
 
 const TypePtr& timestamp_type();
 const TypePtr& dictionary_text_type();
+// Binary in every respect but its address, which tells at the engine's door that a schema's field holds blobs.
+const TypePtr& blob_type();
 inline bool is_text(const arrow::DataType& type) {
   return type.id() == arrow::Type::STRING || type.id() == arrow::Type::DICTIONARY;
 }

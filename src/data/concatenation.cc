@@ -20,7 +20,8 @@ using Starts = std::vector<int64_t>;
 // Copying so many rows takes some tens of microseconds, which is worth another thread.
 constexpr int64_t kRowsPerTask = 4 * kBatchRows;
 
-enum class LongText : uint8_t { Refuse, Widen };
+// Whether joined text or binary may have offsets of 64 bits.
+enum class WideOffsets : uint8_t { Never, WhereNeeded, Always };
 
 Starts row_starts(Pieces pieces) {
   Starts starts{0};
@@ -129,7 +130,7 @@ Result<ArrayPtr> join_measured_texts(const TypePtr& type, Pieces pieces, const S
 }
 
 // Coded pieces go straight into the whole, without becoming plain first.
-Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, LongText long_text) {
+Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, WideOffsets wide) {
   for (ArrayPtr& piece : pieces) {
     if (!piece->data()->dictionary || piece->data()->dictionary->GetNullCount() == 0) continue;
     const auto& coded = static_cast<const arrow::DictionaryArray&>(*piece);
@@ -141,17 +142,17 @@ Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, LongText long_text) {
   std::partial_sum(bytes.begin(), bytes.end(), bytes.begin());
 
   const bool text = is_text(*pieces[0]->type());
-  if (bytes.back() <= INT32_MAX) {
+  if (bytes.back() <= INT32_MAX && wide != WideOffsets::Always) {
     return join_measured_texts<int32_t>(text ? arrow::utf8() : arrow::binary(), pieces, rows, bytes);
   }
-  if (long_text == LongText::Refuse) return invalid_input("the values of one column in one batch exceed 2 GiB");
+  if (wide == WideOffsets::Never) return invalid_input("the values of one column in one batch exceed 2 GiB");
   return join_measured_texts<int64_t>(text ? arrow::large_utf8() : arrow::large_binary(), pieces, rows, bytes);
 }
 
 bool has_offsets(const arrow::DataType& type) { return is_text(type) || type.id() == arrow::Type::BINARY; }
 
 // At least one piece.
-Result<ArrayPtr> join(const arrow::ArrayVector& pieces, LongText long_text) {
+Result<ArrayPtr> join(const arrow::ArrayVector& pieces, WideOffsets wide) {
   const TypePtr& type = pieces[0]->type();
   if (pieces.size() == 1 && type->id() != arrow::Type::DICTIONARY) return pieces[0];
   for (const ArrayPtr& piece : pieces) {
@@ -159,7 +160,7 @@ Result<ArrayPtr> join(const arrow::ArrayVector& pieces, LongText long_text) {
       return invalid_data("cannot join arrays of the types ", type->ToString(), " and ", piece->type()->ToString());
     }
   }
-  if (has_offsets(*type)) return join_texts(pieces, long_text);
+  if (has_offsets(*type)) return join_texts(pieces, wide);
   const VectorType* vectors = as_vector_type(*type);
   const int width = vectors ? vectors->storage_type()->byte_width() : type->byte_width();
   return width > 0 ? join_fixed_width(type, width, pieces) : to_result(arrow::Concatenate(pieces));
@@ -183,7 +184,7 @@ Result<arrow::ArrayVector> join_columns(int count, const Batches& batches, auto 
 }  // namespace
 
 Result<ArrayPtr> plain(const ArrayPtr& array) {
-  return array->type_id() == arrow::Type::DICTIONARY ? join_texts({array}, LongText::Refuse) : array;
+  return array->type_id() == arrow::Type::DICTIONARY ? join_texts({array}, WideOffsets::Never) : array;
 }
 
 Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& pieces) {
@@ -194,7 +195,7 @@ Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& piec
   if (dictionary && std::ranges::all_of(pieces, shares_dictionary)) {
     return join_fixed_width(dictionary_text_type(), sizeof(uint32_t), pieces);
   }
-  return join(pieces, LongText::Refuse);
+  return join(pieces, WideOffsets::Never);
 }
 
 Result<BatchPtr> concatenate(const SchemaPtr& schema, const Batches& batches) {
@@ -209,11 +210,12 @@ Result<BatchPtr> exported_as_one(const arrow::Schema& schema, const Batches& bat
   const SchemaPtr outside = exported_schema(schema);
   const auto join_column = [&](int column, arrow::ArrayVector pieces) -> Result<ArrayPtr> {
     if (pieces.empty()) return to_result(arrow::MakeEmptyArray(outside->field(column)->type()));
+    if (schema.field(column)->type() == blob_type()) return join_texts(pieces, WideOffsets::Always);
     // The items of lists may be coded in one piece and plain in the next.
     if (pieces[0]->type_id() == arrow::Type::LIST) {
       for (ArrayPtr& piece : pieces) piece = TRY(exported(piece));
     }
-    return exported(TRY(join(pieces, LongText::Widen)));
+    return exported(TRY(join(pieces, WideOffsets::WhereNeeded)));
   };
   arrow::ArrayVector columns = TRY(join_columns(schema.num_fields(), batches, join_column));
   return make_batch(outside, count_rows(batches), std::move(columns));

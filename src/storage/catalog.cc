@@ -78,10 +78,10 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
   const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> stamp = TRY(stamp_of(path));
   if (stamp && stamp == known.stamp && known.settled && !anew) return known.content;
-  const std::optional<BufferPtr> bytes = stamp ? TRY(read_file(path)) : std::nullopt;
-  if (!bytes) return kEmpty;
+  const std::optional<File> file = stamp ? TRY(File::open_if_present(path, OpenMode::Read)) : std::nullopt;
+  if (!file) return kEmpty;
 
-  const auto content = std::make_shared<const Content>(TRY(Content::parse((*bytes)->span_as<uint8_t>(), path)));
+  const auto content = std::make_shared<const Content>(TRY(Content::read(*file)));
   const std::lock_guard lock(mutex_);
   cached = {content, stamp, is_settled(*stamp, now)};
   return content;

@@ -45,7 +45,7 @@ class Catalog {
   // Sorted, without withdrawn tables.
   Result<std::vector<std::string>> names();
   Result<std::vector<std::string>> withdrawn_names();
-  // Changes with the schema records.
+  // Differs from an earlier answer when a table with columns has been created, or any dropped. One `stat`.
   Result<uint64_t> version();
 
   // Changes are made under the lock of the table that they concern.

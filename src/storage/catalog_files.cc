@@ -15,17 +15,28 @@ constexpr uint64_t kRegistryBytes = kRegistryHeaderBytes + 262'144;
 
 constexpr std::string_view kChecksumFailed = " failed its checksum (corrupt or tampered)";
 
+uint64_t catalog_bytes(uint64_t slots) { return kCatalogHeaderBytes + kSlotBytes * slots; }
+
 // Whether the last four bytes are the CRC-32 of the others.
 bool is_intact(Bytes bytes) { return crc32(bytes.first(bytes.size() - 4)) == load<uint32_t>(bytes.last(4).data()); }
+
+// Only what is used is read: the zeros behind it would be a third of the work of a CREATE or DROP.
+Result<std::vector<uint8_t>> read_range(const File& file, uint64_t begin, uint64_t end, std::string_view truncated) {
+  if (TRY(file.stamp()).size < end) return invalid_data(truncated);
+  std::vector<uint8_t> bytes(end - begin);
+  if (TRY(file.read_at(begin, bytes)) < bytes.size()) return invalid_data(truncated);
+  return bytes;
+}
 
 void seal(ByteWriter& out, size_t start) { out.write<uint32_t>(crc32(out.view().subspan(start))); }
 
 }  // namespace
 
-Result<TableCatalog> TableCatalog::parse(Bytes bytes, const Path& path) {
+Result<TableCatalog> TableCatalog::read(const File& file) {
+  const Path& path = file.path();
   const std::string truncated = concat("table catalog ", path, " is truncated");
-  if (bytes.size() < kCatalogHeaderBytes) return invalid_data(truncated);
-  ByteReader reader(bytes);
+  const std::vector<uint8_t> header = TRY(read_range(file, 0, kCatalogHeaderBytes, truncated));
+  ByteReader reader(header);
   if (!reader.accept(kCatalogMagic)) return invalid_data("table catalog ", path, " has an invalid magic header");
   TableCatalog catalog;
   TRY(reader.read<uint32_t>(truncated));
@@ -33,11 +44,13 @@ Result<TableCatalog> TableCatalog::parse(Bytes bytes, const Path& path) {
   catalog.generation = TRY(reader.read<uint64_t>(truncated));
   const uint32_t count = TRY(reader.read<uint32_t>(truncated));
   const uint32_t high_water = TRY(reader.read<uint32_t>(truncated));
-  if (reader.remaining() / kSlotBytes < catalog.capacity) return invalid_data(truncated);
+  if (TRY(file.stamp()).size < catalog_bytes(catalog.capacity)) return invalid_data(truncated);
+  const uint64_t end = catalog_bytes(std::min<uint64_t>(high_water + uint64_t{1}, catalog.capacity));
+  const std::vector<uint8_t> used = TRY(read_range(file, kCatalogHeaderBytes, end, truncated));
 
   uint32_t found = 0;
-  for (uint64_t index = 0; index <= high_water && index < catalog.capacity; ++index) {
-    const Bytes slot = TRY(reader.bytes(kSlotBytes, truncated));
+  for (ByteReader slots(used); !slots.at_end();) {
+    const Bytes slot = TRY(slots.bytes(kSlotBytes, truncated));
     const size_t length = std::min<size_t>(load<uint32_t>(slot.data()), kLongestTableName);
     const std::string_view name = as_text(slot.subspan(4, length));
     if (length && !is_intact(slot)) return invalid_data("table catalog ", path, kChecksumFailed);
@@ -72,14 +85,15 @@ Result<uint64_t> TableCatalog::write(ByteWriter& out, const Path& path) const {
     out.zeros(kLongestTableName - name.size());
     name.empty() ? out.zeros(4) : seal(out, start);
   }
-  return kCatalogHeaderBytes + kSlotBytes * capacity;
+  return catalog_bytes(capacity);
 }
 
-Result<TableSchemaRegistry> TableSchemaRegistry::parse(Bytes bytes, const Path& path) {
+Result<TableSchemaRegistry> TableSchemaRegistry::read(const File& file) {
+  const Path& path = file.path();
   const std::string truncated = concat("table schema ", path, " is truncated");
   const std::string corrupt = concat("table schema ", path, kChecksumFailed);
-  if (bytes.size() < kRegistryHeaderBytes) return invalid_data(truncated);
-  ByteReader header(bytes);
+  const std::vector<uint8_t> header_bytes = TRY(read_range(file, 0, kRegistryHeaderBytes, truncated));
+  ByteReader header(header_bytes);
   if (!header.accept(kRegistryMagic)) return invalid_data("table schema ", path, " has an invalid magic header");
   if (TRY(header.read<uint32_t>(truncated)) != kRegistryVersion) {
     return invalid_data("table schema ", path, " has an unsupported version");
@@ -89,7 +103,8 @@ Result<TableSchemaRegistry> TableSchemaRegistry::parse(Bytes bytes, const Path& 
   const uint64_t end = std::max<uint64_t>(TRY(header.read<uint32_t>(truncated)), kRegistryHeaderBytes);
   registry.generation = TRY(header.read<uint32_t>(truncated));
 
-  for (ByteReader reader(TRY(header.bytes(end - kRegistryHeaderBytes, truncated))); !reader.at_end();) {
+  const std::vector<uint8_t> used = TRY(read_range(file, kRegistryHeaderBytes, end, truncated));
+  for (ByteReader reader(used); !reader.at_end();) {
     const Bytes rest = reader.rest();
     const uint32_t name_length = TRY(reader.read<uint32_t>(corrupt));
     const uint32_t schema_length = TRY(reader.read<uint32_t>(corrupt));

@@ -21,9 +21,8 @@ inline constexpr size_t kLongestTableName = 128;
 struct TableCatalog {
   static constexpr std::string_view kFileName = ".corv_tables";
 
-  // `path` is for messages.
-  static Result<TableCatalog> parse(Bytes bytes, const Path& path);
-  // Writes the used part, and says how long the file is.
+  static Result<TableCatalog> read(const File& file);
+  // Writes the used part, and says how long the file is. `path` is for messages.
   Result<uint64_t> write(ByteWriter& out, const Path& path) const;
 
   // Takes the first free slot.
@@ -37,7 +36,7 @@ struct TableCatalog {
 struct TableSchemaRegistry {
   static constexpr std::string_view kFileName = ".corv_schemas";
 
-  static Result<TableSchemaRegistry> parse(Bytes bytes, const Path& path);
+  static Result<TableSchemaRegistry> read(const File& file);
   Result<uint64_t> write(ByteWriter& out, const Path& path) const;
 
   struct Record {

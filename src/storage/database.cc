@@ -170,8 +170,6 @@ Result<std::vector<std::string>> list_tables(const Path& directory) {
   return catalog->names();
 }
 
-Result<uint64_t> catalog_version(const Path& directory) { return database_state(directory)->catalog()->version(); }
-
 Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability) {
   return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, nullptr);
 }

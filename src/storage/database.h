@@ -54,9 +54,6 @@ inline Result<bool> table_exists(const Path& path) { return open_table(path)->ex
 // The names as they were given, sorted.
 Result<std::vector<std::string>> list_tables(const Path& directory);
 
-// Differs from an earlier answer when a table with columns has been created in `directory`, or any dropped. One `stat`.
-Result<uint64_t> catalog_version(const Path& directory);
-
 // False when the table exists already. It gets its file with its first rows. A temporary table is in no list, and
 // has its file at once.
 Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability);

@@ -83,9 +83,9 @@ bool is_aside_name(std::string_view name) {
   }
   using namespace suffix;
   const auto is_target = [&](std::string_view rest) { return name.ends_with(concat(kTableExtension, rest)); };
-  return name.starts_with(".corv_") || std::ranges::any_of(std::array{std::string_view(), kSideFile, kDeltaStore,
-                                                                      kStatistics, kPlannerStatistics, kPlanFeedback},
-                                                           is_target);
+  constexpr std::string_view kReplaced[] = {
+      "", kSideFile, kDeltaStore, kStatistics, kPlannerStatistics, kPlanFeedback, kRename};
+  return name.starts_with(".corv_") || std::ranges::any_of(kReplaced, is_target);
 }
 
 }  // namespace
@@ -137,7 +137,7 @@ Status remove_table_files(const Path& table) {
   using namespace suffix;
   TRY(remove_file(table));
   for (const std::string_view ending : {kLogCheckpoint, kLog, kSideFile, kSideFileMeta, kDeltaStore, kStatistics,
-                                        kPlannerStatistics, kPlanFeedback, kIndexStale}) {
+                                        kPlannerStatistics, kPlanFeedback, kIndexStale, kRename}) {
     TRY(remove_file(with_suffix(table, ending)));
   }
   for (const std::string_view ending : {".tmp", ".deltastore.tmp"}) TRY(remove_file(with_suffix(table, ending)));

@@ -66,6 +66,7 @@ inline constexpr std::string_view kStatistics = ".stats";
 inline constexpr std::string_view kPlannerStatistics = ".cbo_stats";
 inline constexpr std::string_view kPlanFeedback = ".plan_feedback";
 inline constexpr std::string_view kIndexStale = ".index.stale";
+inline constexpr std::string_view kRename = ".rename";
 inline constexpr std::string_view kBlobs = ".blobs";  // a directory
 }  // namespace suffix
 

@@ -4,6 +4,7 @@
 
 #include "base/parallel.h"
 #include "data/array_value.h"
+#include "data/concatenation.h"
 
 namespace corvane {
 namespace {
@@ -27,7 +28,7 @@ std::pair<SchemaPtr, Batches> import_table(nb::handle table) {
 nb::object export_table(const SchemaPtr& schema, const Batches& batches) {
   Batches pieces(batches.size());
   or_raise(parallel_for(pieces.size(), [&](size_t piece) -> Status {
-    pieces[piece] = TRY(exported(batches[piece]));
+    pieces[piece] = TRY(exported_as_one(*schema, {batches[piece]}));
     return {};
   }));
   ArrowArrayStream stream;

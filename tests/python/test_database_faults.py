@@ -61,6 +61,29 @@ def test_tables_come_and_go_wholly_or_not_at_all(check, scenario, durability, qu
     check(scenario, quick_path, durability)
 
 
+@pytest.mark.parametrize("check", [check_kills, check_failures, check_power_cuts])
+def test_foreign_keys_follow_a_renamed_column_whatever_happens(check, quick_path):
+    setup = """
+        CREATE TABLE t (k INT, n INT); INSERT INTO t VALUES (1, 1), (2, 2);
+        CREATE TABLE a (k INT REFERENCES t(k)); INSERT INTO a VALUES (1); CREATE TABLE b (k INT REFERENCES t(k))
+    """
+
+    def keys_hold(db):
+        db.execute("INSERT INTO a VALUES (1); INSERT INTO b VALUES (2)")
+        for refused in "INSERT INTO b VALUES (3)", "DELETE FROM t WHERE n = 1", "DELETE FROM t WHERE n = 2":
+            with pytest.raises(RuntimeError, match="FOREIGN KEY constraint violated"):
+                db.execute(refused)
+
+    def write_again(db):
+        keys_hold(db)
+        db.use_table("t")
+        db.rename_column(db.list_fields()[0], "last")
+        keys_hold(db)
+
+    steps = [sql("ALTER TABLE t RENAME COLUMN k TO other")]
+    check(Scenario("rename", sql(setup), steps, write_again=write_again), quick_path, "max")
+
+
 def test_a_replay_that_is_killed_is_done_again(quick_path):
     changes = record(BEGIN, 1) + txn_insert(7, 1, 70) + update(1, 1, 11) + record(TXN_DELETE, 2, 1) + record(COMMIT, 1)
 

@@ -7,6 +7,7 @@ import random
 import re
 from pathlib import Path
 
+import pyarrow as pa
 import pytest
 import table_format as tf
 from support import SANITIZED, arrow, compact, open_database, open_memory_database, rows, run_python, table_path
@@ -203,6 +204,25 @@ def test_columns_of_the_first_rows_that_pass(table, limit):
 def test_one_schema_with_and_without_rows(table):
     conditions = "_id > 0", "_id = 2", "_id = 0", "i > 1e30"
     assert len({arrow(table.db, f"SELECT * FROM t WHERE {text}").schema for text in conditions}) == 1
+
+
+@pytest.mark.parametrize(
+    ("sql", "id_is_nullable"),
+    [
+        ("SELECT * FROM t", False),
+        ("SELECT _id, content, bytes FROM (SELECT * FROM t WHERE _id > 9) u ORDER BY content", False),
+        ("SELECT u._id, u.content, u.bytes FROM t LEFT JOIN t u ON u._id = t._id + 1", True),
+        ("SELECT _id, content, bytes FROM t GROUP BY ROLLUP (_id, content, bytes)", True),
+    ],
+)
+def test_arrow_fields_of_ids_and_blobs(db, sql, id_is_nullable):
+    db.create_table("t", {"content": "blob", "bytes": "binary"})
+    db.store_batch([{"content": b"abc", "bytes": b"d"}, {}])
+    answer = arrow(db, sql)
+    answer.validate(full=True)
+    fields = [("_id", pa.int64(), id_is_nullable), ("content", pa.large_binary()), ("bytes", pa.binary())]
+    assert answer.schema == pa.schema(fields)
+    assert answer.to_pydict() == db.execute(sql)["columns_dict"]
 
 
 def test_rows_by_id(table):

@@ -1,6 +1,7 @@
 #include "query/executor/alter_table.h"
 
 #include "query/executor/dml/foreign_keys.h"
+#include "query/executor/dml/key_rename.h"
 #include "query/executor/table_names.h"
 #include "query/lexer.h"
 #include "query/table_statistics.h"
@@ -29,7 +30,8 @@ std::string with_name_replaced(const std::string& condition, std::string_view na
   for (size_t i = 0; i + 1 < tokens->size(); ++i) {
     const Token& token = (*tokens)[i];
     const TokenKind next = (*tokens)[i + 1].kind;
-    const bool is_word = token.kind == TokenKind::Identifier || (token.kind <= TokenKind::Recursive && token.kind != TokenKind::Variable);
+    const bool is_word = token.kind == TokenKind::Identifier ||
+                         (token.kind <= TokenKind::Recursive && token.kind != TokenKind::Variable);
     if (!is_word || token.text() != name || next == TokenKind::LParen || next == TokenKind::Dot) continue;
     const bool is_quoted = condition[token.start] == '"' || condition[token.start] == '`';
     result.append(condition, copied, token.start - copied);
@@ -39,19 +41,8 @@ std::string with_name_replaced(const std::string& condition, std::string_view na
   return result.append(condition, copied);
 }
 
-// Whether any foreign key of `child` to `parent` named the column.
-bool rename_in_foreign_keys(FileSchema& schema, const Path& child, const Path& parent, const alter::RenameColumn& rename) {
-  bool renamed = false;
-  for (SchemaColumn& column : schema.columns) {
-    std::optional<ForeignKey>& key = column.constraints.foreign_key;
-    if (!key || key->column != rename.old_name || parent_path(child, *key) != parent) continue;
-    key->column = rename.new_name;
-    renamed = true;
-  }
-  return renamed;
-}
-
-Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLocks& locks, const alter::RenameColumn& rename) {
+Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLocks& locks,
+              const alter::RenameColumn& rename) {
   WriteScope& scope = locks.scope(table);
   FileSchema schema = TRY(with_column_renamed(*scope.snapshot()->schema(), rename.old_name, rename.new_name));
   for (SchemaColumn& column : schema.columns) {
@@ -59,14 +50,9 @@ Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLo
     if (check) check = with_name_replaced(*check, rename.old_name, rename.new_name);
   }
   rename_in_foreign_keys(schema, table->path(), table->path(), rename);
-  TRY(change_indexed_column(scope, rename.old_name, rename.new_name, [&] { return change_schema(scope, schema); }));
-
-  for (const TablePtr& child : children) {
-    FileSchema referring = locks.before(child).schema();
-    if (child == table || !rename_in_foreign_keys(referring, child->path(), table->path(), rename)) continue;
-    TRY(change_schema(locks.scope(child), std::move(referring)));
-  }
-  return {};
+  return rename_with_children(table, children, locks, rename, [&] {
+    return change_indexed_column(scope, rename.old_name, rename.new_name, [&] { return change_schema(scope, schema); });
+  });
 }
 
 // A table that was never written doesn't get its file for this.
@@ -82,11 +68,14 @@ Status drop(WriteScope& scope, const std::string& column) {
   return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
 }
 
-// Runs a change of columns with the locks of `table` and `others`.
-Status change_columns(const TablePtr& table, std::vector<TablePtr> others, DurabilityLevel durability,
+// Runs a change of columns with the locks of `table` and of `children`, which are none or all that refer to it.
+Status change_columns(const TablePtr& table, std::vector<TablePtr> children, DurabilityLevel durability,
                       FunctionRef<Status(TableLocks&)> change) {
-  others.push_back(table);
-  TableLocks locks = TRY(TableLocks::take(others, durability));
+  const bool was_interrupted = TRY(has_interrupted_rename(*table));
+  if (was_interrupted) children = TRY(referring_tables(*table));
+  children.push_back(table);
+  TableLocks locks = TRY(TableLocks::take(children, durability));
+  if (was_interrupted) TRY(finish_interrupted_rename(table, children, locks));
   TRY(change(locks));
   forget_planner_state(*table);
   return {};
@@ -99,7 +88,9 @@ Status alter_table(const TablePtr& table, DurabilityLevel durability, const Alte
   if (operation.is<alter::RenameColumn>()) children = TRY(referring_tables(*table));
   return change_columns(table, children, durability, [&](TableLocks& locks) {
     return operation.visit(Overloaded{
-        [&](const alter::AddColumn& column) { return add(locks.scope(table), {column.name, column_type_of(column.data_type)}); },
+        [&](const alter::AddColumn& column) {
+          return add(locks.scope(table), {column.name, column_type_of(column.data_type)});
+        },
         [&](const alter::DropColumn& column) { return drop(locks.scope(table), column.name); },
         [&](const alter::RenameColumn& column) { return rename(table, children, locks, column); },
     });

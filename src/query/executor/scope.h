@@ -16,8 +16,9 @@ struct ScopeColumn {
   std::string qualifier;  // the alias or table name of its source
   std::string name;
   TypePtr type;
-  int index;          // in the batches that expressions of this scope are evaluated over
-  std::string table;  // the name behind an alias; it qualifies the column only where no source goes by it
+  int index;             // in the batches that expressions of this scope are evaluated over
+  std::string table;     // the name behind an alias; it qualifies the column only where no source goes by it
+  bool nullable = true;  // in its source; a join or a grouping may still bring NULLs
 };
 
 // The row of the query around a subquery. A subquery is bound anew for the values of each such row, so inside it an

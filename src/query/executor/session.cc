@@ -1,6 +1,7 @@
 #include "query/executor/session.h"
 
 #include "data/array_value.h"
+#include "data/concatenation.h"
 #include "query/classify.h"
 #include "query/executor/files/file_source.h"
 #include "query/executor/query.h"
@@ -32,7 +33,7 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
   uint64_t delivered = 0;
   TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
     delivered += batch->num_rows();
-    return consume(TRY(exported(batch)));
+    return consume(TRY(exported_as_one(*rows.schema(), {batch})));
   }));
   if (delivered == 0) TRY(consume(TRY(arrow::RecordBatch::MakeEmpty(exported_schema(*rows.schema())))));
   return delivered;

@@ -28,7 +28,8 @@ bool is_consecutive(RowSpan numbers) { return numbers.back() - numbers.front() +
 SnapshotBuilder::SnapshotBuilder(Path path, FileSchemaPtr schema) : table_(std::make_shared<TableSnapshot>()) {
   const bool in_memory = is_memory_path(path);
   table_->shape_ = std::make_shared<TableSnapshot::Shape>(
-      std::move(path), in_memory, nullptr, arrow::schema({arrow::field(std::string(kIdColumn), arrow::int64())}));
+      std::move(path), in_memory, nullptr,
+      arrow::schema({arrow::field(std::string(kIdColumn), arrow::int64(), false)}));
   set_schema(std::move(schema));
 }
 

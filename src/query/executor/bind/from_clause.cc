@@ -50,8 +50,8 @@ SourceNames names_of(const FromItem& source) {
 
 void add_columns(Scope& scope, std::vector<OutputColumn> columns, const SourceNames& names, int first_index) {
   for (OutputColumn& column : columns) {
-    scope.add(
-        {names.qualifier, std::move(column.name), std::move(column.type), first_index + column.column, names.table});
+    scope.add({names.qualifier, std::move(column.name), std::move(column.type), first_index + column.column,
+               names.table, column.nullable});
   }
 }
 

@@ -206,6 +206,7 @@ class SelectBinder {
     Expressions late;
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
+      output.nullable |= !items_[i].tree && (groups_ || !select_.joins.empty());
       if (!values_[i] || values_[i]->read_early) continue;
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));

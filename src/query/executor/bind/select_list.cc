@@ -86,7 +86,7 @@ class ListExpander {
   const std::vector<ScopeColumn>& columns() const { return from_.scope.columns(); }
 
   void add(std::string name, const ScopeColumn& column) {
-    items_.push_back({{std::move(name), column.type, column.index}});
+    items_.push_back({{std::move(name), column.type, column.index, column.nullable}});
   }
 
   // A star repeats no name.

@@ -31,7 +31,9 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   if (source.temporary) note_route(binding.context(), "cte_batch");
   const arrow::Schema& schema = *source.snapshot->arrow_schema();
   auto scanner = [table = std::move(source.snapshot)](ScanRequest request) { return scan(table, std::move(request)); };
-  return with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
+  BoundQuery table = with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
+  table.columns[0].nullable = false;  // `_id`
+  return table;
 }
 
 Result<BoundQuery> bind_source(const FromItem& source, const Binding& binding) {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "query/executor/dml/key_rename.h"
 #include "storage/catalog.h"
 #include "storage/database.h"
 #include "storage/on_demand/scan.h"
@@ -131,7 +132,8 @@ Status ForeignKeys::check_parents(const KeyedTable& table, const RowChanges& cha
       if (values->null_count() == values->length()) return std::nullopt;
       const TablePtr parent = open_table(parent_path(table.table()->path(), *key));
       if (!TRY(parent->exists())) return not_found("FOREIGN KEY: referenced table '", key->table, "' does not exist");
-      return first_orphan(TRY(after(parent)), key->column, values);
+      const KeyedTable state = TRY(after(parent));
+      return first_orphan(state, TRY(referenced_column(*state.snapshot(), *key)), values);
     };
     const auto violation = [&](const auto&... place) {
       return invalid_input("FOREIGN KEY constraint violated: value in column '", definition.name, "' not found in ",
@@ -151,7 +153,7 @@ Status ForeignKeys::check_parents(const KeyedTable& table, const RowChanges& cha
 }
 
 Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& table,
-                                                              FunctionRef<bool(const ForeignKey&)> matters) {
+                                                              FunctionRef<bool(std::string_view)> matters) {
   std::vector<Child> found;
   for (const TablePtr& child : TRY(referring_tables(*table.table()))) {
     const Result<SnapshotPtr> present = child->snapshot();
@@ -159,10 +161,12 @@ Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& 
     const std::vector<SchemaColumn>& columns = TRY(present)->schema()->columns;
     for (size_t column = 0; column < columns.size(); ++column) {
       const std::optional<ForeignKey>& key = columns[column].constraints.foreign_key;
-      if (!key || !matters(*key) || parent_path(child->path(), *key) != table.table()->path()) continue;
+      if (!key || parent_path(child->path(), *key) != table.table()->path()) continue;
+      const std::string parent_column = TRY(referenced_column(*table.snapshot(), *key));
+      if (!matters(parent_column)) continue;
       KeyedTable state = TRY(after(child));
       if (const auto position = state.schema().column_index(columns[column].name)) {
-        found.push_back({std::move(state), *position, key->column});
+        found.push_back({std::move(state), *position, parent_column});
       }
     }
   }
@@ -171,9 +175,9 @@ Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& 
 
 Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& changes) {
   if (changes.deleted.empty() && changes.changed.empty()) return {};
-  const auto loses_values = [&](const ForeignKey& key) {
-    const std::optional<size_t> column = table.schema().column_index(key.column);
-    if (!column) return key.column == kIdColumn && !changes.deleted.empty();
+  const auto loses_values = [&](std::string_view name) {
+    const std::optional<size_t> column = table.schema().column_index(name);
+    if (!column) return name == kIdColumn && !changes.deleted.empty();
     const auto writes_column = [&](const CellChanges& changed) { return touches(changed, {*column}); };
     return !changes.deleted.empty() || std::ranges::any_of(changes.changed, writes_column);
   };
@@ -202,7 +206,7 @@ Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& ch
 }
 
 Status ForeignKeys::check_no_children(const KeyedTable& table) {
-  for (const Child& child : TRY(children(table, [](const ForeignKey&) { return true; }))) {
+  for (const Child& child : TRY(children(table, [](std::string_view) { return true; }))) {
     if (child.after.table() == table.table()) continue;
     const RowFilter holds_value = RowFilter::test(child.column + 1, ColumnTest::is_null().negated());
     const SourcePtr rows = TRY(scan(child.after.snapshot(), {.columns = {0}, .filter = holds_value, .row_bound = 1}));

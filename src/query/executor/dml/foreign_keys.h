@@ -33,7 +33,8 @@ class ForeignKeys {
   };
 
   Result<KeyedTable> after(const TablePtr& table);
-  Result<std::vector<Child>> children(const KeyedTable& table, FunctionRef<bool(const ForeignKey&)> matters);
+  // The columns that refer to one of `table` which `matters`.
+  Result<std::vector<Child>> children(const KeyedTable& table, FunctionRef<bool(std::string_view)> matters);
 
   std::span<Write> writes_;
 };

@@ -6,6 +6,7 @@
 
 #include "base/parallel.h"
 #include "data/array_value.h"
+#include "data/concatenation.h"
 
 namespace corvane {
 namespace {
@@ -45,7 +46,7 @@ class ArrowOutput final : public arrow::io::OutputStream {
 Result<uint64_t> write_batches(BatchSource& rows, const QueryContext& context, parquet::arrow::FileWriter& writer) {
   uint64_t count = 0, group_bytes = 0;
   TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
-    const BatchPtr plain_batch = TRY(exported(batch));
+    const BatchPtr plain_batch = TRY(exported_as_one(*rows.schema(), {batch}));
     if (group_bytes >= kGroupBytes) {
       TRY(prefixed(to_result(writer.NewBufferedRowGroup()), "Parquet write error: "));
       group_bytes = 0;
