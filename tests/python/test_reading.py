@@ -212,7 +212,7 @@ def test_one_schema_with_and_without_rows(table):
         ("SELECT * FROM t", False),
         ("SELECT _id, content, bytes FROM (SELECT * FROM t WHERE _id > 9) u ORDER BY content", False),
         ("SELECT u._id, u.content, u.bytes FROM t LEFT JOIN t u ON u._id = t._id + 1", True),
-        ("SELECT _id, content, bytes FROM t GROUP BY ROLLUP (_id, content, bytes)", True),
+        ("SELECT _id, content, bytes FROM t GROUP BY _id, content, bytes WITH ROLLUP", True),
     ],
 )
 def test_arrow_fields_of_ids_and_blobs(db, sql, id_is_nullable):

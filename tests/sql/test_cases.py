@@ -35,7 +35,7 @@ TYPE_LETTERS = {
     "B": pa.types.is_boolean,
     "D": pa.types.is_date,
     "S": pa.types.is_timestamp,
-    "X": pa.types.is_binary,
+    "X": lambda type: type in (pa.binary(), pa.large_binary()),
     "L": pa.types.is_nested,
 }
 
