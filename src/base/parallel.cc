@@ -28,12 +28,12 @@ size_t affordable_threads() {
 
 size_t& pool_size() {
   static size_t size = [] {
-    // Never destroyed: that would wait for the workers while the process exits. The pointer is for leak checkers.
-    [[gnu::used]] static const auto* const stack_size =
-        new tbb::global_control(tbb::global_control::thread_stack_size, kWorkerStackBytes);
-    pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
+    using Control = tbb::global_control;
     const size_t threads = affordable_threads();
-    new tbb::global_control(tbb::global_control::max_allowed_parallelism, threads);
+    // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
+    [[gnu::used]] static const Control* const controls[] = {new Control(Control::thread_stack_size, kWorkerStackBytes),
+                                                            new Control(Control::max_allowed_parallelism, threads)};
+    pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
     return threads;
   }();
   return size;
