@@ -28,7 +28,8 @@ Number combine(Number left, BinaryOperator op, Number right) {
 }
 
 [[gnu::noinline]] Result<Value> arithmetic(const Value& left, BinaryOperator op, const Value& right) {
-  if (!left.is_number() || !right.is_number()) return invalid_input("DEFAULT binary expression requires numeric operands");
+  if (!left.is_number() || !right.is_number())
+    return invalid_input("DEFAULT binary expression requires numeric operands");
   const bool integers = is_integer(left) && is_integer(right);
   switch (op) {
     case BinaryOperator::Add:

@@ -26,7 +26,8 @@ bool accept_temporary(SqlParser& parser) { return parser.accept_word("temporary"
 
 // `INDEX ON t`, behind `verb` and FTS.
 std::string parse_fts_table(SqlParser& parser, std::string_view verb) {
-  if (!parser.accept(Index) && !parser.accept_word("index")) parser.fail_got(concat("Expected INDEX after ", verb, " FTS"));
+  if (!parser.accept(Index) && !parser.accept_word("index"))
+    parser.fail_got(concat("Expected INDEX after ", verb, " FTS"));
   parser.expect(On);
   return parse_identifier(parser);
 }
@@ -70,7 +71,8 @@ void parse_create_table(SqlParser& parser, bool temp, SqlStatement& out) {
   const bool if_not_exists = parse_if_not_exists(parser);
   std::string table = parse_table_name(parser);
   if (parser.accept(As)) {
-    auto& create = out.kind.emplace<statement::CreateTableAs>(std::move(table), Box<SqlStatement>(), if_not_exists, temp);
+    auto& create =
+        out.kind.emplace<statement::CreateTableAs>(std::move(table), Box<SqlStatement>(), if_not_exists, temp);
     return parse_query(parser, *create.query);
   }
   std::vector<ColumnDef> columns;

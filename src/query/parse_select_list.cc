@@ -123,7 +123,8 @@ void accept_exploded_names(SqlParser& parser, SqlExpr& expression) {
 
 void parse_expression_item(SqlParser& parser, SelectColumn& out) {
   SqlExpr expression;
-  if (const bool is_aggregate = aggregate_of(parser.kind()).has_value(); is_aggregate || names_function(parser.kind())) {
+  if (const bool is_aggregate = aggregate_of(parser.kind()).has_value();
+      is_aggregate || names_function(parser.kind())) {
     const SqlParser::Level level(parser);
     if (is_aggregate) {
       parse_leading_aggregate(parser, expression.become<expr::Function>());
@@ -142,7 +143,7 @@ void parse_expression_item(SqlParser& parser, SelectColumn& out) {
 }  // namespace
 
 bool follows_select_item(TokenKind kind) {
-  constexpr TokenKind kFollowers[] = {Comma,  From,  Where,     Group,  Having, Order,  Limit,    Offset,
+  constexpr TokenKind kFollowers[] = {Comma,  From,  Where,     Group,  Having, Order,     Limit, Offset,
                                       Insert, Union, Intersect, Except, RParen, Semicolon, Eof};
   return std::ranges::count(kFollowers, kind) > 0;
 }

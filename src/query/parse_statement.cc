@@ -116,7 +116,8 @@ void parse_insert(SqlParser& parser, SqlStatement& out) {
   }
   InsertRows rows = parse_values_rows(parser);
   if (parser.accept(On)) {
-    parse_on_conflict(parser, out.kind.emplace<statement::InsertOnConflict>(std::move(table), std::move(columns), std::move(rows)));
+    parse_on_conflict(
+        parser, out.kind.emplace<statement::InsertOnConflict>(std::move(table), std::move(columns), std::move(rows)));
   } else {
     out.kind.emplace<statement::Insert>(std::move(table), std::move(columns), std::move(rows));
   }

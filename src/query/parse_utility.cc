@@ -57,7 +57,8 @@ OptionList parse_copy_options(SqlParser& parser, std::string& format) {
     if (key == "format") {
       format = ascii_upper(parse_identifier(parser));
     } else {
-      options.emplace_back(std::move(key), accept_option_value(parser, {True, False, Identifier, StringLit, IntLit}).value_or("true"));
+      options.emplace_back(std::move(key),
+                           accept_option_value(parser, {True, False, Identifier, StringLit, IntLit}).value_or("true"));
     }
   } while (parser.accept(Comma));
   parser.expect(RParen);

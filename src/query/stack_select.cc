@@ -65,7 +65,8 @@ void append_rows(const std::vector<TokenSpan>& values, const std::vector<TokenSp
     const auto add = [&, start = value.data()->start](std::initializer_list<TokenKind> kinds) {
       for (const TokenKind kind : kinds) {
         const std::string_view text = kind == Identifier ? "DOUBLE" : "";
-        out.push_back({.kind = kind, .size = static_cast<uint32_t>(text.size()), .start = start, .characters = text.data()});
+        out.push_back(
+            {.kind = kind, .size = static_cast<uint32_t>(text.size()), .start = start, .characters = text.data()});
       }
     };
     const size_t column = index % names.size();
@@ -93,7 +94,8 @@ Status splice(SqlParser& parser, uint64_t rows, TokenSpan value_tokens, TokenSpa
     if (name.size() != 1) parser.syntax_error(*name.data(), "Expected identifier");
     name_bytes += name.data()->size;
   }
-  if (rows * name_bytes / kBytesPerNode > kMaxCopiedNodes) parser.syntax_error(name_tokens[0], "Statement is too large");
+  if (rows * name_bytes / kBytesPerNode > kMaxCopiedNodes)
+    parser.syntax_error(name_tokens[0], "Statement is too large");
   if (parser.failure()) return *parser.failure();
   append_rows(values, names, out);
   return {};

@@ -22,8 +22,8 @@ void fields(auto& io, RunMeans& means) { io(means.cost, means.micros, means.runs
 void fields(auto& io, TableStats& stats) { io(stats.row_count, stats.columns, stats.collected_at, stats.table_bytes); }
 
 void fields(auto& io, ColumnStats& stats) {
-  io(stats.ndv, stats.null_count, stats.min_value, stats.max_value, stats.min_numeric, stats.max_numeric, stats.histogram,
-     stats.most_common);
+  io(stats.ndv, stats.null_count, stats.min_value, stats.max_value, stats.min_numeric, stats.max_numeric,
+     stats.histogram, stats.most_common);
 }
 
 void fields(auto& io, ChosenPlan& plan) {
@@ -38,7 +38,9 @@ void fields(auto& io, PlanFeedback& feedback) {
 }
 
 template <class T>
-concept Pair = requires(T pair) { pair.second; };
+concept Pair = requires(T pair) {
+  pair.second;
+};
 
 class Writer {
  public:

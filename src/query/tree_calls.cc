@@ -53,7 +53,8 @@ std::string aggregate_name(const item::Aggregate& aggregate) {
 
 SqlExpr aggregate_call(const item::Aggregate& aggregate) {
   const bool is_count = aggregate.func == AggregateFunction::Count;
-  expr::Function call{is_count && aggregate.distinct ? std::string(kCountDistinct) : ascii_lower(name_of(aggregate.func))};
+  expr::Function call{is_count && aggregate.distinct ? std::string(kCountDistinct)
+                                                     : ascii_lower(name_of(aggregate.func))};
   if (!aggregate.column || aggregate.column == "*") return call;
   if (std::optional<Value> constant = is_count ? counted_constant(*aggregate.column) : std::nullopt) {
     call.args.push_back(expr::Literal{*std::move(constant)});

@@ -48,7 +48,8 @@ TEST_CASE("Indexes answer lookups, also after changes") {
   CHECK(ids(lookup_composite_prefix(table(), {"s", "price"}, {{"s", a}}, bound)) == rows({1, 3, 4}));
   CHECK(!ids(lookup_composite_prefix(table(), {"s", "n"}, {{"n", ten}}, {})));
 
-  must(session.execute("UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
+  must(session.execute(
+      "UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
   CHECK(ids(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
   CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({6, 1}));
   must(close_database(root, DurabilityLevel::Fast));

@@ -52,8 +52,9 @@ class ColumnSummary {
     const double estimate = std::round(static_cast<double>(rows_) * counts_.size() / sampled);
     stats_.ndv = stride_ == 1 ? counts_.size() : std::min<uint64_t>(estimate, rows_);
     stats_.most_common.resize(std::min(kMostCommonValues, counts_.size()));
-    std::partial_sort_copy(counts_.begin(), counts_.end(), stats_.most_common.begin(), stats_.most_common.end(),
-                           [](const auto& a, const auto& b) { return std::tie(b.second, a.first) < std::tie(a.second, b.first); });
+    std::partial_sort_copy(
+        counts_.begin(), counts_.end(), stats_.most_common.begin(), stats_.most_common.end(),
+        [](const auto& a, const auto& b) { return std::tie(b.second, a.first) < std::tie(a.second, b.first); });
     return std::move(stats_);
   }
 
@@ -96,7 +97,8 @@ Status for_each_piece(const SnapshotPtr& table, int field, const QueryContext& c
 Status add_histogram(const SnapshotPtr& table, int field, ColumnStats& stats, const QueryContext& context) {
   if (!stats.min_numeric || !(*stats.min_numeric < *stats.max_numeric)) return {};
   const double least = *stats.min_numeric, width = (*stats.max_numeric - least) / kHistogramBuckets;
-  for (size_t k = 0; k < kHistogramBuckets; ++k) stats.histogram.push_back({least + k * width, least + (k + 1) * width, 0});
+  for (size_t k = 0; k < kHistogramBuckets; ++k)
+    stats.histogram.push_back({least + k * width, least + (k + 1) * width, 0});
   return for_each_piece(table, field, context, [&](const ArrayPtr& cells) {
     for_each_number(*cells, [&](double number) {
       const double bucket = (number - least) / width;  // NaN goes into the first
@@ -118,7 +120,8 @@ SchemaPtr answer_schema() {
   const TypePtr &text = arrow::utf8(), &number = arrow::int64();
   return arrow::schema({arrow::field("column_name", text, false), arrow::field("column_type", text, false),
                         arrow::field("row_count", number, false), arrow::field("null_count", number, false),
-                        arrow::field("ndv", number, false), arrow::field("min_value", text), arrow::field("max_value", text)});
+                        arrow::field("ndv", number, false), arrow::field("min_value", text),
+                        arrow::field("max_value", text)});
 }
 
 }  // namespace

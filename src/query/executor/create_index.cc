@@ -40,13 +40,14 @@ Result<QueryOutput> run(const statement::CreateIndex& create, Execution& executi
   for (const std::string& column : create.columns) {
     if (!schema.column_index(column)) return not_found("Column '", column, "' not found in table '", create.table, "'");
   }
-  TRY(create_index(locks.scope(table), {.name = create.name,
-                                        .kind = kind,
-                                        .unique = create.unique,
-                                        .data_type = info(schema.columns[*schema.column_index(create.columns[0])].type).reported,
-                                        .created_at = now_micros() / 1'000'000,
-                                        .columns = create.columns,
-                                        .key_format = create.columns.size() > 1}));
+  TRY(create_index(locks.scope(table),
+                   {.name = create.name,
+                    .kind = kind,
+                    .unique = create.unique,
+                    .data_type = info(schema.columns[*schema.column_index(create.columns[0])].type).reported,
+                    .created_at = now_micros() / 1'000'000,
+                    .columns = create.columns,
+                    .key_format = create.columns.size() > 1}));
   return QueryOutput::affected(before.snapshot()->row_count());
 }
 

@@ -15,7 +15,8 @@
 
 namespace corvane {
 
-// In place, which for a small index takes a tenth of the time of a rename: while the mark stands, the file says nothing.
+// In place, which for a small index takes a tenth of the time of a rename: while the mark stands, the file says
+// nothing.
 Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool sync);
 
 }  // namespace corvane

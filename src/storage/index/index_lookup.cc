@@ -20,11 +20,16 @@ std::optional<Value> as_stored(ColumnType type, const Value& value) {
       if (value.is_float() && !std::isnan(value.as_float64())) return value;
       if (!value.is_signed() || std::abs(static_cast<double>(value.as_int64())) >= kExactIntegers) return std::nullopt;
       return Value::float64(static_cast<double>(value.as_int64()));
-    case arrow::Type::BOOL: return if_of_kind(ValueKind::Bool);
-    case arrow::Type::DATE32: return if_of_kind(ValueKind::Date);
-    case arrow::Type::TIMESTAMP: return if_of_kind(ValueKind::Timestamp);
-    case arrow::Type::BINARY: return if_of_kind(ValueKind::Binary);
-    default: return info(type).storage == StorageClass::String ? if_of_kind(ValueKind::String) : std::nullopt;
+    case arrow::Type::BOOL:
+      return if_of_kind(ValueKind::Bool);
+    case arrow::Type::DATE32:
+      return if_of_kind(ValueKind::Date);
+    case arrow::Type::TIMESTAMP:
+      return if_of_kind(ValueKind::Timestamp);
+    case arrow::Type::BINARY:
+      return if_of_kind(ValueKind::Binary);
+    default:
+      return info(type).storage == StorageClass::String ? if_of_kind(ValueKind::String) : std::nullopt;
   }
 }
 
@@ -91,8 +96,8 @@ Result<std::optional<IndexMeta>> find_index(const KeyedTable& table, const std::
 }
 
 // The rows whose leading columns hold the values of `row`, and whose next one lies in `range` if that is given.
-ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& index, const RowValues& row, size_t length,
-                                    const lookup::Range* range) {
+ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& index, const RowValues& row,
+                                    size_t length, const lookup::Range* range) {
   const KeyColumns columns = index.key_columns(table.schema());
   const auto key_ending_in = [&](const Value* last) -> std::optional<OwnedKey> {
     std::vector<Value> parts;
@@ -114,7 +119,8 @@ ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& in
 }
 
 size_t leading_values(const std::vector<std::string>& columns, const RowValues& row) {
-  return std::ranges::find_if_not(columns, [&](const std::string& name) { return row.contains(name); }) - columns.begin();
+  return std::ranges::find_if_not(columns, [&](const std::string& name) { return row.contains(name); }) -
+         columns.begin();
 }
 
 }  // namespace
@@ -125,14 +131,21 @@ ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name,
   const bool is_range = !std::holds_alternative<Eq>(lookup) && !std::holds_alternative<In>(lookup);
   if (!index || (is_range && index->kind != IndexKind::BTree)) return std::nullopt;
   const size_t column = index->key_columns(table.schema())[0];
-  return std::visit(Overloaded{[&](const Eq& eq) { return ids_in_list(table, column, {&eq.value, 1}); },
-                               [&](const In& in) { return ids_in_list(table, column, in.values); },
-                               [&](const Range& range) { return ids_in_range(table, column, {&range.low}, {&range.high}); },
-                               [&](const Gt& gt) { return ids_in_range(table, column, {&gt.value, false}, {}); },
-                               [&](const Gte& gte) { return ids_in_range(table, column, {&gte.value}, {}); },
-                               [&](const Lt& lt) { return ids_in_range(table, column, {}, {&lt.value, false}); },
-                               [&](const Lte& lte) { return ids_in_range(table, column, {}, {&lte.value}); }},
-                    lookup);
+  return std::visit(
+      Overloaded{[&](const Eq& eq) {
+                   return ids_in_list(table, column, {&eq.value, 1});
+                 },
+                 [&](const In& in) { return ids_in_list(table, column, in.values); },
+                 [&](const Range& range) { return ids_in_range(table, column, {&range.low}, {&range.high}); },
+                 [&](const Gt& gt) {
+                   return ids_in_range(table, column, {&gt.value, false}, {});
+                 },
+                 [&](const Gte& gte) { return ids_in_range(table, column, {&gte.value}, {}); },
+                 [&](const Lt& lt) {
+                   return ids_in_range(table, column, {}, {&lt.value, false});
+                 },
+                 [&](const Lte& lte) { return ids_in_range(table, column, {}, {&lte.value}); }},
+      lookup);
 }
 
 ScanOutcome<RowIds> lookup_composite(const KeyedTable& table, const std::vector<std::string>& columns,

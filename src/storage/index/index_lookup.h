@@ -22,7 +22,8 @@ struct In { std::vector<Value> values; };
 // clang-format on
 }  // namespace lookup
 
-using IndexLookup = std::variant<lookup::Eq, lookup::Range, lookup::Gt, lookup::Gte, lookup::Lt, lookup::Lte, lookup::In>;
+using IndexLookup =
+    std::variant<lookup::Eq, lookup::Range, lookup::Gt, lookup::Gte, lookup::Lt, lookup::Lte, lookup::In>;
 
 // Through an index on `column` alone; a range needs a B-tree. The ids come by key, for `In` value by value.
 ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view column, const IndexLookup& lookup);

@@ -191,7 +191,8 @@ void KeyList::sort_from(std::span<Entry> entries, size_t depth) const {
   depth += sizeof(uint64_t);
   for (auto first = entries.begin(); first != entries.end();) {
     const uint64_t head = first->head;
-    const std::span alike(first, std::find_if(first, entries.end(), [&](const Entry& entry) { return entry.head != head; }));
+    const std::span alike(first,
+                          std::find_if(first, entries.end(), [&](const Entry& entry) { return entry.head != head; }));
     first += alike.size();
     const auto goes_on = [&](const Entry& entry) { return key_of(entry).text.size() > depth; };
     if (alike.size() < kFewEntries || depth > kDeepest || std::ranges::none_of(alike, goes_on)) {

@@ -11,7 +11,8 @@ namespace {
 constexpr int kScansBeforeIndex = 16;
 constexpr int64_t kMostValuesPerScan = 256;
 
-Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns, RowFilter filter, KeyList::Nulls nulls) {
+Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns, RowFilter filter,
+                            KeyList::Nulls nulls) {
   KeyList entries;
   if (filter.keeps_all()) entries.reserve(table->row_count());
   ScanRequest request{.filter = std::move(filter)};

@@ -60,8 +60,8 @@ class KeyedTable {
 
 // What a write does to one key of a table.
 struct KeyChanges {
-  RowIds leaving;    // sorted: the rows that are deleted, or whose key is written
-  KeyList entering;  // sorted: the keys that are written
+  RowIds leaving;                   // sorted: the rows that are deleted, or whose key is written
+  KeyList entering;                 // sorted: the keys that are written
   arrow::ArrayVector first_column;  // of the entering keys, in pieces
 
   static Result<KeyChanges> of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,

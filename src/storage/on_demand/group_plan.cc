@@ -35,7 +35,8 @@ Result<std::optional<Selection>> rows_of(const TableSnapshot& table, const Piece
   if (!takes_all_ids) {
     const ArrayPtr column = TRY(table.column(piece.segment, 0, {piece.begin, count}));
     const std::span<const RowId> ids = values_of<RowId>(*column);
-    wanted = Bitmap::from(count, [&](size_t row) { return piece.least_id <= ids[row] && ids[row] <= piece.greatest_id; });
+    wanted =
+        Bitmap::from(count, [&](size_t row) { return piece.least_id <= ids[row] && ids[row] <= piece.greatest_id; });
   }
   if (segment.deleted_rows() > 0) wanted.remove(Bitmap::copy_of(segment.deletion_bits(), piece.begin, count));
   return wanted.rows();
@@ -172,7 +173,8 @@ Result<GroupRows> read_planned(const TableSnapshot& table, const PlannedGroup& g
     rows.ids.insert(rows.ids.end(), values_of<RowId>(*ids).begin(), values_of<RowId>(*ids).end());
     rows.batches.push_back(TRY(read_columns(table, piece.segment, choice, columns)));
   }
-  if (rows.ids.size() != group.rows) return invalid_data("Corrupt Corv file: ids lie outside their range: ", table.path());
+  if (rows.ids.size() != group.rows)
+    return invalid_data("Corrupt Corv file: ids lie outside their range: ", table.path());
   if (!std::ranges::is_sorted(rows.ids)) TRY(sort_by_id(rows));
   return rows;
 }

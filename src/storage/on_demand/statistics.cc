@@ -64,9 +64,11 @@ void ColumnStatsAccumulator::merge(const ColumnStatsAccumulator& other) {
 
 Result<bool> ColumnStatsAccumulator::write(const SchemaColumn& column, ByteWriter& out) const {
   const StorageClass storage = info(column.type).storage;
-  const bool integral = column.type != ColumnType::Null && (storage == StorageClass::Bool || storage == StorageClass::Int64);
+  const bool integral =
+      column.type != ColumnType::Null && (storage == StorageClass::Bool || storage == StorageClass::Int64);
   const bool has_numbers = count_ > 0 && (integral || storage == StorageClass::Float64);
-  const double figures[] = {integral ? static_cast<double>(whole_sum_) : sum_, has_numbers ? min_ : 0, has_numbers ? max_ : 0};
+  const double figures[] = {integral ? static_cast<double>(whole_sum_) : sum_, has_numbers ? min_ : 0,
+                            has_numbers ? max_ : 0};
   // 2^53 itself may be 2^53 + 1, rounded.
   if (integral && std::ranges::any_of(figures, [](double figure) { return std::abs(figure) >= 0x1p53; })) return false;
 
@@ -82,7 +84,8 @@ Status write_column_stats(const FileSchema& schema, std::span<const ColumnStatsA
   const size_t count_position = out.size();
   uint32_t count = 0;
   out.write<uint32_t>(count);
-  for (size_t index = 0; index < columns.size(); ++index) count += TRY(columns[index].write(schema.columns[index], out));
+  for (size_t index = 0; index < columns.size(); ++index)
+    count += TRY(columns[index].write(schema.columns[index], out));
   out.patch<uint32_t>(count_position, count);
   return {};
 }

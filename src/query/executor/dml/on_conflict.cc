@@ -47,7 +47,8 @@ struct Split {
   bool meets_new_row = false;
 };
 
-Result<Split> split_rows(const KeyedTable& table, const std::optional<KeyColumns>& key, const arrow::RecordBatch& rows) {
+Result<Split> split_rows(const KeyedTable& table, const std::optional<KeyColumns>& key,
+                         const arrow::RecordBatch& rows) {
   struct Fate {
     RowId stored = 0;                      // the stored row that it meets
     std::optional<uint32_t> earlier = {};  // else the proposed one

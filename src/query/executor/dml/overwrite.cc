@@ -71,13 +71,16 @@ Result<uint64_t> replace_all(std::span<const Replacement> replacements, std::vec
   for (const Replacement& replacement : replacements) {
     const Path path = TRY(resolve_table_path(replacement.statement->table, *execution.state));
     if (!TRY(table_exists(path))) {
-      if (replacements.size() == 1 && !execution.state->transaction) return create_target(replacement, replacement.rows, execution);
+      if (replacements.size() == 1 && !execution.state->transaction)
+        return create_target(replacement, replacement.rows, execution);
       TRY(create_target(replacement, {}, execution));
       created.push_back(path);
     }
     targets.push_back(TRY(write_target(replacement.statement->table, execution)));
   }
-  const auto make = [&](size_t i, const KeyedTable& table) { return replace_rows(table, replacements[i], execution.context); };
+  const auto make = [&](size_t i, const KeyedTable& table) {
+    return replace_rows(table, replacements[i], execution.context);
+  };
   if (targets.size() != 1) return change_tables(targets, make);
   return TRY(change_table(targets[0], [&](const KeyedTable& table) { return make(0, table); })).rows;
 }

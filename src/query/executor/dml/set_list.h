@@ -26,7 +26,8 @@ class SetList {
     size_t source;  // in `proposed` or in `stored`
   };
 
-  Status add_copy(const std::string& target, const std::string& reference, std::string_view name, bool has_proposed_row);
+  Status add_copy(const std::string& target, const std::string& reference, std::string_view name,
+                  bool has_proposed_row);
 
   SnapshotPtr table_;
   CellChanges constants_;  // for one row
