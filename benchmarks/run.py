@@ -8,6 +8,8 @@ from pathlib import Path
 
 from harness import Bench, run_line
 
+sys.path.append(str(Path(__file__).parents[1] / "tests"))  # for the hooks into the engine, and the file formats
+
 AREAS = sorted({path.stem for path in Path(__file__).parent.glob("*.py")} - {"run", "harness"})
 
 

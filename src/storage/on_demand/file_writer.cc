@@ -86,7 +86,7 @@ Result<FileWriter> FileWriter::anew(const Path& path, FileHeader header, FileSch
 
 Result<FileWriter> FileWriter::behind(const TableFiles& files, FileSchemaPtr schema) {
   FileWriter writer(files.base->header, std::move(schema), files.paths->is_temporary);
-  writer.start_ = writer.end_ = TRY(TRY(files.base->seen.held->writable())->stamp()).size;
+  writer.start_ = writer.written_back_ = writer.end_ = TRY(TRY(files.base->seen.held->writable())->stamp()).size;
   writer.base_ = files.base;
   return writer;
 }
@@ -125,7 +125,8 @@ Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const 
   for (const PlannedGroup& group : groups) largest = std::max(largest, group.bytes);
   const size_t ahead = std::clamp<size_t>(kBytesInFlight / (largest + 1), 1, 2 * thread_count());
   // Starting the writeback takes a third as long as writing, so it is left to whoever begins the next group.
-  std::atomic<uint64_t> written = end_, written_back = end_;
+  std::atomic<uint64_t> written = end_;
+  const std::atomic_ref written_back(written_back_);
   const auto make = [&](size_t index) -> Result<Encoded> {
     if (index < earlier.size()) return std::move(earlier[index]);
     uint64_t begin = written_back;

@@ -59,6 +59,7 @@ class FileWriter {
   RowGroupFormat format_;
   uint64_t start_ = kFileHeaderSize;
   uint64_t end_ = kFileHeaderSize;
+  uint64_t written_back_ = 0;  // up to here the disk has been asked to begin
   std::vector<ColumnStatsAccumulator> statistics_;
   std::vector<Encoded> unplaced_;  // by `begin_groups`
 };
