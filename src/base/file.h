@@ -89,7 +89,6 @@ class AsideFile {
 
   // Stays open, and usable under the target's name, once the file is in place.
   File& file() { return file_; }
-  bool is_placed() const { return placed_; }
 
   Status replace_target(Sync sync);
   // Fails as `AlreadyExists` when the target is there.

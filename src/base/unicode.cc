@@ -102,6 +102,7 @@ std::string unicode_lower(std::string_view text) {
 }
 
 bool is_alphanumeric(char32_t code_point) {
+  if (code_point < 0x80) return is_letter(code_point) || is_digit(code_point);
   return u_isUAlphabetic(code_point) || U_GET_GC_MASK(code_point) & U_GC_N_MASK;
 }
 

@@ -82,16 +82,6 @@ Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length) {
   return rows;
 }
 
-Selection true_rows(const arrow::Array& mask) {
-  if (mask.null_count() == mask.length()) return {};
-  const uint8_t* bits = mask.data()->buffers[1]->data();
-  if (mask.null_count() == 0) return set_bits(bits, mask.offset(), mask.length());
-  Vector<uint8_t> valid_bits(arrow::bit_util::BytesForBits(mask.length()));
-  arrow::internal::BitmapAnd(bits, mask.offset(), mask.null_bitmap_data(), mask.offset(), mask.length(), 0,
-                             valid_bits.data());
-  return set_bits(valid_bits.data(), 0, mask.length());
-}
-
 BatchPtr make_batch(const SchemaPtr& schema, int64_t rows, arrow::ArrayVector columns) {
   arrow::FieldVector fields;
   for (size_t i = 0; i < columns.size(); ++i) {

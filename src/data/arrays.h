@@ -46,8 +46,6 @@ Result<BatchPtr> take(const BatchPtr& batch, RowSpan rows);
 
 // The numbers of the set bits among `length` bits, the first of which is bit `offset` of `bits`.
 Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length);
-// The rows of a Boolean array that are true, and not NULL.
-Selection true_rows(const arrow::Array& mask);
 
 // Dictionary text as Utf8; any other array as it is.
 Result<ArrayPtr> plain(const ArrayPtr& array);

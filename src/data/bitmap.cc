@@ -105,4 +105,11 @@ BufferPtr validity_buffer(const arrow::Array& array) {
   return Bitmap::validity_of(array).into_buffer();
 }
 
+Selection null_rows(const arrow::Array& array) {
+  if (array.null_count() == 0) return {};
+  Bitmap nulls = Bitmap::validity_of(array);
+  nulls.invert();
+  return nulls.rows();
+}
+
 }  // namespace corvane

@@ -63,4 +63,7 @@ class Bitmap {
 // The validity of `array` for another array that has no offset; null when it has no NULLs.
 BufferPtr validity_buffer(const arrow::Array& array);
 
+// Ascending.
+Selection null_rows(const arrow::Array& array);
+
 }  // namespace corvane

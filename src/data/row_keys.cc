@@ -37,12 +37,6 @@ bool is_own_word(const std::vector<TypePtr>& types) {
   return types.size() == 1 && (arrow::is_primitive(types[0]->id()) || types[0]->id() == arrow::Type::NA);
 }
 
-Selection null_rows(const ComparableColumn& column) {
-  Bitmap nulls = Bitmap::validity_of(*column.array());
-  nulls.invert();
-  return nulls.rows();
-}
-
 // The rows that have no number, of `candidates` or else of all.
 Selection rows_without_number(const Selection& numbers, std::optional<RowSpan> candidates) {
   Selection rows;
@@ -105,7 +99,7 @@ class RowKeys::State {
       find_hashes(unknown.columns, chosen, batch.numbers);
     }
     if (null_number_ != kNoKey && unknown.columns[0].has_nulls()) {
-      for (const uint32_t row : null_rows(unknown.columns[0])) batch.numbers[row] = null_number_;
+      for (const uint32_t row : null_rows(*unknown.columns[0].array())) batch.numbers[row] = null_number_;
     }
     if (note_unknown) {
       unknown.rows = rows_without_number(batch.numbers, chosen);
@@ -180,7 +174,7 @@ class RowKeys::State {
       table_.find(words, numbers.data());
     }
     if (!column.has_nulls()) return;
-    for (const uint32_t row : null_rows(column)) numbers[row] = kNoKey;
+    for (const uint32_t row : null_rows(*column.array())) numbers[row] = kNoKey;
   }
 
   void find_hashes(const KeyColumns& columns, std::optional<RowSpan> chosen, Selection& numbers) const {
@@ -202,7 +196,7 @@ class RowKeys::State {
         std::erase_if(unknown.rows, [&](uint32_t row) { return std::isnan(column.floats()[row]); });
       }
       if (!column.has_nulls() || (!compares && !own_word_)) continue;
-      if (!compares && null_number_ == kNoKey) unknown.null_rows = null_rows(column);
+      if (!compares && null_number_ == kNoKey) unknown.null_rows = null_rows(*column.array());
       std::erase_if(unknown.rows, [&](uint32_t row) { return column.is_null(row); });
     }
   }

@@ -1,11 +1,11 @@
 #include "storage/table_paths.h"
 
-#include <unicode/uchar.h>
 #include <unicode/utf8.h>
 
 #include <chrono>
 
 #include "base/numbers.h"
+#include "base/unicode.h"
 
 namespace corvane {
 namespace {
@@ -13,18 +13,13 @@ namespace {
 constexpr size_t kLongestFileStem = 200;
 constexpr std::chrono::seconds kStaleAfter(60);
 
-bool is_alphanumeric(UChar32 character) {
-  if (character < 0x80) return character > 0 && (is_letter(character) || is_digit(character));
-  return u_isUAlphabetic(character) || (U_GET_GC_MASK(character) & U_GC_N_MASK);
-}
-
 void append_sanitized(std::string& out, std::string_view name) {
   const size_t limit = out.size() + kLongestFileStem;
   for (size_t next = 0; next < name.size();) {
     const size_t start = next;
     UChar32 character;
     U8_NEXT(name.data(), next, name.size(), character);
-    const bool kept = character == '-' || is_alphanumeric(character);
+    const bool kept = character == '-' || (character >= 0 && is_alphanumeric(character));
     const std::string_view piece = kept ? name.substr(start, next - start) : "_";
     if (out.size() + piece.size() > limit) break;
     out += piece;

@@ -22,8 +22,7 @@ T or_raise(Result<T> result) {
   return detail::value_of(result);
 }
 
-// From anything with `__arrow_c_stream__`, and to a `pyarrow.Table`.
+// From anything with `__arrow_c_stream__`.
 std::pair<SchemaPtr, Batches> import_table(nb::handle table);
-nb::object export_table(const SchemaPtr& schema, const Batches& batches);
 
 }  // namespace corvane

@@ -53,13 +53,6 @@ void write_runs(size_t rows, auto value_at, ByteWriter& out) {
   }
 }
 
-Selection null_rows(const arrow::Array& array) {
-  if (array.null_count() == 0) return {};
-  Bitmap nulls = Bitmap::validity_of(array);
-  nulls.invert();
-  return nulls.rows();
-}
-
 // The values as `T`, with zero in NULL rows: those of the array itself where they are that already, else in `copy`.
 template <class T, class Stored = T>
 std::span<const T> with_zeros(const arrow::Array& array, Vector<T>& copy) {
