@@ -14,6 +14,7 @@ quickstart: build
 	python examples/quickstart.py
 
 test: build
+	tools/check-includes
 	build/engine_tests
 	python -m pytest -n auto $(ARGS)
 

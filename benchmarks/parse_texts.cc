@@ -3,8 +3,8 @@
 #include <chrono>
 #include <iostream>
 
-#include "query/parser.h"
-#include "query/tree_json.h"
+#include "query/parser/parser.h"
+#include "query/ast/tree_json.h"
 
 using namespace corvane;
 

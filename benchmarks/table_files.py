@@ -5,9 +5,9 @@ import polars as pl
 import pyarrow as pa
 import pyarrow.parquet as pq
 from corvane import CorvStorage
-from engine import testing
 from harness import Line, Work, arrow
-from table_format import Column, RowGroup, TableFile, write_table
+from support.engine import testing
+from support.table_format import Column, RowGroup, TableFile, write_table
 
 ROW = {"id": 1, "quantity": 2, "price": 3.5, "paid": True, "city": "city 1", "note": "note 1"}
 

@@ -5,9 +5,9 @@
 #include <iostream>
 #include <iterator>
 
-#include "query/parser.h"
-#include "query/tree_json.h"
-#include "query/tree_text.h"
+#include "query/parser/parser.h"
+#include "query/ast/tree_json.h"
+#include "query/ast/tree_text.h"
 
 using namespace corvane;
 

@@ -152,26 +152,26 @@ Status File::sync() const {
   return make_change({Kind::Sync, path_}, [&] { return fdatasync(descriptor_); });
 }
 
-Result<AsideFile> AsideFile::create(const Path& target) {
+Result<AtomicFile> AtomicFile::create(const Path& target) {
   static std::atomic<uint64_t> counter = 0;
   for (;;) {  // a killed process with the same id may have left the name behind
     Result<File> file = File::open(concat(target, '.', getpid(), '.', counter++, ".tmp"), OpenMode::CreateNew);
-    if (file) return AsideFile(std::move(*file), target);
+    if (file) return AtomicFile(std::move(*file), target);
     if (file.error().kind != ErrorKind::AlreadyExists) return Failure(file.error());
   }
 }
 
-AsideFile::AsideFile(AsideFile&& other) noexcept
+AtomicFile::AtomicFile(AtomicFile&& other) noexcept
     : file_(std::move(other.file_)), target_(std::move(other.target_)), placed_(std::exchange(other.placed_, true)) {}
 
-AsideFile::~AsideFile() {
+AtomicFile::~AtomicFile() {
   if (!placed_) (void)remove_file(file_.path());
 }
 
-Status AsideFile::replace_target(Sync sync) { return place(sync, true); }
-Status AsideFile::create_target(Sync sync) { return place(sync, false); }
+Status AtomicFile::replace_target(Sync sync) { return place(sync, true); }
+Status AtomicFile::create_target(Sync sync) { return place(sync, false); }
 
-Status AsideFile::place(Sync sync, bool replace) {
+Status AtomicFile::place(Sync sync, bool replace) {
   if (sync != Sync::None) TRY(file_.sync());
   const char* from = file_.path().c_str();
   TRY(make_change({.kind = Kind::Rename, .path = file_.path(), .target = &target_}, [&] {
@@ -199,7 +199,7 @@ Result<std::optional<BufferPtr>> read_file(const Path& path) {
 }
 
 Status replace_file(const Path& path, Bytes content, Sync sync) {
-  AsideFile aside = TRY(AsideFile::create(path));
+  AtomicFile aside = TRY(AtomicFile::create(path));
   TRY(aside.file().write_at(0, content));
   return aside.replace_target(sync);
 }

@@ -65,7 +65,7 @@ class File {
   Status sync() const;
 
  private:
-  friend class AsideFile;
+  friend class AtomicFile;
   File(Path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
 
   Path path_;
@@ -79,13 +79,13 @@ enum class Sync : uint8_t {
 };
 
 // A file that is written under a temporary name beside its target, and removed unless it is put in place.
-class AsideFile {
+class AtomicFile {
  public:
   // The name is the target's with ".{pid}.{counter}.tmp" behind it.
-  static Result<AsideFile> create(const Path& target);
+  static Result<AtomicFile> create(const Path& target);
 
-  AsideFile(AsideFile&& other) noexcept;
-  ~AsideFile();
+  AtomicFile(AtomicFile&& other) noexcept;
+  ~AtomicFile();
 
   // Stays open, and usable under the target's name, once the file is in place.
   File& file() { return file_; }
@@ -95,7 +95,7 @@ class AsideFile {
   Status create_target(Sync sync);
 
  private:
-  AsideFile(File file, Path target) : file_(std::move(file)), target_(std::move(target)) {}
+  AtomicFile(File file, Path target) : file_(std::move(file)), target_(std::move(target)) {}
   Status place(Sync sync, bool replace);
 
   File file_;

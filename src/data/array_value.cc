@@ -137,8 +137,8 @@ Result<Value> value_at(const arrow::Array& array, int64_t row) {
     case Id::BINARY:
       return Value::binary(static_cast<const arrow::BinaryArray&>(array).GetString(row));
     case Id::DICTIONARY: {
-      const auto& coded = static_cast<const arrow::DictionaryArray&>(array);
-      return value_at(*coded.dictionary(), coded.GetValueIndex(row));
+      const auto& encoded = static_cast<const arrow::DictionaryArray&>(array);
+      return value_at(*encoded.dictionary(), encoded.GetValueIndex(row));
     }
     case Id::EXTENSION:
       return vector_value(*as_vector_type(*array.type()), vector_payload(array, row));

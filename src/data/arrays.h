@@ -50,11 +50,11 @@ Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length);
 // Dictionary text as Utf8; any other array as it is.
 Result<ArrayPtr> plain(const ArrayPtr& array);
 
-// Arrays of one logical type as one. Text stays coded where all pieces share a dictionary.
+// Arrays of one logical type as one. Text stays dictionary-encoded where all pieces share a dictionary.
 Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& pieces);
 Result<BatchPtr> concatenate(const SchemaPtr& schema, const Batches& batches);
 
-// A batch with the names of `schema`. Text columns may be plain or coded, whatever `schema` says.
+// A batch with the names of `schema`. Text columns may be plain or dictionary-encoded, whatever `schema` says.
 BatchPtr make_batch(const SchemaPtr& schema, int64_t rows, arrow::ArrayVector columns);
 
 int64_t count_rows(const Batches& batches);

@@ -69,11 +69,11 @@ Result<ArrayPtr> join_fixed_width(const TypePtr& type, size_t width, Pieces piec
 }
 
 // Calls `visit(row, start, length)` with the place of each row's text in the dictionary's data; of NULL, an empty one.
-void for_each_coded_text(const arrow::Array& coded, auto visit) {
-  const int32_t* offsets = coded.data()->dictionary->GetValues<int32_t>(1);
-  const uint32_t* keys = values_of<uint32_t>(coded).data();
-  const uint8_t* valid = coded.null_count() > 0 ? coded.null_bitmap_data() : nullptr;
-  for (int64_t row = 0, count = coded.length(), first = coded.offset(); row < count; ++row) {
+void for_each_dictionary_text(const arrow::Array& encoded, auto visit) {
+  const int32_t* offsets = encoded.data()->dictionary->GetValues<int32_t>(1);
+  const uint32_t* keys = values_of<uint32_t>(encoded).data();
+  const uint8_t* valid = encoded.null_count() > 0 ? encoded.null_bitmap_data() : nullptr;
+  for (int64_t row = 0, count = encoded.length(), first = encoded.offset(); row < count; ++row) {
     if (valid && !arrow::bit_util::GetBit(valid, first + row)) {
       visit(row, 0, 0);
     } else {
@@ -85,7 +85,7 @@ void for_each_coded_text(const arrow::Array& coded, auto visit) {
 int64_t text_size(const arrow::Array& piece) {
   if (!piece.data()->dictionary) return static_cast<const arrow::BinaryArray&>(piece).total_values_length();
   int64_t size = 0;
-  for_each_coded_text(piece, [&](int64_t, int32_t, int32_t length) { size += length; });
+  for_each_dictionary_text(piece, [&](int64_t, int32_t, int32_t length) { size += length; });
   return size;
 }
 
@@ -106,7 +106,7 @@ void copy_texts(const arrow::Array& piece, uint8_t* data, int64_t position, int6
   const BufferPtr& entries = piece.data()->dictionary->buffers[2];
   const uint8_t* source = entries ? entries->data() : nullptr;
   const int64_t last_start = (entries ? entries->size() : 0) - kShort, last_position = end - kShort;
-  for_each_coded_text(piece, [&](int64_t row, int32_t start, int32_t length) {
+  for_each_dictionary_text(piece, [&](int64_t row, int32_t start, int32_t length) {
     if (length <= kShort && start <= last_start && position <= last_position) {
       std::memcpy(data + position, source + start, kShort);
     } else {
@@ -133,8 +133,8 @@ Result<ArrayPtr> join_measured_texts(const TypePtr& type, Pieces pieces, const S
 Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, WideOffsets wide) {
   for (ArrayPtr& piece : pieces) {
     if (!piece->data()->dictionary || piece->data()->dictionary->GetNullCount() == 0) continue;
-    const auto& coded = static_cast<const arrow::DictionaryArray&>(*piece);
-    piece = TRY(arrow::compute::Take(*coded.dictionary(), *coded.indices()));
+    const auto& encoded = static_cast<const arrow::DictionaryArray&>(*piece);
+    piece = TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices()));
   }
   const Starts rows = row_starts(pieces);
   Starts bytes(rows.size());
@@ -211,7 +211,7 @@ Result<BatchPtr> exported_as_one(const arrow::Schema& schema, const Batches& bat
   const auto join_column = [&](int column, arrow::ArrayVector pieces) -> Result<ArrayPtr> {
     if (pieces.empty()) return to_result(arrow::MakeEmptyArray(outside->field(column)->type()));
     if (schema.field(column)->type() == blob_type()) return join_texts(pieces, WideOffsets::Always);
-    // The items of lists may be coded in one piece and plain in the next.
+    // The items of lists may be dictionary-encoded in one piece and plain in the next.
     if (pieces[0]->type_id() == arrow::Type::LIST) {
       for (ArrayPtr& piece : pieces) piece = TRY(exported(piece));
     }

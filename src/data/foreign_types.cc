@@ -27,8 +27,8 @@ bool is_any_text(Id::type id) { return id == Id::STRING || id == Id::LARGE_STRIN
 Result<ArrayPtr> unwrapped(const ArrayPtr& array) {
   if (array->type_id() == Id::EXTENSION) return unwrapped(static_cast<const arrow::ExtensionArray&>(*array).storage());
   if (array->type_id() != Id::DICTIONARY) return array;
-  const auto& coded = static_cast<const arrow::DictionaryArray&>(*array);
-  return unwrapped(TRY(arrow::compute::Take(*coded.dictionary(), *coded.indices())));
+  const auto& encoded = static_cast<const arrow::DictionaryArray&>(*array);
+  return unwrapped(TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices())));
 }
 
 Result<ArrayPtr> checked_texts(const ArrayPtr& foreign) {
@@ -40,9 +40,10 @@ Result<ArrayPtr> checked_texts(const ArrayPtr& foreign) {
   return array;
 }
 
-Result<ArrayPtr> coded_texts(const arrow::DictionaryArray& coded) {
-  const ArrayPtr keys = TRY(cast(coded.indices(), arrow::uint32()));
-  return TRY(arrow::DictionaryArray::FromArrays(dictionary_text_type(), keys, TRY(checked_texts(coded.dictionary()))));
+Result<ArrayPtr> dictionary_texts(const arrow::DictionaryArray& encoded) {
+  const ArrayPtr keys = TRY(cast(encoded.indices(), arrow::uint32()));
+  return TRY(
+      arrow::DictionaryArray::FromArrays(dictionary_text_type(), keys, TRY(checked_texts(encoded.dictionary()))));
 }
 
 std::string decimal_text(const arrow::Array& decimals, int64_t row) {
@@ -248,10 +249,10 @@ TypePtr native_type(const TypePtr& foreign) {
 
 Result<ArrayPtr> to_native(const ArrayPtr& foreign) {
   if (foreign->type_id() == Id::DICTIONARY) {
-    const auto& coded = static_cast<const arrow::DictionaryArray&>(*foreign);
-    const ArrayPtr& entries = coded.dictionary();
+    const auto& encoded = static_cast<const arrow::DictionaryArray&>(*foreign);
+    const ArrayPtr& entries = encoded.dictionary();
     if (is_any_text(entries->type_id()) && entries->length() > 0 && entries->null_count() == 0)
-      return coded_texts(coded);
+      return dictionary_texts(encoded);
   }
   const ArrayPtr array = TRY(unwrapped(foreign));
   const Id::type id = array->type_id();

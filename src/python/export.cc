@@ -4,7 +4,7 @@
 #include <arrow/io/memory.h>
 #include <arrow/ipc/writer.h>
 
-#include "data/batch_source.h"
+#include "data/stream/batch_source.h"
 
 namespace corvane {
 namespace {

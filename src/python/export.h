@@ -1,7 +1,7 @@
 // Answers in Arrow's own forms. Nothing here touches a Python object.
 #pragma once
 
-#include "query/executor/query_output.h"
+#include "query/executor/context/query_output.h"
 
 namespace corvane {
 

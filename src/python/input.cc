@@ -1,7 +1,7 @@
 #include "python/input.h"
 
 #include "data/array_value.h"
-#include "python/method.h"
+#include "python/arguments.h"
 
 namespace corvane {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "base/functional.h"
 #include "python/values.h"
-#include "storage/column_batch.h"
+#include "storage/rows/column_batch.h"
 
 namespace corvane {
 

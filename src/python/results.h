@@ -3,7 +3,7 @@
 
 #include "data/value.h"
 #include "python/errors.h"
-#include "query/executor/query_output.h"
+#include "query/executor/context/query_output.h"
 
 namespace corvane {
 

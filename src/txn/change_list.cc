@@ -3,8 +3,8 @@
 #include <map>
 #include <numeric>
 
-#include "storage/column_batch.h"
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/rows/column_batch.h"
 
 namespace corvane {
 

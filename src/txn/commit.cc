@@ -2,7 +2,7 @@
 // The first to commit a change to a row wins. New rows never conflict.
 #include <numeric>
 
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
 

@@ -1,6 +1,6 @@
 #include "txn/table_locks.h"
 
-#include "storage/database.h"
+#include "storage/engine/database.h"
 
 namespace corvane {
 

@@ -8,7 +8,7 @@
 #include <map>
 #include <shared_mutex>
 
-#include "storage/write_rows.h"
+#include "storage/engine/write_rows.h"
 #include "txn/change_list.h"
 
 namespace corvane {

@@ -1,7 +1,7 @@
 #include "base/numbers.h"
 #include "base/parallel.h"
-#include "data/batch_source.h"
-#include "query/syntax_tree.h"
+#include "data/stream/batch_source.h"
+#include "query/ast/syntax_tree.h"
 #include "testing.h"
 
 namespace corvane {
@@ -53,7 +53,7 @@ TEST_CASE("a replacement that fails at any step leaves the old file and nothing 
   }
   set_file_hook(nullptr);
   CHECK((*must(read_file(path)))->ToString() == "new");
-  CHECK(must(AsideFile::create(path)).create_target(Sync::None).error().kind == ErrorKind::AlreadyExists);
+  CHECK(must(AtomicFile::create(path)).create_target(Sync::None).error().kind == ErrorKind::AlreadyExists);
 }
 
 TEST_CASE("a parallel loop fails as a serial one would") {
@@ -67,7 +67,7 @@ TEST_CASE("a parallel loop fails as a serial one would") {
   CHECK(error_of(parallel_for(9, [](size_t) -> Status { throw std::bad_alloc(); })) == "out of memory");
 }
 
-TEST_CASE("collecting under a bound ends a piece that has no end") {
+TEST_CASE("collecting under a bound ends a morsel that has no end") {
   const SchemaPtr schema = arrow::schema({arrow::field("n", arrow::int64())});
   const BatchPtr batch = make_batch(schema, 3, {make_array(arrow::int64(), Vector<int64_t>{1, 2, 3})});
   const SourcePtr endless =

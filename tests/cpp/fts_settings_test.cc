@@ -1,4 +1,4 @@
-#include "storage/fts_settings.h"
+#include "storage/engine/fts_settings.h"
 
 #include "testing.h"
 

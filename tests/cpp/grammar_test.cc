@@ -3,10 +3,10 @@
 
 #include <fstream>
 
-#include "query/parser.h"
-#include "query/tree_json.h"
-#include "query/tree_text.h"
-#include "query/tree_walk.h"
+#include "query/ast/tree_json.h"
+#include "query/ast/tree_text.h"
+#include "query/ast/tree_walk.h"
+#include "query/parser/parser.h"
 #include "testing.h"
 
 namespace corvane {

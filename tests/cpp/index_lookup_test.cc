@@ -2,7 +2,7 @@
 
 #include "base/siphash.h"
 #include "query/executor/session.h"
-#include "storage/database.h"
+#include "storage/engine/database.h"
 #include "testing.h"
 
 namespace corvane {
@@ -21,7 +21,7 @@ TEST_CASE("Indexes answer lookups, also after changes") {
   must(initialize_arrow());
   const Path root = "corvane_memory:lookups";
   Session session({.root = root, .directory = root});
-  must(session.execute(
+  must(session.execute_sql(
       "CREATE TABLE t (n BIGINT, price DOUBLE, s TEXT);"
       "INSERT INTO t VALUES (15, 5, 'a'), (-5, -1.5, 'ab'), (10, NULL, 'a'), (NULL, 0, 'a'), (7, 5, 'b');"
       "CREATE INDEX a ON t (n) USING BTREE; CREATE INDEX b ON t (price);"
@@ -48,7 +48,7 @@ TEST_CASE("Indexes answer lookups, also after changes") {
   CHECK(ids(lookup_composite_prefix(table(), {"s", "price"}, {{"s", a}}, bound)) == rows({1, 3, 4}));
   CHECK(!ids(lookup_composite_prefix(table(), {"s", "n"}, {{"n", ten}}, {})));
 
-  must(session.execute(
+  must(session.execute_sql(
       "UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
   CHECK(ids(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
   CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({6, 1}));

@@ -1,4 +1,4 @@
-#include "data/row_keys.h"
+#include "data/keys/row_keys.h"
 
 #include <random>
 

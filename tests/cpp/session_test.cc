@@ -1,8 +1,8 @@
 #include "query/executor/session.h"
 
-#include "query/classify.h"
-#include "query/executor/statement_cache.h"
-#include "storage/database.h"
+#include "query/parser/classify.h"
+#include "query/parser/statement_cache.h"
+#include "storage/engine/database.h"
 #include "testing.h"
 
 namespace corvane {
@@ -12,8 +12,8 @@ TEST_CASE("a plain scan is streamed batch by batch, and nothing else is run") {
   const TemporaryDirectory directory;
   Session session({.root = directory.path, .directory = directory.path});
   must(
-      session.execute("WITH RECURSIVE n(v) AS (SELECT 1 UNION ALL SELECT v + 1 FROM n WHERE v < 500) "
-                      "CREATE TABLE t AS SELECT x.v AS a, 'text' AS s FROM n x, n y"));
+      session.execute_sql("WITH RECURSIVE n(v) AS (SELECT 1 UNION ALL SELECT v + 1 FROM n WHERE v < 500) "
+                          "CREATE TABLE t AS SELECT x.v AS a, 'text' AS s FROM n x, n y"));
 
   Batches batches;
   const auto stream = [&](std::string_view sql, Flow flow = Flow::Continue) {

@@ -1,11 +1,11 @@
 // What is done with trees once they are parsed: JSON, column collectors, table references.
 #include <cmath>
 
-#include "query/parser.h"
-#include "query/tree_calls.h"
-#include "query/tree_json.h"
-#include "query/tree_text.h"
-#include "query/tree_walk.h"
+#include "query/ast/tree_calls.h"
+#include "query/ast/tree_json.h"
+#include "query/ast/tree_text.h"
+#include "query/ast/tree_walk.h"
+#include "query/parser/parser.h"
 #include "testing.h"
 
 namespace corvane {

@@ -1,6 +1,6 @@
 // Arrow tables into the engine, the way that imports take.
-#include "storage/database.h"
-#include "storage/write_rows.h"
+#include "storage/engine/database.h"
+#include "storage/engine/write_rows.h"
 #include "testing.h"
 
 namespace corvane {

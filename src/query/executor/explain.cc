@@ -1,12 +1,13 @@
-// EXPLAIN and EXPLAIN ANALYZE.
+#include "query/executor/explain.h"
+
 #include <charconv>
 #include <chrono>
 
-#include "query/access_path.h"
-#include "query/executor/statements.h"
-#include "query/executor/table_names.h"
-#include "query/executor/views.h"
-#include "query/tree_calls.h"
+#include "query/ast/tree_calls.h"
+#include "query/executor/context/table_names.h"
+#include "query/executor/context/views.h"
+#include "query/executor/dispatch.h"
+#include "query/planner/access_path.h"
 
 namespace corvane {
 namespace {

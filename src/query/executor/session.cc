@@ -2,13 +2,13 @@
 
 #include "data/array_value.h"
 #include "data/concatenation.h"
-#include "query/classify.h"
+#include "query/executor/bind/query.h"
+#include "query/executor/context/statement_state.h"
+#include "query/executor/dispatch.h"
 #include "query/executor/files/file_source.h"
-#include "query/executor/query.h"
-#include "query/executor/statement_cache.h"
-#include "query/executor/statement_memory.h"
-#include "query/executor/statements.h"
-#include "query/executor/transactions.h"
+#include "query/executor/transaction_statements.h"
+#include "query/parser/classify.h"
+#include "query/parser/statement_cache.h"
 
 namespace corvane {
 namespace {
@@ -41,29 +41,16 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
 
 }  // namespace
 
-Session::Session(SessionState state) : state_(std::make_shared<const SessionState>(std::move(state))) {}
-
-std::shared_ptr<const SessionState> Session::state() const {
-  const std::lock_guard lock(mutex_);
-  return state_;
-}
-
-void Session::update(FunctionRef<void(SessionState&)> change) {
-  std::shared_ptr<const SessionState> before;  // ends after the lock: a transaction may end with it
-  const std::lock_guard lock(mutex_);
-  auto next = std::make_shared<SessionState>(*state_);
-  change(*next);
-  before = std::exchange(state_, std::move(next));
-}
+Session::Session(SessionState state) : state_(std::move(state)) {}
 
 Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
   QueryContext context;
-  StatementMemory memory;
-  Execution execution{*this, state(), context, memory};
+  StatementState statement;
+  Execution execution{state_, state(), context, statement};
   context.variables = execution.state->variables;
   for (;;) {
     Result<QueryOutput> output = body(execution);
-    if (output || !memory.may_run_again || !correct_guessed_types(output.error(), execution)) return output;
+    if (output || !statement.may_run_again || !correct_guessed_types(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();
@@ -81,7 +68,7 @@ Result<QueryOutput> Session::execute(std::span<const SqlStatement> statements) {
   return execute(statements.back());
 }
 
-Result<QueryOutput> Session::execute(std::string_view sql) {
+Result<QueryOutput> Session::execute_sql(std::string_view sql) {
   const ParsedStatements statements = TRY(parse_cached(sql));
   return execute(*statements);
 }
@@ -94,7 +81,7 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));
       const auto pass_on = [&](const BatchPtr& batch) {
-        execution.memory.may_run_again = false;  // what has been delivered cannot be taken back
+        execution.statement.may_run_again = false;  // what has been delivered cannot be taken back
         return consume(batch);
       };
       return QueryOutput::affected(TRY(deliver(*rows, execution.context, pass_on)));

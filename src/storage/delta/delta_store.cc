@@ -215,12 +215,12 @@ Result<ArrayPtr> vectors_of(const VectorType& column, std::span<const Value> val
       continue;
     }
     Bytes payload = as_bytes(value.as_bytes());
-    ByteWriter coded;
+    ByteWriter encoded;
     if (is_list(value) && column.codec() != VectorCodec::Float32 && payload.size() == dimension * sizeof(float)) {
       std::vector<float> floats(dimension);
       std::memcpy(floats.data(), payload.data(), payload.size());
-      TRY(encode_quantized_vector(column.codec(), floats, coded));
-      payload = coded.view();
+      TRY(encode_quantized_vector(column.codec(), floats, encoded));
+      payload = encoded.view();
     }
     if (payload.size() != width) return invalid_data("a vector has another dimension than its column");
     TRY(payloads.Append(payload.data()));
@@ -276,7 +276,7 @@ class RecordCollector {
   RowId highest_unplaced_ = 0;
 };
 
-Status read_deletions(DeltaStoreState& store, SnapshotBuilder& table) {
+Status read_deletions(DeltaStore& store, SnapshotBuilder& table) {
   const File& file = store.seen.held->file();
   RowIds ids(store.count_offset / sizeof(RowId) - 1);
   const std::span<uint8_t> bytes(reinterpret_cast<uint8_t*>(ids.data()), ids.size() * sizeof(RowId));
@@ -287,7 +287,7 @@ Status read_deletions(DeltaStoreState& store, SnapshotBuilder& table) {
   return {};
 }
 
-Status read_records(DeltaStoreState& store, SnapshotBuilder& table) {
+Status read_records(DeltaStore& store, SnapshotBuilder& table) {
   const BufferPtr bytes = TRY(store.seen.held->file().read_from(store.records_end));
   const uint64_t start = store.records_end;
   RecordCollector collector(table);
@@ -311,12 +311,12 @@ Status read_records(DeltaStoreState& store, SnapshotBuilder& table) {
 
 }  // namespace
 
-Result<DeltaStoreState> look_at_delta_store(const Path& path, const DeltaStoreState& known) {
+Result<DeltaStore> look_at_delta_store(const Path& path, const DeltaStore& known) {
   const SeenFile seen = TRY(SeenFile::look(path, known.seen.held));
-  if (!seen) return DeltaStoreState();
+  if (!seen) return DeltaStore();
   const File& file = seen.held->file();
 
-  DeltaStoreState store = known;
+  DeltaStore store = known;
   if (seen.held != known.seen.held || seen.size < known.seen.size) {
     store = {.cost = known.cost, .cost_of_deletions = known.cost_of_deletions};
     const uint64_t deletions = TRY(read_number(file, 0));
@@ -330,7 +330,7 @@ Result<DeltaStoreState> look_at_delta_store(const Path& path, const DeltaStoreSt
   return store;
 }
 
-Status read_delta_store(DeltaStoreState& store, SnapshotBuilder& table) {
+Status read_delta_store(DeltaStore& store, SnapshotBuilder& table) {
   if (!store.seen) return {};
   const bool from_start = store.records_end == 0;
   if (from_start) TRY(read_deletions(store, table));
@@ -352,7 +352,7 @@ uint64_t delta_store_bytes(const FileSchema& schema, const RowChanges& changes) 
   return bytes;
 }
 
-Status append_to_delta_store(DeltaStoreState& store, const FileSchema& schema, std::span<const CellChanges> changed,
+Status append_to_delta_store(DeltaStore& store, const FileSchema& schema, std::span<const CellChanges> changed,
                              bool sync) {
   ByteWriter records;
   records.reserve(256);
@@ -387,8 +387,8 @@ Status append_to_delta_store(DeltaStoreState& store, const FileSchema& schema, s
   return {};
 }
 
-Status save_delta_store(DeltaStoreState& store, const Path& path, const TableSnapshot& table, Sync sync,
-                        RowId first_hidden, uint64_t hidden_rows) {
+Status save_delta_store(DeltaStore& store, const Path& path, const TableSnapshot& table, Sync sync, RowId first_hidden,
+                        uint64_t hidden_rows) {
   const std::vector<Pending> pending = TRY(pending_of(table));
   // The numbers before the records, one behind the other.
   Vector<uint64_t> head(1 + hidden_rows);
@@ -411,13 +411,13 @@ Status save_delta_store(DeltaStoreState& store, const Path& path, const TableSna
   head[0] = head.size() - 1;
   head.push_back(cells);
 
-  DeltaStoreState saved = store;
+  DeltaStore saved = store;
   saved.count_offset = (head.size() - 1) * sizeof(uint64_t);
   saved.count = saved.records = cells;
   saved.next_seq = store.next_seq + cells;
   saved.highest_unplaced_id = hidden_rows > 0 ? first_hidden + hidden_rows - 1 : 0;
 
-  AsideFile aside = TRY(AsideFile::create(path));
+  AtomicFile aside = TRY(AtomicFile::create(path));
   const File& file = aside.file();
   const Bytes head_bytes(reinterpret_cast<const uint8_t*>(head.data()), head.size() * sizeof(uint64_t));
   TRY(file.write_at(0, head_bytes));

@@ -12,28 +12,28 @@
 // the floats that it stands for would not always give the same payload again.
 #pragma once
 
-#include "storage/on_demand/snapshot_builder.h"
-#include "storage/on_demand/table_files.h"
+#include "storage/on_demand/snapshot/file_state.h"
+#include "storage/on_demand/snapshot/snapshot_builder.h"
 
 namespace corvane {
 
 // What `path` names now, and how many records it counts. Where that continues `known`, the answer keeps how far it was
 // read; otherwise `records_end` is 0.
-Result<DeltaStoreState> look_at_delta_store(const Path& path, const DeltaStoreState& known);
+Result<DeltaStore> look_at_delta_store(const Path& path, const DeltaStore& known);
 
 // Lays over `table` what the file has behind `records_end`, and notes in `store` how far that went.
-Status read_delta_store(DeltaStoreState& store, SnapshotBuilder& table);
+Status read_delta_store(DeltaStore& store, SnapshotBuilder& table);
 
 // About how many bytes `changes` take in a store.
 uint64_t delta_store_bytes(const FileSchema& schema, const RowChanges& changes);
 
 // Adds `changed` to a store that `ends_cleanly`.
-Status append_to_delta_store(DeltaStoreState& store, const FileSchema& schema, std::span<const CellChanges> changed,
+Status append_to_delta_store(DeltaStore& store, const FileSchema& schema, std::span<const CellChanges> changed,
                              bool sync);
 
 // Replaces the store by one with all the deletions and changes that lie over `table`, and the deletion of `hidden_rows`
 // ids from `first_hidden` on. Where that is nothing, the file is removed.
-Status save_delta_store(DeltaStoreState& store, const Path& path, const TableSnapshot& table, Sync sync,
+Status save_delta_store(DeltaStore& store, const Path& path, const TableSnapshot& table, Sync sync,
                         RowId first_hidden = 0, uint64_t hidden_rows = 0);
 
 }  // namespace corvane

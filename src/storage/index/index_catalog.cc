@@ -102,7 +102,7 @@ Status write_file(const Path& path, const IndexCatalog& catalog) {
   return replace_file(path, TRY(encode(catalog)).view(), Sync::All);
 }
 
-Result<IndexCatalog> read_catalog(TableState& table, const FileSchema& schema, bool holds_lock) {
+Result<IndexCatalog> read_catalog(TableBackend& table, const FileSchema& schema, bool holds_lock) {
   if (table.in_memory()) {
     const auto catalog = table.slot<MemoryCatalog>();
     const std::lock_guard lock(catalog->mutex);
@@ -145,7 +145,7 @@ Path IndexMeta::file_path(const Path& table) const {
 
 Path index_directory(const Path& table) { return table.parent_path() / kIndexDirectory; }
 
-Result<IndexCatalog> read_index_catalog(TableState& table, const FileSchema& schema) {
+Result<IndexCatalog> read_index_catalog(TableBackend& table, const FileSchema& schema) {
   return read_catalog(table, schema, false);
 }
 

@@ -9,8 +9,8 @@
 #pragma once
 
 #include "base/functional.h"
-#include "storage/cells.h"
-#include "storage/table_state.h"
+#include "storage/rows/cells.h"
+#include "storage/table/table_backend.h"
 
 namespace corvane {
 
@@ -35,7 +35,7 @@ struct IndexMeta {
 using IndexCatalog = std::vector<IndexMeta>;
 
 // Every column that it names is in `schema`; a catalog of which that can't be said is damaged.
-Result<IndexCatalog> read_index_catalog(TableState& table, const FileSchema& schema);
+Result<IndexCatalog> read_index_catalog(TableBackend& table, const FileSchema& schema);
 // The same, and it ends a change of columns that was interrupted.
 Result<IndexCatalog> read_index_catalog(WriteScope& scope);
 

@@ -2,7 +2,7 @@
 
 #include "data/array_value.h"
 #include "storage/index/key_list.h"
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
 namespace {

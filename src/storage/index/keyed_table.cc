@@ -1,7 +1,7 @@
 #include "storage/index/keyed_table.h"
 
 #include "data/array_value.h"
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
 namespace {
@@ -11,7 +11,7 @@ namespace {
 constexpr int kScansBeforeIndex = 16;
 constexpr int64_t kMostValuesPerScan = 256;
 
-Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns, RowFilter filter,
+Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns, ScanPredicate filter,
                             KeyList::Nulls nulls) {
   KeyList entries;
   if (filter.keeps_all()) entries.reserve(table->row_count());
@@ -27,7 +27,7 @@ Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns,
   return entries;
 }
 
-Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& columns, RowFilter filter) {
+Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& columns, ScanPredicate filter) {
   KeyList entries = TRY(sorted_keys(table, columns, std::move(filter), KeyList::Nulls::KeepInParts));
   return std::make_shared<const KeyIndex>(KeyIndex().with({}, std::move(entries)));
 }
@@ -103,7 +103,7 @@ Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
 
 Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
   if (const std::lock_guard lock(known_->mutex); const KeyIndexPtr& kept = known_->of(columns).index) return kept;
-  KeyIndexPtr built = TRY(build_index(snapshot_, columns, RowFilter()));
+  KeyIndexPtr built = TRY(build_index(snapshot_, columns, ScanPredicate()));
   const std::lock_guard lock(known_->mutex);
   return known_->of(columns).index = std::move(built);
 }
@@ -133,7 +133,8 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
     }
   }
   if (sought.empty()) return std::make_shared<const KeyIndex>();
-  return build_index(snapshot_, columns, RowFilter::test(columns[0] + 1, TRY(ColumnTest::in_list(type, sought))));
+  return build_index(snapshot_, columns,
+                     ScanPredicate::test(columns[0] + 1, TRY(ColumnPredicate::in_list(type, sought))));
 }
 
 Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {
@@ -154,7 +155,7 @@ Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<con
 }
 
 Result<bool> KeyedTable::repeats_key(const KeyColumns& columns) const {
-  return TRY(sorted_keys(snapshot_, columns, RowFilter(), KeyList::Nulls::Skip)).has_duplicates();
+  return TRY(sorted_keys(snapshot_, columns, ScanPredicate(), KeyList::Nulls::Skip)).has_duplicates();
 }
 
 Result<bool> KeyedTable::would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const {

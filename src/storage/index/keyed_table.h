@@ -1,9 +1,9 @@
 // A snapshot whose rows can be found by their keys.
 #pragma once
 
-#include "storage/cells.h"
 #include "storage/index/index_catalog.h"
 #include "storage/index/key_index.h"
+#include "storage/rows/cells.h"
 
 namespace corvane {
 

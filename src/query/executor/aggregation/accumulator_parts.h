@@ -2,8 +2,8 @@
 #pragma once
 
 #include "data/bitmap.h"
-#include "data/comparable_column.h"
-#include "data/row_keys.h"
+#include "data/keys/comparable_column.h"
+#include "data/keys/row_keys.h"
 #include "query/executor/aggregation/accumulator.h"
 
 namespace corvane {

@@ -4,7 +4,7 @@
 
 #include "base/parallel.h"
 #include "query/executor/aggregation/grouping.h"
-#include "query/executor/held_rows.h"
+#include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
 namespace {
@@ -115,22 +115,22 @@ class Aggregator {
   }
 
   Status read_wave(BatchSource& input, size_t first, size_t count) {
-    std::vector<Grouping::Piece> pieces(consumers_.size() * count);
-    TRY(parallel_for(count, [&](size_t piece) -> Status {
-      TRY(input.read(first + piece, [&](const BatchPtr& batch) -> Status {
+    std::vector<Grouping::Morsel> morsels(consumers_.size() * count);
+    TRY(parallel_for(count, [&](size_t morsel) -> Status {
+      TRY(input.read(first + morsel, [&](const BatchPtr& batch) -> Status {
         TRY(context_.check_cancelled());
         if (batch->num_rows() == 0) return {};
         const Evaluated evaluated = TRY(evaluate(batch));
         for (size_t i = 0; i < consumers_.size(); ++i) {
-          TRY(consumers_[i].grouping->add(pieces[i * count + piece], consumers_[i].input_from(evaluated)));
+          TRY(consumers_[i].grouping->add(morsels[i * count + morsel], consumers_[i].input_from(evaluated)));
         }
         return {};
       }));
-      for (size_t i = 0; i < consumers_.size(); ++i) TRY(consumers_[i].grouping->seal(pieces[i * count + piece]));
+      for (size_t i = 0; i < consumers_.size(); ++i) TRY(consumers_[i].grouping->seal(morsels[i * count + morsel]));
       return {};
     }));
     for (size_t i = 0; i < consumers_.size(); ++i) {
-      TRY(consumers_[i].grouping->absorb(std::span(pieces).subspan(i * count, count)));
+      TRY(consumers_[i].grouping->absorb(std::span(morsels).subspan(i * count, count)));
     }
     return {};
   }
@@ -140,14 +140,14 @@ class Aggregator {
     auto grouping = std::make_unique<Grouping>(key_types(distinct.keys), std::vector{&call}, context_.budget);
     const std::span<const GroupRun> runs = distinct.grouping->runs();
     for (size_t first = 0, wave = kFirstWave; first < runs.size(); first += std::exchange(wave, kLargestWave)) {
-      std::vector<Grouping::Piece> pieces(std::min(wave, runs.size() - first));
-      TRY(parallel_for(pieces.size(), [&](size_t piece) -> Status {
-        const GroupRun& run = runs[first + piece];
-        TRY(grouping->add(pieces[piece],
+      std::vector<Grouping::Morsel> morsels(std::min(wave, runs.size() - first));
+      TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
+        const GroupRun& run = runs[first + morsel];
+        TRY(grouping->add(morsels[morsel],
                           {run.end - run.begin, {run.heads.begin(), run.heads.end() - 1}, {{run.heads.back()}}}));
-        return grouping->seal(pieces[piece]);
+        return grouping->seal(morsels[morsel]);
       }));
-      TRY(grouping->absorb(pieces));
+      TRY(grouping->absorb(morsels));
     }
     distinct.grouping = nullptr;
     return grouping;
@@ -222,10 +222,10 @@ SourcePtr append_totals(SourcePtr input, std::vector<AggregateCall> calls, Query
                     Batches rows = TRY(collect(*input, context, {}, &reservation));
                     Aggregator aggregator({.calls = std::move(calls)}, context);
                     const BatchPtr result = TRY(aggregator.run(*source_of(input->schema(), rows)))[0];
-                    const std::vector<HeldColumn> totals(result->columns().begin(), result->columns().end());
+                    const std::vector<MaterializedColumn> totals(result->columns().begin(), result->columns().end());
                     const auto append = [schema, totals](const BatchPtr& batch, BatchSink sink) -> Status {
                       arrow::ArrayVector columns = batch->columns();
-                      for (const HeldColumn& total : totals)
+                      for (const MaterializedColumn& total : totals)
                         columns.push_back(TRY(total.gather(Selection(batch->num_rows(), 0))));
                       return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
                     };

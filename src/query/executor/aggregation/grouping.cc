@@ -8,11 +8,11 @@
 namespace corvane {
 namespace {
 
-// A piece hands on its rows as they are up to these numbers, and groups the rest by itself.
+// A morsel hands on its rows as they are up to these numbers, and groups the rest by itself.
 constexpr size_t kFewRows = 2048;
 constexpr size_t kMostHeldRows = 1 << 20;
 
-// Groups are many when a piece has this many, with fewer rows than these in each.
+// Groups are many when a morsel has this many, with fewer rows than these in each.
 constexpr size_t kManyGroups = 1024;
 constexpr size_t kRowsWorthMerging = 16;
 
@@ -111,35 +111,35 @@ Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
   return keys_->look_up({input.heads.begin(), input.heads.begin() + key_types_.size()});
 }
 
-Status Grouping::add(Piece& piece, GroupingInput input) const {
-  if (!piece.partial_ && piece.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows)) {
+Status Grouping::add(Morsel& morsel, GroupingInput input) const {
+  if (!morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows)) {
     KeyBatch keys = TRY(look_up(input));
     if (keys_ && !keys.unknown && calls_.empty()) return {};
-    piece.rows_ += input.rows;
-    piece.contributions_.push_back({std::move(input), std::move(keys)});
+    morsel.rows_ += input.rows;
+    morsel.contributions_.push_back({std::move(input), std::move(keys)});
     return {};
   }
-  if (piece.partial_) return piece.partial_->add(input);
-  piece.partial_ = std::make_unique<Grouping>(key_types_, calls_, budget_);
-  if (!keys_ || input.rows <= kFewRows) return piece.partial_->add(input);
+  if (morsel.partial_) return morsel.partial_->add(input);
+  morsel.partial_ = std::make_unique<Grouping>(key_types_, calls_, budget_);
+  if (!keys_ || input.rows <= kFewRows) return morsel.partial_->add(input);
   // Few groups all show in the first rows, and to find a known key costs far less than to admit it.
-  TRY(piece.partial_->add(slice(input, 0, kFewRows / 2)));
-  return piece.partial_->add(slice(input, kFewRows / 2, input.rows - kFewRows / 2));
+  TRY(morsel.partial_->add(slice(input, 0, kFewRows / 2)));
+  return morsel.partial_->add(slice(input, kFewRows / 2, input.rows - kFewRows / 2));
 }
 
-Status Grouping::seal(Piece& piece) const {
-  if (!piece.partial_) return {};
-  const std::vector<GroupRun> runs = std::move(piece.partial_->runs_);
-  GroupingInput groups{.rows = piece.partial_->size()};
+Status Grouping::seal(Morsel& morsel) const {
+  if (!morsel.partial_) return {};
+  const std::vector<GroupRun> runs = std::move(morsel.partial_->runs_);
+  GroupingInput groups{.rows = morsel.partial_->size()};
   for (size_t column = 0; column < runs[0].heads.size(); ++column) {
-    arrow::ArrayVector pieces;
-    for (const GroupRun& run : runs) pieces.push_back(run.heads[column]);
-    groups.heads.push_back(TRY(concatenate(pieces[0]->type(), pieces)));
+    arrow::ArrayVector morsels;
+    for (const GroupRun& run : runs) morsels.push_back(run.heads[column]);
+    groups.heads.push_back(TRY(concatenate(morsels[0]->type(), morsels)));
   }
-  piece.partial_->keys_.reset();
-  TRY(piece.partial_->of_heads_.resize(0));
+  morsel.partial_->keys_.reset();
+  TRY(morsel.partial_->of_heads_.resize(0));
   KeyBatch keys = TRY(look_up(groups));
-  piece.contributions_.push_back({std::move(groups), std::move(keys), std::move(piece.partial_)});
+  morsel.contributions_.push_back({std::move(groups), std::move(keys), std::move(morsel.partial_)});
   return {};
 }
 
@@ -151,9 +151,9 @@ Status Grouping::add(const GroupingInput& input) {
   return update({&rows, 1});
 }
 
-Status Grouping::absorb(std::span<Piece> pieces) {
+Status Grouping::absorb(std::span<Morsel> morsels) {
   std::vector<Contribution> all;
-  for (Piece& piece : pieces) std::ranges::move(piece.contributions_, std::back_inserter(all));
+  for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));
   TRY(admit(all));
   for (auto begin = all.begin(), end = begin; begin != all.end(); begin = end) {
     end = std::find_if(begin, all.end(), [&](const Contribution& next) { return !next.partial != !begin->partial; });

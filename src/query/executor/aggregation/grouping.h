@@ -1,11 +1,11 @@
 // Rows into groups, on all cores, with results that do not depend on their number.
 //
-// While groups are few, each piece of the input is grouped by itself and the pieces' groups are merged in order. With
-// many, merging would take longer than all the rest. Then the rows of a wave of pieces are numbered by one table and
+// While groups are few, each morsel of the input is grouped by itself and the morsels' groups are merged in order. With
+// many, merging would take longer than all the rest. Then the rows of a wave of morsels are numbered by one table and
 // cut by group into parts, and each part takes in its own rows in their order.
 #pragma once
 
-#include "data/row_keys.h"
+#include "data/keys/row_keys.h"
 #include "query/executor/aggregation/accumulator.h"
 
 namespace corvane {
@@ -25,16 +25,16 @@ struct GroupRun {
 
 class Grouping {
  public:
-  // What one thread has made of one piece.
-  class Piece;
+  // What one thread has made of one morsel.
+  class Morsel;
 
   // Without keys there is one group from the start, which gets its run with its first row. The calls must outlive this.
   Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
 
-  // Any number of threads may fill pieces, until they are handed to `absorb`, sealed and in order.
-  Status add(Piece& piece, GroupingInput input) const;
-  Status seal(Piece& piece) const;
-  Status absorb(std::span<Piece> pieces);
+  // Any number of threads may fill morsels, until they are handed to `absorb`, sealed and in order.
+  Status add(Morsel& morsel, GroupingInput input) const;
+  Status seal(Morsel& morsel) const;
+  Status absorb(std::span<Morsel> morsels);
 
   // Adds rows at once, in the calling thread.
   Status add(const GroupingInput& input);
@@ -44,7 +44,7 @@ class Grouping {
   Result<ArrayPtr> finish(size_t call, size_t begin, size_t end);
 
  private:
-  // Rows, or the groups of a piece, on their way in.
+  // Rows, or the groups of a morsel, on their way in.
   struct Contribution;
 
   size_t size() const { return keys_ ? keys_->size() : 1; }
@@ -71,7 +71,7 @@ struct Grouping::Contribution {
   std::unique_ptr<Grouping> partial;  // if there is one, `input` has the heads of its groups
 };
 
-class Grouping::Piece {
+class Grouping::Morsel {
   friend Grouping;
   std::vector<Contribution> contributions_;
   size_t rows_ = 0;

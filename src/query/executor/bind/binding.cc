@@ -1,6 +1,6 @@
 #include "query/executor/bind/binding.h"
 
-#include "query/executor/common_tables.h"
+#include "query/executor/bind/cte.h"
 
 namespace corvane {
 namespace {

@@ -1,8 +1,9 @@
 // Binding: from the syntax tree of a query to a `Relation`. All names are looked up here, and all types settled.
 #pragma once
 
-#include "query/executor/relation.h"
-#include "query/executor/session.h"
+#include "query/executor/bind/scope.h"
+#include "query/executor/context/execution.h"
+#include "query/executor/plan/relation.h"
 
 namespace corvane {
 
@@ -52,7 +53,7 @@ SchemaPtr schema_of(const BoundQuery& query);
 // All rows of the query, under its names.
 Result<SourcePtr> open(const BoundQuery& query);
 
-// EXPLAIN ANALYZE names the road that was noted first.
+// EXPLAIN ANALYZE names the route that was noted first.
 void note_route(QueryContext& context, std::string_view route);
 
 }  // namespace corvane

@@ -1,7 +1,8 @@
 #include "query/executor/bind/calls.h"
 
-#include "query/tree_calls.h"
-#include "query/tree_walk.h"
+#include "query/ast/tree_calls.h"
+#include "query/ast/tree_walk.h"
+#include "query/executor/bind/bind_expression.h"
 
 namespace corvane {
 namespace {

@@ -2,7 +2,8 @@
 // around them then read that step's columns.
 #pragma once
 
-#include "query/executor/relation_steps.h"
+#include "query/executor/bind/scope.h"
+#include "query/executor/plan/relation_steps.h"
 
 namespace corvane {
 

@@ -2,10 +2,11 @@
 
 #include <set>
 
+#include "query/ast/tree_walk.h"
+#include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/lateral_view.h"
-#include "query/executor/joins/joined.h"
-#include "query/executor/statement_memory.h"
-#include "query/tree_walk.h"
+#include "query/executor/context/statement_state.h"
+#include "query/executor/plan/join_relation.h"
 
 namespace corvane {
 namespace {
@@ -226,7 +227,7 @@ class FromBinder {
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {
   if (select.joins.empty()) return FromBinder(binding).bind(select);
   note_route(binding.context(), "hash_join");
-  if (!binding.repeated) binding.execution.memory.joins = true;
+  if (!binding.repeated) binding.execution.statement.joins = true;
   const Binding inside = TRY(binding.deeper(select.joins.size()));
   return FromBinder(inside).bind(select);
 }

@@ -1,9 +1,10 @@
 #include "query/executor/bind/lateral_view.h"
 
 #include "data/common_type.h"
-#include "data/comparable_column.h"
+#include "data/keys/comparable_column.h"
+#include "query/executor/bind/bind_expression.h"
 #include "query/executor/expressions/kernel.h"
-#include "query/executor/joins/lateral_views.h"
+#include "query/executor/plan/lateral_views.h"
 
 namespace corvane {
 namespace {

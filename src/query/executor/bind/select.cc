@@ -1,8 +1,9 @@
 // One SELECT, clause by clause.
 #include "base/numbers.h"
+#include "query/ast/tree_calls.h"
+#include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/calls.h"
 #include "query/executor/bind/select_list.h"
-#include "query/tree_calls.h"
 
 namespace corvane {
 namespace {

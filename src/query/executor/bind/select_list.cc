@@ -3,9 +3,9 @@
 #include <unordered_map>
 
 #include "base/unicode.h"
-#include "data/regexp.h"
-#include "query/classify.h"
-#include "query/tree_calls.h"
+#include "data/predicates/regexp.h"
+#include "query/ast/tree_calls.h"
+#include "query/parser/classify.h"
 
 namespace corvane {
 namespace {

@@ -1,8 +1,9 @@
 // UNION, INTERSECT and EXCEPT, with the ORDER BY, OFFSET and LIMIT behind them.
 #include "base/numbers.h"
+#include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/binding.h"
-#include "query/executor/relation_steps.h"
-#include "query/executor/set_operations.h"
+#include "query/executor/operators/set_operations.h"
+#include "query/executor/plan/relation_steps.h"
 
 namespace corvane {
 namespace {

@@ -1,9 +1,9 @@
 // The table of sources.
+#include "query/ast/tree_walk.h"
 #include "query/executor/bind/binding.h"
-#include "query/executor/common_tables.h"
+#include "query/executor/bind/cte.h"
+#include "query/executor/context/table_names.h"
 #include "query/executor/files/file_source.h"
-#include "query/executor/table_names.h"
-#include "query/tree_walk.h"
 
 namespace corvane {
 namespace {

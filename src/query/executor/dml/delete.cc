@@ -29,7 +29,7 @@ Result<uint64_t> delete_where(const WriteTarget& target, const std::optional<Sql
   // Subqueries see what the DELETE sees.
   auto state = std::make_shared<SessionState>(*execution.state);
   if (!target.transaction) state->transaction = nullptr;
-  Execution own{execution.session, std::move(state), execution.context, execution.memory};
+  Execution own{execution.session, std::move(state), execution.context, execution.statement};
   return delete_matching(target, table_name_of_path(target.table->path()), condition, own);
 }
 

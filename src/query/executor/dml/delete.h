@@ -1,8 +1,9 @@
 // Deleting rows.
 #pragma once
 
+#include "query/executor/context/execution.h"
+#include "query/executor/context/query_output.h"
 #include "query/executor/dml/write_target.h"
-#include "query/executor/session.h"
 
 namespace corvane {
 

@@ -1,10 +1,11 @@
 #include "query/executor/dml/find_rows.h"
 
 #include "data/array_value.h"
-#include "query/executor/expression.h"
-#include "query/executor/query.h"
+#include "query/executor/bind/bind_expression.h"
+#include "query/executor/bind/query.h"
+#include "query/executor/expressions/expression.h"
 #include "storage/index/index_lookup.h"
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
 namespace {
@@ -24,7 +25,7 @@ ScanOutcome<RowIds> look_up(const KeyedTable& table, const SqlExpr& condition) {
 
 }  // namespace
 
-Result<FoundRows> find_rows(const SnapshotPtr& table, RowFilter filter, const std::vector<int>& fields,
+Result<FoundRows> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
                             const QueryContext& context) {
   ScanRequest request{.columns = fields, .filter = std::move(filter)};
   request.columns.push_back(0);
@@ -39,7 +40,7 @@ Result<FoundRows> find_rows(const SnapshotPtr& table, RowFilter filter, const st
 Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
                             const std::vector<int>& fields, Execution& execution) {
   const SnapshotPtr& snapshot = table.snapshot();
-  if (!condition) return find_rows(snapshot, RowFilter(), fields, execution.context);
+  if (!condition) return find_rows(snapshot, ScanPredicate(), fields, execution.context);
   if (std::optional<RowIds> ids = TRY(look_up(table, *condition))) {
     FoundRows found{std::move(*ids)};
     if (!fields.empty()) found.cells = TRY(gather(*snapshot, TRY(locate(*snapshot, found.ids)), fields))->columns();
@@ -47,7 +48,7 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
   }
   const Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
   const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
-  return find_rows(snapshot, to_row_filter(predicate), fields, execution.context);
+  return find_rows(snapshot, to_scan_predicate(predicate), fields, execution.context);
 }
 
 }  // namespace corvane

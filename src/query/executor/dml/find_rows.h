@@ -1,9 +1,9 @@
 // The rows that the WHERE of an UPDATE or DELETE chooses.
 #pragma once
 
-#include "query/executor/session.h"
+#include "query/executor/context/execution.h"
 #include "storage/index/keyed_table.h"
-#include "storage/on_demand/row_filter.h"
+#include "storage/on_demand/mmap_scan/scan_predicate.h"
 
 namespace corvane {
 
@@ -16,7 +16,7 @@ struct FoundRows {
 Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
                             const std::vector<int>& fields, Execution& execution);
 
-Result<FoundRows> find_rows(const SnapshotPtr& table, RowFilter filter, const std::vector<int>& fields,
+Result<FoundRows> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
                             const QueryContext& context);
 
 }  // namespace corvane

@@ -1,7 +1,7 @@
 #include "query/executor/dml/new_rows.h"
 
-#include "query/classify.h"
-#include "query/executor/query.h"
+#include "query/executor/bind/query.h"
+#include "query/parser/classify.h"
 
 namespace corvane {
 namespace {
@@ -13,8 +13,8 @@ class ChosenColumns final : public BatchSource {
       : BatchSource(std::move(schema)), source_(source), columns_(std::move(columns)) {}
 
   Result<size_t> next_run() override { return source_.next_run(); }
-  Status read(size_t piece, BatchSink sink) override {
-    return source_.read(piece,
+  Status read(size_t morsel, BatchSink sink) override {
+    return source_.read(morsel,
                         [&](const BatchPtr& batch) -> Status { return sink(TRY(batch->SelectColumns(columns_))); });
   }
 

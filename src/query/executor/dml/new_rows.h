@@ -1,9 +1,9 @@
 // From VALUES and from the result of a query to new rows of a table.
 #pragma once
 
+#include "query/executor/context/execution.h"
 #include "query/executor/dml/table_change.h"
-#include "query/executor/session.h"
-#include "storage/column_batch.h"
+#include "storage/rows/column_batch.h"
 
 namespace corvane {
 

@@ -2,7 +2,7 @@
 #include "query/executor/dml/insert.h"
 #include "query/executor/dml/new_rows.h"
 #include "query/executor/dml/set_list.h"
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
 #include "txn/change_list.h"
 
 namespace corvane {

@@ -1,11 +1,11 @@
 // INSERT OVERWRITE, of one table or of several: the old rows go in the same write in which the new ones come.
 #include "data/array_value.h"
-#include "query/executor/create_table_as.h"
+#include "query/executor/context/table_names.h"
+#include "query/executor/dml/create_table_as.h"
 #include "query/executor/dml/find_rows.h"
 #include "query/executor/dml/insert.h"
 #include "query/executor/dml/new_rows.h"
-#include "query/executor/table_names.h"
-#include "storage/database.h"
+#include "storage/engine/database.h"
 #include "txn/transaction.h"
 
 namespace corvane {
@@ -37,24 +37,24 @@ Result<Replacement> run_source(const statement::InsertOverwrite& statement, Exec
 }
 
 // The rows that hold the constants as the table stores them.
-Result<RowFilter> partition_filter(const TableSnapshot& table, const Partition& partition) {
-  if (partition.empty()) return RowFilter();
-  std::vector<RowFilter> tests;
+Result<ScanPredicate> partition_filter(const TableSnapshot& table, const Partition& partition) {
+  if (partition.empty()) return ScanPredicate();
+  std::vector<ScanPredicate> tests;
   for (const auto& [name, constant] : partition) {
     const CellChanges stored = TRY(coerce_changes(table, RowIds(1), {1, {{name, std::vector{constant}}}}));
     const int field = *table.schema()->column_index(name) + 1;
     const TypePtr& type = table.arrow_schema()->field(field)->type();
     const Value value = TRY(value_at(*stored.values[0], 0));
-    tests.push_back(RowFilter::test(field, TRY(ColumnTest::compare(type, Comparison::Eq, value))));
+    tests.push_back(ScanPredicate::test(field, TRY(ColumnPredicate::compare(type, Comparison::Eq, value))));
   }
-  return RowFilter::all_of(std::move(tests));
+  return ScanPredicate::all_of(std::move(tests));
 }
 
 Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& replacement, const QueryContext& context) {
   const SnapshotPtr& snapshot = table.snapshot();
   const Names targets = TRY(target_columns(table.schema(), replacement.schema->field_names()));
   TableChange change = TRY(rows_of_batches(*snapshot, targets, replacement.rows));
-  RowFilter old_rows = TRY(partition_filter(*snapshot, replacement.statement->partition));
+  ScanPredicate old_rows = TRY(partition_filter(*snapshot, replacement.statement->partition));
   change.changes.deleted = TRY(find_rows(snapshot, std::move(old_rows), {}, context)).ids;
   change.count = count_rows(replacement.rows);
   return change;

@@ -1,9 +1,9 @@
 #include "query/executor/dml/set_list.h"
 
 #include "base/bytes.h"
-#include "query/executor/scope.h"
-#include "query/tree_walk.h"
-#include "storage/column_batch.h"
+#include "query/ast/tree_walk.h"
+#include "query/executor/bind/scope.h"
+#include "storage/rows/column_batch.h"
 
 namespace corvane {
 namespace {

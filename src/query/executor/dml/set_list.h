@@ -1,8 +1,8 @@
 // The assignments of an UPDATE or of ON CONFLICT DO UPDATE.
 #pragma once
 
-#include "query/syntax_tree.h"
-#include "storage/on_demand/snapshot.h"
+#include "query/ast/syntax_tree.h"
+#include "storage/on_demand/snapshot/snapshot.h"
 
 namespace corvane {
 

@@ -1,6 +1,6 @@
 #include "query/executor/dml/table_change.h"
 
-#include "query/executor/table_names.h"
+#include "query/executor/context/table_names.h"
 #include "txn/table_locks.h"
 
 namespace corvane {

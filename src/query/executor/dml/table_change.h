@@ -1,7 +1,7 @@
 // The one way from a statement to a table: what every INSERT, UPDATE and DELETE does once it knows its rows.
 #pragma once
 
-#include "query/executor/dml/constraint_set.h"
+#include "query/executor/constraints/constraint_set.h"
 #include "query/executor/dml/write_target.h"
 
 namespace corvane {

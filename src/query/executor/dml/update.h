@@ -1,9 +1,10 @@
 // New values for stored rows.
 #pragma once
 
+#include "query/executor/context/execution.h"
+#include "query/executor/context/query_output.h"
 #include "query/executor/dml/write_target.h"
-#include "query/executor/session.h"
-#include "storage/column_batch.h"
+#include "storage/rows/column_batch.h"
 
 namespace corvane {
 

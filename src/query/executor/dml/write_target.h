@@ -1,7 +1,7 @@
 // Where a change of rows goes.
 #pragma once
 
-#include "storage/write_rows.h"
+#include "storage/engine/write_rows.h"
 
 namespace corvane {
 

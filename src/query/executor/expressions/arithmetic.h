@@ -1,8 +1,8 @@
 // + - * / % over integers and floats. An integer result that overflows is an error; floats follow IEEE 754.
 #pragma once
 
+#include "query/ast/syntax_tree.h"
 #include "query/executor/expressions/node.h"
-#include "query/syntax_tree.h"
 
 namespace corvane {
 

@@ -61,13 +61,13 @@ BufferPtr blend_booleans(std::span<const Taken> branches, size_t rows) {
   return std::move(values).into_buffer();
 }
 
-// A constant, or coded text with few entries.
+// A constant, or dictionary-encoded text with few entries.
 bool is_label(const Taken& branch) {
   const auto& dictionary = branch.value.array->data()->dictionary;
   return dictionary ? 8 * dictionary->length < branch.value.array->length() : branch.value.is_constant;
 }
 
-// Labels become one dictionary, and the result is coded by it.
+// Labels become one dictionary, and the result is dictionary-encoded by it.
 Result<ArrayPtr> blend_labels(std::span<const Taken> branches, Bitmap validity) {
   std::unordered_map<std::string_view, uint32_t> codes;
   std::vector<std::string_view> labels;
@@ -95,8 +95,8 @@ Result<ArrayPtr> blend_labels(std::span<const Taken> branches, Bitmap validity) 
     dictionary.text() += label;
     TRY(dictionary.end_row());
   }
-  return coded_text(*make_array(arrow::uint32(), std::move(keys), std::move(validity).into_buffer()),
-                    *std::move(dictionary).finish());
+  return dictionary_encoded_text(*make_array(arrow::uint32(), std::move(keys), std::move(validity).into_buffer()),
+                                 *std::move(dictionary).finish());
 }
 
 Result<ArrayPtr> blend_bytes(std::span<const Taken> branches, const Bitmap& validity, const TypePtr& type) {

@@ -121,7 +121,7 @@ bool is_ready_for_test(const Node& operand, const NodePtr& bound) {
 
 }  // namespace
 
-TestNode::TestNode(NodePtr operand, ColumnTest test, NodePtr equal_to)
+TestNode::TestNode(NodePtr operand, ColumnPredicate test, NodePtr equal_to)
     : Node(arrow::boolean(), {operand}, effort_of_comparing(*operand), kKind),
       test_(std::move(test)),
       equal_to_(std::move(equal_to)) {}
@@ -149,7 +149,7 @@ Result<Operand> ComparisonNode::evaluate(const Rows& rows) const {
 Result<Operand> compare_operands(const Operand& left, Comparison comparison, const Operand& right) {
   if (right.is_constant) {
     const Value value = TRY(value_at(*right.array, 0));
-    const ColumnTest test = TRY(ColumnTest::compare(logical_type(left.array->type()), comparison, value));
+    const ColumnPredicate test = TRY(ColumnPredicate::compare(logical_type(left.array->type()), comparison, value));
     return Operand{TRY(test.evaluate(left.array)), left.is_constant};
   }
   if (left.is_constant) return compare_operands(right, mirrored(comparison), left);
@@ -202,14 +202,14 @@ Result<NodePtr> compare(NodePtr left, Comparison comparison, NodePtr right) {
     std::swap(left, right);
     comparison = mirrored(comparison);
   }
-  ColumnTest test = TRY(ColumnTest::compare(left->type(), comparison, *constant_of(right)));
+  ColumnPredicate test = TRY(ColumnPredicate::compare(left->type(), comparison, *constant_of(right)));
   return folded(
       std::make_shared<TestNode>(std::move(left), std::move(test), comparison == Eq ? std::move(right) : nullptr));
 }
 
 Result<NodePtr> between(NodePtr operand, NodePtr low, NodePtr high) {
   if (is_ready_for_test(*operand, low) && is_ready_for_test(*operand, high)) {
-    return tested(operand, TRY(ColumnTest::between(operand->type(), *constant_of(low), *constant_of(high))));
+    return tested(operand, TRY(ColumnPredicate::between(operand->type(), *constant_of(low), *constant_of(high))));
   }
   NodePtr from = TRY(compare(operand, Ge, std::move(low)));
   NodePtr to = TRY(compare(operand, Le, std::move(high)));
@@ -224,10 +224,10 @@ Result<NodePtr> in_list(NodePtr operand, std::span<const Value> values) {
     NodePtr left = operand, right = TRY(literal(values[i]));
     TRY(bring_together(left, right));
   }
-  return tested(operand, TRY(ColumnTest::in_list(operand->type(), values)));
+  return tested(operand, TRY(ColumnPredicate::in_list(operand->type(), values)));
 }
 
-NodePtr tested(NodePtr operand, ColumnTest test) {
+NodePtr tested(NodePtr operand, ColumnPredicate test) {
   if (operand->type_id() == Id::NA) operand = null_of(arrow::int64());
   return folded(std::make_shared<TestNode>(std::move(operand), std::move(test), nullptr));
 }

@@ -1,7 +1,7 @@
 // Comparisons. Numbers compare by true value, booleans as 0 and 1, text beside a date as a date; NaN gives NULL.
 #pragma once
 
-#include "data/column_test.h"
+#include "data/predicates/column_predicate.h"
 #include "query/executor/expressions/node.h"
 
 namespace corvane {
@@ -11,10 +11,10 @@ class TestNode final : public Node {
  public:
   static constexpr Kind kKind = Kind::Test;
 
-  TestNode(NodePtr operand, ColumnTest test, NodePtr equal_to);
+  TestNode(NodePtr operand, ColumnPredicate test, NodePtr equal_to);
 
   const NodePtr& operand() const { return children()[0]; }
-  ColumnTest test(bool wanted) const { return wanted ? test_ : test_.negated(); }
+  ColumnPredicate test(bool wanted) const { return wanted ? test_ : test_.negated(); }
   // The constant, when the test is an equality.
   const Value* equal_to() const { return equal_to_ ? constant_of(equal_to_) : nullptr; }
 
@@ -22,7 +22,7 @@ class TestNode final : public Node {
   Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const override;
 
  private:
-  ColumnTest test_;
+  ColumnPredicate test_;
   NodePtr equal_to_;
 };
 
@@ -49,7 +49,7 @@ Result<Value> coerce_literal(const Value& value, const arrow::DataType& type, st
 Result<NodePtr> compare(NodePtr left, Comparison comparison, NodePtr right);
 Result<NodePtr> between(NodePtr operand, NodePtr low, NodePtr high);
 Result<NodePtr> in_list(NodePtr operand, std::span<const Value> values);
-NodePtr tested(NodePtr operand, ColumnTest test);
+NodePtr tested(NodePtr operand, ColumnPredicate test);
 
 // The terms of an OR, with `x = 1`, `x = 2` and so on joined in one list: a generated filter has thousands.
 Result<Nodes> with_equalities_joined(Nodes terms);

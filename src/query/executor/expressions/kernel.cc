@@ -20,15 +20,15 @@ Result<ArrayPtr> take_by_key(const ArrayPtr& answers, const arrow::DictionaryArr
   return take(answers, entries);
 }
 
-// The same for answers that are text. It stays coded, by a dictionary without repeats and without NULL.
+// The same for answers that are text. It stays dictionary-encoded, by a dictionary without repeats and without NULL.
 Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
   const arrow::Datum encoded = TRY(arrow::compute::DictionaryEncode(answers));
   const arrow::DictionaryArray distinct(encoded.array());
   const int64_t entries = column.dictionary()->length();
   const bool keys_hold =
       distinct.dictionary()->length() == entries && (answers->length() == entries || answers->IsNull(entries));
-  if (keys_hold) return coded_text(column, *distinct.dictionary());
-  return coded_text(*TRY(take_by_key(distinct.indices(), column)), *distinct.dictionary());
+  if (keys_hold) return dictionary_encoded_text(column, *distinct.dictionary());
+  return dictionary_encoded_text(*TRY(take_by_key(distinct.indices(), column)), *distinct.dictionary());
 }
 
 class KernelNode final : public Node {
@@ -65,11 +65,11 @@ class KernelNode final : public Node {
     return Operand{TRY(run(operands, rows))};
   }
 
-  Result<ArrayPtr> map_distinct(std::span<const Operand> operands, const Operand& coded) const {
-    const auto& column = static_cast<const arrow::DictionaryArray&>(*coded.array);
+  Result<ArrayPtr> map_distinct(std::span<const Operand> operands, const Operand& encoded) const {
+    const auto& column = static_cast<const arrow::DictionaryArray&>(*encoded.array);
     const ArrayPtr entries = TRY(entries_of(column));
     std::vector<Operand> over_entries(operands.begin(), operands.end());
-    over_entries[&coded - operands.data()].array = entries;
+    over_entries[&encoded - operands.data()].array = entries;
     const ArrayPtr answers = TRY(run(over_entries, entries->length()));
     return is_text(*type()) ? recode(TRY(plain(answers)), column) : take_by_key(answers, column);
   }

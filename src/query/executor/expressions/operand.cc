@@ -23,7 +23,7 @@ Result<ArrayPtr> Operand::spread(size_t rows) const {
   if (array->IsNull(0)) return to_result(arrow::MakeArrayOfNull(logical_type(array->type()), rows));
   Selection zeros(rows);
   if (type_id() != arrow::Type::STRING) return take(array, zeros);
-  return coded_text(*make_array(arrow::uint32(), std::move(zeros)), *array);
+  return dictionary_encoded_text(*make_array(arrow::uint32(), std::move(zeros)), *array);
 }
 
 Bitmap Operand::present(size_t rows) const {
@@ -65,7 +65,7 @@ ArrayPtr boolean_array(Bitmap values, BufferPtr validity) {
   return fixed_width_array(arrow::boolean(), rows, std::move(values).into_buffer(), std::move(validity));
 }
 
-ArrayPtr coded_text(const arrow::Array& keys, const arrow::Array& dictionary) {
+ArrayPtr dictionary_encoded_text(const arrow::Array& keys, const arrow::Array& dictionary) {
   const std::shared_ptr<arrow::ArrayData> data = keys.data()->Copy();
   data->type = dictionary_text_type();
   data->dictionary = dictionary.data();

@@ -5,7 +5,7 @@
 
 #include "data/arrays.h"
 #include "data/bitmap.h"
-#include "data/query_context.h"
+#include "data/stream/query_context.h"
 
 namespace corvane {
 
@@ -94,7 +94,7 @@ auto with_values(const Operand& operand, auto body) {
 ArrayPtr fixed_width_array(TypePtr type, size_t rows, BufferPtr values, BufferPtr validity = nullptr);
 ArrayPtr boolean_array(Bitmap values, BufferPtr validity = nullptr);
 // `keys` holds a number of four bytes for each row.
-ArrayPtr coded_text(const arrow::Array& keys, const arrow::Array& dictionary);
+ArrayPtr dictionary_encoded_text(const arrow::Array& keys, const arrow::Array& dictionary);
 
 // One row that holds `value`, which is NULL or of the kind of `type`.
 Result<ArrayPtr> single_row(const TypePtr& type, const Value& value);

@@ -1,6 +1,6 @@
 #include "query/executor/expressions/text_writer.h"
 
-#include "data/batch_source.h"
+#include "data/stream/batch_source.h"
 
 namespace corvane {
 namespace {

@@ -45,7 +45,7 @@ char* CellTexts::make_room(size_t more) {
   return text_.data();
 }
 
-void add_coded_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out) {
+void add_dictionary_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out) {
   const std::span<const uint32_t> keys = values_of<uint32_t>(array);
   const bool has_nulls = array.null_count() > 0;
   size_t bytes = 0;

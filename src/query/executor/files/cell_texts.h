@@ -53,7 +53,7 @@ class CellWriter {
   explicit CellWriter(std::string_view delimiter) : delimiter_(delimiter) {}
 
   void add_text(std::string_view text, CellTexts& out);
-  // Rows of any array but coded text.
+  // Rows of any array but dictionary-encoded text.
   Status add_rows(const arrow::Array& array, CellTexts& out);
 
  private:
@@ -67,7 +67,7 @@ class CellWriter {
   std::string scratch_;
 };
 
-// Coded text, given the cells of its dictionary's entries.
-void add_coded_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out);
+// Dictionary-encoded text, given the cells of its dictionary's entries.
+void add_dictionary_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out);
 
 }  // namespace corvane

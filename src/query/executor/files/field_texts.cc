@@ -3,7 +3,7 @@
 #include "base/bytes.h"
 #include "base/unicode.h"
 #include "data/bitmap.h"
-#include "data/key_table.h"
+#include "data/keys/key_table.h"
 
 namespace corvane {
 namespace {
@@ -102,7 +102,7 @@ class SmallDictionary {
 };
 
 // Null when there are too many values, or one that is no text.
-ArrayPtr coded_texts(FieldSpan fields) {
+ArrayPtr dictionary_texts(FieldSpan fields) {
   if (fields.size() < kTrialRows) return nullptr;
   const size_t most = std::min(fields.size() / 4, kMostValues);
   SmallDictionary dictionary(most);
@@ -125,8 +125,8 @@ ArrayPtr coded_texts(FieldSpan fields) {
 }  // namespace
 
 Built text_column(FieldSpan fields) {
-  const ArrayPtr coded = coded_texts(fields);
-  return coded ? coded : plain_texts(fields);
+  const ArrayPtr encoded = dictionary_texts(fields);
+  return encoded ? encoded : plain_texts(fields);
 }
 
 }  // namespace corvane

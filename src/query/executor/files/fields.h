@@ -57,7 +57,7 @@ struct Misfit {
   std::string reason;  // a sentence that names the column
 };
 
-// Text with few values comes coded. Vectors come as the bytes of their floats.
+// Text with few values comes dictionary-encoded. Vectors come as the bytes of their floats.
 std::expected<ArrayPtr, Misfit> build_column(std::span<const Field> fields, const FieldColumn& column);
 
 }  // namespace corvane

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/result.h"
-#include "query/syntax_tree.h"
+#include "query/ast/syntax_tree.h"
 
 namespace corvane {
 

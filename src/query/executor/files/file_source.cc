@@ -4,11 +4,11 @@
 
 #include "base/numbers.h"
 #include "data/array_value.h"
+#include "query/executor/context/statement_state.h"
 #include "query/executor/files/csv_reader.h"
 #include "query/executor/files/json_reader.h"
 #include "query/executor/files/parquet_reader.h"
-#include "query/executor/relation.h"
-#include "query/executor/statement_memory.h"
+#include "query/executor/plan/relation.h"
 
 namespace corvane {
 
@@ -24,7 +24,7 @@ constexpr char kNameSeparator = '\x1F';
 // Some columns of the rows that pass a filter.
 class NarrowedFile final : public ForeignFile {
  public:
-  NarrowedFile(ForeignFilePtr whole, Columns columns, RowFilter filter)
+  NarrowedFile(ForeignFilePtr whole, Columns columns, ScanPredicate filter)
       : ForeignFile(FileScan(*whole->schema(), {columns}).schema()),
         whole_(std::move(whole)),
         columns_(std::move(columns)),
@@ -52,12 +52,12 @@ class NarrowedFile final : public ForeignFile {
  private:
   ForeignFilePtr whole_;
   Columns columns_;
-  RowFilter filter_;
+  ScanPredicate filter_;
 };
 
 // A test of the texts that spell numbers; no other text passes.
-RowFilter spelled_numbers(int column, ColumnTest test) {
-  return RowFilter::function({column}, [test](const BatchPtr& batch) -> Result<Bitmap> {
+ScanPredicate spelled_numbers(int column, ColumnPredicate test) {
+  return ScanPredicate::function({column}, [test](const BatchPtr& batch) -> Result<Bitmap> {
     const auto texts = std::static_pointer_cast<arrow::StringArray>(TRY(plain(batch->column(0))));
     Vector<double> numbers(texts->length());
     for (size_t row = 0; row < numbers.size(); ++row) {
@@ -68,13 +68,13 @@ RowFilter spelled_numbers(int column, ColumnTest test) {
 }
 
 // "price>=10". What is not a column, an operator and a number keeps all rows.
-Result<RowFilter> parse_filter_operator(std::string_view text, const arrow::Schema& schema, FileFormat format) {
+Result<ScanPredicate> parse_filter_operator(std::string_view text, const arrow::Schema& schema, FileFormat format) {
   const size_t sign = text.find_first_of("!<=>");
-  if (sign == text.npos) return RowFilter();
+  if (sign == text.npos) return ScanPredicate();
   const bool or_equal = text.substr(sign + 1).starts_with('=');
   const std::string_view number = text.substr(sign + 1 + or_equal);
   const int column = schema.GetFieldIndex(std::string(text.substr(0, sign)));
-  if (column < 0 || !parse_float(number)) return RowFilter();
+  if (column < 0 || !parse_float(number)) return ScanPredicate();
 
   using enum Comparison;
   const Comparison comparison = text[sign] == '!'   ? NotEq
@@ -85,9 +85,9 @@ Result<RowFilter> parse_filter_operator(std::string_view text, const arrow::Sche
       parse_integer(number) ? Value::int64(*parse_integer(number)) : Value::float64(*parse_float(number));
   const TypePtr& type = schema.field(column)->type();
   if (arrow::is_numeric(type->id()))
-    return RowFilter::test(column, TRY(ColumnTest::compare(type, comparison, constant)));
-  if (format == FileFormat::Parquet) return RowFilter();
-  return spelled_numbers(column, TRY(ColumnTest::compare(arrow::float64(), comparison, constant)));
+    return ScanPredicate::test(column, TRY(ColumnPredicate::compare(type, comparison, constant)));
+  if (format == FileFormat::Parquet) return ScanPredicate();
+  return spelled_numbers(column, TRY(ColumnPredicate::compare(arrow::float64(), comparison, constant)));
 }
 
 // A name that a CSV file lacks is passed over; one that a Parquet file lacks voids the list. No list means all.
@@ -105,7 +105,7 @@ Result<ForeignFilePtr> narrowed(ForeignFilePtr file, const FileSpec& spec) {
   const std::string *condition = find_option(spec.options, "filter"), *names = find_option(spec.options, "columns");
   if (spec.format == FileFormat::Json || (!condition && !names)) return file;
   const arrow::Schema& schema = *file->schema();
-  const RowFilter filter = TRY(parse_filter_operator(condition ? *condition : "", schema, spec.format));
+  const ScanPredicate filter = TRY(parse_filter_operator(condition ? *condition : "", schema, spec.format));
   Columns columns = names ? project_listed_fields(*names, schema, spec.format) : Columns();
   if (columns.empty()) std::ranges::copy(std::views::iota(0, schema.num_fields()), std::back_inserter(columns));
   return std::make_shared<NarrowedFile>(file, std::move(columns), filter);
@@ -117,20 +117,20 @@ Result<ForeignFilePtr> open_anew(const FileSpec& spec) {
 }
 
 // The statement's file for `spec`. If it has none yet, `opened` becomes that.
-ForeignFilePtr remembered(StatementMemory& memory, const FileSpec& spec, ForeignFilePtr opened) {
-  const std::lock_guard lock(memory.mutex);
-  for (const auto& known : memory.files) {
+ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, ForeignFilePtr opened) {
+  const std::lock_guard lock(statement.mutex);
+  for (const auto& known : statement.files) {
     if (known->spec == spec) return known->file;
   }
-  if (opened) memory.files.push_back(std::make_shared<OpenedFile>(spec, opened));
+  if (opened) statement.files.push_back(std::make_shared<OpenedFile>(spec, opened));
   return opened;
 }
 
 }  // namespace
 
 Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution) {
-  ForeignFilePtr file = remembered(execution.memory, spec, nullptr);
-  if (!file) file = remembered(execution.memory, spec, TRY(open_anew(spec)));
+  ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
+  if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   return narrowed(std::move(file), spec);
 }
 
@@ -140,7 +140,7 @@ bool correct_guessed_types(const Error& error, const Execution& execution) {
   using enum ErrorKind;
   if (std::ranges::count(std::array{InvalidData, InvalidInput, UnfitValue, Unsupported}, error.kind) == 0) return false;
   bool corrected = false;
-  for (const auto& opened : execution.memory.files) {
+  for (const auto& opened : execution.statement.files) {
     if (const ForeignFilePtr file = opened->file->with_true_types(execution.context).value_or(nullptr)) {
       opened->file = file;
       corrected = true;

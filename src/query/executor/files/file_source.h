@@ -1,9 +1,9 @@
 // The way to a foreign file, for FROM, COPY FROM and temporary tables alike.
 #pragma once
 
+#include "query/executor/context/execution.h"
 #include "query/executor/files/file_options.h"
 #include "query/executor/files/foreign_file.h"
-#include "query/executor/session.h"
 
 namespace corvane {
 

@@ -1,7 +1,7 @@
 // A CSV, JSON or Parquet file as a source like a table.
 #pragma once
 
-#include "storage/on_demand/scan.h"
+#include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
 

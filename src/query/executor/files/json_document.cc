@@ -2,7 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/parallel.h"
-#include "query/executor/held_rows.h"
+#include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
 namespace {
@@ -156,8 +156,9 @@ class DocumentFile final : public ForeignFile {
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     const FileScan scan(*schema(), std::move(request));
-    return generated(scan.schema(), (document_->cells.rows + kBatchRows - 1) / kBatchRows,
-                     [self = shared_from_this(), this, scan](size_t piece) { return read(scan, piece * kBatchRows); });
+    return generated(
+        scan.schema(), (document_->cells.rows + kBatchRows - 1) / kBatchRows,
+        [self = shared_from_this(), this, scan](size_t morsel) { return read(scan, morsel * kBatchRows); });
   }
 
   ForeignFilePtr read_as(std::span<const TypePtr> types) const override {

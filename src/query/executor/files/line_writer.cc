@@ -25,7 +25,7 @@ class ColumnCells {
     cells_.clear();
     const ArrayPtr rows = array_->Slice(first, count);
     if (rows->type_id() == arrow::Type::DICTIONARY) {
-      add_coded_rows(*rows, entries_, cells_);
+      add_dictionary_rows(*rows, entries_, cells_);
     } else {
       TRY(writer.add_rows(*rows, cells_));
     }

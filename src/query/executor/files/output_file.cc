@@ -19,9 +19,9 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
     target = fs::canonical(path, error);  // a link stays one
     if (error) return file_error(error.value(), path);
   }
-  Result<AsideFile> created = AsideFile::create(target);
+  Result<AtomicFile> created = AtomicFile::create(target);
   if (!created) return fail(created.error().kind, system_text(created.error()), ": ", path);
-  AsideFile aside = std::move(*created);
+  AtomicFile aside = std::move(*created);
   // What was private stays so. Some file systems have no such bits.
   if (exists(old)) (void)fchmod(aside.file().descriptor(), static_cast<mode_t>(old.permissions() & fs::perms::all));
   const Sync sync = durability != DurabilityLevel::Fast ? Sync::All : exists(old) ? Sync::Content : Sync::None;
@@ -29,7 +29,7 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
 }
 
 Status OutputFile::write(Bytes bytes) {
-  AsideFile* aside = std::get_if<AsideFile>(&file_);
+  AtomicFile* aside = std::get_if<AtomicFile>(&file_);
   if (!aside) return std::get<File>(file_).write(bytes);
   TRY(aside->file().write_at(size_, bytes));
   if (sync_ != Sync::None) aside->file().start_writeback(size_, bytes.size());
@@ -38,7 +38,7 @@ Status OutputFile::write(Bytes bytes) {
 }
 
 Status OutputFile::finish() {
-  AsideFile* aside = std::get_if<AsideFile>(&file_);
+  AtomicFile* aside = std::get_if<AtomicFile>(&file_);
   return aside ? aside->replace_target(sync_) : Status();
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/file.h"
-#include "storage/table_state.h"
+#include "storage/table/table_backend.h"
 
 namespace corvane {
 
@@ -17,9 +17,9 @@ class OutputFile {
   Status finish();
 
  private:
-  OutputFile(std::variant<AsideFile, File> file, Sync sync) : file_(std::move(file)), sync_(sync) {}
+  OutputFile(std::variant<AtomicFile, File> file, Sync sync) : file_(std::move(file)), sync_(sync) {}
 
-  std::variant<AsideFile, File> file_;
+  std::variant<AtomicFile, File> file_;
   Sync sync_;
   uint64_t size_ = 0;
 };

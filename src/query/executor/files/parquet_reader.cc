@@ -32,7 +32,7 @@ std::invoke_result_t<Work> caught(Work work) try {
 }
 
 struct Footer {
-  Result<ArrowReader> open_reader(std::span<const int> coded_leaves = {}) const {
+  Result<ArrowReader> open_reader(std::span<const int> dictionary_leaves = {}) const {
     parquet::ReaderProperties pages;
     pages.enable_buffered_stream();
     pages.set_buffer_size(kReadBufferBytes);
@@ -40,7 +40,7 @@ struct Footer {
     parquet::ArrowReaderProperties arrays;
     arrays.set_pre_buffer(false);
     arrays.set_coerce_int96_timestamp_unit(arrow::TimeUnit::MICRO);
-    for (const int leaf : coded_leaves) arrays.set_read_dictionary(leaf, true);
+    for (const int leaf : dictionary_leaves) arrays.set_read_dictionary(leaf, true);
 
     parquet::arrow::FileReaderBuilder builder;
     TRY(builder.Open(file.bytes, pages, metadata));
@@ -120,10 +120,10 @@ class GroupReader {
     for (const int column : scan.needed_columns()) {
       for (const int leaf : footer.leaves[column]) {
         const auto chunk = metadata->ColumnChunk(leaf);
-        // What is coded or packed takes at least a word once it is read.
+        // What is dictionary-encoded or packed takes at least a word once it is read.
         row_bytes_ += std::clamp<double>(
             std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_, 0, run_bytes());
-        if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) coded_leaves_.push_back(leaf);
+        if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) dictionary_leaves_.push_back(leaf);
       }
     }
     const uint64_t wanted = scan.request().filter.keeps_all() ? rows_wanted_ : UINT64_MAX;
@@ -157,7 +157,7 @@ class GroupReader {
 
  private:
   Status open() {
-    reader_ = TRY(footer_.open_reader(coded_leaves_));
+    reader_ = TRY(footer_.open_reader(dictionary_leaves_));
     reader_->set_batch_size(batch_rows_);
     for (const int column : scan_.needed_columns())
       columns_.push_back({TRY(reader_->GetRecordBatchReader({group_}, footer_.leaves[column]))});
@@ -190,7 +190,7 @@ class GroupReader {
   uint64_t rows_left_;
   uint64_t row_bytes_ = 1;
   uint64_t batch_rows_;
-  std::vector<int> coded_leaves_;
+  std::vector<int> dictionary_leaves_;
   ArrowReader reader_;
   std::vector<std::unique_ptr<arrow::RecordBatchReader>> columns_;
 };
@@ -206,8 +206,8 @@ class ParquetScan final : public BatchSource {
     return run_.size();
   }
 
-  Status read(size_t piece, BatchSink sink) override {
-    GroupReader& group = *run_[piece];
+  Status read(size_t morsel, BatchSink sink) override {
+    GroupReader& group = *run_[morsel];
     return group.read(run_bytes() / group.row_bytes() + 1, run_.size() < thread_count(), sink);
   }
 

@@ -1,4 +1,4 @@
-// Parquet files. A row group is a piece, a column is read only if it is needed, and a count reads the footer alone.
+// Parquet files. A row group is a morsel, a column is read only if it is needed, and a count reads the footer alone.
 #pragma once
 
 #include "query/executor/files/foreign_file.h"

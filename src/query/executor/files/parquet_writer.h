@@ -1,7 +1,7 @@
 // Rows as a Parquet file, compressed with Snappy and with their Arrow schema in its metadata.
 #pragma once
 
-#include "data/batch_source.h"
+#include "data/stream/batch_source.h"
 #include "query/executor/files/output_file.h"
 
 namespace corvane {

@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "query/executor/wave_reader.h"
+#include "data/stream/wave_reader.h"
 
 namespace corvane {
 namespace {

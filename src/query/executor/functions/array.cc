@@ -2,7 +2,7 @@
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/functions.h"
 #include "query/executor/functions/list.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {

@@ -9,7 +9,7 @@
 #include "query/executor/expressions/choice.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/functions/functions.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {
@@ -38,7 +38,7 @@ Result<NodePtr> if_null(Call& call) {
 Result<NodePtr> if_not_null(Call& call) {
   const Nodes& arguments = call.arguments;
   return choice(call.name,
-                {{tested(arguments[0], ColumnTest::is_null().negated()), arguments[1]}, {nullptr, arguments[2]}});
+                {{tested(arguments[0], ColumnPredicate::is_null().negated()), arguments[1]}, {nullptr, arguments[2]}});
 }
 
 // NULLIF and DECODE compare integers with integers and text with text, and nothing else.

@@ -4,7 +4,7 @@
 
 #include "base/calendar.h"
 #include "base/numbers.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "base/functional.h"
-#include "data/query_context.h"
+#include "data/stream/query_context.h"
+#include "query/ast/syntax_tree.h"
 #include "query/executor/expressions/node.h"
-#include "query/syntax_tree.h"
 
 namespace corvane {
 

@@ -7,7 +7,7 @@
 #include "query/executor/functions/json_scan.h"
 #include "query/executor/functions/json_tree.h"
 #include "query/executor/functions/list.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {

@@ -3,7 +3,7 @@
 
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/cast.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {

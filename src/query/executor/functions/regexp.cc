@@ -1,12 +1,12 @@
 // The functions of regular expressions, and MD5 and STR_TO_MAP. A pattern that does not compile matches nothing.
-#include "data/regexp.h"
+#include "data/predicates/regexp.h"
 
 #include "base/md5.h"
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/functions.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {

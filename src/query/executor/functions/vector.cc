@@ -7,7 +7,7 @@
 #include "data/text_value.h"
 #include "data/vector_codec.h"
 #include "query/executor/expressions/cast.h"
-#include "query/executor/functions/table.h"
+#include "query/executor/functions/registry.h"
 
 namespace corvane {
 namespace {

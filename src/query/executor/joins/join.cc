@@ -3,9 +3,9 @@
 #include <set>
 
 #include "base/parallel.h"
-#include "query/executor/held_rows.h"
-#include "query/executor/joins/pairs.h"
-#include "query/executor/wave_reader.h"
+#include "data/stream/wave_reader.h"
+#include "query/executor/joins/probe.h"
+#include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
 namespace {
@@ -43,7 +43,8 @@ Result<bool> right_is_far_larger(Side& left, Side& right) {
   }
 }
 
-// A join whose rows multiply. It reads the streaming side ahead, to cut it into pieces of about equal numbers of pairs.
+// A join whose rows multiply. It reads the streaming side ahead, to cut it into morsels of about equal numbers of
+// pairs.
 class MultiplyingJoin final : public BatchSource {
  public:
   MultiplyingJoin(SourcePtr streaming, std::shared_ptr<PairMaker> maker, const QueryContext& context)
@@ -55,20 +56,20 @@ class MultiplyingJoin final : public BatchSource {
       if (!batches) return 0;
       TRY(probe(*batches));
     }
-    pieces_.clear();
-    while (next_.batch < wave_.size() && pieces_.size() < kMostPieces) cut_piece();
-    return pieces_.size();
+    morsels_.clear();
+    while (next_.batch < wave_.size() && morsels_.size() < kMostMorsels) cut_morsel();
+    return morsels_.size();
   }
 
   Status read(size_t index, BatchSink sink) override {
-    const Piece& piece = pieces_[index];
-    return maker_->emit(wave_[piece.batch], piece.begin, piece.end, sink);
+    const Morsel& morsel = morsels_[index];
+    return maker_->emit(wave_[morsel.batch], morsel.begin, morsel.end, sink);
   }
 
  private:
-  static constexpr size_t kMostPieces = 1024;
+  static constexpr size_t kMostMorsels = 1024;
 
-  struct Piece {
+  struct Morsel {
     size_t batch = 0;
     uint32_t begin = 0, end = 0;
   };
@@ -82,22 +83,22 @@ class MultiplyingJoin final : public BatchSource {
     });
   }
 
-  void cut_piece() {
+  void cut_morsel() {
     const Selection& lists = wave_[next_.batch].lists;
     for (size_t pairs = 0; next_.end < lists.size(); ++next_.end) {
       const auto [begin, end] = maker_->held().list(lists[next_.end]);
       if (pairs > 0 && pairs + (end - begin) > wave_[next_.batch].block_pairs) break;
       pairs += end - begin;
     }
-    pieces_.push_back(next_);
-    next_ = next_.end < lists.size() ? Piece{next_.batch, next_.end, next_.end} : Piece{next_.batch + 1};
+    morsels_.push_back(next_);
+    next_ = next_.end < lists.size() ? Morsel{next_.batch, next_.end, next_.end} : Morsel{next_.batch + 1};
   }
 
   WaveReader streaming_;
   const std::shared_ptr<PairMaker> maker_;
   std::vector<ProbedBatch> wave_;
-  std::vector<Piece> pieces_;
-  Piece next_;
+  std::vector<Morsel> morsels_;
+  Morsel next_;
 };
 
 SchemaPtr schema_of(std::span<const int> columns, const arrow::Schema& left, const arrow::Schema& right) {
@@ -161,8 +162,8 @@ SourcePtr stream_past(SourcePtr streaming, const std::shared_ptr<PairMaker>& mak
 
 SourcePtr unmatched_held_rows(const std::shared_ptr<PairMaker>& maker) {
   const size_t rows = maker->held().size();
-  return generated(maker->join().output_schema, (rows + kBatchRows - 1) / kBatchRows, [maker, rows](size_t piece) {
-    return maker->unmatched_held_rows(piece * kBatchRows, std::min<size_t>(rows, (piece + 1) * kBatchRows));
+  return generated(maker->join().output_schema, (rows + kBatchRows - 1) / kBatchRows, [maker, rows](size_t morsel) {
+    return maker->unmatched_held_rows(morsel * kBatchRows, std::min<size_t>(rows, (morsel + 1) * kBatchRows));
   });
 }
 
@@ -177,9 +178,9 @@ Result<SourcePtr> open_join(SourcePtr left_input, SourcePtr right_input, Join de
   if (held.rows == 0 && (oriented.type == JoinType::Inner || oriented.type == JoinType::Semi)) {
     return source_of(oriented.output_schema, {});
   }
-  std::unique_ptr<HeldSide> rows =
-      TRY(HeldSide::build(held.reader->schema(), std::move(held.batches), oriented.held_keys, held_columns(oriented),
-                          std::move(held.reservation), context.budget));
+  std::unique_ptr<BuildSide> rows =
+      TRY(BuildSide::build(held.reader->schema(), std::move(held.batches), oriented.held_keys, held_columns(oriented),
+                           std::move(held.reservation), context.budget));
   SourcePtr read_ahead = source_of(oriented.streaming_schema, std::move(streaming.batches));
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
   SourcePtr pairs = stream_past(chain(std::move(read_ahead), std::move(streaming.reader)), maker, context);

@@ -1,7 +1,7 @@
 // Joins of every kind. One side is held in memory; the other streams past it.
 #pragma once
 
-#include "query/executor/expression.h"
+#include "query/executor/expressions/expression.h"
 
 namespace corvane {
 

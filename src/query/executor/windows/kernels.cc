@@ -65,12 +65,12 @@ Result<WindowColumn> numbers(const SortedRows& sorted, auto kernel) {
   Number* results = buffer->mutable_data_as<Number>();
   TRY(for_each_partition(sorted, [&](const Partition& partition) { kernel(partition, results); }));
   using Array = typename arrow::CTypeTraits<Number>::ArrayType;
-  return WindowColumn{HeldColumn(std::make_shared<Array>(sorted.entries.size(), buffer))};
+  return WindowColumn{MaterializedColumn(std::make_shared<Array>(sorted.entries.size(), buffer))};
 }
 
 // `kernel(partition, sources)` gives every row the row whose value it gets.
 Result<WindowColumn> chosen_rows(const SortedRows& sorted, const ArrayPtr& values, auto kernel) {
-  WindowColumn column{HeldColumn(values), RawVector<uint32_t>(sorted.entries.size())};
+  WindowColumn column{MaterializedColumn(values), RawVector<uint32_t>(sorted.entries.size())};
   TRY(for_each_partition(sorted, [&](const Partition& partition) { kernel(partition, column.sources.data()); }));
   return column;
 }
@@ -182,7 +182,7 @@ Result<WindowColumn> folded(const WindowCall& call, const SortedRows& sorted, co
   const BufferPtr validity = Bitmap::from(valid.size(), [&](size_t row) { return valid[row]; }).into_buffer();
   const BufferPtr& buffer = result.values.values()->data()->buffers[1];
   return WindowColumn{
-      HeldColumn(arrow::MakeArray(arrow::ArrayData::Make(call.type, valid.size(), {validity, buffer})))};
+      MaterializedColumn(arrow::MakeArray(arrow::ArrayData::Make(call.type, valid.size(), {validity, buffer})))};
 }
 
 template <class IntegerFold, class FloatFold>

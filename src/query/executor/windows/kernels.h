@@ -1,15 +1,15 @@
 // The window functions over rows that have been sorted.
 #pragma once
 
-#include "query/executor/held_rows.h"
-#include "query/executor/sort_rows.h"
+#include "query/executor/operators/materialized_rows.h"
+#include "query/executor/operators/sort_rows.h"
 #include "query/executor/windows/window_call.h"
 
 namespace corvane {
 
 // The results of one call, in the order of the input.
 struct WindowColumn {
-  HeldColumn values;
+  MaterializedColumn values;
   RawVector<uint32_t> sources;  // none, or for each row its place in `values` or `kNoRow`
 
   Result<ArrayPtr> slice(size_t first, size_t count) const;

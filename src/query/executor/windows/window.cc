@@ -1,8 +1,8 @@
 #include "query/executor/windows/window.h"
 
 #include "base/parallel.h"
-#include "data/row_keys.h"
-#include "query/executor/held_rows.h"
+#include "data/keys/row_keys.h"
+#include "query/executor/operators/materialized_rows.h"
 #include "query/executor/windows/kernels.h"
 
 namespace corvane {
@@ -14,7 +14,7 @@ class WindowedRows {
   WindowedRows(SchemaPtr schema, QueryContext& context)
       : schema_(std::move(schema)), context_(context), reservation_(context.budget) {}
 
-  // Says how many pieces there are.
+  // Says how many morsels there are.
   Result<size_t> read(BatchSource& input) {
     batches_ = TRY(collect(input, context_, {}, &reservation_));
     for (const BatchPtr& batch : batches_) first_rows_.push_back(std::exchange(rows_, rows_ + batch->num_rows()));
@@ -38,7 +38,7 @@ class WindowedRows {
     return {};
   }
 
-  Result<BatchPtr> piece(size_t index) {
+  Result<BatchPtr> morsel(size_t index) {
     const BatchPtr batch = std::move(batches_[index]);
     arrow::ArrayVector columns = batch->columns();
     for (const WindowColumn& result : results_)
@@ -50,14 +50,14 @@ class WindowedRows {
   // The values of the first expression for all rows, then those of the next.
   Result<ArrayPtr> whole_column(std::span<const Expression> expressions, MemoryReservation& reservation) const {
     const std::vector<arrow::ArrayVector> by_batch = TRY(evaluate_all(expressions, batches_));
-    arrow::ArrayVector pieces;
+    arrow::ArrayVector morsels;
     for (size_t i = 0; i < expressions.size(); ++i) {
       for (const arrow::ArrayVector& columns : by_batch) {
         TRY(reservation.grow(byte_size(*columns[i]->data())));
-        pieces.push_back(columns[i]);
+        morsels.push_back(columns[i]);
       }
     }
-    return hold(expressions[0].type(), pieces);
+    return hold(expressions[0].type(), morsels);
   }
 
   Result<RawVector<uint32_t>> number_partitions(std::span<const Expression> keys,
@@ -105,10 +105,10 @@ SourcePtr append_window(SourcePtr input, Window window, QueryContext& context) {
   return deferred(
       schema, [schema, input = std::move(input), window = std::move(window), &context]() mutable -> Result<SourcePtr> {
         const auto rows = std::make_shared<WindowedRows>(schema, context);
-        const size_t pieces = TRY(rows->read(*std::exchange(input, nullptr)));
-        if (pieces == 0) return source_of(schema, {});
+        const size_t morsels = TRY(rows->read(*std::exchange(input, nullptr)));
+        if (morsels == 0) return source_of(schema, {});
         TRY(rows->add(window));
-        return generated(schema, pieces, [rows](size_t index) { return rows->piece(index); });
+        return generated(schema, morsels, [rows](size_t index) { return rows->morsel(index); });
       });
 }
 

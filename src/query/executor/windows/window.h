@@ -1,7 +1,7 @@
 // Window functions over the rows of a query.
 #pragma once
 
-#include "query/executor/order.h"
+#include "query/executor/operators/order.h"
 #include "query/executor/windows/window_call.h"
 
 namespace corvane {

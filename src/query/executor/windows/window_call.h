@@ -1,7 +1,7 @@
 // The window functions: their names, the arguments they take and the types they give.
 #pragma once
 
-#include "query/executor/expression.h"
+#include "query/executor/expressions/expression.h"
 
 namespace corvane {
 

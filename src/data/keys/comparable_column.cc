@@ -1,0 +1,81 @@
+#include "data/keys/comparable_column.h"
+
+#include <arrow/compute/api.h>
+
+namespace corvane {
+namespace {
+
+// No such encoding is the beginning of another, so a sequence of them compares as the sequence of values does.
+void append_ordered(std::string& out, const ComparableColumn& column, size_t row) {
+  out += column.is_null(row) ? '\2' : '\1';
+  if (column.is_null(row)) return;
+  if (column.kind() == ComparableColumn::Kind::Bytes) {
+    for (const char byte : column.bytes(row)) {
+      out += byte;
+      if (byte == '\0') out += '\xff';
+    }
+    out.append(2, '\0');
+    return;
+  }
+  const uint64_t word = column.kind() == ComparableColumn::Kind::Float ? ordered_word(column.floats()[row])
+                                                                       : ordered_word(column.integers()[row]);
+  for (int shift = 56; shift >= 0; shift -= 8) out += static_cast<char>(word >> shift);
+}
+
+Result<ArrayPtr> lists_as_bytes(const arrow::ListArray& lists) {
+  const int32_t first = lists.length() ? lists.value_offset(0) : 0;
+  const int32_t end = lists.length() ? lists.value_offset(lists.length()) : 0;
+  const ComparableColumn items(TRY(comparable(lists.values()->Slice(first, end - first))));
+  arrow::BinaryBuilder builder;
+  std::string encoded;
+  for (int64_t row = 0; row < lists.length(); ++row) {
+    encoded.clear();
+    for (int32_t item = lists.value_offset(row); item < lists.value_offset(row + 1); ++item) {
+      append_ordered(encoded, items, item - first);
+    }
+    TRY(lists.IsNull(row) ? builder.AppendNull() : builder.Append(encoded));
+  }
+  return to_result(builder.Finish());
+}
+
+}  // namespace
+
+Result<ArrayPtr> comparable(const ArrayPtr& array) {
+  switch (array->type_id()) {
+    case arrow::Type::NA:
+      return to_result(arrow::MakeArrayOfNull(arrow::int64(), array->length()));
+    case arrow::Type::BOOL:
+      return to_result(arrow::compute::Cast(*array, arrow::int64()));
+    case arrow::Type::DATE32:
+      return to_result(arrow::compute::Cast(*TRY(array->View(arrow::int32())), arrow::int64()));
+    case arrow::Type::DICTIONARY:
+      return array->data()->dictionary->GetNullCount() > 0 ? plain(array) : array;
+    case arrow::Type::EXTENSION:
+      return to_result(
+          arrow::compute::Cast(*static_cast<const arrow::ExtensionArray&>(*array).storage(), arrow::binary()));
+    case arrow::Type::LIST:
+      return lists_as_bytes(static_cast<const arrow::ListArray&>(*array));
+    default:
+      return array;
+  }
+}
+
+ComparableColumn::ComparableColumn(ArrayPtr array) : array_(std::move(array)), first_bit_(array_->offset()) {
+  const arrow::ArrayData& data = *array_->data();
+  if (array_->null_count() > 0) validity_ = array_->null_bitmap_data();
+  if (!data.dictionary && !arrow::is_binary_like(data.type->id())) {
+    kind_ = data.type->id() == arrow::Type::DOUBLE ? Kind::Float : Kind::Integer;
+    values_ = data.GetValues<int64_t>(1);
+    return;
+  }
+  kind_ = Kind::Bytes;
+  if (data.dictionary) codes_ = data.GetValues<uint32_t>(1);
+  const arrow::ArrayData& entries = data.dictionary ? *data.dictionary : data;
+  offsets_ = entries.GetValues<int32_t>(1);
+  const BufferPtr& bytes = entries.buffers[2];
+  const std::string_view all = bytes && bytes->size() > 0 ? std::string_view(*bytes) : "";
+  values_ = all.data();
+  bytes_end_ = all.data() + all.size();
+}
+
+}  // namespace corvane

@@ -1,0 +1,343 @@
+#include "data/keys/key_table.h"
+
+#include <array>
+#include <numeric>
+#include <random>
+
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+constexpr int kPartBits = 6;
+constexpr size_t kParts = size_t{1} << kPartBits;
+constexpr size_t kFirstSlots = 16;
+constexpr size_t kMostKeys = INT32_MAX;
+// Fewer words than these are inserted by one thread.
+constexpr size_t kParallelWords = 1 << 16;
+constexpr size_t kPrefetchDistance = 24;
+// An array of this many elements for each word takes no more memory than a hash table.
+constexpr uint64_t kElementsPerWord = 8;
+// A larger filter would miss the cache as the table does.
+constexpr size_t kMostFilteredWords = 1 << 21;
+constexpr size_t kWordsPerBloomElement = 4;
+
+uint64_t bloom_bits(uint64_t hash) { return uint64_t{1} << (hash >> 24 & 63) | uint64_t{1} << (hash >> 30 & 63); }
+
+// Half empty while that is cheap, since every probe beyond the first is a mispredicted branch.
+size_t capacity_of(size_t slots) { return slots <= (1 << 16) ? slots / 2 : slots / 4 * 3; }
+
+}  // namespace
+
+uint64_t hash_seed() {
+  static const uint64_t seed = [] {
+    std::random_device source;
+    return uint64_t{source()} << 32 | source() | 1;
+  }();
+  return seed;
+}
+
+uint64_t KeyTable::byte_size() const {
+  uint64_t bytes = array_.size() * sizeof(uint32_t) + bloom_filter_.size() * sizeof(uint64_t);
+  for (const Part& part : parts_) bytes += part.slots.size() * sizeof(Slot);
+  return bytes;
+}
+
+inline size_t KeyTable::part_index(uint64_t hash) const { return hash >> (64 - kPartBits) & (parts_.size() - 1); }
+
+inline size_t KeyTable::position_in(const Part& part, uint64_t word, uint64_t hash) const {
+  size_t position = hash & part.mask;
+  while (part.slots[position].number != kNoKey && part.slots[position].word != word) {
+    position = (position + 1) & part.mask;
+  }
+  return position;
+}
+
+inline uint32_t KeyTable::put(Part& part, uint64_t word, uint64_t hash, uint32_t number) const {
+  Slot& slot = part.slots[position_in(part, word, hash)];
+  if (slot.number != kNoKey) return slot.number;
+  slot = {word, number};
+  if (++part.used > capacity_of(part.slots.size())) resize(part, 2 * part.slots.size());
+  return number;
+}
+
+void KeyTable::resize(Part& part, size_t slots) const {
+  const RawVector<Slot> old = std::exchange(part.slots, RawVector<Slot>(slots));
+  std::memset(part.slots.data(), 0xFF, slots * sizeof(Slot));
+  part.mask = slots - 1;
+  for (const Slot& slot : old) {
+    if (slot.number != kNoKey) part.slots[position_in(part, slot.word, hash(slot.word))] = slot;
+  }
+}
+
+void KeyTable::for_each_slot(auto visit) const {
+  for (size_t i = 0; i < array_.size(); ++i) {
+    if (array_[i] != kNoKey) visit(first_word_ + i, array_[i]);
+  }
+  for (const Part& part : parts_) {
+    for (const Slot& slot : part.slots) {
+      if (slot.number != kNoKey) visit(slot.word, slot.number);
+    }
+  }
+}
+
+void KeyTable::lay_out_directly(uint64_t first_word, size_t length) {
+  Vector<uint32_t> array(length + 1, kNoKey);
+  for_each_slot([&](uint64_t word, uint32_t number) { array[word - first_word] = number; });
+  array_ = std::move(array);
+  first_word_ = first_word;
+  parts_.clear();
+}
+
+void KeyTable::lay_out_hashed(size_t count) {
+  std::vector<Part> parts(count);
+  for (Part& part : parts) resize(part, std::max(kFirstSlots, std::bit_ceil(2 * size_t{size_} / count)));
+  for_each_slot([&](uint64_t word, uint32_t number) {
+    put(parts[hash(word) >> (64 - kPartBits) & (count - 1)], word, hash(word), number);
+  });
+  parts_ = std::move(parts);
+  array_ = {};
+  array_.shrink_to_fit();
+}
+
+Status KeyTable::choose_layout(std::span<const Run> runs, size_t incoming) {
+  std::vector<std::pair<int64_t, int64_t>> extremes(runs.size());
+  TRY(parallel_ranges(runs.size(), incoming < kParallelWords ? runs.size() : 1, [&](size_t begin, size_t end) {
+    for (size_t run = begin; run < end; ++run) {
+      int64_t lowest = INT64_MAX, highest = INT64_MIN;
+      for (const uint64_t word : runs[run].words) {
+        lowest = std::min(lowest, static_cast<int64_t>(word));
+        highest = std::max(highest, static_cast<int64_t>(word));
+      }
+      extremes[run] = {lowest, highest};
+    }
+    return Status();
+  }));
+  for (const auto& [lowest, highest] : extremes) {
+    lowest_ = std::min(lowest_, lowest);
+    highest_ = std::max(highest_, highest);
+  }
+
+  const uint64_t lowest = lowest_, highest = highest_;
+  const uint64_t spread = highest - lowest;
+  const uint64_t affordable = kElementsPerWord * (size_ + incoming);
+  const bool is_array = !array_.empty();
+  if (is_array && lowest - first_word_ <= highest - first_word_ && highest - first_word_ < array_.size() - 1) return {};
+  // An array is kept for longer than it would be chosen, and grows with room at both ends, so that neither happens
+  // often.
+  if (spread < (is_array ? 2 * affordable : affordable)) {
+    const uint64_t room = is_array ? spread / 2 : spread / 16;
+    lay_out_directly(lowest - room, spread + 1 + 2 * room);
+  } else if (const size_t parts = incoming < kParallelWords ? 1 : kParts; parts_.size() < parts) {
+    lay_out_hashed(parts);
+  }
+  return {};
+}
+
+void KeyTable::find(std::span<const uint64_t> words, uint32_t* numbers) const {
+  if (!parts_.empty()) return find_hashed(words, numbers);
+  if (array_.empty()) return void(std::fill_n(numbers, words.size(), kNoKey));
+  const uint32_t* array = array_.data();
+  const uint64_t first_word = first_word_, outside = array_.size() - 1;
+  for (size_t i = 0; i < words.size(); ++i) numbers[i] = array[std::min(words[i] - first_word, outside)];
+}
+
+Status KeyTable::make_bloom_filter() {
+  if (parts_.empty() || size_ > kMostFilteredWords) return {};
+  bloom_filter_.assign(std::max(kParts, std::bit_ceil(size_ / kWordsPerBloomElement)), 0);
+  bloom_shift_ = 64 - std::countr_zero(bloom_filter_.size());
+  return parallel_for(parts_.size(), [&](size_t part) {
+    for (const Slot& slot : parts_[part].slots) {
+      const uint64_t hashed = hash(slot.word);
+      if (slot.number != kNoKey) bloom_filter_[bloom_index(hashed)] |= bloom_bits(hashed);
+    }
+    return Status();
+  });
+}
+
+size_t KeyTable::sift(std::span<const uint64_t> words, size_t first, size_t count, uint32_t* passed) const {
+  const uint64_t* filter = bloom_filter_.data();
+  size_t kept = 0;
+  for (size_t position = first; position < first + count; ++position) {
+    const uint64_t hashed = hash(words[position]), bits = bloom_bits(hashed);
+    passed[kept] = position;
+    kept += (filter[bloom_index(hashed)] & bits) == bits;
+  }
+  return kept;
+}
+
+// Each round looks at one slot for every word that is still open. Without a branch on what it finds there, the
+// processor has dozens of cache misses under way at once.
+void KeyTable::find_hashed(std::span<const uint64_t> words, uint32_t* numbers) const {
+  constexpr size_t kBlock = 512;
+  const Part* parts = parts_.data();
+  const size_t part_mask = parts_.size() - 1;
+  bool sifts = !bloom_filter_.empty();
+  for (size_t first = 0; first < words.size(); first += kBlock) {
+    const Slot* slots[kBlock];
+    uint32_t open[kBlock];
+    size_t count = std::min(kBlock, words.size() - first);
+    if (sifts) {
+      std::fill_n(numbers + first, count, kNoKey);
+      count = sift(words, first, count, open);
+      sifts = count < kBlock / 8 * 7;
+    } else {
+      std::iota(open, open + count, first);
+    }
+    for (size_t distance = 0; count > 0; ++distance) {
+      for (size_t i = 0; i < count; ++i) {
+        const uint64_t hashed = hash(words[open[i]]);
+        const Part& part = parts[hashed >> (64 - kPartBits) & part_mask];
+        slots[i] = &part.slots[(hashed + distance) & part.mask];
+        __builtin_prefetch(slots[i]);
+      }
+      size_t still_open = 0;
+      for (size_t i = 0; i < count; ++i) {
+        const uint32_t row = open[i];
+        const Slot slot = *slots[i];
+        numbers[row] = slot.number;
+        open[still_open] = row;
+        still_open += (slot.word != words[row]) & (slot.number != kNoKey);
+      }
+      count = still_open;
+    }
+  }
+}
+
+Status KeyTable::insert(std::span<Run> runs) {
+  size_t incoming = 0;
+  for (Run& run : runs) {
+    incoming += run.words.size();
+    run.first_number = size_;
+  }
+  if (incoming == 0) return {};
+  bloom_filter_.clear();
+  if (size_ + incoming > kMostKeys) return fail(ErrorKind::OutOfMemory, "more than ", kMostKeys, " distinct keys");
+  TRY(choose_layout(runs, incoming));
+  if (!parts_.empty() && incoming >= kParallelWords) return insert_in_parts(runs, incoming);
+  for (Run& run : runs) {
+    run.first_number = size_;
+    parts_.empty() ? insert_directly(run) : insert_hashed(run);
+  }
+  return {};
+}
+
+void KeyTable::insert_directly(Run& run) {
+  uint32_t* array = array_.data();
+  const uint64_t first_word = first_word_;
+  const std::span<const uint64_t> words = run.words;
+  uint32_t size = size_;
+  for (size_t i = 0; i < words.size(); ++i) {
+    __builtin_prefetch(array + (words[std::min(i + 4 * kPrefetchDistance, words.size() - 1)] - first_word));
+    uint32_t& element = array[words[i] - first_word];
+    const uint32_t number = std::min(element, size);
+    size += number == size;
+    run.numbers[i] = element = number;
+  }
+  size_ = size;
+}
+
+void KeyTable::insert_hashed(Run& run) {
+  for (size_t i = 0; i < run.words.size(); ++i) {
+    const uint64_t ahead = hash(run.words[std::min(i + kPrefetchDistance, run.words.size() - 1)]);
+    const Part& part_ahead = parts_[part_index(ahead)];
+    __builtin_prefetch(&part_ahead.slots[ahead & part_ahead.mask]);
+    const uint64_t hashed = hash(run.words[i]);
+    run.numbers[i] = put(parts_[part_index(hashed)], run.words[i], hashed, size_);
+    size_ += run.numbers[i] == size_;
+  }
+}
+
+// A part cannot know the number of a new word, which depends on all others. So it gives a *ticket*: the old size of
+// the table plus the word's position among all incoming ones. Counting the words that got their own ticket then turns
+// tickets into numbers.
+Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
+  struct Entry {
+    uint64_t word;
+    uint32_t ticket;
+    uint32_t given;  // the ticket or number that its part has for the word; at last the number to put there, if any
+  };
+  struct SortedRun {
+    uint32_t first_ticket;
+    uint32_t new_words = 0;
+    RawVector<Entry> entries;
+    std::array<uint32_t, kParts + 1> begins{};
+    std::span<Entry> of(size_t part) { return {entries.data() + begins[part], entries.data() + begins[part + 1]}; }
+  };
+  const uint32_t old_size = size_;
+  std::vector<SortedRun> sorted(runs.size());
+  for (size_t run = 0, ticket = old_size; run < runs.size(); ticket += runs[run++].words.size()) {
+    sorted[run].first_ticket = ticket;
+  }
+
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    const std::span<const uint64_t> words = runs[run].words;
+    SortedRun& out = sorted[run];
+    for (const uint64_t word : words) ++out.begins[(hash(word) >> (64 - kPartBits)) + 1];
+    std::partial_sum(out.begins.begin(), out.begins.end(), out.begins.begin());
+    out.entries.resize(words.size());
+    auto next = out.begins;
+    for (uint32_t i = 0; i < words.size(); ++i) {
+      out.entries[next[hash(words[i]) >> (64 - kPartBits)]++] = {words[i], out.first_ticket + i};
+    }
+    return Status();
+  }));
+
+  const auto for_each_entry = [&](size_t index, auto visit) {
+    Part& part = parts_[index];
+    for (SortedRun& run : sorted) {
+      const std::span<Entry> entries = run.of(index);
+      for (size_t i = 0; i < entries.size(); ++i) {
+        // Two lines, since a probe often runs over the end of the first.
+        const Slot* ahead =
+            &part.slots[hash(entries[std::min(i + kPrefetchDistance, entries.size() - 1)].word) & part.mask];
+        __builtin_prefetch(ahead);
+        __builtin_prefetch(reinterpret_cast<const char*>(ahead) + 48);
+        visit(part, entries[i]);
+      }
+    }
+  };
+  TRY(parallel_for(kParts, [&](size_t index) {
+    for_each_entry(
+        index, [&](Part& part, Entry& entry) { entry.given = put(part, entry.word, hash(entry.word), entry.ticket); });
+    return Status();
+  }));
+
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    uint32_t new_words = 0;
+    for (const Entry& entry : sorted[run].entries) {
+      runs[run].numbers[entry.ticket - sorted[run].first_ticket] = entry.given;
+      new_words += entry.given == entry.ticket;
+    }
+    sorted[run].new_words = new_words;
+    return Status();
+  }));
+  for (size_t run = 0; run < runs.size(); size_ += sorted[run++].new_words) runs[run].first_number = size_;
+
+  RawVector<uint32_t> number_of_ticket(incoming);
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    uint32_t number = runs[run].first_number;
+    for (uint32_t i = 0, ticket = sorted[run].first_ticket; i < runs[run].words.size(); ++i, ++ticket) {
+      number_of_ticket[ticket - old_size] = number;
+      number += runs[run].numbers[i] == ticket;
+    }
+    return Status();
+  }));
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    for (uint32_t& number : std::span(runs[run].numbers, runs[run].words.size())) {
+      if (number >= old_size) number = number_of_ticket[number - old_size];
+    }
+    for (Entry& entry : sorted[run].entries) {
+      entry.given = entry.given == entry.ticket ? runs[run].numbers[entry.ticket - sorted[run].first_ticket] : kNoKey;
+    }
+    return Status();
+  }));
+  return parallel_for(kParts, [&](size_t index) {
+    for_each_entry(index, [&](Part& part, const Entry& entry) {
+      if (entry.given != kNoKey) part.slots[position_in(part, entry.word, hash(entry.word))].number = entry.given;
+    });
+    return Status();
+  });
+}
+
+}  // namespace corvane

@@ -1,0 +1,156 @@
+#include "data/predicates/value_set.h"
+
+#include "data/predicates/short_text.h"
+
+namespace corvane {
+namespace {
+
+template <class Stored>
+Bitmap test_values(const arrow::Array& column, auto test) {
+  const Stored* values = values_of<Stored>(column).data();
+  return Bitmap::from(column.length(), [=](size_t row) { return test(values[row]); });
+}
+
+Bitmap test_booleans(const arrow::Array& column, bool false_passes, bool true_passes) {
+  if (false_passes == true_passes) return Bitmap(column.length(), true_passes);
+  Bitmap bits = Bitmap::copy_of(column.data()->buffers[1]->data(), column.offset(), column.length());
+  if (false_passes) bits.invert();
+  return bits;
+}
+
+template <class T>
+Bitmap test_numbers(const arrow::Array& column, auto test) {
+  if constexpr (std::is_integral_v<T>) {
+    if (column.type_id() == arrow::Type::BOOL) return test_booleans(column, test(0), test(1));
+    if (column.type_id() == arrow::Type::DATE32) return test_values<int32_t>(column, test);
+  }
+  return test_values<T>(column, test);
+}
+
+// Comparing with each of a few values vectorises; a hash table does not.
+template <size_t kCount, class T>
+Bitmap test_few(const arrow::Array& column, const std::vector<T>& values) {
+  std::array<T, kCount> few;
+  few.fill(values[0]);
+  std::ranges::copy(values, few.begin());
+  return test_numbers<T>(column, [few](T value) {
+    bool found = false;
+    for (const T member : few) found |= value == member;
+    return found;
+  });
+}
+
+Bitmap test_texts(const arrow::Array& column, auto test) {
+  const auto& texts = static_cast<const arrow::BinaryArray&>(column);
+  const int32_t* offsets = texts.raw_value_offsets();
+  const char* data = reinterpret_cast<const char*>(texts.raw_data());
+  return Bitmap::from(column.length(),
+                      [=](size_t row) { return test(std::string_view(data + offsets[row], data + offsets[row + 1])); });
+}
+
+template <class T>
+void sort_distinct(std::vector<T>& values) {
+  std::ranges::sort(values);
+  values.erase(std::unique(values.begin(), values.end()), values.end());
+}
+
+}  // namespace
+
+template <class T>
+Bitmap NumberRange<T>::members(const arrow::Array& column) const {
+  return test_numbers<T>(column,
+                         [low = low, high = high](T value) -> bool { return (value >= low) & (value <= high); });
+}
+
+template <class T>
+NumberList<T>::NumberList(std::vector<T> values) : values_(std::move(values)) {
+  sort_distinct(values_);
+  if (values_.size() <= kFew) return;
+  slots_.assign(std::bit_ceil(4 * values_.size()), values_[0]);
+  hash_shift_ = 64 - std::countr_zero(slots_.size());
+  for (const T value : values_) {
+    size_t slot = home_slot(value);
+    while (slots_[slot] != values_[0]) slot = (slot + 1) & (slots_.size() - 1);
+    slots_[slot] = value;
+  }
+}
+
+template <class T>
+size_t NumberList<T>::home_slot(T value) const {
+  const auto bits = std::bit_cast<uint64_t>(value + T{0});  // -0.0 becomes 0.0
+  return (bits ^ bits >> 32) * 0x9e3779b97f4a7c15 >> hash_shift_;
+}
+
+template <class T>
+bool NumberList<T>::contains(T value) const {
+  for (size_t slot = home_slot(value);; slot = (slot + 1) & (slots_.size() - 1)) {
+    if (slots_[slot] == value) return true;
+    if (slots_[slot] == values_[0]) return false;
+  }
+}
+
+template <class T>
+Bitmap NumberList<T>::members(const arrow::Array& column) const {
+  if (values_.size() <= kFew / 2) return test_few<kFew / 2>(column, values_);
+  if (values_.size() <= kFew) return test_few<kFew>(column, values_);
+  return test_numbers<T>(column, [this](T value) { return value == values_[0] || contains(value); });
+}
+
+template <class T>
+bool NumberList<T>::meets(T least, T greatest) const {
+  const auto next = std::ranges::lower_bound(values_, least);
+  return next != values_.end() && *next <= greatest;
+}
+
+template struct NumberRange<int64_t>;
+template struct NumberRange<double>;
+template class NumberList<int64_t>;
+template class NumberList<double>;
+
+Bitmap TextRange::members(const arrow::Array& column) const {
+  const uint64_t low_word = leading_word(low), high_word = high ? leading_word(*high) : UINT64_MAX;
+  return test_texts(column, [=, this](std::string_view text) -> bool {
+    const uint64_t word = leading_word(text);
+    if (word == low_word || word == high_word) [[unlikely]]
+      return text >= low && (!high || text < *high);
+    return (word > low_word) & (word < high_word);
+  });
+}
+
+bool TextRange::meets(std::string_view least, std::string_view greatest) const {
+  return greatest >= low && (!high || least < *high);
+}
+
+TextList::TextList(std::vector<std::string> values) : values_(std::move(values)) {
+  sort_distinct(values_);
+  if (values_.size() > 8) lookup_.insert(values_.begin(), values_.end());
+}
+
+Bitmap TextList::members(const arrow::Array& column) const {
+  if (!lookup_.empty()) return test_texts(column, [this](std::string_view text) { return lookup_.contains(text); });
+  Bitmap found(column.length(), false);
+  for (const std::string_view value : values_) {
+    found.add(test_texts(column, [value](std::string_view text) {
+      return text.size() == value.size() && stands_at(value, text.data());
+    }));
+  }
+  return found;
+}
+
+bool TextList::meets(std::string_view least, std::string_view greatest) const {
+  const auto next = std::lower_bound(values_.begin(), values_.end(), least);
+  return next != values_.end() && *next <= greatest;
+}
+
+Bitmap TextPattern::members(const arrow::Array& column) const {
+  const auto& texts = static_cast<const arrow::BinaryArray&>(column);
+  return pattern.match_all({texts.raw_value_offsets(), static_cast<size_t>(texts.length()) + 1},
+                           reinterpret_cast<const char*>(texts.raw_data()));
+}
+
+bool TextPattern::meets(std::string_view least, std::string_view greatest) const {
+  const std::string_view prefix = pattern.prefix();
+  return greatest >= prefix && least.substr(0, prefix.size()) <= prefix;
+}
+
+}  // namespace corvane

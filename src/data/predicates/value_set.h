@@ -1,0 +1,77 @@
+// The sets of values that a `ColumnPredicate` asks about, each for one class of column.
+#pragma once
+
+#include <unordered_set>
+
+#include "data/bitmap.h"
+#include "data/predicates/like_pattern.h"
+
+namespace corvane {
+
+// Each has `members`, a bit for each row of a plain array of its class (arbitrary for NULL), and `meets`: whether a
+// member may lie between two values, both included.
+
+// From `low` to `high`, both included. Integers, booleans, dates and timestamps, or floats.
+template <class T>
+struct NumberRange {
+  T low;
+  T high;
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(T least, T greatest) const { return low <= high && low <= greatest && least <= high; }
+  bool covers(T least, T greatest) const { return low <= least && greatest <= high; }
+};
+
+template <class T>
+class NumberList {
+ public:
+  // At least one, and no NaN.
+  explicit NumberList(std::vector<T> values);
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(T least, T greatest) const;
+  // Ascending, each once.
+  const std::vector<T>& values() const { return values_; }
+
+ private:
+  static constexpr size_t kFew = 8;
+
+  size_t home_slot(T value) const;
+  bool contains(T value) const;
+
+  std::vector<T> values_;
+  // Beyond `kFew` values, a hash table with linear probing. The least value marks an empty slot.
+  std::vector<T> slots_;
+  int hash_shift_ = 0;
+};
+
+// Text or binary, by bytes.
+struct TextRange {
+  std::string low;                  // included
+  std::optional<std::string> high;  // not included
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(std::string_view least, std::string_view greatest) const;
+};
+
+class TextList {
+ public:
+  explicit TextList(std::vector<std::string> values);
+  TextList(TextList&&) = default;
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(std::string_view least, std::string_view greatest) const;
+
+ private:
+  std::vector<std::string> values_;              // ascending
+  std::unordered_set<std::string_view> lookup_;  // of `values_`, where they are many
+};
+
+struct TextPattern {
+  LikePattern pattern;
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(std::string_view least, std::string_view greatest) const;
+};
+
+}  // namespace corvane

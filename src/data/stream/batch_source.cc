@@ -1,0 +1,178 @@
+#include "data/stream/batch_source.h"
+
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+class MemorySource final : public BatchSource {
+ public:
+  MemorySource(SchemaPtr schema, Batches batches) : BatchSource(std::move(schema)) {
+    for (const BatchPtr& batch : batches) {
+      for (int64_t first = 0; first < batch->num_rows(); first += kBatchRows) {
+        morsels_.push_back(batch->num_rows() <= kBatchRows ? batch : batch->Slice(first, kBatchRows));
+      }
+    }
+  }
+
+  Result<size_t> next_run() override { return std::exchange(begun_, true) ? 0 : morsels_.size(); }
+  Status read(size_t morsel, BatchSink sink) override { return sink(std::exchange(morsels_[morsel], nullptr)); }
+
+ private:
+  Batches morsels_;
+  bool begun_ = false;
+};
+
+class DeferredSource final : public BatchSource {
+ public:
+  DeferredSource(SchemaPtr schema, std::move_only_function<Result<SourcePtr>()> open)
+      : BatchSource(std::move(schema)), open_(std::move(open)) {}
+
+  Result<size_t> next_run() override {
+    if (!opened_) opened_ = TRY(open_());
+    return opened_->next_run();
+  }
+  Status read(size_t morsel, BatchSink sink) override { return opened_->read(morsel, sink); }
+
+ private:
+  std::move_only_function<Result<SourcePtr>()> open_;
+  SourcePtr opened_;
+};
+
+class TransformedSource final : public BatchSource {
+ public:
+  TransformedSource(SourcePtr input, SchemaPtr schema, BatchStep step)
+      : BatchSource(std::move(schema)), input_(std::move(input)), step_(std::move(step)) {}
+
+  Result<size_t> next_run() override { return input_->next_run(); }
+  Status read(size_t morsel, BatchSink sink) override {
+    return input_->read(morsel, [&](const BatchPtr& batch) { return step_(batch, sink); });
+  }
+
+ private:
+  SourcePtr input_;
+  BatchStep step_;
+};
+
+class ChainedSource final : public BatchSource {
+ public:
+  ChainedSource(SourcePtr first, SourcePtr second)
+      : BatchSource(first->schema()), present_(std::move(first)), next_(std::move(second)) {}
+
+  Result<size_t> next_run() override {
+    const size_t morsels = TRY(present_->next_run());
+    if (morsels > 0 || !next_) return morsels;
+    present_ = std::move(next_);
+    return present_->next_run();
+  }
+  Status read(size_t morsel, BatchSink sink) override { return present_->read(morsel, sink); }
+
+ private:
+  SourcePtr present_;
+  SourcePtr next_;
+};
+
+// The batches of a wave, in order. No morsel is read further than `row_bound` rows: one of a product may have billions.
+Result<Batches> read_wave(BatchSource& source, const QueryContext& context, size_t first, size_t count,
+                          RowBound row_bound, MemoryReservation* reservation) {
+  std::vector<Batches> morsels(count);
+  TRY(parallel_for(count, [&](size_t morsel) -> Status {
+    uint64_t rows = 0;
+    bool enough = false;
+    Status status = source.read(first + morsel, [&](const BatchPtr& batch) -> Status {
+      TRY(context.check_cancelled());
+      if (batch->num_rows() == 0) return {};
+      if (reservation) TRY(reservation->grow(byte_size(*batch)));
+      morsels[morsel].push_back(batch);
+      rows += batch->num_rows();
+      enough = row_bound && rows >= *row_bound;
+      return enough ? fail(ErrorKind::Interrupted) : Status();
+    });
+    return enough ? Status() : status;
+  }));
+  if (count == 1) return std::move(morsels[0]);
+  Batches batches;
+  for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches));
+  return batches;
+}
+
+}  // namespace
+
+SourcePtr source_of(SchemaPtr schema, Batches batches) {
+  return std::make_unique<MemorySource>(std::move(schema), std::move(batches));
+}
+
+SourcePtr deferred(SchemaPtr schema, std::move_only_function<Result<SourcePtr>()> open) {
+  return std::make_unique<DeferredSource>(std::move(schema), std::move(open));
+}
+
+SourcePtr transform(SourcePtr input, SchemaPtr schema, BatchStep step) {
+  return std::make_unique<TransformedSource>(std::move(input), std::move(schema), std::move(step));
+}
+
+SourcePtr chain(SourcePtr first, SourcePtr second) {
+  return std::make_unique<ChainedSource>(std::move(first), std::move(second));
+}
+
+Status for_each_wave(BatchSource& source, const QueryContext& context, size_t first_wave, size_t largest_wave,
+                     FunctionRef<Result<Flow>(size_t, size_t)> run_wave) {
+  size_t wave = first_wave;
+  while (const size_t morsels = TRY(source.next_run())) {
+    for (size_t first = 0; first < morsels;) {
+      TRY(context.check_cancelled());
+      const size_t count = std::min(wave, morsels - first);
+      if (TRY(run_wave(first, count)) == Flow::Stop) return {};
+      first += count;
+      wave = wave > largest_wave / 4 ? largest_wave : 4 * wave;
+    }
+  }
+  return {};
+}
+
+Status for_each_batch(BatchSource& source, const QueryContext& context,
+                      FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
+  return for_each_wave(source, context, 1, 4 * thread_count(), [&](size_t first, size_t count) -> Result<Flow> {
+    const Batches batches = TRY(read_wave(source, context, first, count, {}, nullptr));
+    for (const BatchPtr& batch : batches) {
+      if (TRY(consume(batch)) == Flow::Stop) return Flow::Stop;
+    }
+    return Flow::Continue;
+  });
+}
+
+Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBound row_bound,
+                        MemoryReservation* reservation) {
+  Batches collected;
+  uint64_t wanted = row_bound.value_or(UINT64_MAX);
+  if (wanted == 0) return collected;
+  const auto run_wave = [&](size_t first, size_t count) -> Result<Flow> {
+    Batches batches = TRY(read_wave(source, context, first, count, wanted, reservation));
+    for (BatchPtr& batch : batches) {
+      if (static_cast<uint64_t>(batch->num_rows()) > wanted) batch = batch->Slice(0, wanted);
+      wanted -= batch->num_rows();
+      collected.push_back(std::move(batch));
+      if (wanted == 0) return Flow::Stop;
+    }
+    return Flow::Continue;
+  };
+  TRY(for_each_wave(source, context, row_bound ? 1 : SIZE_MAX, row_bound ? 8 * thread_count() : SIZE_MAX, run_wave));
+  return collected;
+}
+
+uint64_t byte_size(const arrow::ArrayData& data) {
+  const auto rows = static_cast<uint64_t>(data.length);
+  const arrow::Type::type id = data.type->storage_id();
+  if (rows == 0 || id == arrow::Type::NA) return 0;
+  if (id == arrow::Type::LIST) return 4 * rows + byte_size(*data.child_data[0]);
+  if (!arrow::is_binary_like(id)) return rows * std::max(data.type->byte_width(), 1);
+  const int32_t* offsets = data.GetValues<int32_t>(1);
+  return 4 * rows + (offsets[rows] - offsets[0]);
+}
+
+uint64_t byte_size(const arrow::RecordBatch& batch) {
+  uint64_t bytes = 0;
+  for (const auto& column : batch.column_data()) bytes += byte_size(*column);
+  return bytes;
+}
+
+}  // namespace corvane

@@ -1,0 +1,39 @@
+#include "data/stream/query_context.h"
+
+#include <chrono>
+#include <cstdlib>
+
+#include "base/numbers.h"
+
+namespace corvane {
+
+Status QueryMemoryBudget::charge(uint64_t bytes) {
+  uint64_t before = charged_.load(std::memory_order_relaxed);
+  uint64_t total;
+  do {
+    if (__builtin_add_overflow(before, bytes, &total)) total = UINT64_MAX;
+    if (limit_ != 0 && total > limit_) {
+      return fail(ErrorKind::OutOfMemory, "query memory budget exceeded: operator state would use ", total, " bytes (",
+                  before, " already charged, limit ", limit_,
+                  "); increase CORV_QUERY_MEMORY_MB or reduce the result size / group cardinality");
+    }
+  } while (!charged_.compare_exchange_weak(before, before + bytes, std::memory_order_relaxed));
+  return {};
+}
+
+uint64_t query_memory_limit_from_env() {
+  const char* setting = std::getenv("CORV_QUERY_MEMORY_MB");
+  const uint64_t megabytes = parse_unsigned(trim(setting ? setting : "")).value_or(1024);
+  return megabytes > (UINT64_MAX >> 20) ? UINT64_MAX : megabytes << 20;
+}
+
+QueryContext::QueryContext()
+    : budget(query_memory_limit_from_env()),
+      now(std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1)) {}
+
+Status QueryContext::check_cancelled() const {
+  if (cancelled && cancelled->load(std::memory_order_relaxed)) return fail(ErrorKind::Interrupted, "query cancelled");
+  return {};
+}
+
+}  // namespace corvane

@@ -1,0 +1,76 @@
+// What belongs to one running statement and is shared by all its threads: memory budget, cancellation, variables.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "base/result.h"
+#include "data/value.h"
+
+namespace corvane {
+
+using Variables = std::map<std::string, Value, std::less<>>;
+
+// How many bytes of operator state a query may hold.
+class QueryMemoryBudget {
+ public:
+  // A limit of 0 is none.
+  explicit QueryMemoryBudget(uint64_t limit) : limit_(limit) {}
+
+  Status charge(uint64_t bytes);
+  void release(uint64_t bytes) { charged_.fetch_sub(bytes, std::memory_order_relaxed); }
+
+ private:
+  const uint64_t limit_;
+  std::atomic<uint64_t> charged_ = 0;
+};
+
+// `CORV_QUERY_MEMORY_MB` in bytes; 1 GiB when it is not set or no number.
+uint64_t query_memory_limit_from_env();
+
+// Bytes charged to a budget for as long as this lives. Several threads may let it grow.
+class MemoryReservation {
+ public:
+  explicit MemoryReservation(QueryMemoryBudget& budget) : budget_(&budget) {}
+  MemoryReservation(MemoryReservation&& other) noexcept : budget_(other.budget_), bytes_(other.bytes_.exchange(0)) {}
+  ~MemoryReservation() { budget_->release(bytes_); }
+
+  Status grow(uint64_t bytes) {
+    TRY(budget_->charge(bytes));
+    bytes_.fetch_add(bytes, std::memory_order_relaxed);
+    return {};
+  }
+
+  void shrink(uint64_t bytes) {
+    budget_->release(bytes);
+    bytes_.fetch_sub(bytes, std::memory_order_relaxed);
+  }
+
+  // Grows or shrinks to `bytes` in all; for one thread at a time.
+  Status resize(uint64_t bytes) {
+    if (bytes > bytes_) return grow(bytes - bytes_);
+    shrink(bytes_ - bytes);
+    return {};
+  }
+
+ private:
+  QueryMemoryBudget* budget_;
+  std::atomic<uint64_t> bytes_ = 0;
+};
+
+// Outlives every source, expression and reservation of its statement.
+struct QueryContext {
+  QueryContext();
+
+  Status check_cancelled() const;
+
+  QueryMemoryBudget budget;
+  const std::atomic<bool>* cancelled = nullptr;
+  std::shared_ptr<const Variables> variables;  // null when there are none
+  int64_t now;                                 // microseconds since 1970, read once: NOW() is one value in a statement
+  std::string_view route;                      // the route that answered, for EXPLAIN ANALYZE; always a literal
+};
+
+}  // namespace corvane

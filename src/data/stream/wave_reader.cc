@@ -1,0 +1,64 @@
+#include "data/stream/wave_reader.h"
+
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+// A wave is not charged to the budget, so it must stay small however long the rows are.
+constexpr uint64_t kWaveBytes = 128 << 20;
+
+class WaveSource final : public BatchSource {
+ public:
+  WaveSource(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next)
+      : BatchSource(std::move(schema)), next_(std::move(next)) {}
+
+  Result<size_t> next_run() override {
+    while (std::optional<Batches> wave = TRY(next_())) {
+      batches_ = std::move(*wave);
+      if (!batches_.empty()) return batches_.size();
+    }
+    return 0;
+  }
+  Status read(size_t morsel, BatchSink sink) override { return sink(std::exchange(batches_[morsel], nullptr)); }
+
+ private:
+  std::move_only_function<Result<std::optional<Batches>>()> next_;
+  Batches batches_;
+};
+
+}  // namespace
+
+Result<size_t> WaveReader::begin_morsels(size_t most) {
+  if (end_ == run_size_ && !ended_) {
+    run_size_ = TRY(input_.next_run());
+    end_ = 0;
+    ended_ = run_size_ == 0;
+  }
+  first_ = end_;
+  end_ += std::min(most, run_size_ - end_);
+  return end_ - first_;
+}
+
+Result<std::optional<Batches>> WaveReader::next_wave() {
+  std::vector<Batches> morsels(TRY(begin_morsels(wave_)));
+  if (morsels.empty()) return std::nullopt;
+  TRY(parallel_for(morsels.size(), [&](size_t morsel) {
+    return read(morsel, [&](const BatchPtr& batch) {
+      if (batch->num_rows() > 0) morsels[morsel].push_back(batch);
+      return context_.check_cancelled();
+    });
+  }));
+  Batches batches;
+  for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches));
+  uint64_t bytes = 1;
+  for (const BatchPtr& batch : batches) bytes += byte_size(*batch);
+  wave_ = std::clamp<size_t>(kWaveBytes * morsels.size() / bytes, 1, 4 * std::min(wave_, thread_count()));
+  return batches;
+}
+
+SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next) {
+  return std::make_unique<WaveSource>(std::move(schema), std::move(next));
+}
+
+}  // namespace corvane

@@ -1,0 +1,40 @@
+// For operators that must see batches in order, and cannot say in advance how many of them.
+#pragma once
+
+#include "data/stream/batch_source.h"
+
+namespace corvane {
+
+// Reads a source wave by wave: first one morsel, then more and more at once, on all cores. As a source it gives the
+// rows that it has not read.
+class WaveReader final : public BatchSource {
+ public:
+  WaveReader(SourcePtr input, const QueryContext& context) : WaveReader(*input, context) { owned_ = std::move(input); }
+  // `input` must outlive the reader.
+  WaveReader(BatchSource& input, const QueryContext& context)
+      : BatchSource(input.schema()), input_(input), context_(context) {}
+
+  // The batches of the next wave, in order, and none of them empty. Nothing at the end.
+  Result<std::optional<Batches>> next_wave();
+
+  Result<size_t> next_run() override { return begin_morsels(SIZE_MAX); }
+  Status read(size_t morsel, BatchSink sink) override { return input_.read(first_ + morsel, sink); }
+
+ private:
+  // Makes up to `most` further morsels the present ones, and says how many.
+  Result<size_t> begin_morsels(size_t most);
+
+  SourcePtr owned_;
+  BatchSource& input_;
+  const QueryContext& context_;
+  size_t wave_ = 1;
+  size_t first_ = 0;  // of the present morsels, in the run of `input_`
+  size_t end_ = 0;
+  size_t run_size_ = 0;
+  bool ended_ = false;
+};
+
+// The batches that `next` gives, call after call, until it gives nothing.
+SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next);
+
+}  // namespace corvane

@@ -1,0 +1,29 @@
+// The module `corvane._core`.
+#include "python/bindings/corv_storage.h"
+
+namespace corvane {
+namespace {
+
+// The engine's open tables and the class exist once in a process.
+void define_module(nb::module_& module) {
+  static const PyInterpreterState* const first_interpreter = PyInterpreterState_Get();
+  if (PyInterpreterState_Get() != first_interpreter) {
+    throw std::runtime_error("corvane._core does not support subinterpreters");
+  }
+  static nb::handle first_module;
+  if (first_module) {
+    // An import answers with what it finds under the module's name at its end.
+    nb::borrow<nb::dict>(PyImport_GetModuleDict())[module.attr("__name__")] = first_module;
+    return;
+  }
+
+  if (const Status ready = initialize_arrow(); !ready) throw std::runtime_error(ready.error().message);
+  module.attr("CorvStorage") = make_storage_type();
+  module.attr("__version__") = "1.37.0";
+  first_module = module.inc_ref();
+}
+
+}  // namespace
+}  // namespace corvane
+
+NB_MODULE(_core, module) { corvane::define_module(module); }

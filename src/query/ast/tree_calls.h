@@ -1,0 +1,33 @@
+// The tree keeps simple aggregate and window calls as text. These functions lead from that text to expressions and
+// back, so that nobody else reads it. The names of calls are to be compared without regard to case.
+#pragma once
+
+#include "query/ast/syntax_tree.h"
+
+namespace corvane {
+
+// What COUNT(DISTINCT ...) is called, as a function and as a window.
+inline constexpr std::string_view kCountDistinct = "COUNT_DISTINCT";
+
+// `SUM(t.a)`, `COUNT(*)`, `COUNT(1)`, `COUNT(DISTINCT x)`: the name of the item when it has no alias.
+std::string aggregate_name(const item::Aggregate& aggregate);
+
+// The `Function` that the same call is inside an expression: `sum` of a column, `count` of nothing or of a literal.
+SqlExpr aggregate_call(const item::Aggregate& aggregate);
+
+// The way back, for a call whose argument can stand as text.
+std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression);
+
+// An ORDER BY key without `expr` may be the name of an aggregate over a column or `*`. This is then its call.
+std::optional<SqlExpr> aggregate_call_named(std::string_view name);
+
+// The whole item as an expression, with every argument: a `Window`, or a tree that has some.
+SqlExpr window_expression(const item::WindowFunction& item);
+
+// The first `Window` in `expression`, outside of subqueries; null when there is none.
+const expr::Window* find_first_window(const SqlExpr& expression);
+
+// The item for an expression that has a window: the inverse of `window_expression`.
+item::WindowFunction window_item(SqlExpr expression, OptionalName alias);
+
+}  // namespace corvane

@@ -1,0 +1,24 @@
+// From the syntax tree to expressions: names are resolved and types settled.
+#pragma once
+
+#include "query/executor/bind/scope.h"
+#include "query/executor/expressions/expression.h"
+#include "query/executor/expressions/node.h"
+
+namespace corvane {
+
+// Wrong names, types and numbers of arguments fail here. The expression must not outlive `context`; it keeps nothing
+// of `tree` and `scope` but a copy of `Scope::open_subquery`.
+Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context);
+Result<Expression> bind_predicate(const SqlExpr& tree, const Scope& scope, QueryContext& context);
+// As `bind_expression` of the column `reference`, which may be an outer one.
+Result<Expression> bind_column(std::string_view reference, const Scope& scope);
+
+// The same as nodes, of which expressions are made.
+Result<NodePtr> bind_value(const SqlExpr& tree, const Scope& scope, QueryContext& context);
+Result<NodePtr> bind_condition(const SqlExpr& tree, const Scope& scope, QueryContext& context);
+
+// A column of `scope`, or the value of an outer reference. Null when it is neither.
+Result<NodePtr> resolve_reference(std::string_view reference, const Scope& scope);
+
+}  // namespace corvane

@@ -1,0 +1,107 @@
+#include "query/executor/bind/decorrelation.h"
+
+#include "query/ast/tree_walk.h"
+#include "query/executor/expressions/expression.h"
+
+namespace corvane {
+namespace {
+
+// What the select list and HAVING hold.
+struct Contents {
+  bool aggregate = false;
+  bool window = false;  // or anything else that looks at other rows
+  bool star = false;
+
+  void add(const SqlExpr& tree) {
+    const auto* call = tree.get_if<expr::Function>();
+    const CallKind kind = call ? kind_of_call(call->name) : CallKind::Scalar;
+    aggregate |= kind == CallKind::Aggregate;
+    window |= kind == CallKind::Concatenation || tree.is<expr::Window>();
+    for_each_child(tree, [this](const SqlExpr& child) { add(child); });
+  }
+
+  void add(const SelectColumn& column) {
+    column.visit(Overloaded{
+        [this](const item::Expression& item) { add(item.expr); }, [this](const item::Aggregate&) { aggregate = true; },
+        [this](const item::WindowFunction&) { window = true; }, [this](const item::AllReplace&) { window = true; },
+        [](const item::Column&) {}, [](const item::ColumnAlias&) {}, [this](const auto&) { star = true; }});
+  }
+};
+
+// Takes the equalities with an outer reference out of a condition.
+struct KeySplitter {
+  const Names& references;
+  std::vector<SqlExpr> inner_keys;
+  std::vector<size_t> outer_keys;
+
+  // What remains of it.
+  std::optional<SqlExpr> split(const SqlExpr& condition) {
+    const auto* binary = without_parentheses(condition).get_if<expr::BinaryOp>();
+    if (binary && binary->op == BinaryOperator::And) {
+      std::optional<SqlExpr> left = split(*binary->left), right = split(*binary->right);
+      if (!left || !right) return left ? std::move(left) : std::move(right);
+      return expr::BinaryOp{std::move(*left), BinaryOperator::And, std::move(*right)};
+    }
+    const bool is_key = binary && binary->op == BinaryOperator::Eq &&
+                        (take_key(*binary->left, *binary->right) || take_key(*binary->right, *binary->left));
+    return is_key ? std::nullopt : std::optional(condition);
+  }
+
+  bool take_key(const SqlExpr& inner, const SqlExpr& outer) {
+    const auto* column = without_parentheses(outer).get_if<expr::Column>();
+    const auto found = column ? std::ranges::find(references, column->name) : references.end();
+    if (found == references.end()) return false;
+    inner_keys.push_back(inner);
+    outer_keys.push_back(found - references.begin());
+    return true;
+  }
+};
+
+}  // namespace
+
+std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Names& references, bool for_existence) {
+  Contents contents;
+  for (const SelectColumn& column : select.columns) contents.add(column);
+  if (select.having) contents.add(*select.having);
+  const bool groups = contents.aggregate || !select.group_by.empty();
+  const bool keys_alone = for_existence && !groups;
+  const bool counts_rows = (select.limit && (!for_existence || *select.limit == 0)) || select.offset ||
+                           select.distinct_on || select.window_row_number_limit || contents.window;
+  if (counts_rows || !select.from || !select.where_clause || !select.order_by.empty() || select.grouping_sets ||
+      (select.having && !groups) || (contents.star && !keys_alone)) {
+    return {};
+  }
+
+  KeySplitter keys{references};
+  std::optional<SqlExpr> rest = keys.split(*select.where_clause);
+  if (keys.inner_keys.empty()) return {};
+
+  Decorrelated result{select, std::move(keys.outer_keys), groups && select.group_by.empty()};
+  SelectStatement& all = result.select;
+  all.where_clause = std::move(rest);
+  all.limit.reset();
+  all.group_by_exprs.resize(all.group_by.size());
+  if (keys_alone) {
+    all.columns.clear();
+    all.distinct = true;
+  }
+  for (const SqlExpr& key : keys.inner_keys) {
+    // In parentheses it is an expression, which no alias of the select list hides.
+    const SqlExpr enclosed = expr::Paren{key};
+    const std::string name = concat("__corv_key_", all.columns.size());
+    all.columns.push_back(item::Expression{enclosed, name});
+    if (groups) {
+      all.group_by.push_back(name);
+      all.group_by_exprs.emplace_back(enclosed);
+    }
+  }
+  return result;
+}
+
+SelectStatement over_no_rows(SelectStatement select) {
+  const SqlExpr null = expr::Literal{};
+  select.where_clause = expr::BinaryOp{null, BinaryOperator::Eq, null};
+  return select;
+}
+
+}  // namespace corvane

@@ -1,0 +1,94 @@
+// The names that are visible at one point of a query.
+#pragma once
+
+#include <functional>
+
+#include "base/result.h"
+#include "data/stream/batch_source.h"
+#include "query/ast/syntax_tree.h"
+
+namespace corvane {
+
+// `c` of `t.c`, `t` of `db.t`.
+inline std::string_view unqualified(std::string_view name) { return name.substr(name.rfind('.') + 1); }
+
+struct ScopeColumn {
+  std::string qualifier;  // the alias or table name of its source
+  std::string name;
+  TypePtr type;
+  int index;             // in the batches that expressions of this scope are evaluated over
+  std::string table;     // the name behind an alias; it qualifies the column only where no source goes by it
+  bool nullable = true;  // in its source; a join or a grouping may still bring NULLs
+};
+
+// The row of the query around a subquery. A subquery is bound anew for the values of each such row, so inside it an
+// outer reference is a constant.
+class OuterRow {
+ public:
+  // The value of a qualified name as an array of one row; null when no query outside has such a column.
+  virtual ArrayPtr find(std::string_view reference) = 0;
+
+ protected:
+  ~OuterRow() = default;
+};
+
+// Binds a subquery, each of whose scopes gets `outer` through `Scope::set_outer`, and reads no row before the source
+// is asked for one. It is called when the expression around the subquery is bound, and again while that is evaluated,
+// from any thread; every call must see the tables in the same state. Both arguments outlive the source.
+using OpenSubquery = std::function<Result<SourcePtr>(const SelectStatement& select, OuterRow* outer)>;
+
+// A reference is resolved once, to an index. Below the binder nobody looks up a name.
+class Scope {
+ public:
+  Scope() = default;
+  // The fields of `schema` at their positions.
+  Scope(std::string_view qualifier, const arrow::Schema& schema);
+
+  void add(ScopeColumn column) { columns_.push_back(std::move(column)); }
+  const std::vector<ScopeColumn>& columns() const { return columns_; }
+  // A name that is found before all columns, such as an alias of the select list in HAVING. It takes no qualifier.
+  void shadow(ScopeColumn column) { shadows_.push_back(std::move(column)); }
+
+  // The column whose whole name is `reference`; else the part after the last dot, of the source that the part before
+  // it names, ASCII case ignored. Without a qualifier, that of the first source which has it. Null for an outer
+  // reference too, which is no column here.
+  const ScopeColumn* find(std::string_view reference) const;
+  // The same without regard to shadows.
+  const ScopeColumn* find_in_sources(std::string_view reference) const;
+  // The value of `reference` if its qualifier names a source outside and none inside.
+  ArrayPtr find_outer(std::string_view reference) const;
+
+  // `expression` has been computed (an aggregate, a group key, a window): wherever it stands again, compared as a
+  // tree, it is the column at `index`.
+  void offer(SqlExpr expression, TypePtr type, int index);
+  const ScopeColumn* find_offered(const SqlExpr& expression) const;
+  bool has_offers() const { return !offers_.empty(); }
+
+  // Equal as trees but for parentheses, the letter case of function names and the way a column is referred to. An
+  // offer was made before any shadow fell, so shadows do not count: beside `a AS b`, `SUM(b)` is still not `SUM(a)`.
+  bool same(const SqlExpr& a, const SqlExpr& b) const;
+
+  // Without this, a subquery is refused.
+  void allow_subqueries(OpenSubquery open) { open_subquery_ = std::move(open); }
+  const OpenSubquery& open_subquery() const { return open_subquery_; }
+
+  // Makes this a scope inside a subquery. Null is none.
+  void set_outer(OuterRow* outer) { outer_ = outer; }
+  OuterRow* outer() const { return outer_; }
+
+ private:
+  struct Offer {
+    SqlExpr expression;
+    ScopeColumn column;
+  };
+
+  bool has_source(std::string_view qualifier) const;
+
+  std::vector<ScopeColumn> columns_;
+  std::vector<ScopeColumn> shadows_;
+  std::vector<Offer> offers_;
+  OpenSubquery open_subquery_;
+  OuterRow* outer_ = nullptr;
+};
+
+}  // namespace corvane

@@ -1,0 +1,391 @@
+// A subquery runs by one of three plans.
+//
+//   1. It refers to no column of the outer rows: once.
+//   2. Once for each distinct set of outer values, with those values put in. This says what the answer is.
+//   3. When `decorrelate` can rewrite it: once, for all keys, and the outer rows are looked up. If that run fails, the
+//      cause may lie in a key that no outer row has, so plan 2 decides.
+#include "query/executor/bind/subquery.h"
+
+#include <arrow/array/concatenate.h>
+#include <arrow/util/byte_size.h>
+
+#include <mutex>
+
+#include "base/parallel.h"
+#include "data/array_value.h"
+#include "data/common_type.h"
+#include "query/executor/bind/bind_expression.h"
+#include "query/executor/bind/decorrelation.h"
+#include "query/executor/bind/subquery_table.h"
+#include "query/executor/expressions/comparison.h"
+
+namespace corvane {
+namespace {
+
+enum class Consumer : uint8_t { Exists, In, Scalar };
+
+// A value that is made when it is first needed. Making it runs parallel loops, across which no lock may be held:
+// threads that come at the same time each make one, and all take that of the first to finish.
+template <class T>
+class Once {
+ public:
+  ~Once() { delete value_.load(); }
+
+  const T& get(auto make) const {
+    T* known = value_.load();
+    if (known) return *known;
+    auto made = std::make_unique<T>(make());
+    return value_.compare_exchange_strong(known, made.get()) ? *made.release() : *known;
+  }
+
+ private:
+  mutable std::atomic<T*> value_ = nullptr;
+};
+
+// The outer references of a subquery. One to a query that is further out has its value by now, and is fixed.
+struct References {
+  Names names;
+  Nodes columns;
+  std::vector<std::pair<std::string, ArrayPtr>> fixed;
+};
+
+// Finds them while the subquery is bound for the first time, with NULL in every column.
+class ReferenceFinder final : public OuterRow {
+ public:
+  ReferenceFinder(const Scope& scope, References& found) : scope_(scope), found_(found) {}
+
+  ArrayPtr find(std::string_view reference) override {
+    const NodePtr node = resolve_reference(reference, scope_).value_or(nullptr);
+    if (!node) return nullptr;
+    if (constant_of(node)) return found_.fixed.emplace_back(reference, evaluate_alone(*node)->array).second;
+    if (std::ranges::find(found_.names, reference) == found_.names.end()) {
+      found_.names.emplace_back(reference);
+      found_.columns.push_back(node);
+    }
+    return single_row(node->type(), {}).value_or(nullptr);
+  }
+
+ private:
+  const Scope& scope_;
+  References& found_;
+};
+
+// Gives them their values for one run.
+class OuterValues final : public OuterRow {
+ public:
+  OuterValues(const References& references, arrow::ArrayVector row) : references_(references), row_(std::move(row)) {}
+
+  bool is_row_used() const { return is_row_used_; }
+
+  ArrayPtr find(std::string_view reference) override {
+    for (const auto& [name, value] : references_.fixed) {
+      if (name == reference) return value;
+    }
+    const size_t position = std::ranges::find(references_.names, reference) - references_.names.begin();
+    if (position == row_.size()) return nullptr;
+    is_row_used_ = true;
+    return row_[position];
+  }
+
+ private:
+  const References& references_;
+  arrow::ArrayVector row_;
+  std::atomic<bool> is_row_used_ = false;
+};
+
+// The answers of plan 2 by their outer values, for the batches that follow.
+class AnswerCache {
+ public:
+  ArrayPtr find(const std::string& key) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = answers_.find(key);
+    return found == answers_.end() ? nullptr : found->second;
+  }
+
+  void add(const std::string& key, const ArrayPtr& answer) {
+    const uint64_t bytes = kBytesPerEntry + key.size() + arrow::util::TotalBufferSize(*answer);
+    const std::lock_guard lock(mutex_);
+    if (bytes_ + bytes <= kMostBytes && answers_.emplace(key, answer).second) bytes_ += bytes;
+  }
+
+ private:
+  static constexpr uint64_t kMostBytes = 64 << 20, kBytesPerEntry = 512;
+
+  mutable std::mutex mutex_;
+  std::unordered_map<std::string, ArrayPtr> answers_;
+  uint64_t bytes_ = 0;
+};
+
+std::vector<TypePtr> types_of(const Nodes& nodes) {
+  std::vector<TypePtr> types;
+  for (const NodePtr& node : nodes) types.push_back(node->type());
+  return types;
+}
+
+Result<arrow::ArrayVector> arrays_of(const Nodes& nodes, const Rows& rows) {
+  arrow::ArrayVector arrays;
+  for (const NodePtr& node : nodes) arrays.push_back(TRY(TRY(node->evaluate(rows)).spread(rows.size())));
+  return arrays;
+}
+
+bool can_be_keys(const TypePtr& inner, const TypePtr& outer) {
+  return inner->id() != arrow::Type::NA && outer->id() != arrow::Type::NA && common_type(inner, outer);
+}
+
+// What has been found out about a subquery by binding it.
+struct Subquery {
+  Consumer consumer;
+  SelectStatement select;
+  OpenSubquery open;
+  QueryContext& context;
+  References references;
+  NodePtr value;  // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
+};
+
+// The children are the outer columns that the subquery refers to, and for IN its operand behind them.
+class SubqueryNode final : public Node {
+ public:
+  SubqueryNode(const TypePtr& type, Nodes children, Subquery subquery)
+      : Node(type, std::move(children), Effort::Query), subquery_(std::move(subquery)) {}
+
+  void prepare() const override {
+    if (is_correlated()) {
+      for_all_keys();
+    } else {
+      uncorrelated();
+    }
+  }
+
+  Result<Operand> evaluate(const Rows& rows) const override {
+    arrow::ArrayVector outer = TRY(arrays_of(children(), rows));
+    ArrayPtr operand;
+    if (subquery_.consumer == Consumer::In) {
+      operand = std::move(outer.back());
+      outer.pop_back();
+    }
+
+    if (!is_correlated()) {
+      const Result<Uncorrelated>& once = uncorrelated();
+      if (!once) return Failure(once.error());
+      if (!operand) return Operand{once->row, true};
+      return Operand{boolean_array(TRY(once->members->contains({operand})))};
+    }
+    const std::optional<ForAllKeys>& all = for_all_keys();
+    return Operand{TRY(all ? look_up(*all, rows, operand) : run_for_each_distinct(outer, operand))};
+  }
+
+ private:
+  struct Uncorrelated {
+    ArrayPtr row;                        // the answer of EXISTS or a scalar subquery
+    std::optional<AnswerTable> members;  // that of IN
+  };
+
+  struct ForAllKeys {
+    Nodes outer_keys;
+    bool has_row_for_any_key;
+    AnswerTable table;
+  };
+
+  bool is_correlated() const { return !subquery_.references.columns.empty(); }
+
+  Result<ArrayPtr> values_in(const BatchPtr& batch) const {
+    return TRY(subquery_.value->evaluate({*batch})).spread(batch->num_rows());
+  }
+
+  // The values of the subquery for one outer row; for EXISTS as many NULLs. All but IN have at most one.
+  Result<ArrayPtr> run(const SelectStatement& select, arrow::ArrayVector row) const {
+    TRY(subquery_.context.check_cancelled());
+    const Consumer consumer = subquery_.consumer;
+    OuterValues outer(subquery_.references, std::move(row));
+    const SourcePtr source = TRY(subquery_.open(select, &outer));
+    const RowBound bound = consumer == Consumer::Exists ? 1 : consumer == Consumer::Scalar ? 2 : RowBound();
+    MemoryReservation reservation(subquery_.context.budget);
+    const Batches batches = TRY(collect(*source, subquery_.context, bound, &reservation));
+    if (consumer == Consumer::Exists) return std::make_shared<arrow::NullArray>(count_rows(batches));
+    if (consumer == Consumer::Scalar && count_rows(batches) > 1) return more_than_one_row();
+    // A copy, so that one kept row does not keep the whole batch that it came from.
+    arrow::ArrayVector pieces = {TRY(arrow::MakeArrayOfNull(subquery_.value->type(), 0))};
+    for (const BatchPtr& batch : batches) pieces.push_back(TRY(plain(TRY(values_in(batch)))));
+    return to_result(arrow::Concatenate(pieces));
+  }
+
+  Result<arrow::ArrayVector> row_of_nulls() const {
+    arrow::ArrayVector row;
+    for (const NodePtr& column : subquery_.references.columns) row.push_back(TRY(single_row(column->type(), {})));
+    return row;
+  }
+
+  // What EXISTS or a scalar subquery makes of the answer of `run`.
+  Result<ArrayPtr> as_one_row(const ArrayPtr& answer) const {
+    if (subquery_.consumer == Consumer::Exists) return boolean_array(Bitmap(1, answer->length() > 0));
+    return answer->length() > 0 ? answer : single_row(answer->type(), {});
+  }
+
+  // Plan 1.
+  const Result<Uncorrelated>& uncorrelated() const {
+    return uncorrelated_.get([this]() -> Result<Uncorrelated> {
+      const ArrayPtr answer = TRY(run(subquery_.select, {}));
+      if (subquery_.consumer != Consumer::In) return Uncorrelated{TRY(as_one_row(answer))};
+      std::vector<arrow::ArrayVector> batches;
+      for (int64_t first = 0; first < answer->length(); first += kBatchRows)
+        batches.push_back({answer->Slice(first, kBatchRows)});
+      AnswerTable members({answer->type()}, subquery_.context);
+      TRY(members.fill(batches));
+      return Uncorrelated{nullptr, std::move(members)};
+    });
+  }
+
+  // Plan 2.
+  Result<ArrayPtr> run_for_each_distinct(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
+    const KeyBatch distinct = TRY(RowKeys(types_of(subquery_.references.columns)).insert(outer));
+    const size_t count = distinct.first_rows.size();
+    if (!operand) {
+      arrow::ArrayVector answers(count);
+      TRY(parallel_for(count, [&](size_t number) -> Status {
+        answers[number] = TRY(as_one_row(TRY(answer_for(outer, distinct.first_rows[number]))));
+        return {};
+      }));
+      return take(TRY(concatenate(type(), answers)), distinct.numbers);
+    }
+
+    // Each answer meets its own rows and is dropped: together the answers may be far too large.
+    std::vector<std::vector<uint32_t>> rows_of(count);
+    for (uint32_t row = 0; row < distinct.numbers.size(); ++row) rows_of[distinct.numbers[row]].push_back(row);
+    Vector<uint8_t> is_member(distinct.numbers.size());
+    TRY(parallel_for(count, [&](size_t number) -> Status {
+      const std::vector<uint32_t>& rows = rows_of[number];
+      RowKeys sought({logical_type(operand->type())}, KeyEquality::Comparison);
+      const KeyBatch keys = TRY(sought.insert({TRY(take(operand, rows))}));
+      if (sought.size() == 0) return {};
+      std::vector<bool> is_found(sought.size());
+      const Selection found = TRY(sought.find({TRY(answer_for(outer, rows[0]))}));
+      for (const uint32_t key : found) {
+        if (key != kNoKey) is_found[key] = true;
+      }
+      for (size_t i = 0; i < rows.size(); ++i)
+        is_member[rows[i]] = keys.numbers[i] != kNoKey && is_found[keys.numbers[i]];
+      return {};
+    }));
+    return boolean_array(Bitmap::from(is_member.size(), [&](size_t row) { return is_member[row]; }));
+  }
+
+  Result<ArrayPtr> answer_for(const arrow::ArrayVector& outer, uint32_t row) const {
+    arrow::ArrayVector values;
+    std::string key;
+    for (const ArrayPtr& column : outer) {
+      values.push_back(column->Slice(row, 1));
+      key += TRY(value_at(*column, row)).debug_text();
+    }
+    if (ArrayPtr known = cache_.find(key)) return known;
+    const ArrayPtr answer = TRY(run(subquery_.select, std::move(values)));
+    cache_.add(key, answer);
+    return answer;
+  }
+
+  // Plan 3, if it can be had.
+  const std::optional<ForAllKeys>& for_all_keys() const {
+    return for_all_keys_.get([this] { return run_for_all_keys().value_or(std::nullopt); });
+  }
+
+  ScanOutcome<ForAllKeys> run_for_all_keys() const {
+    const auto& [consumer, select, open, context, references, value] = subquery_;
+    const std::optional<Decorrelated> rewritten = decorrelate(select, references.names, consumer == Consumer::Exists);
+    if (!rewritten) return std::nullopt;
+    OuterValues outer(references, TRY(row_of_nulls()));
+    const SourcePtr source = TRY(open(rewritten->select, &outer));
+    if (outer.is_row_used()) return std::nullopt;
+
+    const int first_key = source->schema()->num_fields() - static_cast<int>(rewritten->references.size());
+    Nodes inner_keys, outer_keys;
+    for (int column = first_key; const size_t reference : rewritten->references) {
+      const NodePtr inner = std::make_shared<ColumnNode>(column, source->schema()->field(column)->type());
+      if (!can_be_keys(inner->type(), references.columns[reference]->type())) return std::nullopt;
+      const NodePair keys = TRY(as_keys(inner, references.columns[reference]));
+      inner_keys.push_back(keys.first);
+      outer_keys.push_back(keys.second);
+      ++column;
+    }
+
+    const ArrayPtr otherwise = rewritten->is_one_group ? TRY(run(over_no_rows(select), TRY(row_of_nulls()))) : nullptr;
+    const bool has_row_for_any_key = otherwise && otherwise->length() > 0;
+    if (has_row_for_any_key && select.having) return std::nullopt;  // a key that HAVING drops would look like that
+
+    const bool value_is_key = consumer == Consumer::In && !has_row_for_any_key;
+    if (value_is_key) inner_keys.push_back(value);
+    MemoryReservation reservation(context.budget);
+    const Batches batches = TRY(collect(*source, context, {}, &reservation));
+    std::vector<arrow::ArrayVector> keys;
+    arrow::ArrayVector values;
+    for (const BatchPtr& batch : batches) {
+      keys.push_back(TRY(arrays_of(inner_keys, {*batch})));
+      if (value && !value_is_key) values.push_back(TRY(values_in(batch)));
+    }
+
+    AnswerTable table(types_of(inner_keys), context);
+    if (!value || value_is_key) {
+      TRY(table.fill(keys));
+    } else {
+      TRY(table.fill(keys, values, has_row_for_any_key ? otherwise : TRY(single_row(value->type(), {}))));
+    }
+    return ForAllKeys{std::move(outer_keys), has_row_for_any_key, std::move(table)};
+  }
+
+  Result<ArrayPtr> look_up(const ForAllKeys& all, const Rows& rows, const ArrayPtr& operand) const {
+    arrow::ArrayVector keys = TRY(arrays_of(all.outer_keys, rows));
+    if (subquery_.consumer == Consumer::Scalar) return all.table.values_of(keys);
+    if (!all.has_row_for_any_key) {
+      if (operand) keys.push_back(operand);
+      return boolean_array(TRY(all.table.contains(keys)));
+    }
+    if (!operand) return boolean_array(Bitmap(rows.size(), true));
+    const Operand equal = TRY(compare_operands({operand}, Comparison::Eq, {TRY(all.table.values_of(keys))}));
+    return boolean_array(equal.rows_that_are(true, rows.size()));
+  }
+
+  Subquery subquery_;
+  Once<Result<Uncorrelated>> uncorrelated_;
+  Once<std::optional<ForAllKeys>> for_all_keys_;
+  mutable AnswerCache cache_;
+};
+
+Result<Subquery> bind_subquery(Consumer consumer, const SelectStatement& select, const Scope& scope,
+                               QueryContext& context) {
+  if (!scope.open_subquery()) {
+    return unsupported("Subqueries require storage path - use evaluate_predicate_with_storage");
+  }
+  References references;
+  ReferenceFinder finder(scope, references);
+  const SchemaPtr schema = TRY(scope.open_subquery()(select, &finder))->schema();
+  NodePtr value;
+  if (consumer != Consumer::Exists) {
+    if (schema->num_fields() == 0) return invalid_data("Subquery must return at least one column");
+    value = std::make_shared<ColumnNode>(0, schema->field(0)->type());
+  }
+  return Subquery{consumer, select, scope.open_subquery(), context, std::move(references), std::move(value)};
+}
+
+}  // namespace
+
+Result<NodePtr> exists_subquery(const SelectStatement& select, const Scope& scope, QueryContext& context) {
+  Subquery subquery = TRY(bind_subquery(Consumer::Exists, select, scope, context));
+  Nodes children = subquery.references.columns;
+  return std::make_shared<SubqueryNode>(arrow::boolean(), std::move(children), std::move(subquery));
+}
+
+Result<NodePtr> in_subquery(NodePtr operand, const SelectStatement& select, const Scope& scope, QueryContext& context) {
+  Subquery subquery = TRY(bind_subquery(Consumer::In, select, scope, context));
+  Nodes children = subquery.references.columns;
+  const NodePair keys = TRY(as_keys(std::move(operand), subquery.value));
+  children.push_back(keys.first);
+  subquery.value = keys.second;
+  return std::make_shared<SubqueryNode>(arrow::boolean(), std::move(children), std::move(subquery));
+}
+
+Result<NodePtr> scalar_subquery(const SelectStatement& select, const Scope& scope, QueryContext& context) {
+  Subquery subquery = TRY(bind_subquery(Consumer::Scalar, select, scope, context));
+  const TypePtr type = subquery.value->type();
+  Nodes children = subquery.references.columns;
+  return std::make_shared<SubqueryNode>(type, std::move(children), std::move(subquery));
+}
+
+}  // namespace corvane

@@ -1,0 +1,48 @@
+// What a table demands of its rows: NOT NULL, UNIQUE, PRIMARY KEY, CHECK, FOREIGN KEY and UNIQUE indexes.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "query/executor/constraints/foreign_keys.h"
+#include "storage/engine/write_rows.h"
+
+namespace corvane {
+
+// What the messages need to know of the statement behind a write.
+struct StatementFacts {
+  std::function<bool(std::string_view column)> names_column;  // empty when it names them all
+  bool deletes_all = false;                                   // DELETE without WHERE, and TRUNCATE
+};
+
+// Judges the finished rows of one write, under its locks and before anything is written. A write of which the rows
+// come in several parts is judged by one object.
+class ConstraintSet {
+ public:
+  explicit ConstraintSet(StatementFacts facts = {}) : facts_(std::move(facts)) {}
+
+  // Fills in AUTOINCREMENT first.
+  Status check(const KeyedTable& table, RowChanges& changes);
+
+  // The same for one of several parts of new rows, and after the last for what they must not have in common.
+  Status check_part(const KeyedTable& table, RowChanges& part);
+  Status check_parts(const KeyedTable& table) const;
+
+  // For the changes of many statements to several tables. Each table sees the others as they will be, and AUTOINCREMENT
+  // goes on from the values that earlier rows were given, as it would have statement by statement.
+  static Status check_together(std::span<TableWrite> writes);
+
+ private:
+  Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given);
+  Status judge(const KeyedTable& table, const RowChanges& changes, ForeignKeys& foreign_keys);
+  Status check_not_null(const RowChanges& changes) const;
+  Status check_conditions(const KeyedTable& table, const RowChanges& changes) const;
+
+  StatementFacts facts_;
+  // What earlier parts have left.
+  uint64_t rows_before_ = 0;
+  Batches unique_cells_;                    // their rows, with cells only in the columns of unique keys
+  std::map<size_t, int64_t> last_numbers_;  // of AUTOINCREMENT, by column
+};
+
+}  // namespace corvane

@@ -1,0 +1,218 @@
+#include "query/executor/constraints/foreign_keys.h"
+
+#include <set>
+
+#include "query/executor/constraints/key_rename.h"
+#include "storage/catalog/catalog.h"
+#include "storage/engine/database.h"
+#include "storage/on_demand/mmap_scan/scan.h"
+#include "txn/table_locks.h"
+
+namespace corvane {
+namespace {
+
+// Who refers to whom in one directory. Foreign keys only come with new tables, so it holds as long as the catalog does.
+struct References {
+  std::mutex mutex;
+  std::optional<uint64_t> catalog_version;
+  std::multimap<std::string, Path> children;  // by the path of the parent
+};
+
+// The temporary directory has no catalog.
+bool is_temporary(const Path& directory) { return directory.filename() == kTemporaryDirectory; }
+
+Result<std::vector<Path>> tables_in(const Path& directory) {
+  std::vector<Path> tables;
+  if (is_temporary(directory)) {
+    for (const DirectoryEntry& entry :
+         is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
+      if (entry.name.ends_with(kTableExtension)) tables.push_back(directory / entry.name);
+    }
+    return tables;
+  }
+  // A table that is being created has raised the version, and is listed once its creator lets go of this lock.
+  TRY(CatalogLock::acquire(directory));
+  for (const std::string& name : TRY(list_tables(directory))) {
+    tables.push_back(directory / concat(sanitized_name(name), kTableExtension));
+  }
+  return tables;
+}
+
+Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
+  std::multimap<std::string, Path> children;
+  for (const Path& path : TRY(tables_in(directory))) {
+    const Result<SnapshotPtr> table = open_table(path)->snapshot();
+    if (!table) continue;  // a damaged neighbour doesn't stop every DELETE
+    std::set<std::string> parents;
+    for (const SchemaColumn& column : (*table)->schema()->columns) {
+      if (column.constraints.foreign_key) parents.insert(parent_path(path, *column.constraints.foreign_key));
+    }
+    for (const std::string& parent : parents) children.emplace(parent, path);
+  }
+  return children;
+}
+
+const TypePtr& type_of(const KeyedTable& table, size_t column) {
+  return table.snapshot()->arrow_schema()->field(column + 1)->type();
+}
+
+// The first row of `values` that is not NULL, and of which `wanted` holds.
+std::optional<int64_t> find_value(const ArrayPtr& values, FunctionRef<bool(Key)> wanted) {
+  KeyList keys;
+  keys.add({values}, RowId{0}, KeyList::Nulls::Skip);
+  for (size_t position = 0; position < keys.size(); ++position) {
+    if (wanted(keys.key(position))) return keys.id(position);
+  }
+  return std::nullopt;
+}
+
+// The first row of `values` that `column` of `parent` lacks. Values of two types are never equal.
+Result<std::optional<int64_t>> first_orphan(const KeyedTable& parent, std::string_view column, const ArrayPtr& values) {
+  const std::optional<size_t> position = parent.schema().column_index(column);
+  if (column == kIdColumn && values->type_id() == arrow::Type::INT64) {
+    return find_value(values,
+                      [&](Key key) { return !parent.snapshot()->locate(integer_of(key)).value_or(std::nullopt); });
+  }
+  if (!position || !type_of(parent, *position)->Equals(logical_type(values->type()))) {
+    return find_value(values, [](Key) { return true; });
+  }
+  const KeyIndexPtr index = TRY(parent.index_for({*position}, {values}));
+  return find_value(values, [&](Key key) { return !index->find(key); });
+}
+
+// The values of a parent's column in the rows `ids`.
+Result<ArrayPtr> parent_values(const KeyedTable& parent, std::optional<size_t> column, const RowIds& ids) {
+  if (!column) return make_array(arrow::int64(), ids);
+  return TRY(stored_cells(*parent.snapshot(), ids, {*column}))[0];
+}
+
+}  // namespace
+
+Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
+  const Path directory = table.path().parent_path();
+  const std::shared_ptr<DatabaseState> database = database_state(directory);
+  const uint64_t version = TRY(database->catalog()->version());
+  const auto references = database->slot<References>();
+  std::unique_lock lock(references->mutex);
+  if (references->catalog_version != version || is_temporary(directory)) {
+    lock.unlock();
+    std::multimap<std::string, Path> children = TRY(read_references(directory));
+    lock.lock();
+    references->children = std::move(children);
+    references->catalog_version = version;
+  }
+  std::vector<TablePtr> tables;
+  const auto [first, end] = references->children.equal_range(table.path().native());
+  for (auto entry = first; entry != end; ++entry) tables.push_back(open_table(entry->second));
+  return tables;
+}
+
+Failure ForeignKeys::Child::refusal(std::string_view action, const KeyedTable& parent, std::string_view reason) const {
+  return invalid_input("FOREIGN KEY constraint violated: cannot ", action, " '",
+                       table_name_of_path(parent.table()->path()), "' — ", reason, " by '",
+                       table_name_of_path(after.table()->path()), ".", after.schema().columns[column].name, "'");
+}
+
+Result<KeyedTable> ForeignKeys::after(const TablePtr& table) {
+  for (Write& write : writes_) {
+    if (write.before.table() != table) continue;
+    if (!write.after)
+      write.after = TRY(write.before.with_changes(*write.changes, write.before.snapshot()->next_row_id()));
+    return *write.after;
+  }
+  return KeyedTable::of(table);
+}
+
+Status ForeignKeys::check_parents(const KeyedTable& table, const RowChanges& changes, uint64_t rows_before) {
+  for (size_t column = 0; column < table.schema().columns.size(); ++column) {
+    const SchemaColumn& definition = table.schema().columns[column];
+    const std::optional<ForeignKey>& key = definition.constraints.foreign_key;
+    if (!key) continue;
+    const auto orphan_in = [&](const ArrayPtr& values) -> Result<std::optional<int64_t>> {
+      if (values->null_count() == values->length()) return std::nullopt;
+      const TablePtr parent = open_table(parent_path(table.table()->path(), *key));
+      if (!TRY(parent->exists())) return not_found("FOREIGN KEY: referenced table '", key->table, "' does not exist");
+      const KeyedTable state = TRY(after(parent));
+      return first_orphan(state, TRY(referenced_column(*state.snapshot(), *key)), values);
+    };
+    const auto violation = [&](const auto&... place) {
+      return invalid_input("FOREIGN KEY constraint violated: value in column '", definition.name, "' not found in ",
+                           key->table, ".", key->column, place...);
+    };
+    uint64_t first_row = rows_before + 1;
+    for (const BatchPtr& rows : changes.new_rows) {
+      if (const auto row = TRY(orphan_in(rows->column(column)))) return violation(" (row ", first_row + *row, ")");
+      first_row += rows->num_rows();
+    }
+    for (const CellChanges& changed : changes.changed) {
+      if (!touches(changed, {column})) continue;
+      if (TRY(orphan_in(TRY(finished_cells(*table.snapshot(), changed, {column}))[0]))) return violation();
+    }
+  }
+  return {};
+}
+
+Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& table,
+                                                              FunctionRef<bool(std::string_view)> matters) {
+  std::vector<Child> found;
+  for (const TablePtr& child : TRY(referring_tables(*table.table()))) {
+    const Result<SnapshotPtr> present = child->snapshot();
+    if (!present && present.error().kind == ErrorKind::NotFound) continue;
+    const std::vector<SchemaColumn>& columns = TRY(present)->schema()->columns;
+    for (size_t column = 0; column < columns.size(); ++column) {
+      const std::optional<ForeignKey>& key = columns[column].constraints.foreign_key;
+      if (!key || parent_path(child->path(), *key) != table.table()->path()) continue;
+      const std::string parent_column = TRY(referenced_column(*table.snapshot(), *key));
+      if (!matters(parent_column)) continue;
+      KeyedTable state = TRY(after(child));
+      if (const auto position = state.schema().column_index(columns[column].name)) {
+        found.push_back({std::move(state), *position, parent_column});
+      }
+    }
+  }
+  return found;
+}
+
+Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& changes) {
+  if (changes.deleted.empty() && changes.changed.empty()) return {};
+  const auto loses_values = [&](std::string_view name) {
+    const std::optional<size_t> column = table.schema().column_index(name);
+    if (!column) return name == kIdColumn && !changes.deleted.empty();
+    const auto writes_column = [&](const CellChanges& changed) { return touches(changed, {*column}); };
+    return !changes.deleted.empty() || std::ranges::any_of(changes.changed, writes_column);
+  };
+  for (const Child& child : TRY(children(table, loses_values))) {
+    const std::optional<size_t> column = table.schema().column_index(child.parent_column);
+    KeyChanges keys{.leaving = changes.deleted};
+    if (column) keys = TRY(KeyChanges::of(*table.snapshot(), changes, 0, {*column}, KeyList::Nulls::Skip));
+    const ArrayPtr values = TRY(parent_values(table, column, keys.leaving));
+    if (!type_of(child.after, child.column)->Equals(logical_type(values->type()))) continue;
+
+    const KeyIndex returning = KeyIndex().with({}, std::move(keys.entering));
+    const KeyIndexPtr held = TRY(child.after.index_for({child.column}, {values}));
+    const auto is_missed = [&](Key key) { return held->find(key) && !returning.find(key); };
+    if (!find_value(values, is_missed)) continue;
+
+    if (find_value(TRY(parent_values(table, column, changes.deleted)), is_missed)) {
+      return child.refusal("delete from", table, "value referenced");
+    }
+    // A cell may change as long as another row keeps its value.
+    const KeyIndexPtr stored = TRY(table.index_for({*column}, {values}));
+    if (find_value(values, [&](Key key) { return is_missed(key) && !stored->find(key, keys.leaving); })) {
+      return child.refusal("update", table, "value referenced");
+    }
+  }
+  return {};
+}
+
+Status ForeignKeys::check_no_children(const KeyedTable& table) {
+  for (const Child& child : TRY(children(table, [](std::string_view) { return true; }))) {
+    if (child.after.table() == table.table()) continue;
+    const ScanPredicate holds_value = ScanPredicate::test(child.column + 1, ColumnPredicate::is_null().negated());
+    const SourcePtr rows = TRY(scan(child.after.snapshot(), {.columns = {0}, .filter = holds_value, .row_bound = 1}));
+    if (!TRY(collect(*rows, QueryContext(), 1)).empty()) return child.refusal("delete from", table, "referenced");
+  }
+  return {};
+}
+
+}  // namespace corvane

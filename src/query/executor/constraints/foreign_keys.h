@@ -1,0 +1,45 @@
+// FOREIGN KEY from both sides: a value that a child holds must stand in its parent.
+#pragma once
+
+#include "storage/index/keyed_table.h"
+
+namespace corvane {
+
+// Judges writes that happen together. Every table is looked at as it will be after them.
+class ForeignKeys {
+ public:
+  struct Write {
+    KeyedTable before;
+    const RowChanges* changes;
+    std::optional<KeyedTable> after;  // worked out when it is first needed
+  };
+
+  explicit ForeignKeys(std::span<Write> writes) : writes_(writes) {}
+
+  // The values that `changes` bring stand in the parents. Messages count new rows on from `rows_before`.
+  Status check_parents(const KeyedTable& table, const RowChanges& changes, uint64_t rows_before);
+  // No child holds a value that `changes` take away.
+  Status check_children(const KeyedTable& table, const RowChanges& changes);
+  // No other table holds any value that refers to this one.
+  Status check_no_children(const KeyedTable& table);
+
+ private:
+  struct Child {
+    KeyedTable after;
+    size_t column;
+    std::string parent_column;
+
+    Failure refusal(std::string_view action, const KeyedTable& parent, std::string_view reason) const;
+  };
+
+  Result<KeyedTable> after(const TablePtr& table);
+  // The columns that refer to one of `table` which `matters`.
+  Result<std::vector<Child>> children(const KeyedTable& table, FunctionRef<bool(std::string_view)> matters);
+
+  std::span<Write> writes_;
+};
+
+// The tables of its directory that have a foreign key to `table`, itself included. They may have been dropped since.
+Result<std::vector<TablePtr>> referring_tables(TableBackend& table);
+
+}  // namespace corvane

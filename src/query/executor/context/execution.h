@@ -1,0 +1,56 @@
+// What a running statement needs to know of its session and of itself. Handlers of statements take an `Execution`; only
+// those who run whole statements need the `Session`.
+#pragma once
+
+#include <mutex>
+
+#include "base/functional.h"
+#include "data/stream/query_context.h"
+#include "query/ast/syntax_tree.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+
+class CommonTable;
+class Transaction;
+struct StatementState;
+
+// What a statement needs to know of its session. Each takes the one that holds when it begins.
+struct SessionState {
+  Path root;             // the directory that holds the named databases
+  std::string database;  // empty for the root
+  Path directory;        // of that database
+  OptionalName table;    // the current table
+  DurabilityLevel durability = DurabilityLevel::Fast;
+  std::map<std::string, Path> temporary_tables;  // by their names as given
+  std::shared_ptr<const Variables> variables;    // by their names in lower case
+  std::shared_ptr<Transaction> transaction;      // null when none is open
+};
+
+// The state of a session, which its threads replace as a whole. Safe to call from any thread.
+class CurrentState {
+ public:
+  explicit CurrentState(SessionState state) : state_(std::make_shared<const SessionState>(std::move(state))) {}
+
+  std::shared_ptr<const SessionState> state() const;
+  // `change` runs under the mutex: it only assigns.
+  void update(FunctionRef<void(SessionState&)> change);
+
+ private:
+  mutable std::mutex mutex_;
+  std::shared_ptr<const SessionState> state_;
+};
+
+// One running statement, as seen from one place in its text. Cheap to copy; no copy outlives the statement.
+struct Execution {
+  CurrentState& session;
+  std::shared_ptr<const SessionState> state;
+  QueryContext& context;
+  StatementState& statement;
+  std::shared_ptr<CommonTable> common_tables;  // the innermost WITH entry in sight, which leads to the others
+};
+
+// The file of the temporary table `name`; null when the session has none.
+const Path* find_temporary_table(std::string_view name, const SessionState& state);
+
+}  // namespace corvane

@@ -1,0 +1,30 @@
+// What a statement has found out while it runs. Its threads share it, since subqueries are bound in any of them.
+#pragma once
+
+#include <mutex>
+
+#include "query/ast/syntax_tree.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+
+struct OpenedFile;
+
+// What a name that is no WITH entry has turned out to be: a view, or a table.
+struct NamedSource {
+  std::string name;
+  std::shared_ptr<const SqlStatement> view;  // with the views in it put in
+  TablePtr table;
+  SnapshotPtr snapshot;
+  bool temporary = false;
+};
+
+struct StatementState {
+  std::mutex mutex;
+  std::vector<NamedSource> sources;
+  std::atomic<bool> joins = false;  // outside of subqueries
+  std::vector<std::shared_ptr<OpenedFile>> files;
+  bool may_run_again = true;  // after a failure, with better types for its files
+};
+
+}  // namespace corvane

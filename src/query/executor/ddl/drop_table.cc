@@ -1,0 +1,22 @@
+#include "query/executor/ddl/drop_table.h"
+
+#include "storage/engine/database.h"
+
+namespace corvane {
+
+// A temporary table hides a stored one. `default` is a table of that name here, never the current one.
+Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) {
+  const SessionState& state = *execution.state;
+  const Path temporary = TRY(temp_table_path(state.root, drop.table));
+  const auto is_that = [&](const auto& entry) { return entry.second == temporary; };
+  const bool is_temporary = std::ranges::any_of(state.temporary_tables, is_that);
+
+  const Path path = is_temporary ? temporary : TRY(table_path(state.root, state.directory, drop.table));
+  const bool dropped = TRY(drop_table(path, state.durability));
+  if (is_temporary)
+    execution.session.update([&](SessionState& next) { std::erase_if(next.temporary_tables, is_that); });
+  if (!dropped && !drop.if_exists) return not_found("Table '", drop.table, "' does not exist");
+  return QueryOutput::affected(0);
+}
+
+}  // namespace corvane

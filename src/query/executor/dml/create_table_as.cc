@@ -1,0 +1,71 @@
+#include "query/executor/dml/create_table_as.h"
+
+#include "query/executor/context/views.h"
+#include "query/executor/dml/new_rows.h"
+#include "storage/engine/database.h"
+
+namespace corvane {
+namespace {
+
+Result<TableName> new_table_name(std::string_view name, bool temporary, const SessionState& state) {
+  if (!temporary) return resolve_table_name(state.root, state.directory, name);
+  Path path = TRY(temp_table_path(state.root, name));
+  return TableName{std::move(path), std::string(unquoted(name))};
+}
+
+Result<bool> is_taken(const TableName& table, bool temporary) {
+  return TRY(table_exists(table.path)) || (!temporary && TRY(find_view(table.path.parent_path(), table.name)));
+}
+
+Result<FileSchema> schema_for(const arrow::Schema& result, ColumnType binaries) {
+  FileSchema schema;
+  for (const auto& field : result.fields()) {
+    if (schema.column_index(field->name())) return already_exists("Column '", field->name(), "' already exists");
+    const arrow::DataType& type = *field->type();
+    schema.columns.push_back({field->name(), type.id() == arrow::Type::BINARY ? binaries : column_type_of(type)});
+  }
+  return schema;
+}
+
+// Nothing when the name is taken.
+Result<std::optional<uint64_t>> create_filled(const TableName& table, bool temporary, BatchSource& source,
+                                              Execution& execution, ColumnType binaries) {
+  const SourcePtr rows = without_ids(source);
+  uint64_t count = 0;
+  const auto fill = [&](WriteScope& scope) -> Status {
+    const auto accept = [](auto&...) { return Status(); };
+    count = TRY(write_stream(scope, *rows, execution.context, {}, accept, accept)).rows;
+    return {};
+  };
+  if (!TRY(create_table(table, TRY(schema_for(*rows->schema(), binaries)), execution.state->durability, fill)))
+    return std::nullopt;
+  if (temporary)
+    execution.session.update([&](SessionState& state) { state.temporary_tables[table.name] = table.path; });
+  return count;
+}
+
+Failure name_taken(std::string_view name) { return already_exists("Table '", name, "' already exists"); }
+
+}  // namespace
+
+Result<uint64_t> create_table_from(std::string_view name, bool temporary, BatchSource& source, Execution& execution,
+                                   ColumnType binaries) {
+  const TableName table = TRY(new_table_name(name, temporary, *execution.state));
+  if (TRY(is_taken(table, temporary))) return name_taken(name);
+  const std::optional<uint64_t> count = TRY(create_filled(table, temporary, source, execution, binaries));
+  if (!count) return name_taken(name);
+  return *count;
+}
+
+Result<QueryOutput> run(const statement::CreateTableAs& create, Execution& execution) {
+  const TableName table = TRY(new_table_name(create.table, create.temp, *execution.state));
+  std::optional<uint64_t> count;
+  if (!TRY(is_taken(table, create.temp))) {
+    const SourcePtr source = TRY(open_source(*create.query, "CTAS query must return a result set", execution));
+    count = TRY(create_filled(table, create.temp, *source, execution, ColumnType::Blob));
+  }
+  if (!count && !create.if_not_exists) return name_taken(create.table);
+  return QueryOutput::affected(count.value_or(0));
+}
+
+}  // namespace corvane

@@ -1,0 +1,11 @@
+// EXPLAIN and EXPLAIN ANALYZE.
+#pragma once
+
+#include "query/executor/context/execution.h"
+#include "query/executor/context/query_output.h"
+
+namespace corvane {
+
+Result<QueryOutput> run(const statement::Explain& explain, Execution& execution);
+
+}  // namespace corvane

@@ -1,0 +1,202 @@
+#include "query/executor/expressions/expression.h"
+
+#include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/comparison.h"
+#include "query/executor/expressions/logic.h"
+
+namespace corvane {
+namespace {
+
+// Whether `node` is made of constants and of subqueries that refer to no outer row.
+bool is_same_for_all_rows(const NodePtr& node) {
+  if (node->children().empty()) return constant_of(node) || node->effort() == Effort::Query;
+  return std::ranges::all_of(node->children(), is_same_for_all_rows);
+}
+
+// A comparison with a subquery that has run by now is one with a constant.
+NodePtr with_known_side(const ComparisonNode& comparison) {
+  Nodes sides = comparison.children();
+  for (NodePtr& side : sides) {
+    if (!is_same_for_all_rows(side)) continue;
+    const Result<Operand> value = evaluate_alone(*side);
+    if (value) side = constant_from(value->array).value_or(side);
+  }
+  return compare(sides[0], comparison.comparison(), sides[1]).value_or(nullptr);
+}
+
+// Turns a predicate into the filter that keeps the rows for which it is `wanted`.
+struct FilterMaker {
+  const Positions* positions = nullptr;
+
+  ScanPredicate filter(const NodePtr& node, bool wanted) const {
+    if (node->kind() == Node::Kind::Not) return filter(node->children()[0], !wanted);
+    if (const auto* remapped = node->as<RemappedNode>()) {
+      const Positions moved = remapped->positions(positions);
+      return FilterMaker{&moved}.filter(remapped->root(), wanted);
+    }
+    if (const auto* connective = node->as<ConnectiveNode>(); connective && connective->decisive() != wanted) {
+      std::vector<ScanPredicate> terms;
+      for (const NodePtr& term : node->children()) terms.push_back(filter(term, wanted));
+      return ScanPredicate::all_of(std::move(terms));
+    }
+    std::optional<ScanPredicate> known = tests(node, wanted);
+    return known ? std::move(*known) : function(node, wanted);
+  }
+
+  // Nothing unless the whole of `node` is tests of columns.
+  std::optional<ScanPredicate> tests(const NodePtr& node, bool wanted) const {
+    if (const auto* test = node->as<TestNode>()) {
+      const auto* column = test->operand()->as<ColumnNode>();
+      if (column) return ScanPredicate::test(column->position(positions), test->test(wanted));
+    } else if (const Value* value = constant_of(node)) {
+      return *value == Value::boolean(wanted) ? ScanPredicate() : ScanPredicate::any_of({});
+    } else if (node->kind() == Node::Kind::Not) {
+      return tests(node->children()[0], !wanted);
+    } else if (const auto* comparison = node->as<ComparisonNode>(); comparison && node->effort() == Effort::Query) {
+      const NodePtr settled = with_known_side(*comparison);
+      if (settled && !settled->as<ComparisonNode>()) return tests(settled, wanted);
+    } else if (const auto* connective = node->as<ConnectiveNode>()) {
+      std::vector<ScanPredicate> terms;
+      for (const NodePtr& term : node->children()) {
+        std::optional<ScanPredicate> known = tests(term, wanted);
+        if (!known) return {};
+        terms.push_back(std::move(*known));
+      }
+      return connective->decisive() == wanted ? ScanPredicate::any_of(std::move(terms))
+                                              : ScanPredicate::all_of(std::move(terms));
+    }
+    return {};
+  }
+
+  ScanPredicate function(const NodePtr& node, bool wanted) const {
+    std::vector<int> columns = columns_of(*node);
+    Positions places(columns.empty() ? 0 : columns.back() + 1);
+    for (size_t place = 0; place < columns.size(); ++place) {
+      places[columns[place]] = static_cast<int>(place);
+      if (positions) columns[place] = (*positions)[columns[place]];
+    }
+    return ScanPredicate::function(std::move(columns), [=](const BatchPtr& batch) {
+      return node->rows_that_are(wanted, {*batch, &places});
+    });
+  }
+};
+
+// `input`, once `expressions` are prepared.
+SourcePtr prepared(SourcePtr input, std::vector<Expression> expressions) {
+  SchemaPtr schema = input->schema();
+  return deferred(std::move(schema), [input = std::move(input), expressions = std::move(expressions)]() mutable {
+    for (const Expression& expression : expressions) expression.prepare();
+    return Result<SourcePtr>(std::move(input));
+  });
+}
+
+}  // namespace
+
+Expression Expression::column(int index, TypePtr type) { return Expression(std::make_shared<ColumnNode>(index, type)); }
+
+Expression Expression::constant(Value value) { return Expression(corvane::constant(std::move(value))); }
+
+Expression Expression::all_of(std::vector<Expression> predicates) {
+  if (predicates.size() == 1) return std::move(predicates[0]);
+  Nodes terms;
+  for (Expression& predicate : predicates) terms.push_back(std::move(predicate.root_));
+  return Expression(conjunction(std::move(terms)));
+}
+
+const TypePtr& Expression::type() const { return root_->type(); }
+
+std::optional<int> Expression::as_column() const {
+  const auto* column = root_->as<ColumnNode>();
+  return column ? std::optional(column->position(nullptr)) : std::nullopt;
+}
+
+const Value* Expression::as_constant() const { return constant_of(root_); }
+
+bool Expression::has_subquery() const { return root_->effort() == Effort::Query; }
+
+bool Expression::is_random() const {
+  return root_->kind() == Node::Kind::Random ||
+         std::ranges::any_of(root_->children(), [](const NodePtr& child) { return Expression(child).is_random(); });
+}
+
+std::vector<Expression> Expression::conjuncts() const {
+  const auto* connective = root_->as<ConnectiveNode>();
+  if (!connective || connective->decisive()) return {*this};
+  std::vector<Expression> terms;
+  for (const NodePtr& term : root_->children())
+    std::ranges::move(Expression(term).conjuncts(), std::back_inserter(terms));
+  return terms;
+}
+
+std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
+  if (const auto* moved = root_->as<RemappedNode>()) {
+    const auto sides = Expression(moved->root()).as_equality();
+    if (!sides) return std::nullopt;
+    const Positions positions = moved->positions(nullptr);
+    return std::pair(sides->first.remapped(positions), sides->second.remapped(positions));
+  }
+  const auto* comparison = root_->as<ComparisonNode>();
+  if (!comparison || comparison->comparison() != Comparison::Eq) return std::nullopt;
+  auto keys = as_keys(Expression(root_->children()[0]), Expression(root_->children()[1]));
+  return keys ? std::optional(std::move(*keys)) : std::nullopt;
+}
+
+Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch) const {
+  if (const std::optional<int> column = as_column()) return batch->column(*column);
+  if (batch->num_rows() == 0) return to_result(arrow::MakeArrayOfNull(type(), 0));
+  return TRY(root_->evaluate({*batch})).spread(batch->num_rows());
+}
+
+Result<Selection> Expression::select(const BatchPtr& batch) const {
+  if (batch->num_rows() == 0) return Selection();
+  return TRY(root_->rows_that_are(true, {*batch})).rows();
+}
+
+void Expression::prepare() const { root_->prepare(); }
+
+std::vector<int> Expression::columns() const { return columns_of(*root_); }
+
+Expression Expression::remapped(std::span<const int> new_index) const {
+  if (const std::optional<int> index = as_column()) return column(new_index[*index], type());
+  if (as_constant()) return *this;
+  return Expression(std::make_shared<RemappedNode>(root_, new_index));
+}
+
+Expression Expression::widened(const TypePtr& type) const { return Expression(corvane::widened(root_, type)); }
+
+Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right) {
+  const NodePair keys = TRY(as_keys(left.root(), right.root()));
+  return std::pair(Expression(keys.first), Expression(keys.second));
+}
+
+ScanPredicate to_scan_predicate(const Expression& predicate) {
+  predicate.prepare();
+  return FilterMaker().filter(predicate.root(), true);
+}
+
+SourcePtr filter(SourcePtr input, Expression predicate) {
+  if (predicate.has_subquery()) input = prepared(std::move(input), {predicate});
+  SchemaPtr schema = input->schema();
+  return transform(std::move(input), std::move(schema), [=](const BatchPtr& batch, BatchSink sink) -> Status {
+    const Selection kept = TRY(predicate.select(batch));
+    if (kept.empty()) return {};
+    return sink(std::ssize(kept) == batch->num_rows() ? batch : TRY(take(batch, kept)));
+  });
+}
+
+SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names) {
+  if (std::ranges::any_of(expressions, &Expression::has_subquery)) input = prepared(std::move(input), expressions);
+  arrow::FieldVector fields;
+  fields.reserve(names.size());
+  for (size_t i = 0; i < names.size(); ++i) fields.push_back(arrow::field(names[i], expressions[i].type()));
+  const SchemaPtr schema = arrow::schema(std::move(fields));
+  auto step = [schema, expressions = std::move(expressions)](const BatchPtr& batch, BatchSink sink) -> Status {
+    arrow::ArrayVector columns;
+    columns.reserve(expressions.size());
+    for (const Expression& expression : expressions) columns.push_back(TRY(expression.evaluate(batch)));
+    return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
+  };
+  return transform(std::move(input), schema, std::move(step));
+}
+
+}  // namespace corvane

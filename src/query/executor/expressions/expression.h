@@ -1,0 +1,85 @@
+// Expressions, bound once and then evaluated batch by batch.
+#pragma once
+
+#include "data/stream/batch_source.h"
+#include "query/ast/syntax_tree.h"
+#include "storage/on_demand/mmap_scan/scan_predicate.h"
+
+namespace corvane {
+
+class Node;
+using NodePtr = std::shared_ptr<const Node>;
+
+// Columns are indexes, functions are found and the result type is known before a row is read. Immutable, cheap to copy,
+// and safe to evaluate from many threads.
+class Expression {
+ public:
+  Expression() = default;  // only to be assigned to
+  explicit Expression(NodePtr root) : root_(std::move(root)) {}
+
+  static Expression column(int index, TypePtr type);
+  // Of any value but an array.
+  static Expression constant(Value value);
+  // The predicate that holds where each of `predicates` does, of which there is at least one.
+  static Expression all_of(std::vector<Expression> predicates);
+
+  // A bare NULL has the type Null.
+  const TypePtr& type() const;
+  // Its index, when the expression is a bare column.
+  std::optional<int> as_column() const;
+  // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
+  const Value* as_constant() const;
+  // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
+  bool is_random() const;
+  // What a predicate, as it was bound, joins by AND; else the predicate alone.
+  std::vector<Expression> conjuncts() const;
+  // The sides of an equality of which neither is a constant, as `as_keys` gives them.
+  std::optional<std::pair<Expression, Expression>> as_equality() const;
+
+  // One value for each row. Text may come dictionary-encoded.
+  Result<ArrayPtr> evaluate(const BatchPtr& batch) const;
+  // The rows for which a predicate is true.
+  Result<Selection> select(const BatchPtr& batch) const;
+
+  bool has_subquery() const;
+  // Runs the subqueries that run once, on all cores. Else each thread that needs one before it is there runs it. An
+  // error is kept for the first row that reaches it.
+  void prepare() const;
+
+  // The indexes that it reads, ascending; those that its subqueries refer to are among them.
+  std::vector<int> columns() const;
+  // The same expression over batches that have column `i` at `new_index[i]`.
+  Expression remapped(std::span<const int> new_index) const;
+  // Its values as `type`, which `common_type` has given for its own and another.
+  Expression widened(const TypePtr& type) const;
+
+  const NodePtr& root() const { return root_; }
+
+ private:
+  NodePtr root_;
+};
+
+// The sides of `left = right` as keys of one type, which are equal and not NULL exactly where the equality is true.
+Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right);
+
+// What a call stands for. All but `Scalar` need many rows: the query computes them and offers them in the scope, as it
+// does windows.
+enum class CallKind : uint8_t {
+  Scalar,
+  Aggregate,      // COUNT, SUM, AVG, MIN, MAX, COUNT_DISTINCT, COLLECT_SET, COLLECT_LIST, PERCENTILE_APPROX
+  Concatenation,  // GROUP_CONCAT, LISTAGG: an aggregate where the query groups, else one text for all its rows
+};
+CallKind kind_of_call(std::string_view name);
+// CURRENT_DATE and CURRENT_TIMESTAMP, which are calls where no column has the name.
+bool is_call_without_parentheses(std::string_view name);
+
+// As much of `predicate` as possible in tests that a scan understands, the rest as a function. It calls `prepare`, so
+// its place is where rows are about to be read.
+ScanPredicate to_scan_predicate(const Expression& predicate);
+
+// The rows of `input` for which `predicate` is true.
+SourcePtr filter(SourcePtr input, Expression predicate);
+// One column for each expression.
+SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names);
+
+}  // namespace corvane

@@ -1,0 +1,133 @@
+#include "query/executor/functions/registry.h"
+
+#include <unordered_map>
+#include "query/executor/aggregation/aggregate_call.h"
+
+#include "query/ast/tree_calls.h"
+#include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/expression.h"
+#include "query/executor/functions/functions.h"
+#include "query/executor/functions/list.h"
+
+namespace corvane {
+namespace {
+
+using Table = std::unordered_map<std::string_view, const FunctionEntry*>;
+
+const Table& table() {
+  static const Table by_name = [] {
+    Table names;
+    for (const Family family : {array_functions(), conditional_functions(), date_functions(), json_functions(),
+                                math_functions(), regexp_functions(), string_functions(), vector_functions()}) {
+      for (const FunctionEntry& entry : family) {
+        for (const std::string_view name : split(entry.names, ' ')) names.emplace(name, &entry);
+      }
+    }
+    return names;
+  }();
+  return by_name;
+}
+
+std::string filled_in(std::string_view message, const expr::Function& call) {
+  std::string text(message);
+  const size_t open = text.find('{');
+  if (open == text.npos) return text;
+  const std::string_view mark = message.substr(open, message.find('}') + 1 - open);
+  return text.replace(open, mark.size(),
+                      mark == "{}"          ? ascii_upper(call.name)
+                      : mark == "{written}" ? call.name
+                                            : concat(call.args.size()));
+}
+
+// A call that needs many rows where the query has computed none, as in WHERE.
+Failure missing_aggregate(const expr::Function& call) {
+  std::string argument = "*";
+  if (!call.args.empty()) {
+    if (const auto* column = call.args[0].get_if<expr::Column>()) argument = column->name;
+    if (const auto* literal = call.args[0].get_if<expr::Literal>()) argument = render_sql_expr(literal->value);
+  }
+  return not_found("Aggregate column '", ascii_upper(call.name), '(', argument, ")' not found in result");
+}
+
+Result<ArrayPtr> empty_texts(const Arguments& arguments) {
+  return std::make_shared<arrow::StringArray>(arguments.rows, to_buffer(Vector<int32_t>(arguments.rows + 1)),
+                                              arrow::Buffer::FromString(""), arguments.common_validity());
+}
+
+// `argument` as the letter of a signature wants it; null when its type is wrong.
+NodePtr fitted(NodePtr argument, char letter) {
+  switch (letter) {
+    case 'T':
+      return is_text(*argument) ? argument : nullptr;
+    case 'I':
+      return is_integer(*argument) ? widened(argument, arrow::int64()) : nullptr;
+    case 'N':
+      return argument->type_id() == arrow::Type::DOUBLE ? argument : fitted(argument, 'I');
+    case 't':
+      return is_text(*argument) ? argument : null_of(arrow::utf8());
+    case 'i':
+      return is_integer(*argument) ? widened(argument, arrow::int64()) : null_of(arrow::int64());
+    case 'f':
+      return is_number(*argument) ? widened(argument, arrow::float64()) : null_of(arrow::float64());
+    case 'e':
+      return is_text(*argument) ? argument : apply_kernel(empty_texts, arrow::utf8(), {argument});
+    default:
+      return argument;
+  }
+}
+
+char letter_at(const FunctionEntry& entry, size_t position) {
+  return entry.signature[std::min(position, entry.signature.size() - 1)];
+}
+
+[[gnu::noinline]] Result<Table::const_iterator> look_up(const expr::Function& call) {
+  const auto found = table().find(ascii_upper(call.name));
+  if (found == table().end()) {
+    if (kind_of_call(call.name) != CallKind::Scalar) return missing_aggregate(call);
+    return unsupported("Unsupported function: ", call.name);
+  }
+  const FunctionEntry& entry = *found->second;
+  if (call.args.size() < entry.least_arguments || call.args.size() > entry.most_arguments) {
+    return invalid_input(filled_in(entry.count_message, call));
+  }
+  return found;
+}
+
+[[gnu::noinline]] Result<NodePtr> build(const FunctionEntry& entry, const expr::Function& written, Call call) {
+  Nodes& arguments = call.arguments;
+  while (arguments.size() < entry.signature.size() &&
+         std::string_view("tif").contains(entry.signature[arguments.size()])) {
+    arguments.push_back(constant({}));
+  }
+  for (size_t position = 0; position < arguments.size(); ++position) {
+    arguments[position] = fitted(std::move(arguments[position]), letter_at(entry, position));
+    if (!arguments[position]) return invalid_data(filled_in(entry.type_message, written));
+  }
+  return entry.build(call);
+}
+
+}  // namespace
+
+CallKind kind_of_call(std::string_view name) {
+  const std::optional<AggregateKind> kind = find_aggregate(name);
+  return !kind ? CallKind::Scalar : kind == AggregateKind::GroupConcat ? CallKind::Concatenation : CallKind::Aggregate;
+}
+
+bool is_call_without_parentheses(std::string_view name) {
+  return equals_ignoring_case(name, "CURRENT_DATE") || equals_ignoring_case(name, "CURRENT_TIMESTAMP");
+}
+
+Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
+                          FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument) {
+  const auto [name, entry] = *TRY(look_up(call));
+  Nodes arguments;
+  for (size_t position = 0; position < call.args.size(); ++position) {
+    const char letter = letter_at(*entry, position);
+    const auto* column = letter == 'c' ? call.args[position].get_if<expr::Column>() : nullptr;
+    NodePtr argument = column ? constant(Value::string(column->name)) : TRY(bind_argument(call.args[position]));
+    if (letter != '-') arguments.push_back(std::move(argument));
+  }
+  return build(*entry, call, {name, std::move(arguments), context});
+}
+
+}  // namespace corvane

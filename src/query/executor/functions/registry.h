@@ -1,0 +1,67 @@
+// The table of functions. Each family has a file with its rows and their kernels.
+#pragma once
+
+#include "data/stream/query_context.h"
+#include "query/executor/expressions/kernel.h"
+
+namespace corvane {
+
+// A call whose arguments are as its signature asks.
+struct Call {
+  std::string_view name;  // as the table has it
+  Nodes arguments;
+  QueryContext& context;
+};
+
+inline constexpr size_t kMany = SIZE_MAX;
+
+// In messages, {} is the name in upper case, {written} the name as it was written, {count} the number of arguments.
+struct FunctionEntry {
+  std::string_view names;  // with spaces between them
+  size_t least_arguments;
+  size_t most_arguments;
+  std::string_view count_message;
+
+  // A letter for each argument, the last one for all further arguments as well. A bare NULL is an integer.
+  //   T I N   a text, an integer, a number; any other type fails with `type_message`
+  //   t i f   a text, an integer, a number as a float; any other type, and an argument left out, counts as NULL
+  //   e       a text; the values of any other type count as the empty text
+  //   c       any type; a bare column stands for its own name
+  //   * -     any type; with - the argument is not evaluated
+  std::string_view signature;
+  std::string_view type_message;
+
+  Result<NodePtr> (*build)(Call& call);
+};
+
+// For a function that is a plain function of one row (see kernel.h).
+template <auto kFunction>
+Result<NodePtr> per_row(Call& call) {
+  return apply_per_row<kFunction>(std::move(call.arguments));
+}
+
+// For one whose text can be any multiple of its arguments: a kernel, or a function of one row.
+template <auto kFunction>
+Result<NodePtr> growing(Call& call) {
+  const auto kernel = [](const Arguments& arguments) {
+    if constexpr (std::invocable<decltype(kFunction), const Arguments&>) {
+      return kFunction(arguments);
+    } else {
+      return map_rows(arguments, kFunction);
+    }
+  };
+  return apply_text_kernel(kernel, std::move(call.arguments), call.context.budget);
+}
+
+using Family = std::span<const FunctionEntry>;
+
+Family array_functions();
+Family conditional_functions();
+Family date_functions();
+Family json_functions();
+Family math_functions();
+Family regexp_functions();
+Family string_functions();
+Family vector_functions();
+
+}  // namespace corvane

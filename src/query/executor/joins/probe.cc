@@ -1,0 +1,195 @@
+#include "query/executor/joins/probe.h"
+
+#include "data/bitmap.h"
+
+namespace corvane {
+namespace {
+
+constexpr size_t kBlockPairs = 2 * kBatchRows;
+constexpr size_t kBlockBytes = 8 << 20;
+
+// Blocks are cut by the average length of rows, so one huge value among short ones can still be too much.
+Result<ArrayPtr> within_offsets(Result<ArrayPtr> gathered) {
+  if (gathered || !gathered.error().message.contains("overflow")) return gathered;
+  return invalid_data(
+      "JOIN intermediate exceeds Arrow Utf8/Binary 32-bit offset capacity; use an equality join key or materialize "
+      "normalized keys before joining");
+}
+
+}  // namespace
+
+// Ascending by streaming row, then by held row.
+struct PairMaker::Pairs {
+  RawVector<uint32_t> streaming, held;
+
+  size_t size() const { return streaming.size(); }
+  void resize(size_t size) {
+    streaming.resize(size);
+    held.resize(size);
+  }
+
+  // Adds the rows from `first` to `end` that have no pair, and moves `first` behind all rows that are now dealt with.
+  void add_rows_without_partner(uint32_t& first, uint32_t end) {
+    Pairs all;
+    all.resize(size() + end - std::min(first, end));
+    size_t count = 0;
+    const auto add_up_to = [&](uint32_t row) {
+      for (; first < row; ++first, ++count) {
+        all.streaming[count] = first;
+        all.held[count] = kNoRow;
+      }
+    };
+    for (size_t i = 0; i < size(); ++i, ++count) {
+      add_up_to(streaming[i]);
+      all.streaming[count] = streaming[i];
+      all.held[count] = held[i];
+      first = streaming[i] + 1;
+    }
+    add_up_to(end);
+    all.resize(count);
+    *this = std::move(all);
+  }
+};
+
+// The next pair to be made.
+struct PairMaker::Cursor {
+  uint32_t row;
+  uint32_t end;
+  uint32_t taken = 0;  // of the list of `row`
+};
+
+PairMaker::PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> held, const QueryContext& context)
+    : join_(std::move(join)),
+      held_(std::move(held)),
+      context_(context),
+      matched_(join_.type == JoinType::Full ? held_->size() : 0) {}
+
+bool PairMaker::needs_pairs() const {
+  return join_.residual || (join_.type != JoinType::Semi && join_.type != JoinType::Anti);
+}
+
+bool PairMaker::multiplies_rows() const { return needs_pairs() && held_->longest_list() > 1; }
+
+Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
+  Selection lists = TRY(held_->find(TRY(evaluate_all(join_.streaming_keys, batch)), batch->num_rows()));
+  const size_t pair_bytes = 1 + held_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);
+  return ProbedBatch{batch, std::move(lists), std::clamp<size_t>(kBlockBytes / pair_bytes, 1, kBlockPairs)};
+}
+
+void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const {
+  const uint32_t* lists = probed.lists.data();
+  const size_t room = std::min<size_t>(probed.block_pairs, (cursor.end - cursor.row) * held_->longest_list());
+  pairs.resize(room);
+  uint32_t *streaming = pairs.streaming.data(), *held = pairs.held.data();
+  uint32_t row = cursor.row;
+  size_t count = 0;
+  if (held_->lists_are_rows()) {
+    for (const uint32_t end = row + room; row < end; ++row) {
+      streaming[count] = row;
+      held[count] = lists[row];
+      count += lists[row] != kNoKey;
+    }
+  } else {
+    for (uint32_t taken = std::exchange(cursor.taken, 0); row < cursor.end; ++row, taken = 0) {
+      const auto [begin, end] = held_->list(lists[row]);
+      const uint32_t first = begin + taken, fitting = std::min<size_t>(end - first, room - count);
+      for (uint32_t i = 0; i < fitting; ++i) {
+        streaming[count + i] = row;
+        held[count + i] = held_->row_at(first + i);
+      }
+      count += fitting;
+      if (first + fitting == end) continue;
+      cursor.taken = taken + fitting;
+      break;
+    }
+  }
+  cursor.row = row;
+  pairs.resize(count);
+}
+
+Result<BatchPtr> PairMaker::gather(const SchemaPtr& schema, std::span<const PairColumn> columns, const BatchPtr& batch,
+                                   const Pairs& pairs) const {
+  const RowSpan rows = pairs.streaming;
+  bool consecutive = !rows.empty() && rows.back() - rows.front() + 1 == rows.size();
+  if (consecutive && held_->longest_list() > 1) consecutive = std::ranges::adjacent_find(rows) == rows.end();
+
+  arrow::ArrayVector arrays;
+  for (const PairColumn& column : columns) {
+    if (column.held) {
+      arrays.push_back(TRY(within_offsets(held_->column(column.index).gather(pairs.held))));
+    } else if (consecutive) {
+      arrays.push_back(batch->column(column.index)->Slice(rows.front(), rows.size()));
+    } else {
+      arrays.push_back(TRY(within_offsets(take(batch->column(column.index), rows))));
+    }
+  }
+  return make_batch(schema, std::ssize(rows), std::move(arrays));
+}
+
+Status PairMaker::apply_residual(const BatchPtr& batch, Pairs& pairs) const {
+  if (!join_.residual || pairs.size() == 0) return {};
+  const Selection kept =
+      TRY(join_.residual->select(TRY(gather(join_.residual_schema, join_.residual_columns, batch, pairs))));
+  for (size_t i = 0; i < kept.size(); ++i) {
+    pairs.streaming[i] = pairs.streaming[kept[i]];
+    pairs.held[i] = pairs.held[kept[i]];
+  }
+  pairs.resize(kept.size());
+  return {};
+}
+
+// SEMI and ANTI.
+Status PairMaker::emit_by_partner(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) const {
+  Bitmap matched =
+      Bitmap::from(end - begin, [&](size_t i) { return !join_.residual & (probed.lists[begin + i] != kNoKey); });
+  Pairs pairs;
+  for (Cursor cursor{begin, end}; join_.residual && cursor.row < end;) {
+    TRY(context_.check_cancelled());
+    next_pairs(probed, cursor, pairs);
+    TRY(apply_residual(probed.batch, pairs));
+    for (const uint32_t row : pairs.streaming) matched.set(row - begin);
+    if (cursor.taken > 0 && matched[cursor.row - begin]) cursor = {cursor.row + 1, end};
+  }
+  if (join_.type == JoinType::Anti) matched.invert();
+  pairs.streaming.clear();
+  for (const uint32_t row : matched.rows()) pairs.streaming.push_back(begin + row);
+  return pairs.size() == 0 ? Status() : sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs)));
+}
+
+Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) {
+  if (join_.type == JoinType::Semi || join_.type == JoinType::Anti) return emit_by_partner(probed, begin, end, sink);
+  Pairs pairs;
+  uint32_t first_open = begin;
+  for (Cursor cursor{begin, end}; cursor.row < end;) {
+    TRY(context_.check_cancelled());
+    next_pairs(probed, cursor, pairs);
+    TRY(apply_residual(probed.batch, pairs));
+    if (join_.type == JoinType::Full) {
+      for (const uint32_t row : pairs.held) {
+        if (!matched_[row].load(std::memory_order_relaxed)) matched_[row].store(true, std::memory_order_relaxed);
+      }
+    }
+    if (join_.type != JoinType::Inner) pairs.add_rows_without_partner(first_open, cursor.row);
+    if (pairs.size() > 0) TRY(sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs))));
+  }
+  return {};
+}
+
+Result<BatchPtr> PairMaker::unmatched_held_rows(uint32_t begin, uint32_t end) const {
+  Selection rows;
+  for (uint32_t row = begin; row < end; ++row) {
+    if (!matched_[row].load(std::memory_order_relaxed)) rows.push_back(row);
+  }
+  arrow::ArrayVector arrays;
+  for (const PairColumn& column : join_.output) {
+    if (column.held) {
+      arrays.push_back(TRY(held_->column(column.index).gather(rows)));
+    } else {
+      const TypePtr& type = join_.streaming_schema->field(column.index)->type();
+      arrays.push_back(TRY(arrow::MakeArrayOfNull(type, std::ssize(rows))));
+    }
+  }
+  return make_batch(join_.output_schema, std::ssize(rows), std::move(arrays));
+}
+
+}  // namespace corvane

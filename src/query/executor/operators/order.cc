@@ -1,0 +1,196 @@
+#include "query/executor/operators/order.h"
+
+#include <cmath>
+
+#include "base/parallel.h"
+#include "data/bitmap.h"
+#include "data/stream/wave_reader.h"
+#include "query/executor/operators/materialized_rows.h"
+#include "query/executor/operators/sort_rows.h"
+
+namespace corvane {
+namespace {
+
+// How many rows of the order a page reaches into.
+uint64_t end_of(const Page& page) {
+  uint64_t end;
+  return !page.limit || __builtin_add_overflow(page.offset, *page.limit, &end) ? UINT64_MAX : end;
+}
+
+SourcePtr take_page(SourcePtr input, Page page, const QueryContext& context) {
+  if (page.offset == 0 && !page.limit) return input;
+  const SchemaPtr schema = input->schema();
+  auto reader = std::make_unique<WaveReader>(std::move(input), context);
+  return from_waves(schema,
+                    [reader = std::move(reader), skipped = page.offset,
+                     wanted = page.limit.value_or(UINT64_MAX)]() mutable -> Result<std::optional<Batches>> {
+                      const std::optional<Batches> wave = wanted > 0 ? TRY(reader->next_wave()) : std::nullopt;
+                      if (!wave) return wave;
+                      Batches taken;
+                      for (const BatchPtr& batch : *wave) {
+                        const uint64_t rows = batch->num_rows(), first = std::min(skipped, rows);
+                        const uint64_t count = std::min(wanted, rows - first);
+                        if (count > 0) taken.push_back(count == rows ? batch : batch->Slice(first, count));
+                        skipped -= first;
+                        wanted -= count;
+                      }
+                      return taken;
+                    });
+}
+
+// Holds the rows that may be among the first `end_` of the order. Its batches have the columns of the input, and behind
+// them the keys that are no column of it.
+class Ordering {
+ public:
+  Ordering(const SchemaPtr& schema, std::vector<SortKey> keys, Page page, QueryContext& context)
+      : output_schema_(schema),
+        keys_(std::move(keys)),
+        begin_(page.offset),
+        end_(end_of(page)),
+        context_(context),
+        reservation_(context.budget) {
+    for (const SortKey& key : keys_) {
+      key_columns_.push_back(key.value.as_column().value_or(schema->num_fields() + computed_.size()));
+      if (!key.value.as_column()) computed_.push_back(key.value);
+    }
+    schema_ = computed_.empty() ? schema : with_columns(*schema, types_of(computed_));
+  }
+
+  Status read(BatchSource& input) {
+    for (const Expression& key : computed_) key.prepare();
+    const size_t wave = end_ == UINT64_MAX ? SIZE_MAX : thread_count();
+    const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 8 * thread_count();
+    return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
+      TRY(tighten_bound());
+      std::vector<Batches> morsels(count);
+      TRY(parallel_for(count, [&](size_t morsel) {
+        return input.read(first + morsel, [&](const BatchPtr& batch) { return add(batch, morsels[morsel]); });
+      }));
+      for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches_));
+      return Flow::Continue;
+    });
+  }
+
+  // Sorts, and says how many morsels the page has.
+  Result<size_t> sort() {
+    held_ = TRY(hold(schema_, std::exchange(batches_, {})));
+    end_ = std::min<uint64_t>(end_, held_->num_rows());
+    if (begin_ >= end_) return 0;
+    sorted_.emplace(TRY(sort_batch(*held_, begin_, end_)));
+    return (end_ - begin_ + kBatchRows - 1) / kBatchRows;
+  }
+
+  Result<BatchPtr> morsel(size_t index) const {
+    const size_t first = begin_ + index * kBatchRows;
+    const Selection rows = sorted_->rows(first, std::min<uint64_t>(first + kBatchRows, end_));
+    arrow::ArrayVector columns;
+    for (int i = 0; i < output_schema_->num_fields(); ++i) columns.push_back(TRY(take(held_->column(i), rows)));
+    return make_batch(output_schema_, std::ssize(rows), std::move(columns));
+  }
+
+ private:
+  Result<SortColumn> key_column(const arrow::RecordBatch& batch, size_t key) const {
+    return SortColumn::of(batch.column(key_columns_[key]), keys_[key].descending, keys_[key].nulls_first);
+  }
+
+  Result<SortedRows> sort_batch(const arrow::RecordBatch& batch, size_t begin, size_t end) const {
+    SortRequest request{.rows = static_cast<size_t>(batch.num_rows()), .begin = begin, .end = end};
+    for (size_t key = 0; key < keys_.size(); ++key) request.keys.push_back(TRY(key_column(batch, key)));
+    return sort_rows(std::move(request), context_);
+  }
+
+  // The first `end_` rows of a longer batch: the last of them last, and ties in their order.
+  Result<BatchPtr> best_rows(const BatchPtr& batch) const {
+    return take(batch, TRY(sort_batch(*batch, end_ - 1, end_)).rows(0, end_));
+  }
+
+  // The `end_`th word among `count` rows, evenly spread. No row with a later one is wanted.
+  SortWord bound_from_sample(const SortColumn& key, size_t count) const {
+    RawVector<SortWord> sample(count);
+    key.with_words(0, [&, rows = key.values().size()](auto word_of) {
+      for (size_t i = 0; i < count; ++i) sample[i] = word_of(i * (rows - 1) / (count - 1));
+    });
+    std::ranges::nth_element(sample, sample.begin() + end_ - 1);
+    return sample[end_ - 1];
+  }
+
+  static Bitmap rows_within(const SortColumn& key, SortWord bound) {
+    std::optional<Bitmap> within;
+    key.with_words(0, [&](auto word_of) {
+      within = Bitmap::from(key.values().size(), [=](size_t row) {
+        const SortWord word = word_of(row);
+        return (word.late < bound.late) | ((word.late == bound.late) & (word.bits <= bound.bits));
+      });
+    });
+    return std::move(*within);
+  }
+
+  // Drops what the first key alone shows to be unwanted: by the bound, and if that leaves much, by a sample.
+  Result<BatchPtr> within_bound(const BatchPtr& batch) const {
+    const size_t rows = batch->num_rows();
+    const size_t sample = end_ < rows / 16 ? std::sqrt(rows * end_) : 0;
+    if (!bound_ && !sample) return batch;
+    const SortColumn key = TRY(key_column(*batch, 0));
+    Bitmap within = bound_ ? rows_within(key, *bound_) : Bitmap(rows, true);
+    if (sample && within.count() > 2 * sample) within.keep(rows_within(key, bound_from_sample(key, sample)));
+    const Selection kept = within.rows();
+    if (kept.empty()) return nullptr;
+    return kept.size() == rows ? batch : take(batch, kept);
+  }
+
+  Status add(BatchPtr batch, Batches& morsel) {
+    TRY(context_.check_cancelled());
+    if (batch->num_rows() == 0) return {};
+    if (!computed_.empty()) {
+      arrow::ArrayVector columns = batch->columns();
+      std::ranges::move(TRY(evaluate_all(computed_, batch)), std::back_inserter(columns));
+      batch = make_batch(schema_, batch->num_rows(), std::move(columns));
+    }
+    batch = TRY(within_bound(batch));
+    if (!batch) return {};
+    const uint64_t rows = batch->num_rows();
+    if (rows >= kFewRows && rows / 2 > end_) batch = TRY(best_rows(batch));
+    morsel.push_back(batch);
+    return reservation_.grow(byte_size(*batch));
+  }
+
+  // Once twice the wanted rows are held, keeps the best, and takes the bound from the last of them.
+  Status tighten_bound() {
+    if (static_cast<uint64_t>(count_rows(batches_)) / 2 < end_) return {};
+    const BatchPtr best = TRY(best_rows(TRY(hold(schema_, std::exchange(batches_, {})))));
+    batches_ = {best};
+    TRY(key_column(*best->Slice(end_ - 1), 0)).with_words(0, [&](auto word_of) { bound_ = word_of(0); });
+    return reservation_.resize(byte_size(*best));
+  }
+
+  static constexpr uint64_t kFewRows = 256;
+
+  const SchemaPtr output_schema_;
+  const std::vector<SortKey> keys_;
+  const uint64_t begin_;
+  uint64_t end_;
+  QueryContext& context_;
+  std::vector<int> key_columns_;
+  std::vector<Expression> computed_;
+  SchemaPtr schema_;
+
+  MemoryReservation reservation_;
+  Batches batches_;
+  std::optional<SortWord> bound_;
+  BatchPtr held_;
+  std::optional<SortedRows> sorted_;
+};
+
+}  // namespace
+
+SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context) {
+  if (keys.empty() || page.limit == 0) return take_page(std::move(input), page, context);
+  const SchemaPtr schema = input->schema();
+  auto ordering = std::make_shared<Ordering>(schema, std::move(keys), page, context);
+  return deferred(schema, [schema, ordering, input = std::move(input)]() mutable -> Result<SourcePtr> {
+    TRY(ordering->read(*std::exchange(input, nullptr)));
+    return generated(schema, TRY(ordering->sort()), [ordering](size_t index) { return ordering->morsel(index); });
+  });
+}
+
+}  // namespace corvane

@@ -1,0 +1,23 @@
+// ORDER BY, OFFSET and LIMIT.
+#pragma once
+
+#include "query/executor/expressions/expression.h"
+
+namespace corvane {
+
+struct SortKey {
+  Expression value;
+  bool descending = false;
+  std::optional<bool> nulls_first;  // unless it is given, NULL sorts as the largest value
+};
+
+struct Page {
+  uint64_t offset = 0;
+  RowBound limit;
+};
+
+// The rows of `input` that `page` takes from their order. Numbers come before NaN; ties stay in the order of `input`.
+// Without keys nothing is sorted, and `input` is read no further than the page needs.
+SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context);
+
+}  // namespace corvane

@@ -1,0 +1,163 @@
+#include "query/executor/plan/lateral_views.h"
+
+namespace corvane {
+namespace {
+
+// The pieces of some rows, gathered until they fill a batch.
+class Pieces {
+ public:
+  int64_t size() const { return std::ssize(rows_); }
+
+  Status add(uint32_t row, int64_t position, std::string_view piece) {
+    rows_.push_back(row);
+    TRY(positions_.Append(position));
+    return to_result(texts_.Append(piece));
+  }
+
+  Status add_null(uint32_t row) {
+    rows_.push_back(row);
+    TRY(positions_.AppendNull());
+    return to_result(texts_.AppendNull());
+  }
+
+  // The columns of `input` but its last, then positions and pieces.
+  Result<BatchPtr> finish(const arrow::RecordBatch& input, const SchemaPtr& schema) {
+    const Selection rows = std::exchange(rows_, {});
+    arrow::ArrayVector columns;
+    for (int column = 0; column + 1 < input.num_columns(); ++column) {
+      columns.push_back(TRY(take(input.column(column), rows)));
+    }
+    columns.push_back(TRY(positions_.Finish()));
+    columns.push_back(TRY(texts_.Finish()));
+    return make_batch(schema, std::ssize(rows), std::move(columns));
+  }
+
+ private:
+  Selection rows_;
+  arrow::Int64Builder positions_;
+  arrow::StringBuilder texts_;
+};
+
+// The text is the last column of `batch`.
+Status explode(const BatchPtr& batch, const SchemaPtr& schema, bool outer, BatchSink sink) {
+  const ArrayPtr column = TRY(plain(batch->column(batch->num_columns() - 1)));
+  const auto& texts = static_cast<const arrow::StringArray&>(*column);
+  Pieces pieces;
+  for (int64_t row = 0; row < texts.length(); ++row) {
+    if (texts.IsNull(row)) {
+      if (outer) TRY(pieces.add_null(row));
+      continue;
+    }
+    std::string_view rest = texts.GetView(row);
+    for (int64_t position = 0;; ++position) {
+      const size_t end = rest.find('\0');
+      TRY(pieces.add(row, position, rest.substr(0, end)));
+      if (pieces.size() >= kBatchRows) TRY(sink(TRY(pieces.finish(*batch, schema))));
+      if (end == rest.npos) break;
+      rest.remove_prefix(end + 1);
+    }
+  }
+  return pieces.size() == 0 ? Status() : sink(TRY(pieces.finish(*batch, schema)));
+}
+
+class Exploded final : public Relation {
+ public:
+  Exploded(RelationPtr input, Expression text, bool outer)
+      : Relation(input->width() + 2),
+        first_new_(input->width()),
+        with_text_(extended(std::move(input), {std::move(text)})),
+        outer_(outer) {}
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    Expressions early = take_leading_conditions(request.conditions, [&](int column) { return column < first_new_; });
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
+      InputColumns needed(with_text_->width());
+      const int kept =
+          static_cast<int>(std::ranges::count_if(columns, [&](int column) { return column < first_new_; }));
+      Columns positions;
+      for (const int column : columns) {
+        positions.push_back(column < first_new_ ? needed.add(column) : kept + column - first_new_);
+      }
+      needed.add(first_new_);
+      SourcePtr rows = TRY(with_text_->open({needed.columns(), std::move(early)}));
+      SchemaPtr schema = TRY(rows->schema()->AddField(kept, arrow::field("", arrow::int64())));
+      auto step = [schema, outer = outer_](const BatchPtr& batch, BatchSink sink) {
+        return explode(batch, schema, outer, sink);
+      };
+      return pick(transform(std::move(rows), std::move(schema), std::move(step)), positions);
+    });
+  }
+
+ private:
+  int first_new_;
+  RelationPtr with_text_;
+  bool outer_;
+};
+
+// Halves, so that the chain is no deeper than it has to be.
+SourcePtr project_blocks(const RowsPtr& rows, std::span<const Expressions> blocks) {
+  const size_t half = blocks.size() / 2;
+  if (half == 0) return project(source_of(rows), blocks[0], Names(blocks[0].size()));
+  return chain(project_blocks(rows, blocks.first(half)), project_blocks(rows, blocks.subspan(half)));
+}
+
+class Stacked final : public Relation {
+ public:
+  Stacked(RelationPtr input, std::vector<Expressions> blocks, QueryContext& context)
+      : Relation(input->width() + std::ssize(blocks[0])),
+        input_(std::move(input)),
+        blocks_(std::move(blocks)),
+        context_(context) {}
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    Expressions early = take_leading_conditions(request.conditions, *input_);
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
+      return open_rows(columns, std::move(early), row_bound);
+    });
+  }
+
+ private:
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions conditions, RowBound row_bound) const {
+    InputColumns needed(input_->width());
+    std::vector<Expressions> blocks(blocks_.size(), Expressions(columns.size()));
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i] < input_->width()) {
+        needed.add(columns[i]);
+        continue;
+      }
+      for (size_t block = 0; block < blocks.size(); ++block) {
+        blocks[block][i] = needed.add(blocks_[block][columns[i] - input_->width()]);
+      }
+    }
+    SourcePtr input = TRY(input_->open({needed.columns(), std::move(conditions), row_bound}));
+    arrow::FieldVector fields;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (columns[i] < input_->width()) {
+        for (Expressions& block : blocks) block[i] = column_of(*input, needed.add(columns[i]));
+      }
+      fields.push_back(arrow::field("", blocks[0][i].type()));
+    }
+    auto read = [input = std::move(input), blocks = std::move(blocks), row_bound,
+                 &context = context_]() -> Result<SourcePtr> {
+      return project_blocks(TRY(collect_charged(*input, context, row_bound)), blocks);
+    };
+    return deferred(arrow::schema(std::move(fields)), std::move(read));
+  }
+
+  RelationPtr input_;
+  std::vector<Expressions> blocks_;
+  QueryContext& context_;
+};
+
+}  // namespace
+
+RelationPtr stacked(RelationPtr input, std::vector<Expressions> blocks, QueryContext& context) {
+  if (blocks.size() == 1) return extended(std::move(input), std::move(blocks[0]));
+  return std::make_shared<Stacked>(std::move(input), std::move(blocks), context);
+}
+
+RelationPtr exploded(RelationPtr input, Expression text, bool outer) {
+  return std::make_shared<Exploded>(std::move(input), std::move(text), outer);
+}
+
+}  // namespace corvane

@@ -1,0 +1,287 @@
+#include "query/executor/plan/relation_steps.h"
+
+#include <numeric>
+
+#include "query/executor/operators/distinct.h"
+#include "query/executor/operators/set_operations.h"
+
+namespace corvane {
+namespace {
+
+// A condition on keys takes or leaves whole groups of rows, so it may be tested before they are formed. But a float
+// key stands for both 0.0 and -0.0, which an expression can tell apart.
+Expressions take_conditions_on(const Expressions& keys, Expressions& conditions) {
+  return take_leading_conditions(conditions, [&](int column) {
+    return std::ranges::any_of(keys, [&](const Expression& key) {
+      return key.as_column() == column && key.type()->id() != arrow::Type::DOUBLE;
+    });
+  });
+}
+
+// A step in which a row depends on other rows, so that most conditions have to wait until it is done.
+class Barrier : public Relation {
+ public:
+  Barrier(RelationPtr input, size_t added_columns, QueryContext& context)
+      : Relation(input->width() + static_cast<int>(added_columns)), input_(std::move(input)), context_(context) {}
+
+  Result<SourcePtr> open(RowRequest request) const final {
+    Expressions early = take_early(request.conditions);
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
+      return open_rows(columns, std::move(early), row_bound);
+    });
+  }
+
+ protected:
+  // Takes from `conditions` those that may as well be left to the input.
+  virtual Expressions take_early(Expressions& conditions) const = 0;
+  virtual Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const = 0;
+
+  const RelationPtr input_;
+  QueryContext& context_;
+};
+
+AggregateCall over(InputColumns& needed, AggregateCall call) {
+  for (Expression& argument : call.arguments) argument = needed.add(argument);
+  return call;
+}
+
+std::vector<SortKey> over(InputColumns& needed, std::vector<SortKey> keys) {
+  for (SortKey& key : keys) key.value = needed.add(key.value);
+  return keys;
+}
+
+class Grouped final : public Barrier {
+ public:
+  Grouped(RelationPtr input, Aggregation aggregation, QueryContext& context)
+      : Barrier(std::move(input), aggregation.keys.size() + aggregation.calls.size(), context),
+        aggregation_(std::move(aggregation)) {}
+
+ private:
+  // A total comes from all rows, and also from none.
+  Expressions take_early(Expressions& conditions) const override {
+    const bool has_totals = aggregation_.keys.empty() || !aggregation_.sets.empty();
+    return has_totals ? Expressions() : take_conditions_on(aggregation_.keys, conditions);
+  }
+
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
+    const int key_count = static_cast<int>(aggregation_.keys.size());
+    InputColumns needed(input_->width());
+    Aggregation run{.sets = aggregation_.sets};
+    for (const Expression& key : aggregation_.keys) run.keys.push_back(needed.add(key));
+
+    Columns positions;
+    std::vector<std::pair<size_t, int>> first_values;  // a call, and where its column stands in the input
+    for (const int column : columns) {
+      if (const std::optional<int> key = key_of(column)) {
+        positions.push_back(*key);
+        continue;
+      }
+      positions.push_back(key_count + static_cast<int>(run.calls.size()));
+      if (column < input_->width()) {
+        first_values.emplace_back(run.calls.size(), needed.add(column));
+        run.calls.emplace_back();
+      } else {
+        run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
+      }
+    }
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
+    return pick(aggregate(std::move(rows), std::move(run), context_), positions);
+  }
+
+  std::optional<int> key_of(int column) const {
+    for (int key = 0; key < std::ssize(aggregation_.keys); ++key) {
+      if (column == input_->width() + key || aggregation_.keys[key].as_column() == column) return key;
+    }
+    return std::nullopt;
+  }
+
+  Aggregation aggregation_;
+};
+
+// A step that keeps the rows of its input and puts the results of calls behind them.
+class Appending : public Barrier {
+ public:
+  using Barrier::Barrier;
+
+ protected:
+  // Opens the input, and appends the calls of these numbers in their order.
+  virtual Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const = 0;
+
+ private:
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
+    InputColumns needed(input_->width());
+    Columns calls;
+    for (const int column : columns) {
+      if (column < input_->width()) {
+        needed.add(column);
+      } else {
+        calls.push_back(column - input_->width());
+      }
+    }
+    if (calls.empty()) return input_->open({columns, std::move(early), row_bound});
+    SourcePtr rows = TRY(append(needed, calls, std::move(early)));
+    int next_call = static_cast<int>(needed.columns().size());
+    Columns positions;
+    for (const int column : columns) positions.push_back(column < input_->width() ? needed.add(column) : next_call++);
+    return pick(std::move(rows), positions);
+  }
+};
+
+class WithTotals final : public Appending {
+ public:
+  WithTotals(RelationPtr input, std::vector<AggregateCall> calls, QueryContext& context)
+      : Appending(std::move(input), calls.size(), context), calls_(std::move(calls)) {}
+
+ private:
+  Expressions take_early(Expressions&) const override { return {}; }
+
+  Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions) const override {
+    std::vector<AggregateCall> run;
+    for (const int call : calls) run.push_back(over(needed, calls_[call]));
+    SourcePtr rows = TRY(input_->open({needed.columns()}));
+    return append_totals(std::move(rows), std::move(run), context_);
+  }
+
+  std::vector<AggregateCall> calls_;
+};
+
+class WithWindow final : public Appending {
+ public:
+  WithWindow(RelationPtr input, Window window, QueryContext& context)
+      : Appending(std::move(input), window.calls.size(), context), window_(std::move(window)) {}
+
+ private:
+  Expressions take_early(Expressions& conditions) const override {
+    return take_conditions_on(window_.partition_by, conditions);
+  }
+
+  Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const override {
+    Window run{.order_by = over(needed, window_.order_by)};
+    for (const Expression& key : window_.partition_by) run.partition_by.push_back(needed.add(key));
+    for (const int number : calls) {
+      WindowCall& call = run.calls.emplace_back(window_.calls[number]);
+      if (call.value) call.value = needed.add(*call.value);
+      if (call.fallback) call.fallback = needed.add(*call.fallback);
+    }
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    return append_window(std::move(rows), std::move(run), context_);
+  }
+
+  Window window_;
+};
+
+class WithoutDuplicates final : public Barrier {
+ public:
+  WithoutDuplicates(RelationPtr input, Expressions keys, QueryContext& context)
+      : Barrier(std::move(input), 0, context), keys_(std::move(keys)) {}
+
+ private:
+  Expressions take_early(Expressions& conditions) const override { return take_conditions_on(keys_, conditions); }
+
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
+    InputColumns needed(width());
+    const Columns positions = needed.add(columns);
+    Columns keys;
+    for (const Expression& key : keys_) keys.push_back(needed.add(*key.as_column()));
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    return pick(distinct(std::move(rows), std::move(keys), context_), positions);
+  }
+
+  Expressions keys_;
+};
+
+class Ordered final : public Barrier {
+ public:
+  Ordered(RelationPtr input, std::vector<SortKey> keys, Page page, QueryContext& context)
+      : Barrier(std::move(input), 0, context), keys_(std::move(keys)), page_(page) {}
+
+ private:
+  Expressions take_early(Expressions& conditions) const override {
+    return page_.limit || page_.offset > 0 ? Expressions() : std::exchange(conditions, {});
+  }
+
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
+    Page page = page_;
+    if (row_bound) page.limit = std::min(*row_bound, page.limit.value_or(UINT64_MAX));
+    InputColumns needed(width());
+    const Columns positions = needed.add(columns);
+    std::vector<SortKey> keys = over(needed, keys_);
+    // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
+    RowBound input_bound;
+    if (keys.empty() && page.limit && *page.limit <= UINT64_MAX - page.offset) input_bound = page.offset + *page.limit;
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early), input_bound}));
+    return pick(order(std::move(rows), std::move(keys), page, context_), positions);
+  }
+
+  std::vector<SortKey> keys_;
+  Page page_;
+};
+
+class Combined final : public Relation {
+ public:
+  Combined(SetOperand left, SetOperand right, SetOperation operation, QueryContext& context)
+      : Relation(static_cast<int>(left.columns.size())),
+        left_(std::move(left)),
+        right_(std::move(right)),
+        operation_(operation),
+        context_(context) {}
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    if (operation_ == SetOperation::Union) return combine(request);
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
+      RowRequest whole_rows{Columns(width())};
+      std::iota(whole_rows.columns.begin(), whole_rows.columns.end(), 0);
+      return pick(TRY(combine(whole_rows)), columns);
+    });
+  }
+
+ private:
+  Result<SourcePtr> combine(const RowRequest& request) const {
+    SourcePtr left = TRY(open_operand(left_, request));
+    SourcePtr right = TRY(open_operand(right_, request));
+    return set_operation(std::move(left), std::move(right), operation_, context_);
+  }
+
+  static Result<SourcePtr> open_operand(const SetOperand& operand, const RowRequest& request) {
+    InputColumns needed(operand.rows->width());
+    Columns positions;
+    for (const int column : request.columns) positions.push_back(needed.add(operand.columns[column]));
+    Expressions conditions;
+    for (const Expression& condition : request.conditions) conditions.push_back(condition.remapped(operand.columns));
+    return pick(TRY(operand.rows->open({needed.columns(), std::move(conditions), request.row_bound})), positions);
+  }
+
+  SetOperand left_, right_;
+  SetOperation operation_;
+  QueryContext& context_;
+};
+
+}  // namespace
+
+RelationPtr grouped(RelationPtr input, Aggregation aggregation, QueryContext& context) {
+  return std::make_shared<Grouped>(std::move(input), std::move(aggregation), context);
+}
+
+RelationPtr with_totals(RelationPtr input, std::vector<AggregateCall> calls, QueryContext& context) {
+  return std::make_shared<WithTotals>(std::move(input), std::move(calls), context);
+}
+
+RelationPtr with_window(RelationPtr input, Window window, QueryContext& context) {
+  return std::make_shared<WithWindow>(std::move(input), std::move(window), context);
+}
+
+RelationPtr without_duplicates(RelationPtr input, Expressions keys, QueryContext& context) {
+  return std::make_shared<WithoutDuplicates>(std::move(input), std::move(keys), context);
+}
+
+RelationPtr ordered(RelationPtr input, std::vector<SortKey> keys, Page page, QueryContext& context) {
+  if (keys.empty() && !page.limit && page.offset == 0) return input;
+  return std::make_shared<Ordered>(std::move(input), std::move(keys), page, context);
+}
+
+RelationPtr combined(SetOperand left, SetOperand right, SetOperation operation, QueryContext& context) {
+  return std::make_shared<Combined>(std::move(left), std::move(right), operation, context);
+}
+
+}  // namespace corvane

@@ -1,0 +1,127 @@
+#include "query/executor/transaction_statements.h"
+
+#include "query/executor/constraints/constraint_set.h"
+#include "query/executor/context/table_names.h"
+#include "storage/engine/database.h"
+#include "txn/transaction.h"
+
+namespace corvane {
+namespace {
+
+Result<std::shared_ptr<Transaction>> open_transaction(const Execution& execution, std::string_view statement) {
+  if (!execution.state->transaction) return invalid_input(statement, " without active transaction");
+  return execution.state->transaction;
+}
+
+// The session lets go of its transaction whatever COMMIT or ROLLBACK make of it.
+Result<std::shared_ptr<Transaction>> take_transaction(Execution& execution, std::string_view statement) {
+  std::shared_ptr<Transaction> transaction = TRY(open_transaction(execution, statement));
+  execution.session.update([&](SessionState& state) {
+    if (state.transaction == transaction) state.transaction = nullptr;
+  });
+  return transaction;
+}
+
+Result<QueryOutput> run_on_savepoints(Execution& execution, std::string_view statement,
+                                      FunctionRef<Status(Transaction&)> step) {
+  const std::shared_ptr<Transaction> transaction = TRY(open_transaction(execution, statement));
+  const Transaction::Turn turn = TRY(transaction->take_turn());
+  TRY(step(*transaction));
+  return QueryOutput::affected(0);
+}
+
+template <class Kind, class... Kinds>
+constexpr bool kIsOneOf = (std::same_as<Kind, Kinds> || ...);
+
+// Runs a statement of the kind `Kind` in the transaction's turn.
+template <class Kind>
+Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const SessionState& state,
+                               FunctionRef<Result<QueryOutput>()> handler) {
+  using namespace statement;
+  if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex,
+                         DropIndex>) {
+    Result<Path> path = resolve_table_path(node.table, state);
+    if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
+      if (node.temp) path = temp_table_path(state.root, node.table);
+    }
+    if (!path) return handler();
+    const TablePtr table = open_table(*path);
+    const bool existed = table->exists().value_or(true);
+    QueryOutput output = TRY(handler());
+    if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
+      if (!existed) transaction.table_dropped(*path);  // what it kept under this name was another table
+    } else if constexpr (std::same_as<Kind, DropTable>) {
+      transaction.table_dropped(*path);
+    } else if constexpr (std::same_as<Kind, TruncateTable>) {
+      transaction.table_truncated(table);
+    } else if constexpr (std::same_as<Kind, AlterTable>) {
+      const auto* rename = node.operation.template get_if<alter::RenameColumn>();
+      transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());
+    } else {
+      transaction.table_altered(table);
+    }
+    return output;
+  } else {
+    return handler();
+  }
+}
+
+bool takes_its_own_turn(const SqlStatement& node) {
+  using namespace statement;
+  return node.is<BeginTransaction>() || node.is<Commit>() || node.is<Rollback>() || node.is<Savepoint>() ||
+         node.is<ReleaseSavepoint>() || node.is<RollbackToSavepoint>();
+}
+
+}  // namespace
+
+Result<QueryOutput> run(const statement::BeginTransaction& begin, Execution& execution) {
+  const auto is_open = [](const SessionState& state) { return state.transaction && !state.transaction->has_ended(); };
+  bool refused = is_open(*execution.state);
+  std::shared_ptr<Transaction> transaction;
+  if (!refused) {
+    transaction = std::make_shared<Transaction>(begin.read_only);
+    execution.session.update([&](SessionState& state) {
+      refused = is_open(state);
+      if (!refused) state.transaction = transaction;
+    });
+  }
+  if (refused) return invalid_input("BEGIN inside an active transaction");
+  return QueryOutput::affected(transaction->id());
+}
+
+Result<QueryOutput> run(const statement::Commit&, Execution& execution) {
+  const std::shared_ptr<Transaction> transaction = TRY(take_transaction(execution, "COMMIT"));
+  return QueryOutput::affected(TRY(transaction->commit(execution.state->durability, &ConstraintSet::check_together)));
+}
+
+Result<QueryOutput> run(const statement::Rollback&, Execution& execution) {
+  TRY(TRY(take_transaction(execution, "ROLLBACK"))->rollback());
+  return QueryOutput::affected(0);
+}
+
+Result<QueryOutput> run(const statement::Savepoint& savepoint, Execution& execution) {
+  return run_on_savepoints(execution, "SAVEPOINT", [&](Transaction& transaction) {
+    transaction.set_savepoint(savepoint.name);
+    return Status();
+  });
+}
+
+Result<QueryOutput> run(const statement::ReleaseSavepoint& release, Execution& execution) {
+  return run_on_savepoints(execution, "RELEASE SAVEPOINT",
+                           [&](Transaction& transaction) { return transaction.release_savepoint(release.name); });
+}
+
+Result<QueryOutput> run(const statement::RollbackToSavepoint& rollback, Execution& execution) {
+  return run_on_savepoints(execution, "ROLLBACK TO SAVEPOINT",
+                           [&](Transaction& transaction) { return transaction.rollback_to_savepoint(rollback.name); });
+}
+
+Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execution,
+                                FunctionRef<Result<QueryOutput>()> handler) {
+  if (!execution.state->transaction || takes_its_own_turn(statement)) return handler();
+  const std::shared_ptr<const SessionState> state = execution.state;
+  const Transaction::Turn turn = TRY(state->transaction->take_turn());
+  return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
+}
+
+}  // namespace corvane

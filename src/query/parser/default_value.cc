@@ -1,0 +1,175 @@
+#include "query/parser/default_value.h"
+
+#include <cmath>
+
+#include "base/calendar.h"
+#include "base/numbers.h"
+
+namespace corvane {
+namespace {
+
+// Literals and all that is folded from them have no other numbers than these two.
+bool is_integer(const Value& value) { return value.kind() == ValueKind::Int64; }
+bool is_real(const Value& value) { return value.kind() == ValueKind::Float64; }
+bool is_text(const Value& value) { return value.kind() == ValueKind::String; }
+// Integers, dates and timestamps.
+bool holds_integer(const Value& value) { return std::holds_alternative<int64_t>(value.payload()); }
+
+double as_real(const Value& number) {
+  return is_integer(number) ? static_cast<double>(number.as_int64()) : number.as_float64();
+}
+
+Value wrapping_negation(const Value& integer) { return Value::int64(-static_cast<uint64_t>(integer.as_int64())); }
+
+// For `double`, and for `uint64_t`, which wraps around as the signed integers shall.
+template <class Number>
+Number combine(Number left, BinaryOperator op, Number right) {
+  return op == BinaryOperator::Add ? left + right : op == BinaryOperator::Sub ? left - right : left * right;
+}
+
+[[gnu::noinline]] Result<Value> arithmetic(const Value& left, BinaryOperator op, const Value& right) {
+  if (!left.is_number() || !right.is_number())
+    return invalid_input("DEFAULT binary expression requires numeric operands");
+  const bool integers = is_integer(left) && is_integer(right);
+  switch (op) {
+    case BinaryOperator::Add:
+    case BinaryOperator::Sub:
+    case BinaryOperator::Mul:
+      if (integers) return Value::int64(combine<uint64_t>(left.as_int64(), op, right.as_int64()));
+      return Value::float64(combine(as_real(left), op, as_real(right)));
+    case BinaryOperator::Div:
+      if (as_real(right) == 0) return invalid_input("DEFAULT expression division by zero");
+      return Value::float64(as_real(left) / as_real(right));
+    case BinaryOperator::Mod:
+      if (!integers) return invalid_input("DEFAULT modulo requires integer operands");
+      if (right.as_int64() == 0) return invalid_input("DEFAULT expression modulo by zero");
+      return Value::int64(right.as_int64() == -1 ? 0 : left.as_int64() % right.as_int64());  // INT64_MIN % -1 traps
+    default:
+      return invalid_input("DEFAULT expression only supports arithmetic operators");
+  }
+}
+
+[[gnu::noinline]] Result<Value> negation(const Value& value) {
+  if (is_integer(value)) return wrapping_negation(value);
+  if (is_real(value)) return Value::float64(-value.as_float64());
+  return invalid_input("DEFAULT unary minus requires numeric literal, got ", value.debug_text());
+}
+
+Result<int32_t> parse_default_date(std::string_view text) {
+  if (const std::optional<int32_t> days = parse_leading_date(text)) return *days;
+  return invalid_input("Invalid DEFAULT DATE literal");
+}
+
+Result<int64_t> parse_default_timestamp(std::string_view text) {
+  if (const std::optional<int64_t> micros = parse_timestamp(text)) return *micros;
+  return TRY(parse_default_date(text)) * kMicrosPerDay;
+}
+
+[[gnu::noinline]] Result<Value> call(const std::string& name, const std::vector<Value>& arguments) {
+  const std::string function = ascii_upper(name);
+  if (function == "CONCAT") {
+    std::string text;
+    for (const Value& argument : arguments) text += render_sql_expr(argument);
+    return Value::string(std::move(text));
+  }
+  if (arguments.size() == 1) {
+    const Value& argument = arguments[0];
+    if (function == "LOWER" || function == "LCASE") return Value::string(ascii_lower(render_sql_expr(argument)));
+    if (function == "UPPER" || function == "UCASE") return Value::string(ascii_upper(render_sql_expr(argument)));
+    if (function == "ABS") {
+      if (is_integer(argument)) return argument.as_int64() < 0 ? wrapping_negation(argument) : argument;
+      if (is_real(argument)) return Value::float64(std::abs(argument.as_float64()));
+      return invalid_input("ABS() in DEFAULT requires numeric argument");
+    }
+    if (function == "UNIX_TIMESTAMP") {
+      if (!is_text(argument)) return invalid_input("UNIX_TIMESTAMP() in DEFAULT requires a string argument");
+      return Value::int64(TRY(parse_default_timestamp(argument.as_bytes())) / kMicrosPerSecond);
+    }
+  }
+  return invalid_input("Unsupported function '", name, "' in DEFAULT expression");
+}
+
+Value to_boolean(const Value& value) {
+  if (value.kind() == ValueKind::Bool) return value;
+  if (!is_text(value)) return Value::boolean(holds_integer(value) && value.as_int64() != 0);
+  const std::string word = ascii_lower(value.as_bytes());
+  return Value::boolean(word == "1" || word == "t" || word == "yes" || word == "true");
+}
+
+Result<Value> to_integer(const Value& value) {
+  if (holds_integer(value)) return Value::int64(value.as_int64());
+  if (const auto number = is_text(value) ? parse_integer(value.as_bytes()) : std::nullopt) return Value::int64(*number);
+  return invalid_input("Invalid DEFAULT integer cast");
+}
+
+Result<Value> to_real(const Value& value) {
+  if (value.is_number()) return Value::float64(as_real(value));
+  if (const auto number = is_text(value) ? parse_float(value.as_bytes()) : std::nullopt) return Value::float64(*number);
+  return invalid_input("Invalid DEFAULT float cast");
+}
+
+Result<Value> to_timestamp(const Value& value) {
+  if (is_text(value)) return Value::timestamp(TRY(parse_default_timestamp(value.as_bytes())));
+  std::optional<int64_t> micros;
+  if (holds_integer(value)) micros = value.kind() == ValueKind::Date ? midnight_of(value.as_int64()) : value.as_int64();
+  if (!micros) return invalid_input("Invalid DEFAULT TIMESTAMP cast");
+  return Value::timestamp(*micros);
+}
+
+Result<Value> to_date(const Value& value) {
+  if (is_text(value)) return Value::date(TRY(parse_default_date(value.as_bytes())));
+  if (!holds_integer(value)) return invalid_input("Invalid DEFAULT DATE cast");
+  return Value::date(value.kind() == ValueKind::Timestamp ? day_of(value.as_int64()) : value.as_int64());
+}
+
+[[gnu::noinline]] Result<Value> cast(const Value& value, DataType target) {
+  if (target == DataType::Bool) return to_boolean(value);
+  if (target >= DataType::Int8 && target <= DataType::UInt64) return to_integer(value);
+  if (target == DataType::Float32 || target == DataType::Float64) return to_real(value);
+  if (target == DataType::String) return Value::string(render_sql_expr(value));
+  if (target == DataType::Timestamp) return to_timestamp(value);
+  if (target == DataType::Date) return to_date(value);
+  return invalid_input("Unsupported DEFAULT cast target: ", sql_name_of(target));
+}
+
+Failure not_constant() {
+  return invalid_input("Unsupported DEFAULT expression; only row-independent constant expressions are allowed");
+}
+
+Result<Value> fold(const expr::Literal& literal) { return literal.value; }
+Result<Value> fold(const expr::Paren& paren) { return fold_default_expr(*paren.inner); }
+Result<Value> fold(const expr::Cast& node) { return cast(TRY(fold_default_expr(*node.expr)), node.data_type); }
+
+Result<Value> fold(const expr::Column& column) {
+  return invalid_input("DEFAULT expression cannot reference column '", column.name, "'");
+}
+
+Result<Value> fold(const expr::BinaryOp& node) {
+  const Value left = TRY(fold_default_expr(*node.left));
+  return arithmetic(left, node.op, TRY(fold_default_expr(*node.right)));
+}
+
+Result<Value> fold(const expr::UnaryOp& node) {
+  if (node.op != UnaryOperator::Minus) return not_constant();
+  return negation(TRY(fold_default_expr(*node.expr)));
+}
+
+Result<Value> fold(const expr::Function& function) {
+  std::vector<Value> arguments;
+  for (const SqlExpr& argument : function.args) arguments.push_back(TRY(fold_default_expr(argument)));
+  return call(function.name, arguments);
+}
+
+template <class Other>
+Result<Value> fold(const Other& node) {
+  if constexpr (requires { node.stmt; }) return invalid_input("DEFAULT expression cannot contain subqueries");
+  return not_constant();
+}
+
+}  // namespace
+
+Result<Value> fold_default_expr(const SqlExpr& expression) {
+  return expression.visit([](const auto& node) { return fold(node); });
+}
+
+}  // namespace corvane

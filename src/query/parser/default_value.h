@@ -1,0 +1,12 @@
+// A column's DEFAULT is written as an expression and stored as a constant.
+#pragma once
+
+#include "base/result.h"
+#include "query/ast/syntax_tree.h"
+
+namespace corvane {
+
+// The value of literals, arithmetic, CAST, ABS, LOWER, UPPER, CONCAT and UNIX_TIMESTAMP. Integers wrap around.
+Result<Value> fold_default_expr(const SqlExpr& expression);
+
+}  // namespace corvane

@@ -1,0 +1,57 @@
+// SQL text to tokens.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/memory.h"
+#include "base/result.h"
+#include "query/ast/tree_node.h"
+
+namespace corvane {
+
+// Messages show these names. Up to `Recursive`, and but for `Variable`, they are the keywords; other words that the
+// grammar knows (SHOW, COPY, ROWS) are identifiers, and so stay free as names.
+// clang-format off
+TREE_ENUM(TokenKind,
+  Select, From, Where, And, Or, Not, As, Distinct, Order, By, Asc, Desc, Limit, Offset, Nulls, First, Last, Like, In,
+  Between, Is, Null, Group, Having, Count, Sum, Avg, Min, Max, True, False, Regexp, Over, Partition, Join, Left, Right,
+  Full, Inner, Outer, Cross, On, Union, Intersect, Except, All, Exists, Cast, Case, When, Then, Else, End, Create, Drop,
+  View, Table, Alter, Add, Column, Rename, To, If, Truncate, Index, Unique, Using, Insert, Into, Values, Delete, Update,
+  Set, Variable, Begin, Commit, Rollback, Transaction, Read, Exclude, Replace, ColumnsKw, With, Explain, Recursive,
+  Star, Comma, Dot, LParen, RParen, Semicolon, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent, LBracket,
+  RBracket, Identifier, StringLit, IntLit, FloatLit, Eof)
+// clang-format on
+
+// It points into the SQL text, which must outlive it.
+struct Token {
+  // Of an identifier, a variable, a string or a keyword: the characters as written, without quotes or dollar sign.
+  std::string_view text() const { return {characters, size}; }
+  // The same with the doubled quotes of a string undone.
+  std::string unescaped() const;
+  // Whether this is an identifier spelled `word`, in any case.
+  bool is_word(std::string_view word) const { return kind == TokenKind::Identifier && is_spelled(word); }
+  bool is_spelled(std::string_view word) const;
+  // `Comma`, `Identifier("a")`, `IntLit(42)`.
+  std::string debug_text() const;
+
+  TokenKind kind;
+  bool has_doubled_quote;
+  uint32_t size;
+  size_t start;  // in bytes
+  union {
+    const char* characters;
+    int64_t integer;  // IntLit
+    double real;      // FloatLit
+  };
+};
+
+using Tokens = Vector<Token>;
+
+// The last token, and no other, is `Eof`.
+Result<Tokens> tokenize(std::string_view sql);
+
+// The error of a text that is no SQL.
+Failure parse_error(const auto&... pieces) { return invalid_input("Query parse error: ", pieces...); }
+
+}  // namespace corvane

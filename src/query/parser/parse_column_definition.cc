@@ -1,0 +1,162 @@
+// The definition of a column: its type and its constraints.
+#include "query/parser/default_value.h"
+#include "query/parser/grammar.h"
+
+namespace corvane {
+namespace {
+
+using enum TokenKind;
+
+// The words for types. A column refuses a word that it doesn't know; CAST takes it for text.
+struct TypeWords {
+  std::array<std::string_view, 4> words;
+  std::optional<DataType> in_column;
+  DataType in_cast = in_column.value_or(DataType::String);
+};
+
+constexpr TypeWords kTypeWords[] = {
+    {{"BOOL", "BOOLEAN"}, DataType::Bool},
+    {{"TINYINT", "INT1"}, DataType::Int8},
+    {{"SMALLINT", "INT2"}, DataType::Int16},
+    {{"INT", "INTEGER", "INT4"}, DataType::Int32},
+    {{"BIGINT"}, DataType::Int64},
+    {{"UTINYINT"}, DataType::UInt8},
+    {{"USMALLINT"}, DataType::UInt16},
+    {{"UINTEGER"}, DataType::UInt32},
+    {{"UBIGINT"}, DataType::UInt64},
+    {{"FLOAT"}, DataType::Float32},
+    {{"DOUBLE"}, DataType::Float64},
+    {{"STRING", "TEXT", "VARCHAR"}, DataType::String},
+    {{"BINARY", "VARBINARY", "BYTES", "BYTEA"}, DataType::Binary},
+    {{"JSON"}, DataType::Json},
+    {{"TIMESTAMP", "DATETIME"}, DataType::Timestamp},
+    {{"DATE"}, DataType::Date},
+    {{"BLOB", "LONGBLOB", "LARGEBINARY", "LARGE_BINARY"}, DataType::Blob},
+    {{"F16_VECTOR", "FLOAT16VECTOR", "FLOAT16_VECTOR"}, DataType::Float16Vector},
+    {{"F32_VECTOR", "FLOAT32_VECTOR"}, DataType::Float32Vector},
+    {{"BF16_VECTOR", "BFLOAT16_VECTOR"}, DataType::BFloat16Vector},
+    {{"I8_VECTOR", "INT8_VECTOR"}, DataType::Int8Vector},
+    {{"U8_VECTOR", "UINT8_VECTOR"}, DataType::UInt8Vector},
+    {{"BIT1_VECTOR", "BINARY1_VECTOR"}, DataType::Bit1Vector},
+    {{"TQ2_VECTOR", "TURBOQUANT2_VECTOR"}, DataType::TurboQuant2Vector},
+    {{"TQ3_VECTOR", "TURBOQUANT3_VECTOR"}, DataType::TurboQuant3Vector},
+    {{"TQ4_VECTOR", "TURBOQUANT4_VECTOR"}, DataType::TurboQuant4Vector},
+    // From here on the two differ.
+    {{"INT64"}, DataType::Int64, DataType::String},
+    {{"FLOAT32"}, DataType::Float32, DataType::String},
+    {{"FLOAT64"}, DataType::Float64, DataType::String},
+    {{"REAL"}, DataType::Float64, DataType::Float32},
+    {{"DECIMAL", "NUMERIC"}, DataType::String, DataType::Decimal},
+    {{"VECTOR", "FLOATVECTOR", "FLOAT_VECTOR"}, DataType::Binary, DataType::String},
+    {{"ARRAY"}, DataType::Array, DataType::String},
+    {{"INT8", "LONG"}, std::nullopt, DataType::Int64},
+    {{"FLOAT4"}, std::nullopt, DataType::Float32},
+    {{"FLOAT8"}, std::nullopt, DataType::Float64},
+};
+
+const TypeWords& find_type(std::string_view word) {
+  static constexpr TypeWords kUnknown;
+  for (const TypeWords& type : kTypeWords) {
+    for (const std::string_view known : type.words) {
+      if (!known.empty() && equals_ignoring_case(word, known)) return type;
+    }
+  }
+  return kUnknown;
+}
+
+std::optional<DefaultFunctionKind> default_function_kind(std::string_view word) {
+  const auto is = [&](std::string_view name) { return equals_ignoring_case(word, name); };
+  if (is("now") || is("current_timestamp")) return DefaultFunctionKind::CurrentTimestamp;
+  if (is("current_date")) return DefaultFunctionKind::CurrentDate;
+  if (is("unix_timestamp")) return DefaultFunctionKind::UnixTimestamp;
+  return {};
+}
+
+// `now`, `now()` and the same in parentheses.
+std::optional<DefaultFunctionKind> default_function_of(const SqlExpr& expression) {
+  if (const auto* paren = expression.get_if<expr::Paren>()) return default_function_of(*paren->inner);
+  if (const auto* column = expression.get_if<expr::Column>()) return default_function_kind(column->name);
+  const auto* call = expression.get_if<expr::Function>();
+  return call && call->args.empty() ? default_function_kind(call->name) : std::nullopt;
+}
+
+ColumnConstraintKind parse_default(SqlParser& parser) {
+  SqlExpr expression;
+  parse_expr(parser, expression, ExpressionPlace::Default);
+  if (const auto kind = default_function_of(expression)) return constraint::DefaultFunction{*kind};
+  Result<Value> value = fold_default_expr(expression);
+  if (!value) parser.fail(value.error().message);
+  return constraint::Default{std::move(value).value_or(Value())};
+}
+
+// The condition is kept as it is written, and parsed when rows are checked.
+constraint::Check parse_check(SqlParser& parser) {
+  if (!parser.at(LParen)) parser.syntax_error("Expected '(' after CHECK");
+  const Token* closing = parser.closing_parenthesis();
+  if (!closing) {
+    parser.syntax_error("Unclosed CHECK expression");
+    return {};
+  }
+  const size_t start = parser.peek(1).start;
+  while (&parser.advance() != closing) continue;
+  return {std::string(trim(parser.sql().substr(start, closing->start - start)))};
+}
+
+constraint::ForeignKey parse_references(SqlParser& parser) {
+  constraint::ForeignKey key{parse_identifier(parser)};
+  if (!parser.accept(LParen)) parser.syntax_error("Expected '(' after REFERENCES table");
+  key.ref_column = parse_identifier(parser);
+  if (!parser.accept(RParen)) parser.syntax_error("Expected ')' after REFERENCES column");
+  return key;
+}
+
+std::vector<ColumnConstraintKind> parse_constraints(SqlParser& parser) {
+  std::vector<ColumnConstraintKind> constraints;
+  bool has_not_null = false;
+  while (true) {
+    if (parser.accept(Not)) {
+      if (!parser.accept(Null)) parser.syntax_error("Expected NULL after NOT");
+      constraints.push_back(constraint::NotNull{});
+      has_not_null = true;
+    } else if (parser.accept_word("primary")) {
+      if (!parser.accept_word("key")) parser.syntax_error("Expected KEY after PRIMARY");
+      constraints.push_back(constraint::PrimaryKey{});
+      if (!std::exchange(has_not_null, true)) constraints.push_back(constraint::NotNull{});
+    } else if (parser.accept(Unique)) {
+      constraints.push_back(constraint::Unique{});
+    } else if (parser.accept_word("check")) {
+      constraints.push_back(parse_check(parser));
+    } else if (parser.accept_word("references")) {
+      constraints.push_back(parse_references(parser));
+    } else if (parser.accept_word("default")) {
+      constraints.push_back(parse_default(parser));
+    } else if (parser.accept_word("autoincrement") || parser.accept_word("auto_increment")) {
+      constraints.push_back(constraint::Autoincrement{});
+    } else {
+      return constraints;
+    }
+  }
+}
+
+}  // namespace
+
+DataType cast_type_from_name(std::string_view name) { return find_type(name).in_cast; }
+
+DataType parse_data_type(SqlParser& parser) {
+  if (!parser.at(Identifier)) parser.syntax_error("Expected data type");
+  const std::string_view word = parser.advance().text();
+  const TypeWords& type = find_type(word);
+  if (!type.in_column) parser.syntax_error(concat("Unknown data type: ", word));
+  if (type.in_cast == DataType::Decimal && parser.accept(LParen)) {  // kept as text, so precision and scale say nothing
+    parser.accept(IntLit);
+    if (parser.accept(Comma)) parser.accept(IntLit);
+    parser.expect(RParen);
+  }
+  return type.in_column.value_or(DataType::Null);
+}
+
+ColumnDef parse_column_def(SqlParser& parser) {
+  return {parse_identifier(parser), parse_data_type(parser), parse_constraints(parser)};
+}
+
+}  // namespace corvane

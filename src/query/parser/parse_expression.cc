@@ -1,0 +1,357 @@
+// Expressions: one loop over a table of operators, and the operands between them.
+#include <bit>
+
+#include "query/parser/grammar.h"
+
+namespace corvane {
+namespace {
+
+using enum TokenKind;
+
+// From loose to tight. `None` is that of a token which continues no expression.
+enum class Precedence : uint8_t { None, Or, And, Not, Comparison, Sum, Product, Sign };
+
+constexpr Precedence tighter(Precedence precedence) { return Precedence(static_cast<uint8_t>(precedence) + 1); }
+
+struct Infix {
+  Precedence precedence = Precedence::None;
+  std::optional<BinaryOperator> op;  // absent for the words that begin a predicate
+};
+
+constexpr auto kInfixes = [] {
+  std::array<Infix, kEnumNames<TokenKind>.size()> table{};
+  const auto set = [&](TokenKind kind, Precedence precedence, std::optional<BinaryOperator> op) {
+    table[static_cast<size_t>(kind)] = {precedence, op};
+  };
+  set(Or, Precedence::Or, BinaryOperator::Or);
+  set(And, Precedence::And, BinaryOperator::And);
+  set(Eq, Precedence::Comparison, BinaryOperator::Eq);
+  set(NotEq, Precedence::Comparison, BinaryOperator::NotEq);
+  set(Lt, Precedence::Comparison, BinaryOperator::Lt);
+  set(Le, Precedence::Comparison, BinaryOperator::Le);
+  set(Gt, Precedence::Comparison, BinaryOperator::Gt);
+  set(Ge, Precedence::Comparison, BinaryOperator::Ge);
+  for (const TokenKind word : {Not, Like, In, Between, Is, Regexp}) set(word, Precedence::Comparison, std::nullopt);
+  set(Plus, Precedence::Sum, BinaryOperator::Add);
+  set(Minus, Precedence::Sum, BinaryOperator::Sub);
+  set(Star, Precedence::Product, BinaryOperator::Mul);
+  set(Slash, Precedence::Product, BinaryOperator::Div);
+  set(Percent, Precedence::Product, BinaryOperator::Mod);
+  return table;
+}();
+
+// A longer chain of ANDs or ORs becomes a balanced tree, so that generated filters stay within the depth of a tree.
+constexpr size_t kLongestLeaningChain = 64;
+
+using Operand = Box<SqlExpr>;
+
+// An expression of operators that bind at least as tightly as `loosest`.
+void parse_operation(SqlParser& parser, SqlExpr& out, Precedence loosest, ExpressionPlace place);
+
+expr::BinaryOp& become_binary(SqlExpr& out, Operand left, BinaryOperator op, Operand right) {
+  return out.kind.emplace<expr::BinaryOp>(std::move(left), op, std::move(right));
+}
+
+Operand binary(Operand left, BinaryOperator op, Operand right) {
+  Operand node;
+  become_binary(*node, std::move(left), op, std::move(right));
+  return node;
+}
+
+void parse_subquery(SqlParser& parser, SelectStatement& out) {
+  parse_select(parser, out, /*with_order_limit=*/true);
+  parser.expect(RParen);
+}
+
+// `CASE x WHEN 1 ...` becomes `CASE WHEN x = 1 ...`.
+[[gnu::noinline]] void parse_case(SqlParser& parser, expr::Case& out) {
+  const auto parse_side = [&](Operand& side) {
+    const SqlParser::Level comparison(parser);
+    parse_expr(parser, *side);
+  };
+  std::optional<Operand> operand;
+  if (!parser.at(When) && !parser.at(Else)) parse_side(operand.emplace());
+  while (parser.accept(When)) {
+    auto& [condition, result] = out.when_then.emplace_back();
+    if (operand) {
+      parse_side(become_binary(condition, parser.copy(**operand), BinaryOperator::Eq, {}).right);
+    } else {
+      parse_expr(parser, condition);
+    }
+    parser.expect(Then);
+    parse_expr(parser, result);
+  }
+  if (parser.accept(Else)) parse_expr(parser, *out.else_expr.emplace());
+  parser.expect(End);
+}
+
+[[gnu::noinline]] void parse_cast(SqlParser& parser, expr::Cast& out) {
+  parser.expect(LParen);
+  parse_expr(parser, *out.expr);
+  parser.expect(As);
+  if (!parser.at(Identifier)) parser.fail_got("Expected type name after AS in CAST()");
+  out.data_type = cast_type_from_name(parser.advance().text());
+  parser.expect(RParen);
+}
+
+[[gnu::noinline]] void parse_array_literal(SqlParser& parser, std::vector<double>& values) {
+  while (!parser.at(RBracket) && !parser.at(Eof)) {
+    const bool negative = !parser.accept(Plus) && parser.accept(Minus);
+    if (!parser.at(IntLit) && !parser.at(FloatLit)) return parser.fail_got("Array literal must contain numbers");
+    const Token& token = parser.advance();
+    const double size = token.kind == IntLit ? static_cast<double>(token.integer) : token.real;
+    values.push_back(negative ? -size : size);
+    parser.accept(Comma);
+  }
+  parser.expect(RBracket);
+}
+
+[[gnu::cold, gnu::noinline]] void refuse_operand(SqlParser& parser) {
+  parser.fail(concat("Unexpected token in expression: ", parser.current().debug_text()));
+}
+
+[[gnu::noinline]] void parse_keyword_call(SqlParser& parser, SqlExpr& out) {
+  const TokenKind kind = parser.kind();
+  const bool must_be_call = aggregate_of(kind) || kind == Replace || kind == If;
+  if (!must_be_call && !(names_function(kind) && parser.peek(1).kind == LParen)) {
+    return refuse_operand(parser);
+  }
+  parse_function_args(parser, ascii_lower(parser.advance().text()), out);
+}
+
+[[gnu::noinline]] void parse_leaf(SqlParser& parser, SqlExpr& out) {
+  if (parser.at(Identifier)) {
+    out.kind.emplace<expr::Column>(parse_column_ref(parser));
+  } else if (parser.at(Variable)) {
+    out.become<expr::Variable>().name = parser.advance().text();
+  } else {
+    out.kind.emplace<expr::Literal>(parse_literal_value(parser));
+  }
+}
+
+void parse_primary(SqlParser& parser, SqlExpr& out) {
+  switch (parser.kind()) {
+    case Identifier:
+      if (parser.peek(1).kind == LParen) return parse_function_args(parser, parser.advance().text(), out);
+      [[fallthrough]];
+    case Variable:
+    case Null:
+    case True:
+    case False:
+    case IntLit:
+    case FloatLit:
+    case StringLit:
+      return parse_leaf(parser, out);
+    case LParen:
+      parser.advance();
+      if (parser.at(Select)) return parse_subquery(parser, *out.become<expr::ScalarSubquery>().stmt);
+      parse_expr(parser, *out.become<expr::Paren>().inner);
+      return parser.expect(RParen);
+    case Exists:
+      parser.advance();
+      parser.expect(LParen);
+      if (!parser.at(Select)) return parser.fail("EXISTS requires a SELECT subquery");
+      return parse_subquery(parser, *out.become<expr::ExistsSubquery>().stmt);
+    case Case:
+      parser.advance();
+      return parse_case(parser, out.become<expr::Case>());
+    case Cast:
+      parser.advance();
+      return parse_cast(parser, out.become<expr::Cast>());
+    case LBracket:
+      parser.advance();
+      return parse_array_literal(parser, out.become<expr::ArrayLiteral>().values);
+    default:
+      return parse_keyword_call(parser, out);
+  }
+}
+
+// Most predicates hold their left side as the name of a column.
+std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predicate) {
+  if (auto* column = left.get_if<expr::Column>()) return std::move(column->name);
+  parser.fail(concat(predicate, " requires column on left side"));
+  return {};
+}
+
+std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
+  if (parser.at(StringLit) || parser.at(Identifier)) return parser.advance().unescaped();
+  parser.fail(concat(predicate, " pattern must be a string literal"));
+  return {};
+}
+
+[[gnu::noinline]] void parse_like(SqlParser& parser, SqlExpr& out, bool negated) {
+  std::string column = take_column(parser, out, "LIKE");
+  out.kind.emplace<expr::Like>(std::move(column), parse_pattern(parser, "LIKE"), negated);
+}
+
+[[gnu::noinline]] void parse_regexp(SqlParser& parser, SqlExpr& out, bool negated) {
+  std::string pattern = parse_pattern(parser, "REGEXP");
+  if (out.is<expr::Column>()) {
+    out.kind.emplace<expr::Regexp>(take_column(parser, out, "REGEXP"), std::move(pattern), negated);
+    return;
+  }
+  parser.push_down(negated ? 2 : 1);
+  expr::Function call{"REGEXP_LIKE"};
+  call.args.push_back(std::move(out));
+  call.args.push_back(expr::Literal{Value::string(std::move(pattern))});
+  out = std::move(call);
+  if (negated) out.kind.emplace<expr::UnaryOp>(UnaryOperator::Not, Operand(std::move(out)));
+}
+
+[[gnu::noinline]] void parse_is_null(SqlParser& parser, SqlExpr& out) {
+  std::string column = take_column(parser, out, "IS NULL");
+  out.kind.emplace<expr::IsNull>(std::move(column), parser.accept(Not));
+  parser.expect(Null);
+}
+
+[[gnu::noinline]] void parse_in(SqlParser& parser, SqlExpr& out, bool negated) {
+  std::string column = take_column(parser, out, "IN");
+  parser.expect(LParen);
+  if (parser.at(Select)) {
+    return parse_subquery(parser,
+                          *out.kind.emplace<expr::InSubquery>(std::move(column), Box<SelectStatement>(), negated).stmt);
+  }
+  std::vector<Value> values;
+  while (begins_constant(parser.kind())) {
+    values.push_back(parse_literal_value(parser));
+    if (!parser.accept(Comma)) break;
+  }
+  parser.expect(RParen);
+  out.kind.emplace<expr::In>(std::move(column), std::move(values), negated);
+}
+
+[[gnu::noinline]] void become_two_comparisons(SqlParser& parser, SqlExpr& out, Operand low, Operand high,
+                                              bool negated) {
+  using Op = BinaryOperator;
+  Operand above = binary(parser.copy(out), negated ? Op::Lt : Op::Ge, std::move(low));
+  Operand below = binary(std::move(out), negated ? Op::Gt : Op::Le, std::move(high));
+  become_binary(out, std::move(above), negated ? Op::Or : Op::And, std::move(below));
+}
+
+[[gnu::noinline]] void parse_between(SqlParser& parser, SqlExpr& out, bool negated, ExpressionPlace place) {
+  Operand low, high;
+  const auto parse_bounds = [&] {
+    parse_operation(parser, *low, Precedence::Sum, place);
+    parser.expect(And);
+    parse_operation(parser, *high, Precedence::Sum, place);
+  };
+  if (out.is<expr::Column>()) {
+    parse_bounds();
+    out.kind.emplace<expr::Between>(take_column(parser, out, "BETWEEN"), std::move(low), std::move(high), negated);
+    return;
+  }
+  parser.push_down(2);
+  const SqlParser::Level comparisons(parser);
+  parse_bounds();
+  become_two_comparisons(parser, out, std::move(low), std::move(high), negated);
+}
+
+[[gnu::noinline]] void parse_predicate(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
+  if (parser.accept(Is)) return parse_is_null(parser, out);
+  const bool negated = parser.accept(Not);
+  if (parser.accept(Like)) return parse_like(parser, out, negated);
+  if (parser.accept(In)) return parse_in(parser, out, negated);
+  if (parser.accept(Between)) return parse_between(parser, out, negated, place);
+  if (parser.accept(Regexp)) return parse_regexp(parser, out, negated);
+  parser.syntax_error("Expected LIKE/IN/BETWEEN/REGEXP after NOT");
+}
+
+// Whether the word that could begin a predicate belongs to what follows the expression.
+bool ends_expression(const SqlParser& parser, ExpressionPlace place) {
+  const TokenKind next = parser.peek(1).kind;
+  if (place == ExpressionPlace::Default) return parser.at(Not) && next == Null;
+  return place == ExpressionPlace::SelectItem && (parser.at(Not) || parser.at(In) || parser.at(Is)) &&
+         follows_select_item(next);
+}
+
+Operand balanced(std::span<Operand> terms, BinaryOperator op) {
+  if (terms.size() == 1) return std::move(terms[0]);
+  const size_t half = (terms.size() + 1) / 2;
+  return binary(balanced(terms.first(half), op), op, balanced(terms.subspan(half), op));
+}
+
+// All the ANDs, or all the ORs, that follow the first term in `out`.
+[[gnu::noinline]] void parse_chain(SqlParser& parser, SqlExpr& out, Infix infix, ExpressionPlace place) {
+  const TokenKind word = parser.kind();
+  std::vector<Operand> terms;
+  terms.reserve(4);
+  terms.emplace_back(std::move(out));
+  size_t leaning_depth = parser.deepest();
+  parser.push_down(1);
+  while (parser.accept(word)) {
+    parse_operation(parser, *terms.emplace_back(), tighter(infix.precedence), place);
+    leaning_depth = std::max(leaning_depth + 1, parser.deepest());
+  }
+  if (parser.failure()) {
+    out = SqlExpr();  // the callers still look at it
+  } else if (terms.size() > kLongestLeaningChain + 1) {
+    parser.push_down(std::bit_width(terms.size() - 1) - 1);
+    out = std::move(*balanced(terms, *infix.op));
+  } else {
+    parser.push_down(leaning_depth - parser.deepest());
+    for (size_t i = 1; i + 1 < terms.size(); ++i)
+      terms[0] = binary(std::move(terms[0]), *infix.op, std::move(terms[i]));
+    become_binary(out, std::move(terms[0]), *infix.op, std::move(terms.back()));
+  }
+}
+
+// Applies to `out` the operators that follow, as long as they lie between `loosest` and `tightest`.
+void parse_infixes(SqlParser& parser, SqlExpr& out, Precedence loosest, Precedence tightest, ExpressionPlace place) {
+  while (true) {
+    const Infix infix = kInfixes[static_cast<size_t>(parser.kind())];
+    if (infix.precedence < loosest || infix.precedence > tightest) return;
+    if (!infix.op) {
+      if (ends_expression(parser, place)) return;
+      parse_predicate(parser, out, place);
+    } else if (infix.precedence <= Precedence::And) {
+      parse_chain(parser, out, infix, place);
+    } else {
+      parser.push_down(1);
+      parser.advance();
+      SqlExpr& right = *become_binary(out, std::move(out), *infix.op, {}).right;
+      parse_operation(parser, right, tighter(infix.precedence), place);
+    }
+    tightest = infix.precedence == Precedence::Comparison ? Precedence::Not : infix.precedence;  // no `a = b = c`
+  }
+}
+
+void parse_operation(SqlParser& parser, SqlExpr& out, Precedence loosest, ExpressionPlace place) {
+  const SqlParser::Level level(parser);
+  const bool is_not = loosest <= Precedence::Not && parser.accept(Not);
+  const Precedence tightest = is_not ? Precedence::Not : Precedence::Sign;
+  if (is_not || parser.accept(Minus)) {
+    auto& unary = out.become<expr::UnaryOp>();
+    unary.op = is_not ? UnaryOperator::Not : UnaryOperator::Minus;
+    parse_operation(parser, *unary.expr, tightest, place);
+  } else {
+    parse_primary(parser, out);
+    if (parser.at(Over)) parse_over_clause(parser, out);
+  }
+  parse_infixes(parser, out, loosest, tightest, place);
+}
+
+}  // namespace
+
+bool names_function(TokenKind kind) {
+  return kind == Left || kind == Right || kind == If || kind == Replace || kind == Truncate || kind == Exclude;
+}
+
+bool begins_expression(TokenKind kind) {
+  return kind == Identifier || begins_constant(kind) || kind == LParen || kind == Variable || kind == Not ||
+         kind == Case || kind == Cast || kind == Exists || aggregate_of(kind) || names_function(kind);
+}
+
+void parse_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
+  parse_operation(parser, out, Precedence::Or, place);
+}
+
+void continue_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
+  if (parser.at(Over)) parse_over_clause(parser, out);
+  parse_infixes(parser, out, Precedence::Or, Precedence::Sign, place);
+}
+
+void parse_optional_where(SqlParser& parser, std::optional<SqlExpr>& out) {
+  if (parser.accept(Where)) parse_expr(parser, out.emplace());
+}
+
+}  // namespace corvane

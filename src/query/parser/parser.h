@@ -1,0 +1,18 @@
+// SQL text to syntax tree. Errors are invalid input and begin with "Query parse error: ".
+#pragma once
+
+#include "base/result.h"
+#include "query/ast/syntax_tree.h"
+
+namespace corvane {
+
+// The statements of a text. Semicolons may stand between them.
+Result<std::vector<SqlStatement>> parse_statements(std::string_view sql);
+
+// A text that is exactly one statement.
+Result<SqlStatement> parse_single_statement(std::string_view sql);
+
+// A text that is one expression and nothing else, such as a stored CHECK.
+Result<SqlExpr> parse_expression(std::string_view sql);
+
+}  // namespace corvane

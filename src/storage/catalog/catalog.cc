@@ -1,0 +1,228 @@
+#include "storage/catalog/catalog.h"
+
+#include <sys/file.h>
+
+#include "storage/catalog/settled_stamp.h"
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+constexpr std::string_view kLockName = ".corv_tables.lock";
+
+// Selects the names that lead to the file `stem`.
+auto named(std::string_view stem) {
+  return [stem](std::string_view name) { return name == stem || sanitized_name(name) == stem; };
+}
+
+const TableSchemaRegistry::Record* find_record(const TableSchemaRegistry& registry, std::string_view stem) {
+  const auto found = std::ranges::find_if(registry.records, named(stem), &TableSchemaRegistry::Record::name);
+  return found == registry.records.end() ? nullptr : &*found;
+}
+
+bool withdraws(const TableSchemaRegistry& registry, std::string_view stem) {
+  const auto withdrawn = [&](const auto& record) { return record.schema.empty() && named(stem)(record.name); };
+  return std::ranges::any_of(registry.records, withdrawn);
+}
+
+// The table files that a name can lead to.
+std::vector<std::string> scan_table_files(const Path& directory) {
+  std::vector<std::string> stems;
+  for (const DirectoryEntry& entry : list_directory(directory).value_or(std::vector<DirectoryEntry>())) {
+    if (entry.is_directory || !entry.name.ends_with(kTableExtension)) continue;
+    std::string stem = entry.name.substr(0, entry.name.size() - kTableExtension.size());
+    if (!stem.empty() && stem.size() <= kLongestTableName && sanitized_name(stem) == stem) stems.push_back(stem);
+  }
+  std::ranges::sort(stems);
+  return stems;
+}
+
+}  // namespace
+
+Result<CatalogLock> CatalogLock::acquire(const Path& directory) {
+  CatalogLock lock;
+  if (is_memory_path(directory)) {
+    static std::mutex all_in_memory;
+    lock.in_memory_ = std::unique_lock(all_in_memory);
+    return lock;
+  }
+  TRY(make_directories(directory));
+  lock.file_ = TRY(File::open(directory / kLockName, OpenMode::Create));
+  while (flock(lock.file_->descriptor(), LOCK_EX) != 0) {
+    if (errno != EINTR) return file_error(errno, lock.file_->path());
+  }
+  return lock;
+}
+
+CatalogLock::~CatalogLock() {
+  // Closing would not be enough: a child that was forked meanwhile has the file open too.
+  if (file_ && file_->descriptor() >= 0) flock(file_->descriptor(), LOCK_UN);
+}
+
+Catalog::Catalog(Path directory)
+    : directory_(std::move(directory)),
+      in_memory_(is_memory_path(directory_)),
+      temporary_(directory_.filename() == kTemporaryDirectory) {}
+
+template <class Content>
+Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bool anew) {
+  static const auto kEmpty = std::make_shared<const Content>();
+  Cached<Content> known;
+  {
+    const std::lock_guard lock(mutex_);
+    known = cached;
+  }
+  if (in_memory_ || temporary_) return known.content ? known.content : kEmpty;
+
+  const Path path = directory_ / Content::kFileName;
+  const auto now = std::chrono::system_clock::now();
+  const std::optional<FileStamp> stamp = TRY(stamp_of(path));
+  if (stamp && stamp == known.stamp && known.settled && !anew) return known.content;
+  const std::optional<File> file = stamp ? TRY(File::open_if_present(path, OpenMode::Read)) : std::nullopt;
+  if (!file) return kEmpty;
+
+  const auto content = std::make_shared<const Content>(TRY(Content::read(*file)));
+  const std::lock_guard lock(mutex_);
+  cached = {content, stamp, is_settled(*stamp, now)};
+  return content;
+}
+
+template <class Content>
+Status Catalog::store(Cached<Content>& cached, Content content, Sync sync) {
+  ++content.generation;
+  if (in_memory_) {
+    auto stored = std::make_shared<const Content>(std::move(content));
+    const std::lock_guard lock(mutex_);
+    cached.content = std::move(stored);
+    return {};
+  }
+  const Path path = directory_ / Content::kFileName;
+  ByteWriter used;
+  const uint64_t size = TRY(content.write(used, path));
+  AtomicFile aside = TRY(AtomicFile::create(path));
+  TRY(aside.file().write_at(0, used.view()));
+  TRY(aside.file().resize(size));
+  return aside.replace_target(sync);
+}
+
+// A catalog that has never been changed is filled from the directory.
+Result<std::shared_ptr<const TableCatalog>> Catalog::read_names(bool anew) {
+  const auto catalog = TRY(read(names_, anew));
+  if (catalog->generation > 0 || in_memory_ || temporary_) return catalog;
+  const auto filled = std::make_shared<TableCatalog>(*catalog);
+  for (std::string& stem : scan_table_files(directory_)) {
+    if (std::ranges::none_of(catalog->slots, named(stem))) filled->slots.push_back(std::move(stem));
+    filled->generation = 1;
+  }
+  return filled;
+}
+
+Result<CatalogEntry> Catalog::find(std::string_view stem) {
+  // Creating and dropping change the two files in opposite orders: the names count if the records stood still.
+  for (auto registry = TRY(read(schemas_, false));;) {
+    const auto catalog = TRY(read_names(false));
+    const uint32_t generation = std::exchange(registry, TRY(read(schemas_, false)))->generation;
+    if (registry->generation != generation) continue;
+    const auto* record = find_record(*registry, stem);
+    return CatalogEntry{std::ranges::any_of(catalog->slots, named(stem)), withdraws(*registry, stem),
+                        record ? record->schema : ""};
+  }
+}
+
+Result<bool> Catalog::is_withdrawn(std::string_view stem) { return withdraws(*TRY(read(schemas_, false)), stem); }
+
+Result<std::vector<std::string>> Catalog::names() {
+  std::vector<std::string> names = TRY(read_names(false))->slots;
+  const auto registry = TRY(read(schemas_, false));
+  std::erase_if(names,
+                [&](const std::string& name) { return name.empty() || withdraws(*registry, sanitized_name(name)); });
+  std::ranges::sort(names);
+  names.erase(std::ranges::unique(names).begin(), names.end());
+  return names;
+}
+
+Result<std::vector<std::string>> Catalog::withdrawn_names() {
+  const auto registry = TRY(read(schemas_, false));
+  std::vector<std::string> names;
+  for (const auto& record : registry->records) {
+    if (record.schema.empty()) names.push_back(record.name);
+  }
+  return names;
+}
+
+Result<uint64_t> Catalog::version() {
+  const uint32_t generation = TRY(read(schemas_, false))->generation;
+  // The generation alone begins again when the file is removed.
+  const std::lock_guard lock(mutex_);
+  return generation + (schemas_.stamp ? schemas_.stamp->modified_ns : 0);
+}
+
+Status Catalog::store_name(std::string_view name, Sync sync) {
+  TableCatalog catalog = *TRY(read_names(true));
+  if (std::ranges::any_of(catalog.slots, named(sanitized_name(name)))) return {};
+  catalog.add(std::string(name));
+  return store(names_, std::move(catalog), sync);
+}
+
+Status Catalog::store_record(std::string_view name, const std::optional<std::string>& schema, Sync sync) {
+  TableSchemaRegistry registry = *TRY(read(schemas_, true));
+  const auto* record = find_record(registry, sanitized_name(name));
+  if (!record && !schema) return {};
+  auto place = registry.records.end();
+  if (record) place = registry.records.erase(registry.records.begin() + (record - registry.records.data()));
+  if (schema) registry.records.insert(place, {std::string(name), *schema});
+  return store(schemas_, std::move(registry), sync);
+}
+
+Status Catalog::list(std::string_view name, Sync sync) {
+  if (temporary_) return {};
+  const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
+  return store_name(name, sync);
+}
+
+Status Catalog::add(std::string_view name, const std::optional<std::string>& schema, Sync sync) {
+  if (temporary_) return {};
+  const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
+  TRY(store_record(name, schema, sync));
+  return store_name(name, sync);
+}
+
+Status Catalog::withdraw(std::string_view stem, Sync sync) {
+  if (temporary_) return {};
+  const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
+  return store_record(stem, "", sync);
+}
+
+Status Catalog::remove(std::string_view stem, Sync sync) {
+  if (temporary_) return {};
+  const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
+  TableCatalog catalog = *TRY(read_names(true));
+  if (std::ranges::any_of(catalog.slots, named(stem))) {
+    std::ranges::replace_if(catalog.slots, named(stem), std::string());
+    TRY(store(names_, std::move(catalog), sync));
+  }
+  return store_record(stem, std::nullopt, sync);
+}
+
+Status Catalog::clear() {
+  release();
+  if (in_memory_) return {};
+  for (const std::string_view name :
+       {TableCatalog::kFileName, std::string_view(".corv_tables.tmp"), TableSchemaRegistry::kFileName}) {
+    TRY(remove_file(directory_ / name));
+  }
+  return {};
+}
+
+void Catalog::sweep() {
+  if (!in_memory_ && !swept_.exchange(true)) remove_stale_temp_files(directory_);
+}
+
+void Catalog::release() {
+  swept_ = false;
+  const std::lock_guard lock(mutex_);
+  names_ = {};
+  schemas_ = {};
+}
+
+}  // namespace corvane

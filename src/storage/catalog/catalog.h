@@ -1,0 +1,97 @@
+// Which tables a directory has, and the schemas that they were created with. The files are drawn in catalog_files.h.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "storage/catalog/catalog_files.h"
+
+namespace corvane {
+
+// Held while anything is changed that belongs to a directory as a whole; it excludes threads as it does processes.
+// It is taken after a table's lock, and never held while rows are written.
+class CatalogLock {
+ public:
+  // Makes the directory if it is missing, and waits without limit.
+  static Result<CatalogLock> acquire(const Path& directory);
+
+  CatalogLock(CatalogLock&&) = default;
+  ~CatalogLock();
+
+ private:
+  CatalogLock() = default;
+
+  std::optional<File> file_;
+  std::unique_lock<std::mutex> in_memory_;
+};
+
+// What a directory's catalog and schema registry say of one table.
+struct CatalogEntry {
+  bool listed = false;
+  // Its schema record is empty: it is being dropped, or has yet to be filled. It does not exist, whatever files are
+  // there, and if nobody holds its lock the work was interrupted.
+  bool withdrawn = false;
+  std::string schema;  // as stored; empty when there is none
+};
+
+// Tables are found by the stem of their file. Both files are replaced whole, so reading takes no lock.
+// The temporary directory has no catalog: nothing is listed there, and changes do nothing.
+class Catalog {
+ public:
+  explicit Catalog(Path directory);
+
+  Result<CatalogEntry> find(std::string_view stem);
+  Result<bool> is_withdrawn(std::string_view stem);
+  // Sorted, without withdrawn tables.
+  Result<std::vector<std::string>> names();
+  Result<std::vector<std::string>> withdrawn_names();
+  // Differs from an earlier answer when a table with columns has been created, or any dropped. One `stat`.
+  Result<uint64_t> version();
+
+  // Changes are made under the lock of the table that they concern.
+
+  // Enters a name, unless it is there.
+  Status list(std::string_view name, Sync sync);
+  // The record first and the name last. Without `schema` the table has no record; an empty one withdraws it.
+  Status add(std::string_view name, const std::optional<std::string>& schema, Sync sync);
+  Status withdraw(std::string_view stem, Sync sync);
+  // The name first and the record last.
+  Status remove(std::string_view stem, Sync sync);
+  // Both files go.
+  Status clear();
+
+  // Once, and again after `release`: removes what killed processes have left in the directory.
+  void sweep();
+
+  // Forgets what was read; in memory that is the catalog itself.
+  void release();
+
+ private:
+  friend class BackendCache;
+
+  template <class Content>
+  struct Cached {
+    std::shared_ptr<const Content> content;
+    std::optional<FileStamp> stamp;
+    bool settled = false;  // see `is_settled`
+  };
+
+  template <class Content>
+  Result<std::shared_ptr<const Content>> read(Cached<Content>& cached, bool anew);
+  template <class Content>
+  Status store(Cached<Content>& cached, Content content, Sync sync);
+
+  Result<std::shared_ptr<const TableCatalog>> read_names(bool anew);
+  Status store_name(std::string_view name, Sync sync);
+  Status store_record(std::string_view name, const std::optional<std::string>& schema, Sync sync);
+
+  const Path directory_;
+  const bool in_memory_;
+  const bool temporary_;
+  std::atomic<bool> swept_ = false;
+  std::mutex mutex_;
+  Cached<TableCatalog> names_;
+  Cached<TableSchemaRegistry> schemas_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,160 @@
+#include "storage/engine/backend_cache.h"
+
+#include <pthread.h>
+
+#include "storage/table/table_internals.h"
+
+namespace corvane {
+namespace {
+
+constexpr size_t kMostOpenTables = 64;
+
+std::string normalised(std::string_view text) {
+  if (text.starts_with(kMemoryPrefix)) return std::string(text);
+  std::error_code error;
+  const Path absolute = std::filesystem::absolute(text, error);
+  std::string path = (error ? Path(text) : absolute).lexically_normal();
+  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  return path;
+}
+
+bool is_under(std::string_view path, std::string_view directory) {
+  if (!path.starts_with(directory)) return false;
+  return path.size() == directory.size() || directory.ends_with('/') || path[directory.size()] == '/';
+}
+
+}  // namespace
+
+BackendCache& BackendCache::instance() {
+  // Never destroyed: other threads may still be at work while the process exits.
+  static BackendCache& registry = *new BackendCache;
+  return registry;
+}
+
+BackendCache::BackendCache() {
+  pthread_atfork([] { instance().before_fork(); }, [] { instance().after_fork(false); },
+                 [] { instance().after_fork(true); });
+}
+
+TablePtr BackendCache::table(std::string_view path) {
+  const std::lock_guard lock(mutex_);
+  if (const auto found = tables_.find(path); found != tables_.end()) return found->second;
+  const Path normal = normalised(path);
+  TablePtr& table = tables_[normal];
+  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog());
+  return table;
+}
+
+std::shared_ptr<DatabaseState> BackendCache::database(std::string_view directory) {
+  const std::lock_guard lock(mutex_);
+  if (const auto found = databases_.find(directory); found != databases_.end()) return found->second;
+  return database_locked(normalised(directory));
+}
+
+std::shared_ptr<DatabaseState> BackendCache::database_locked(const std::string& directory) {
+  std::shared_ptr<DatabaseState>& database = databases_[directory];
+  if (!database) database = std::make_shared<DatabaseState>(directory);
+  return database;
+}
+
+std::vector<TablePtr> BackendCache::tables_under(const Path& directory) {
+  const std::lock_guard lock(mutex_);
+  std::vector<TablePtr> tables;
+  for (const auto& [path, table] : tables_) {
+    if (is_under(path, directory.native())) tables.push_back(table);
+  }
+  std::ranges::sort(tables, {}, &TableBackend::path);
+  return tables;
+}
+
+std::vector<std::string> BackendCache::directories_under(const Path& directory) {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> directories;
+  for (const auto& [path, database] : databases_) {
+    if (is_under(path, directory.native())) directories.push_back(path);
+  }
+  return directories;
+}
+
+void BackendCache::close(TableBackend& table, Reason reason) {
+  TableView view;  // both are let go after the mutex
+  Slots slots;
+  const std::lock_guard lock(table.mutex_);
+  TableBackend::Impl& state = *table.impl_;
+  if (state.holder != std::thread::id() || (state.view.snapshot && state.view.snapshot->buffered_rows())) return;
+  std::swap(view, state.view);
+  std::swap(slots, table.slots_);
+  ++state.view_changes;
+  if (reason == Reason::DatabaseClosed) state.auto_flush = {};
+}
+
+void BackendCache::trim() {
+  std::vector<std::pair<uint64_t, TablePtr>> open;
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(tables_, [&](const auto& entry) {
+      const TablePtr& table = entry.second;
+      if (table->in_memory()) return false;
+      const std::lock_guard table_lock(table->mutex_);
+      const TableBackend::Impl& state = *table->impl_;
+      if (state.view.lock) open.emplace_back(state.last_use, table);
+      return table.use_count() == 1 && !state.auto_flush.rows && !state.auto_flush.bytes && !state.flush_failure;
+    });
+  }
+  if (open.size() <= kMostOpenTables) return;
+  std::ranges::sort(open);
+  open.resize(open.size() - kMostOpenTables);
+  for (const auto& [last_use, table] : open) close(*table, Reason::TooManyOpen);
+}
+
+void BackendCache::evict(const Path& directory) {
+  for (const TablePtr& table : tables_under(directory)) close(*table, Reason::DatabaseClosed);
+
+  std::vector<Slots> slots;  // let go after the mutex
+  const std::lock_guard lock(mutex_);
+  std::erase_if(tables_, [&](const auto& entry) {
+    const auto& [path, table] = entry;
+    if (!is_under(path, directory.native()) || table.use_count() > 1) return false;
+    const std::lock_guard table_lock(table->mutex_);
+    return !table->impl_->view.lock;
+  });
+  std::erase_if(databases_, [&](const auto& entry) {
+    const auto& [path, database] = entry;
+    if (!is_under(path, directory.native())) return false;
+    database->catalog()->release();
+    const std::lock_guard database_lock(database->mutex_);
+    slots.push_back(std::exchange(database->slots_, {}));
+    return database.use_count() == 1 && database->catalog().use_count() == 1;
+  });
+}
+
+void BackendCache::before_fork() {
+  mutex_.lock();
+  for (const auto& [path, table] : tables_) table->mutex_.lock();
+  for (const auto& [path, database] : databases_) std::lock(database->mutex_, database->catalog()->mutex_);
+}
+
+void BackendCache::after_fork(bool in_child) {
+  for (const auto& [path, database] : databases_) {
+    database->mutex_.unlock();
+    database->catalog()->mutex_.unlock();
+  }
+  for (const auto& [path, table] : tables_) {
+    if (in_child) {
+      // The old state is left as it is, since a writer of the parent may have been in the middle of changing it.
+      // Buffered rows stay behind with it: they are the parent's to save.
+      TableBackend::Impl& inherited = *table->impl_.release();
+      table->impl_.reset(new TableBackend::Impl{.catalog = inherited.catalog, .auto_flush = inherited.auto_flush});
+      if (inherited.view.lock) inherited.view.lock->close_inherited();
+      if (table->in_memory()) {
+        table->impl_->view = inherited.view;
+      } else {
+        std::construct_at(&table->slots_);
+      }
+    }
+    table->mutex_.unlock();
+  }
+  mutex_.unlock();
+}
+
+}  // namespace corvane

@@ -1,0 +1,53 @@
+// The states of all tables and directories that the process has met.
+#pragma once
+
+#include <unordered_map>
+
+#include "storage/engine/database.h"
+
+namespace corvane {
+
+class BackendCache {
+ public:
+  static BackendCache& instance();
+
+  TablePtr table(std::string_view path);
+  std::shared_ptr<DatabaseState> database(std::string_view directory);
+
+  // Component by component: "data/db" is above "data/db/sales/t.corv" and not above "data/db2/t.corv".
+  std::vector<TablePtr> tables_under(const Path& directory);
+  std::vector<std::string> directories_under(const Path& directory);
+
+  // Orders the uses of tables.
+  uint64_t tick() { return clock_.fetch_add(1, std::memory_order_relaxed); }
+
+  // After a table has been opened: closes those used least recently while more than 64 are open. Tables in memory,
+  // with buffered rows or in the middle of a write stay.
+  void trim();
+
+  // Closes the tables and directories under `directory`, and forgets those that nobody else holds.
+  void evict(const Path& directory);
+
+ private:
+  struct TextHash : std::hash<std::string_view> {
+    using is_transparent = void;
+  };
+  template <class State>
+  using Map = std::unordered_map<std::string, std::shared_ptr<State>, TextHash, std::equal_to<>>;
+
+  BackendCache();
+  std::shared_ptr<DatabaseState> database_locked(const std::string& directory);
+  enum class Reason : uint8_t { TooManyOpen, DatabaseClosed };
+  static void close(TableBackend& table, Reason reason);
+
+  // No mutex may be held by another thread at the moment of a fork, and a child opens its own files.
+  void before_fork();
+  void after_fork(bool in_child);
+
+  std::mutex mutex_;  // taken before those of tables and directories
+  Map<TableBackend> tables_;
+  Map<DatabaseState> databases_;
+  std::atomic<uint64_t> clock_ = 0;
+};
+
+}  // namespace corvane

@@ -1,0 +1,194 @@
+#include "storage/engine/database.h"
+
+#include "storage/catalog/catalog.h"
+#include "storage/engine/backend_cache.h"
+#include "storage/engine/table_lifecycle.h"
+#include "storage/index/index_maintenance.h"
+#include "storage/table/apply_changes.h"
+#include "storage/wal/wal.h"
+
+namespace corvane {
+namespace {
+
+std::vector<DirectoryEntry> entries_of(const Path& directory) {
+  return list_directory(directory).value_or(std::vector<DirectoryEntry>());
+}
+
+Path root_of(std::string_view text) {
+  if (text.starts_with(kMemoryPrefix)) {
+    const Path path = text;
+    return path.has_parent_path() ? path.parent_path() : path;
+  }
+  // "data/" names the entry "data", as "data" does.
+  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
+  std::error_code error;
+  const Path base = std::filesystem::current_path(error);
+  const Path path = (error ? Path(".") : base) / text;
+  if (text.empty() || !path.has_relative_path()) return error ? "." : base;
+  const Path root = path.parent_path().lexically_normal();
+  return root.has_filename() ? root : root.parent_path();
+}
+
+// Whatever fails here is passed over: the object is opened all the same.
+void drop_all_tables(const Path& root) {
+  const std::shared_ptr<Catalog> catalog = database_state(root)->catalog();
+  std::vector<Path> tables;
+  for (const DirectoryEntry& entry : entries_of(root)) {
+    if (Path(entry.name).extension() == kTableExtension) tables.push_back(root / entry.name);
+  }
+  for (const std::string& name : catalog->names().value_or(std::vector<std::string>())) {
+    tables.push_back(concat(root / sanitized_name(name), kTableExtension));
+  }
+  std::ranges::sort(tables);
+  tables.erase(std::ranges::unique(tables).begin(), tables.end());
+  for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
+  (void)catalog->clear();
+  (void)remove_tree(root / kFtsDirectory);
+}
+
+bool has_unsaved_work(TableBackend& table) {
+  const SnapshotPtr known = table.known_snapshot();
+  return known && !table.in_memory() && (needs_flush(*known) || has_unsaved_indexes(table));
+}
+
+constexpr std::string_view kFlushFailed = "Failed to flush: ";
+
+Status save(const TablePtr& table, DurabilityLevel durability) {
+  if (!has_unsaved_work(*table)) return {};
+  WriteScope scope = TRY(WriteScope::begin(table, durability));
+  TRY(prefixed(flush_table(scope), kFlushFailed));
+  return prefixed(save_index_files(scope), kFlushFailed);
+}
+
+Status sync_files(const TableSnapshot& table, DurabilityLevel durability) {
+  if (table.has_file()) TRY(sync_table(table));
+  return durability == DurabilityLevel::Fast ? Status() : sync_log(table.path());
+}
+
+bool is_database_folder(std::string_view name) {
+  return !name.starts_with('.') && name != kIndexDirectory && name != kFtsDirectory &&
+         !name.ends_with(suffix::kBlobs) && is_valid_utf8(name);
+}
+
+// The named databases of an in-memory root.
+struct MemoryDatabases {
+  std::mutex mutex;
+  std::vector<std::string> names;
+
+  static void add(const Path& root, std::string name) {
+    const auto databases = database_state(root)->slot<MemoryDatabases>();
+    const std::lock_guard lock(databases->mutex);
+    if (std::ranges::count(databases->names, name) == 0) databases->names.push_back(std::move(name));
+  }
+};
+
+std::vector<std::string> memory_databases(const Path& root) {
+  std::vector<std::string> names;
+  for (const Path directory : BackendCache::instance().directories_under(root)) {
+    if (directory.parent_path() != root) continue;
+    if (!list_tables(directory).value_or(std::vector<std::string>()).empty()) names.push_back(directory.filename());
+  }
+  const auto used = database_state(root)->slot<MemoryDatabases>();
+  const std::lock_guard lock(used->mutex);
+  names.insert(names.end(), used->names.begin(), used->names.end());
+  return names;
+}
+
+}  // namespace
+
+DatabaseState::DatabaseState(const Path& directory) : catalog_(std::make_shared<Catalog>(directory)) {}
+
+std::shared_ptr<DatabaseState> database_state(const Path& directory) {
+  return BackendCache::instance().database(directory.native());
+}
+
+TablePtr open_table(const Path& path) { return BackendCache::instance().table(path.native()); }
+
+Result<TablePtr> open_table(const Path& root, const Path& directory, std::string_view reference) {
+  return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)));
+}
+
+Path open_root(std::string_view path, bool drop_if_exists) {
+  const Path root = root_of(path);
+  if (is_memory_path(root)) {
+    if (drop_if_exists) (void)close_database(root);
+    return root;
+  }
+  if (drop_if_exists) {
+    drop_all_tables(root);
+    BackendCache::instance().evict(root);
+  }
+  (void)make_directories(root / kTemporaryDirectory);
+  return root;
+}
+
+Status close_database(const Path& root, DurabilityLevel durability) {
+  Status status;
+  for (const TablePtr& table : BackendCache::instance().tables_under(root)) {
+    Status saved = table->in_memory() ? TableLifecycle::wipe(table) : save(table, durability);
+    // What waited for a table that has been dropped went with it.
+    if (status && !saved && saved.error().kind != ErrorKind::NotFound) status = std::move(saved);
+  }
+  BackendCache::instance().evict(root);
+  if (is_memory_path(root)) return status;
+  (void)remove_directory_if_empty(root / kTemporaryDirectory / kIndexDirectory);
+  (void)remove_directory_if_empty(root / kTemporaryDirectory);
+  return status;
+}
+
+Result<Path> use_database(const Path& root, std::string_view name) {
+  const Path directory = TRY(database_directory(root, name));
+  if (directory == root) return directory;
+  if (is_memory_path(root)) {
+    MemoryDatabases::add(root, directory.filename());
+  } else {
+    TRY(make_directories(directory));
+  }
+  return directory;
+}
+
+std::vector<std::string> list_databases(const Path& root) {
+  std::vector<std::string> names;
+  if (is_memory_path(root)) {
+    names = memory_databases(root);
+  } else {
+    for (const DirectoryEntry& entry : entries_of(root)) {
+      if (entry.is_directory && is_database_folder(entry.name)) names.push_back(entry.name);
+    }
+  }
+  names.emplace_back(kDefaultDatabase);
+  std::ranges::sort(names);
+  names.erase(std::ranges::unique(names).begin(), names.end());
+  return names;
+}
+
+Result<std::vector<std::string>> list_tables(const Path& directory) {
+  const std::shared_ptr<Catalog> catalog = database_state(directory)->catalog();
+  for (const std::string& name : TRY(catalog->withdrawn_names())) {
+    TableLifecycle::finish_interrupted(open_table(concat(directory / sanitized_name(name), kTableExtension)));
+  }
+  return catalog->names();
+}
+
+Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability) {
+  return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, nullptr);
+}
+
+Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability,
+                          FunctionRef<Status(WriteScope&)> fill) {
+  return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, &fill);
+}
+
+Result<bool> drop_table(const Path& path, DurabilityLevel durability) {
+  return TableLifecycle::drop(open_table(path), durability);
+}
+
+Status flush_table(const TablePtr& table, DurabilityLevel durability) {
+  if (table->in_memory()) return {};
+  TRY(save(table, durability));
+  Status synced = sync_files(*TRY(table->snapshot()), durability);
+  if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));
+  return prefixed(std::move(synced), kFlushFailed);
+}
+
+}  // namespace corvane

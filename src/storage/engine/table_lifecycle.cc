@@ -1,0 +1,157 @@
+#include "storage/engine/table_lifecycle.h"
+
+#include "storage/index/index_maintenance.h"
+#include "storage/on_demand/format/schema_bytes.h"
+#include "storage/table/table_internals.h"
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+Sync sync_for(DurabilityLevel durability) { return durability == DurabilityLevel::Fast ? Sync::Content : Sync::All; }
+
+bool is_temporary(const TableBackend& table) { return table.path().parent_path().filename() == kTemporaryDirectory; }
+
+Status check_definition(std::string_view name, const FileSchema& schema) {
+  if (name.size() > kLongestTableName) return invalid_input("Table name is longer than ", kLongestTableName, " bytes");
+  if (!is_valid_utf8(name)) return invalid_input("Table name is not UTF-8");
+  for (size_t index = 0; index < schema.columns.size(); ++index) {
+    const std::string& column = schema.columns[index].name;
+    if (column == kIdColumn || schema.column_index(column) != index) {
+      return already_exists("Column '", column, "' already exists");
+    }
+  }
+  return {};
+}
+
+// A table that is created without columns has no record.
+Result<std::optional<std::string>> record_of(const FileSchema& schema) {
+  if (schema.columns.empty()) return std::nullopt;
+  ByteWriter bytes;
+  TRY(write_schema(schema, bytes));
+  return std::string(as_text(bytes.view()));
+}
+
+}  // namespace
+
+Result<WriteScope> TableLifecycle::claim(const TablePtr& table, DurabilityLevel durability) {
+  if (!table->in_memory()) TRY(make_directories(table->path().parent_path()));
+  return *TRY(WriteScope::claim(table, durability, true));
+}
+
+Status TableLifecycle::remove_files(WriteScope& scope) {
+  TableBackend& table = scope.table();
+  TableBackend::Impl& state = *table.impl_;
+  state.adopt(table.mutex_, {.lock = state.locked, .epoch = state.locked->epoch()});
+  scope.publish(nullptr);
+  ++table.life_;
+  Slots slots;
+  {
+    const std::lock_guard lock(table.mutex_);
+    std::swap(slots, table.slots_);
+    state.flush_failure.reset();
+  }
+  if (table.in_memory()) return {};
+  TRY(remove_table_files(table.path()));
+  return remove_index_files(table.path());
+}
+
+Status TableLifecycle::erase(WriteScope& scope) {
+  TableBackend& table = scope.table();
+  TRY(remove_files(scope));
+  table.impl_->catalog->sweep();
+  // Nothing speaks of a temporary table any more, and its directory is to become empty.
+  if (is_temporary(table) && !table.in_memory()) TRY(remove_file(with_suffix(table.path(), suffix::kLock)));
+  return table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability()));
+}
+
+Status TableLifecycle::enter(WriteScope& scope, std::string_view name, const Fill* fill) {
+  TableBackend& table = scope.table();
+  Catalog& catalog = *table.impl_->catalog;
+  const Sync sync = sync_for(scope.durability());
+  const std::optional<std::string> record = TRY(record_of(*scope.snapshot()->schema()));
+  if (fill) {
+    TRY(catalog.add(name, "", sync));
+    TRY((*fill)(scope));
+  }
+  if (is_temporary(table) && !table.in_memory() && !scope.snapshot()->has_file()) {
+    TRY(create_table_file(table.path(), *scope.snapshot()->schema(), scope.durability()));
+  }
+  return catalog.add(name, record, sync);
+}
+
+Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name, FileSchema schema,
+                                    DurabilityLevel durability, const Fill* fill) {
+  const Result<bool> present = table->exists();
+  if (!present || !*present) TRY(check_definition(name, schema));
+  WriteScope scope = TRY(claim(table, durability));
+  TableBackend::Impl& state = *table->impl_;
+  const std::string stem = table_name_of_path(table->path());
+
+  if (table->in_memory() ? state.working != nullptr : TRY(table_is_present(table->path(), *state.catalog))) {
+    // A file that the catalog did not know, as after a restore from a backup.
+    if (name.size() <= kLongestTableName) TRY(state.catalog->list(name, sync_for(durability)));
+    return false;
+  }
+  TRY(check_definition(name, schema));
+  TRY(remove_files(scope));
+  if (TRY(state.catalog->is_withdrawn(stem))) TRY(state.catalog->remove(stem, sync_for(durability)));
+  state.locked->set_next_row_id(0);
+
+  scope.publish(TableSnapshot::empty(table->path(), std::make_shared<const FileSchema>(std::move(schema))));
+  if (Status entered = enter(scope, name, fill); !entered) {
+    // When only the last sync has failed the table is there, and stays whole unless it can be withdrawn again.
+    const bool is_present = table_is_present(table->path(), *state.catalog).value_or(false);
+    if (!is_present || state.catalog->withdraw(stem, sync_for(durability))) (void)erase(scope);
+    return Failure(std::move(entered).error());
+  }
+  return true;
+}
+
+Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durability) {
+  Catalog& catalog = *table->impl_->catalog;
+  const std::string stem = table_name_of_path(table->path());
+  if (!TRY(table->exists())) {
+    if (TRY(catalog.is_withdrawn(stem))) finish_interrupted(table);
+    return false;
+  }
+  WriteScope scope = TRY(claim(table, durability));
+  TableBackend::Impl& state = *table->impl_;
+  if (table->in_memory() ? !state.working : !TRY(table_is_present(table->path(), catalog))) return false;
+  if (table->in_memory() || is_temporary(*table)) {
+    TRY(erase(scope));
+    return true;
+  }
+
+  // A damaged catalog must refuse the drop while the files are still there.
+  TRY(catalog.find(stem));
+  // Were this process killed, other writers would else go on from their views, into a table that is withdrawn.
+  state.locked->raise_epoch();
+  const Status withdrawn = catalog.withdraw(stem, sync_for(durability));
+  if (!withdrawn && !TRY(catalog.is_withdrawn(stem))) return Failure(withdrawn.error());
+  // The table is gone now. What can't be removed is left to whoever finds the empty record.
+  (void)erase(scope);
+  return true;
+}
+
+Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
+  TableBackend& table = scope.table();
+  const std::string stem = table_name_of_path(table.path());
+  TRY(check_definition("", schema));
+  table.impl_->locked->raise_epoch();  // as before a drop
+  TRY(table.impl_->catalog->add(stem, TRY(record_of(schema)), sync_for(scope.durability())));
+  scope.publish(TableSnapshot::empty(table.path(), std::make_shared<const FileSchema>(std::move(schema))));
+  return {};
+}
+
+Status TableLifecycle::wipe(const TablePtr& table) {
+  WriteScope scope = TRY(claim(table, DurabilityLevel::Fast));
+  return remove_files(scope);
+}
+
+void TableLifecycle::finish_interrupted(const TablePtr& table) {
+  // Opening the table does the work, and then fails for want of a table.
+  (void)WriteScope::try_begin(table, DurabilityLevel::Fast);
+}
+
+}  // namespace corvane

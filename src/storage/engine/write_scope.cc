@@ -1,0 +1,165 @@
+#include "storage/engine/backend_cache.h"
+#include "storage/engine/recovery.h"
+#include "storage/engine/table_lifecycle.h"
+#include "storage/table/table_internals.h"
+
+namespace corvane {
+namespace {
+
+constexpr std::chrono::seconds kPatience(30);
+
+Failure missing(const Path& path) { return not_found("table '", path, "' does not exist"); }
+
+}  // namespace
+
+Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLevel durability, bool wait) {
+  TableBackend& self = *table;
+  TableBackend::Impl& state = *self.impl_;
+  const std::thread::id nobody, this_thread = std::this_thread::get_id();
+
+  std::unique_lock lock(self.mutex_);
+  if (state.holder != this_thread) {
+    if (state.holder != nobody && !wait) return std::nullopt;
+    state.released.wait(lock, [&] { return state.holder == nobody; });
+    state.holder = this_thread;
+  }
+  state.last_use = BackendCache::instance().tick();
+  std::shared_ptr<TableFileLock> file = state.view.lock;
+  lock.unlock();
+  WriteScope scope(std::move(table), durability);
+  if (state.depth++ > 0) return scope;
+
+  for (bool reopen = !file || !file->is_writable();; reopen = true) {
+    if (reopen) {
+      file = std::make_shared<TableFileLock>(self.path());
+      lock.lock();
+      state.view.lock = file;
+      state.view.confirmed = false;
+      ++state.view_changes;
+      lock.unlock();
+      BackendCache::instance().trim();
+    }
+    if (Status locked = file->lock(wait ? kPatience : std::chrono::seconds(0)); !locked) {
+      if (!wait && locked.error().kind == ErrorKind::WouldBlock) return std::nullopt;
+      return Failure(std::move(locked).error());
+    }
+    lock.lock();
+    TableView seen = state.view;
+    lock.unlock();
+    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen);
+    if (unchanged || file->is_in_place()) {
+      state.locked = std::move(file);
+      if (unchanged) state.adopt(self.mutex_, std::move(seen));
+      return scope;
+    }
+    file->unlock();
+  }
+}
+
+Status WriteScope::open() {
+  TableBackend& self = *table_;
+  TableBackend::Impl& state = *self.impl_;
+  if (state.depth > 1) return state.working ? Status() : missing(self.path());
+
+  if (!state.holder_has_view) {
+    std::unique_lock lock(self.mutex_);
+    const TableView seen = state.view;
+    lock.unlock();
+    std::optional<TableView> view = TRY(read_view(self.path(), *state.catalog, seen, Writers::LockedOut));
+    if (!view) return fail(ErrorKind::WouldBlock, "table '", self.path(), "' is being changed without its lock");
+    // What a killed writer has left, the other processes don't know of yet.
+    state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
+                      !state.locked->is_still_at(view->epoch);
+    const bool withdrawn = view->withdrawn;
+    state.adopt(self.mutex_, *view);
+    if (withdrawn) TRY(TableLifecycle::erase(*this));
+    state.catalog->sweep();
+  }
+  if (!state.working) return missing(self.path());
+  state.log_may_have_records =
+      !self.in_memory() && (state.files.may_have_log() || durability_ != DurabilityLevel::Fast);
+  return rest_log();
+}
+
+void WriteScope::note_logged() { table_->impl_->log_may_have_records = true; }
+
+Status WriteScope::rest_log() {
+  if (!table_->impl_->log_may_have_records) return {};
+  TRY(replay_and_truncate_wal(*this));
+  table_->impl_->log_may_have_records = false;
+  return {};
+}
+
+Result<WriteScope> WriteScope::begin(TablePtr table, DurabilityLevel durability) {
+  // A write to a table that is not there leaves no lock file behind.
+  if (!table->known_snapshot() && !TRY(table->exists())) return missing(table->path());
+  WriteScope scope = *TRY(claim(std::move(table), durability, true));
+  TRY(scope.open());
+  return scope;
+}
+
+Result<std::optional<WriteScope>> WriteScope::try_begin(TablePtr table, DurabilityLevel durability) {
+  std::optional<WriteScope> scope = TRY(claim(std::move(table), durability, false));
+  if (scope) TRY(scope->open());
+  return scope;
+}
+
+void WriteScope::reveal() {
+  TableBackend::Impl& state = *table_->impl_;
+  if (state.depth > 1 || !std::exchange(state.published, false)) return;
+  // The snapshot that is replaced goes after the mutex.
+  SnapshotPtr snapshot = state.working;
+  const std::lock_guard lock(table_->mutex_);
+  state.locked->raise_epoch();
+  if (!state.holder_has_view) return;
+  std::swap(state.view.snapshot, snapshot);
+  state.view.epoch = state.locked->epoch();
+  ++state.view_changes;
+}
+
+WriteScope::~WriteScope() {
+  if (!table_) return;
+  reveal();
+  TableBackend::Impl& state = *table_->impl_;
+  if (--state.depth > 0) return;
+
+  state.log_may_have_records = false;
+  state.working.reset();
+  const std::shared_ptr<TableFileLock> file = std::move(state.locked);
+  std::unique_lock lock(table_->mutex_);
+  state.holder_has_view = false;
+  if (file) file->unlock();
+  state.holder = {};
+  lock.unlock();
+  state.released.notify_one();
+}
+
+const SnapshotPtr& WriteScope::snapshot() const { return table_->impl_->working; }
+
+uint64_t WriteScope::epoch() const { return table_->impl_->locked->epoch(); }
+
+Result<RowId> WriteScope::reserve_row_ids(uint64_t count) {
+  TableFileLock& file = *table_->impl_->locked;
+  const RowId first = std::max(file.next_row_id(), snapshot()->next_row_id());
+  constexpr RowId kEnd = INT64_MAX;  // `_id` is read as a signed number
+  if (first > kEnd || count > kEnd - first) return invalid_data("table '", table_->path(), "' has no row ids left");
+  file.set_next_row_id(first + count);
+  return first;
+}
+
+Status WriteScope::keep_row_ids() {
+  TRY(reserve_row_ids(0));
+  return durability_ == DurabilityLevel::Fast ? Status() : table_->impl_->locked->sync();
+}
+
+void WriteScope::announce_change() {
+  table_->impl_->locked->note_unfinished();
+  table_->impl_->published = true;
+}
+
+void WriteScope::publish(SnapshotPtr next) {
+  table_->impl_->working = std::move(next);
+  table_->impl_->published = true;
+}
+
+}  // namespace corvane

@@ -1,0 +1,59 @@
+// Keeps all that is looked up by key in step with the writes of a table.
+#pragma once
+
+#include "storage/index/keyed_table.h"
+
+namespace corvane {
+
+// Stands around one write:
+//
+//   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));    before the first byte of the change
+//   ... the change is made and published ...
+//   upkeep.finish(changes, first_id);
+//
+// The mark `<table>.corv.index.stale` says that the index files are behind the table. `begin` sets it. `finish` writes
+// the files and clears it, unless they would cost more than the write did: then that waits for `save_index_files`.
+class IndexMaintenance {
+ public:
+  // Where the `changes` are known, those that no index sees set no mark.
+  static Result<IndexMaintenance> begin(WriteScope& scope, const RowChanges* changes = nullptr);
+
+  // Neither can fail: what is not brought up to date here is built from the table when it is needed.
+  void finish(const RowChanges& changes, RowId first_id);
+  // After a write that is no `RowChanges`: a stream of rows, a replay, a rewrite.
+  void finish();
+
+ private:
+  IndexMaintenance(WriteScope& scope, KeyedTable before) : scope_(&scope), before_(std::move(before)) {}
+
+  void save_if_cheap(uint64_t rows_written);
+
+  WriteScope* scope_;
+  KeyedTable before_;
+  bool is_marked_ = false;
+};
+
+// For flush and close. The first needs no lock, and opens nothing.
+bool has_unsaved_indexes(TableBackend& table);
+Status save_index_files(WriteScope& scope);
+
+// Each changes the table's set of indexes, wholly or not at all.
+Status create_index(WriteScope& scope, IndexMeta index);
+Status drop_index(WriteScope& scope, std::string_view name);
+// Writes every index file anew, and answers their number.
+Result<size_t> rebuild_indexes(WriteScope& scope);
+
+// Calls `change`, which gives `column` the name `new_name`, or drops it when there is none. Its indexes follow.
+Status change_indexed_column(WriteScope& scope, std::string_view column, std::optional<std::string_view> new_name,
+                             FunctionRef<Status()> change);
+
+// Fails when the write would give two rows one key in a UNIQUE index.
+Status check_unique_indexes(const KeyedTable& table, const RowChanges& changes);
+
+// For DROP TABLE: the catalog, the index files and the mark.
+Status remove_index_files(const Path& table_path);
+
+// True also when the table's index catalog is damaged.
+bool has_secondary_indexes(TableBackend& table);
+
+}  // namespace corvane

@@ -1,0 +1,36 @@
+// The side file, `<table file>.delta`: where a few new rows go, without touching the table file. It is a sequence of
+// records and nothing else, little-endian:
+//
+//   u64 n, n times u64    the rows' ids
+//   u32 k, k times        name, n times i64                   integers, dates and timestamps
+//   u32 k, k times        name, n times f64                   floats
+//   u32 k, k times        name, n times (u32 length, bytes)   text
+//   u32 k, k times        name, n times u8                    booleans
+//
+// A name is its u16 length and its bytes. There is no mark for NULL: a column that a record leaves out is NULL in all
+// its rows. The file ends before the first record that isn't whole. `<table file>.delta.meta` holds the highest id of
+// the last record, as a u64.
+#pragma once
+
+#include "storage/on_demand/format/row_group_writer.h"
+
+namespace corvane {
+
+// Whether one record can hold these rows exactly, and they are few enough for it.
+bool fits_side_file(const FileSchema& schema, const Batches& rows);
+
+// For rows that fit.
+Status write_side_record(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids, ByteWriter& out);
+
+struct SideRows {
+  FileSchema schema;  // the one given, and behind it the columns that only the records name
+  RowIds ids;
+  arrow::ArrayVector columns;  // bare NULLs for one that no record has
+  uint64_t end = 0;            // of the last whole record
+  uint64_t last_record = 0;    // where that begins
+};
+
+// Errors do not name the file.
+Result<SideRows> parse_side_records(Bytes bytes, FileSchema schema);
+
+}  // namespace corvane

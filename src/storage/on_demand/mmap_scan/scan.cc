@@ -1,0 +1,235 @@
+#include "storage/on_demand/mmap_scan/scan.h"
+
+#include "storage/on_demand/format/stored_column.h"
+#include "storage/on_demand/format/zone_map.h"
+#include "storage/on_demand/mmap_scan/gather.h"
+#include "storage/on_demand/snapshot/blob_store.h"
+
+namespace corvane {
+namespace {
+
+// The vectors of a batch take about this much.
+constexpr uint64_t kVectorBytesPerBatch = 1 << 20;
+// Rows are cut apart where one column's text, or its blobs, would be longer. Arrow's end at 2 GiB.
+constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
+// Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
+constexpr uint64_t kFirstMorselRows = 1024;
+// Finding and gathering a row by its id costs about as much as scanning this many.
+constexpr uint64_t kCostOfLookup = 32;
+
+std::vector<int> columns_read(const ScanRequest& request) {
+  std::vector<int> columns = request.filter.columns();
+  for (const int column : request.columns) {
+    if (std::ranges::find(columns, column) == columns.end()) columns.push_back(column);
+  }
+  return columns;
+}
+
+// A multiple of 64, so that morsels begin at whole words of bitmaps and packed integers.
+uint32_t rows_per_batch(const TableSnapshot& table, std::span<const int> columns) {
+  uint64_t vector_bytes = 1;
+  for (const int column : columns) {
+    const VectorType* vectors = as_vector_type(*table.arrow_schema()->field(column)->type());
+    if (vectors) vector_bytes += vectors->storage_type()->byte_width();
+  }
+  return std::clamp<uint64_t>(kVectorBytesPerBatch / vector_bytes / 64 * 64, 64, kBatchRows);
+}
+
+uint64_t blob_bytes(const arrow::Array& cells) {
+  uint64_t size = 0;
+  for (const std::optional<std::string_view> cell : static_cast<const arrow::BinaryArray&>(cells)) {
+    const std::optional<BlobDescriptor> blob = cell ? BlobDescriptor::parse(*cell) : std::nullopt;
+    if (blob) size += std::min(blob->blob_length, kMostBlobBytes);
+  }
+  return size;
+}
+
+// Consecutive rows of one segment.
+struct Morsel {
+  uint32_t segment;
+  uint32_t first;
+  uint32_t count;
+};
+
+// The columns of one morsel. What a filter has decoded whole is not decoded again.
+class MorselColumns {
+ public:
+  MorselColumns(const TableSnapshot& table, Morsel morsel) : table_(table), morsel_(morsel) {}
+
+  Result<ArrayPtr> operator()(int column, const Selection* rows, bool nulls_only) {
+    const auto known = std::ranges::find(whole_, column, &std::pair<int, ArrayPtr>::first);
+    if (!rows && known != whole_.end()) return known->second;
+    const RowChoice choice = rows ? RowChoice(*rows, morsel_.first) : RowChoice(morsel_.first, morsel_.count);
+    ArrayPtr array = TRY(table_.column(morsel_.segment, column, choice));
+    if (is_blob_column(table_, column)) {
+      if (nulls_only) return array;
+      array = TRY(resolve_blobs(table_.path(), array));
+    }
+    if (!rows) whole_.emplace_back(column, array);
+    return array;
+  }
+
+ private:
+  const TableSnapshot& table_;
+  const Morsel morsel_;
+  std::vector<std::pair<int, ArrayPtr>> whole_;
+};
+
+// Goes through the segments that may hold a row that passes.
+class SegmentScan final : public BatchSource {
+ public:
+  SegmentScan(SnapshotPtr table, ScanRequest request)
+      : BatchSource(projected_schema(*table, request.columns)),
+        table_(std::move(table)),
+        request_(std::move(request)),
+        columns_read_(columns_read(request_)) {}
+
+  Result<size_t> next_run() override {
+    if (std::exchange(begun_, true)) return 0;
+    plan_morsels();
+    return morsels_.size();
+  }
+
+  Status read(size_t morsel, BatchSink sink) override { return read_in_parts(morsels_[morsel], sink); }
+
+ private:
+  bool may_match(const Segment& segment) const {
+    return request_.filter.may_match([&](int column) -> ScanPredicate::Extremes {
+      if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
+      if (!segment.group() || segment.has_changes(column)) return std::nullopt;
+      return zone_extremes(segment.group()->entry().zone_map, column - 1, table_->schema()->columns[column - 1].type);
+    });
+  }
+
+  void plan_morsels() {
+    const uint64_t batch_rows = rows_per_batch(*table_, columns_read_), bound = request_.row_bound.value_or(UINT64_MAX);
+    uint64_t morsel_rows = std::bit_ceil(std::clamp(bound, kFirstMorselRows, uint64_t{kBatchRows}));
+    uint64_t certain_rows = 0;
+    for (uint32_t index = 0; index < table_->segment_count() && certain_rows < bound; ++index) {
+      const Segment& segment = table_->segment(index);
+      if (segment.live_rows() == 0 || !may_match(segment)) continue;
+      for (uint32_t first = 0; first < segment.rows(); first += morsels_.back().count) {
+        const uint32_t count = std::min({morsel_rows, batch_rows, uint64_t{segment.rows() - first}});
+        morsels_.push_back({index, first, count});
+        morsel_rows = std::min(4 * morsel_rows, batch_rows);
+      }
+      if (request_.filter.keeps_all()) certain_rows += segment.live_rows();
+    }
+  }
+
+  Result<bool> is_too_long(Morsel morsel, const RowGroupView* view) const {
+    for (const int column : columns_read_) {
+      if (view && column > 0 && view->body_size() > kMostTextBytes) {
+        const StoredColumn* stored = TRY(view->column(column - 1));
+        if (stored && stored->text_size(morsel.first, morsel.count) > kMostTextBytes) return true;
+      }
+      if (is_blob_column(*table_, column) &&
+          blob_bytes(*TRY(table_->column(morsel.segment, column, {morsel.first, morsel.count}))) > kMostBlobBytes) {
+        return true;
+      }
+    }
+    return false;
+  }
+
+  Status read_in_parts(Morsel morsel, BatchSink sink) const {
+    // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each column anew.
+    const RowGroupPtr& group = table_->segment(morsel.segment).group();
+    const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
+
+    if (morsel.count == 1 || !TRY(is_too_long(morsel, view.get()))) return read_batch(morsel, sink);
+    const uint32_t half = morsel.count / 2;
+    TRY(read_in_parts({morsel.segment, morsel.first, half}, sink));
+    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, sink);
+  }
+
+  Status read_batch(Morsel morsel, BatchSink sink) const {
+    const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
+    const uint8_t* deleted = table_->segment(morsel.segment).deletion_bits();
+    const bool all_pass = !deleted && request_.filter.keeps_all();
+    if (all_pass) morsel.count = std::min<uint64_t>(morsel.count, bound);
+
+    MorselColumns columns(*table_, morsel);
+    uint64_t count = morsel.count;
+    Selection rows;
+    if (!all_pass) {
+      Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
+      passing.invert();
+      TRY(request_.filter.narrow(passing, columns));
+      count = std::min<uint64_t>(passing.count(), bound);
+      if (count == 0) return {};
+      if (count < morsel.count && !request_.columns.empty()) {
+        rows = passing.rows();
+        rows.resize(count);
+      }
+    }
+    arrow::ArrayVector arrays;
+    arrays.reserve(request_.columns.size());
+    for (const int column : request_.columns) {
+      arrays.push_back(TRY(columns(column, rows.empty() ? nullptr : &rows, false)));
+    }
+    return sink(make_batch(schema(), count, std::move(arrays)));
+  }
+
+  const SnapshotPtr table_;
+  const ScanRequest request_;
+  const std::vector<int> columns_read_;
+  std::vector<Morsel> morsels_;
+  bool begun_ = false;
+};
+
+// Goes straight to the rows whose ids the filter lists.
+class LookupScan final : public BatchSource {
+ public:
+  LookupScan(SnapshotPtr table, ScanRequest request, ScanPredicate::Lookup lookup)
+      : BatchSource(projected_schema(*table, request.columns)),
+        table_(std::move(table)),
+        request_(std::move(request)),
+        lookup_(std::move(lookup)) {
+    // Any blob may be large, and nothing says so before it is read.
+    const bool reads_blobs = std::ranges::any_of(request_.columns, [&](int i) { return is_blob_column(*table_, i); });
+    batch_rows_ = reads_blobs ? 1 : std::min<size_t>(rows_per_batch(*table_, request_.columns), kFirstMorselRows);
+  }
+
+  Result<size_t> next_run() override {
+    if (std::exchange(begun_, true)) return 0;
+    positions_ = TRY(locate(*table_, {reinterpret_cast<const RowId*>(lookup_.values.data()), lookup_.values.size()}));
+    std::ranges::sort(positions_);
+    return (positions_.size() + batch_rows_ - 1) / batch_rows_;
+  }
+
+  Status read(size_t morsel, BatchSink sink) override {
+    std::span<const RowPosition> positions = std::span(positions_).subspan(morsel * batch_rows_);
+    positions = positions.first(std::min(batch_rows_, positions.size()));
+    Vector<RowPosition> passing;
+    if (!lookup_.rest.keeps_all()) {
+      const Selection rows = TRY(lookup_.rest.match(positions.size(), [&](int column) -> Result<ArrayPtr> {
+        return TRY(gather_columns(*table_, positions, {&column, 1}))[0];
+      }));
+      if (rows.empty()) return {};
+      for (const uint32_t row : rows) passing.push_back(positions[row]);
+      positions = passing;
+    }
+    arrow::ArrayVector arrays = TRY(gather_columns(*table_, positions, request_.columns));
+    return sink(make_batch(schema(), positions.size(), std::move(arrays)));
+  }
+
+ private:
+  const SnapshotPtr table_;
+  const ScanRequest request_;
+  const ScanPredicate::Lookup lookup_;
+  size_t batch_rows_;
+  Vector<RowPosition> positions_;
+  bool begun_ = false;
+};
+
+}  // namespace
+
+Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request) {
+  std::optional<ScanPredicate::Lookup> lookup = request.filter.as_lookup(0);
+  if (lookup && lookup->values.size() <= 1 + table->row_count() / kCostOfLookup) {
+    return std::make_unique<LookupScan>(std::move(table), std::move(request), std::move(*lookup));
+  }
+  return std::make_unique<SegmentScan>(std::move(table), std::move(request));
+}
+
+}  // namespace corvane

@@ -1,0 +1,47 @@
+// The changed cells of one segment, and how they are laid over its stored columns.
+#pragma once
+
+#include "storage/on_demand/format/row_choice.h"
+#include "storage/on_demand/snapshot/row_block.h"
+
+namespace corvane {
+
+// For each column a log of (row, value) in which a later entry wins. Copies share their logs, so one more change
+// costs the same however many there are.
+class Overlay {
+ public:
+  struct Cells {
+    Selection rows;  // ascending
+    ArrayPtr values;
+  };
+
+  bool empty() const { return logs_.empty(); }
+  bool changes(int column) const { return find(column) != nullptr; }
+  std::vector<int> columns() const;
+  // The most changes recorded for one column, among them some that later ones have replaced.
+  uint32_t longest_log() const;
+
+  Status record(int column, RowSpan rows, const ArrayPtr& values);
+
+  // `stored` holds the stored cells of `rows`.
+  Result<ArrayPtr> lay_over(int column, const ArrayPtr& stored, RowChoice rows) const;
+
+  // Nothing where the cell is as it is stored.
+  std::optional<Cell> cell(int column, uint32_t row) const;
+
+  // The present value of each changed cell of a column that has some.
+  Result<Cells> cells(int column) const;
+
+ private:
+  struct Log {
+    int column;
+    RowBlock entries;          // the row as UInt32, then the value
+    uint32_t tidy_length = 0;  // when it last held each cell once
+  };
+
+  const Log* find(int column) const;
+
+  std::vector<Log> logs_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,45 @@
+#include "storage/on_demand/write/memory_table.h"
+
+#include "storage/on_demand/snapshot/snapshot_builder.h"
+
+namespace corvane {
+namespace {
+
+bool is_untidy(const Segment& segment) {
+  const uint64_t limit = std::max(segment.rows() / 2, 1024u);
+  return segment.live_rows() == 0 || segment.deleted_rows() > limit || segment.overlay().longest_log() > limit;
+}
+
+Status copy_live_rows(const TableSnapshot& table, size_t segment, const ColumnPlan& columns, SnapshotBuilder& next) {
+  if (table.segment(segment).live_rows() == 0) return {};
+  const GroupRows rows = TRY(read_planned(table, plan_as_it_is(table, segment), columns));
+  return next.append_rows(rows.batches[0]->columns(), rows.ids.size(), rows.ids, Segment::Source::Memory);
+}
+
+}  // namespace
+
+Result<SnapshotPtr> tidy_blocks(const SnapshotPtr& table) {
+  size_t index = 0;
+  while (index < table->segment_count() && !is_untidy(table->segment(index))) ++index;
+  if (index == table->segment_count()) return table;
+
+  SnapshotBuilder next(*table);
+  next.remove_segments(Segment::Source::Memory);
+  for (index = 0; index < table->segment_count(); ++index) {
+    if (is_untidy(table->segment(index))) {
+      TRY(copy_live_rows(*table, index, {}, next));
+    } else {
+      next.add_segment(table->segment(index));
+    }
+  }
+  return next.finish();
+}
+
+Result<SnapshotPtr> rebuild_blocks(const TableSnapshot& table, FileSchemaPtr schema, const ColumnPlan& columns) {
+  SnapshotBuilder next(table.path(), std::move(schema));
+  next.note_id(table.next_row_id() - 1);
+  for (size_t index = 0; index < table.segment_count(); ++index) TRY(copy_live_rows(table, index, columns, next));
+  return next.finish();
+}
+
+}  // namespace corvane

@@ -1,0 +1,30 @@
+// Looking at the cells of a write, and at those that it replaces.
+#pragma once
+
+#include "storage/on_demand/snapshot/snapshot.h"
+
+namespace corvane {
+
+// Positions in a table's schema, where `_id` has none.
+using ColumnPositions = std::vector<size_t>;
+
+// The cells of live rows.
+Result<arrow::ArrayVector> stored_cells(const TableSnapshot& table, std::span<const RowId> ids,
+                                        const ColumnPositions& columns);
+// The cells that the rows of `changed` have once the change is made.
+Result<arrow::ArrayVector> finished_cells(const TableSnapshot& table, const CellChanges& changed,
+                                          const ColumnPositions& columns);
+// Of a batch of new rows.
+arrow::ArrayVector columns_of(const arrow::RecordBatch& rows, const ColumnPositions& columns);
+
+bool touches(const CellChanges& changed, const ColumnPositions& columns);
+// New, changed and deleted ones.
+uint64_t rows_of(const RowChanges& changes);
+
+// The first row in which two equally long arrays of one column don't hold the very same value.
+Result<std::optional<int64_t>> first_difference(const ArrayPtr& a, const ArrayPtr& b);
+
+// Whether the column is a quantised companion, which nobody writes directly.
+bool is_companion(const FileSchema& schema, std::string_view column);
+
+}  // namespace corvane

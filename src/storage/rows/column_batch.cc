@@ -1,0 +1,236 @@
+#include "storage/rows/column_batch.h"
+
+#include "base/calendar.h"
+#include "base/parallel.h"
+#include "data/array_value.h"
+#include "storage/on_demand/snapshot/file_state.h"
+#include "storage/on_demand/snapshot/snapshot.h"
+
+namespace corvane {
+namespace {
+
+// From so many cells on, the columns are converted side by side.
+constexpr int64_t kParallelCells = 16'384;
+
+// The table's Arrow schema without `_id`. Making one costs as much as converting a row, so the last is kept.
+SchemaPtr row_schema_of(const TableSnapshot& table) {
+  thread_local SchemaPtr with_id, without_id;
+  if (with_id != table.arrow_schema()) {
+    with_id = table.arrow_schema();
+    without_id = arrow::schema(arrow::FieldVector(with_id->fields().begin() + 1, with_id->fields().end()));
+  }
+  return without_id;
+}
+
+ConversionRules rules_for(const TableSnapshot& table) {
+  const std::vector<SchemaColumn>& columns = table.schema()->columns;
+  const bool has_narrow_floats = std::ranges::count(columns, ColumnType::Float32, &SchemaColumn::type) > 0;
+  if (!has_narrow_floats) return {};
+  return {.width_fidelity = table.has_file() ? table.files().base->header.width_fidelity() : width_fidelity_enabled()};
+}
+
+// Rows mostly name their columns in the table's order.
+std::optional<size_t> position_of(const FileSchema& schema, std::string_view name, size_t guess) {
+  return guess < schema.columns.size() && schema.columns[guess].name == name ? guess : schema.column_index(name);
+}
+
+ColumnType new_column_type(const InputColumn& column) {
+  const ArrayPtr* array = std::get_if<ArrayPtr>(&column.cells);
+  if (!array) return column_type_for(std::get<std::vector<Value>>(column.cells));
+  return (*array)->type_id() == arrow::Type::BINARY ? ColumnType::Binary : column_type_of(*(*array)->type());
+}
+
+// The columns that one write brings stand by their kinds, and within a kind by name.
+auto place_among_new(const SchemaColumn& column) {
+  using enum StorageClass;
+  constexpr StorageClass kOrder[] = {Int64, Float64, String, Binary, Vector};
+  const size_t kind = column.type == ColumnType::Blob   ? std::size(kOrder)
+                      : column.type == ColumnType::Bool ? std::size(kOrder) + 1
+                                                        : std::ranges::find(kOrder, info(column.type).storage) - kOrder;
+  return std::pair<size_t, std::string_view>(kind, column.name);
+}
+
+Result<ArrayPtr> convert_input(const InputColumn& input, int64_t rows, const SchemaColumn& column, const TypePtr& type,
+                               const Value& fallback, const ConversionRules& rules) {
+  const ArrayPtr* array = std::get_if<ArrayPtr>(&input.cells);
+  const auto* values = std::get_if<std::vector<Value>>(&input.cells);
+  const int64_t length = array ? (*array)->length() : std::ssize(*values);
+  if (length != rows) return invalid_input("column '", input.name, "' has ", length, " values for ", rows, " rows");
+  if (input.omitted.empty() || fallback.is_null()) {
+    return array ? convert_array(*array, column, type, rules) : convert_cells(*values, column, type, rules);
+  }
+  std::vector<Value> cells = values ? *values : std::vector<Value>(rows);
+  for (int64_t row = 0; array && row < rows; ++row) cells[row] = TRY(value_at(**array, row));
+  for (const uint32_t row : input.omitted) cells[row] = fallback;
+  return convert_cells(cells, column, type, rules);
+}
+
+Result<ArrayPtr> repeat_default(int64_t rows, const SchemaColumn& column, const TypePtr& type, const Value& fallback,
+                                const ConversionRules& rules) {
+  if (fallback.is_null()) return TRY(arrow::MakeArrayOfNull(type, rows));
+  const ArrayPtr one = TRY(convert_cells({&fallback, 1}, column, type, rules));
+  return rows == 1 ? one : take(one, Selection(rows));
+}
+
+Failure system_maintained(std::string_view column) {
+  return invalid_input("quantized vector column '", column, "' is system-maintained and cannot be written directly");
+}
+
+struct Derivation {
+  size_t source;
+  size_t target;
+};
+
+Result<Derivation> positions_of(const FileSchema& schema, const VectorDerivation& derivation) {
+  const std::optional<size_t> source = schema.column_index(derivation.source);
+  const std::optional<size_t> target = schema.column_index(derivation.target);
+  if (!target)
+    return invalid_data("quantized vector derivation target '", derivation.target, "' is missing from schema");
+  if (!is_vector(schema.columns[*target].type))
+    return invalid_data("column '", derivation.target, "' has no vector codec");
+  if (!source || !is_vector(schema.columns[*source].type)) {
+    return invalid_input("source vector column '", derivation.source, "' is not a vector");
+  }
+  return Derivation{*source, *target};
+}
+
+}  // namespace
+
+Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
+    : schema_(table.schema()),
+      row_schema_(row_schema_of(table)),
+      options_(options),
+      rules_(rules_for(table)),
+      now_(now_micros()) {
+  rules_.name_rows = options.name_rows;
+  rules_.first_row = options.from_file ? 1 : 0;
+}
+
+Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnBatch& batch, bool keep_order) {
+  std::vector<SchemaColumn> added;
+  size_t guess = 0;
+  for (const InputColumn& input : batch.columns) {
+    if (position_of(*schema, input.name, guess++) || input.name == kIdColumn) continue;
+    if (input.name.size() > UINT16_MAX) return invalid_input("column name is longer than ", UINT16_MAX, " bytes");
+    if (std::ranges::count(added, input.name, &SchemaColumn::name) > 0) continue;
+    added.push_back({input.name, new_column_type(input)});
+  }
+  if (added.empty()) return schema;
+  if (!keep_order) std::ranges::sort(added, {}, place_among_new);
+  const auto wider = std::make_shared<FileSchema>(*schema);
+  std::ranges::move(added, std::back_inserter(wider->columns));
+  return wider;
+}
+
+Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatch& batch) {
+  std::vector<const InputColumn*> inputs(schema_->columns.size());
+  bool brings_columns = false;
+  size_t guess = 0;
+  for (const InputColumn& input : batch.columns) {
+    const std::optional<size_t> position = position_of(*schema_, input.name, guess++);
+    if (position) {
+      if (!std::exchange(inputs[*position], &input)) continue;
+      return invalid_input("INSERT target column '", input.name, "' is specified more than once");
+    }
+    if (!options_.add_columns) return invalid_input("INSERT target column '", input.name, "' does not exist");
+    brings_columns |= input.name != kIdColumn;
+  }
+  if (!brings_columns) return inputs;
+
+  schema_ = TRY(with_columns_of(schema_, batch, options_.from_file));
+  arrow::FieldVector fields = row_schema_->fields();
+  for (const SchemaColumn& column : std::span(schema_->columns).subspan(inputs.size())) {
+    fields.push_back(arrow::field(column.name, arrow_type_of(column.type)));
+  }
+  row_schema_ = arrow::schema(std::move(fields));
+  return match_columns(batch);
+}
+
+Result<BatchPtr> Coercion::convert(const ColumnBatch& batch) {
+  const std::vector<const InputColumn*> inputs = TRY(match_columns(batch));
+  const std::vector<SchemaColumn>& columns = schema_->columns;
+  const int64_t rows = batch.row_count;
+
+  std::vector<Derivation> derivations;
+  for (const VectorDerivation& derivation : schema_->derivations) {
+    const auto [source, target] = derivations.emplace_back(TRY(positions_of(*schema_, derivation)));
+    if (inputs[target] && std::ssize(inputs[target]->omitted) < rows) return system_maintained(derivation.target);
+    if ((!inputs[source] || !inputs[source]->omitted.empty()) && !columns[source].constraints.default_value) {
+      return invalid_input("write must include source vector column '", derivation.source, "' required by '",
+                           derivation.target, "'");
+    }
+  }
+
+  arrow::ArrayVector arrays(columns.size());
+  const auto convert_column = [&](size_t index) -> Status {
+    const SchemaColumn& column = columns[index];
+    const TypePtr& type = row_schema_->field(index)->type();
+    const Value fallback = convert_insert_value(column, now_);
+    arrays[index] = TRY(inputs[index] ? convert_input(*inputs[index], rows, column, type, fallback, rules_)
+                                      : repeat_default(rows, column, type, fallback, rules_));
+    return {};
+  };
+  if (rows * std::ssize(columns) >= kParallelCells) {
+    TRY(parallel_for(columns.size(), convert_column));
+  } else {
+    for (size_t index = 0; index < columns.size(); ++index) TRY(convert_column(index));
+  }
+  for (const auto [source, target] : derivations) {
+    arrays[target] = TRY(convert_array(arrays[source], columns[target], row_schema_->field(target)->type(), rules_));
+  }
+
+  for (size_t index = 0; index < columns.size(); ++index) {
+    const std::shared_ptr<arrow::Field>& field = row_schema_->field(index);
+    if (is_vector(columns[index].type) && !field->type()->Equals(*arrays[index]->type())) {
+      row_schema_ = TRY(row_schema_->SetField(index, field->WithType(arrays[index]->type())));
+    }
+  }
+  rules_.first_row += rows;
+  return make_batch(row_schema_, rows, std::move(arrays));
+}
+
+Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options) {
+  Coercion coercion(table, options);
+  BatchPtr rows = TRY(coercion.convert(batch));
+  if (batch.row_count == 0) return RowChanges{table.schema()};
+  return RowChanges{coercion.schema(), {std::move(rows)}};
+}
+
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch) {
+  const FileSchema& schema = *table.schema();
+  const auto type_at = [&](size_t position) { return table.arrow_schema()->field(position + 1)->type(); };
+  ConversionRules rules = rules_for(table);
+  rules.is_update = true;
+  const int64_t now = now_micros();
+
+  CellChanges changes{std::move(ids)};
+  const auto values_at = [&](size_t position) -> ArrayPtr* {
+    const auto found = std::ranges::find(changes.columns, position);
+    return found == changes.columns.end() ? nullptr : &changes.values[found - changes.columns.begin()];
+  };
+  const auto set = [&](size_t position, ArrayPtr values) {
+    if (ArrayPtr* earlier = values_at(position)) return void(*earlier = std::move(values));
+    changes.columns.push_back(position);
+    changes.values.push_back(std::move(values));
+  };
+
+  for (const InputColumn& input : batch.columns) {
+    if (input.name == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
+    const std::optional<size_t> position = position_of(schema, input.name, changes.columns.size());
+    if (!position) return invalid_input("UPDATE column '", input.name, "' does not exist");
+    if (std::ranges::count(schema.derivations, input.name, &VectorDerivation::target))
+      return system_maintained(input.name);
+    const SchemaColumn& column = schema.columns[*position];
+    const Value fallback = input.omitted.empty() ? Value() : convert_insert_value(column, now);
+    set(*position, TRY(convert_input(input, changes.ids.size(), column, type_at(*position), fallback, rules)));
+  }
+  for (const VectorDerivation& derivation : schema.derivations) {
+    const auto [source, target] = TRY(positions_of(schema, derivation));
+    if (const ArrayPtr* vectors = values_at(source)) {
+      set(target, TRY(convert_array(*vectors, schema.columns[target], type_at(target), rules)));
+    }
+  }
+  return changes;
+}
+
+}  // namespace corvane

@@ -1,0 +1,66 @@
+// Rows as a caller gives them, and their conversion into rows of a table.
+#pragma once
+
+#include <variant>
+
+#include "data/value.h"
+#include "storage/row_changes.h"
+#include "storage/rows/value_conversion.h"
+
+namespace corvane {
+
+// An array where the cells are of one kind already, else the cells one by one.
+using InputCells = std::variant<ArrayPtr, std::vector<Value>>;
+
+struct InputColumn {
+  std::string name;
+  InputCells cells;
+  // The rows that gave no value, ascending. Their cells are NULL, and they take the column's default.
+  Selection omitted;
+};
+
+struct ColumnBatch {
+  int64_t row_count = 0;  // stated, so that rows without columns count
+  std::vector<InputColumn> columns;
+};
+
+struct CoerceOptions {
+  bool add_columns = false;  // a name that the table lacks makes a new column; else it is an error
+  bool name_rows = false;    // a message about a value says in which row it stands
+  bool from_file = false;    // then rows count from 1, and new columns keep their order
+};
+
+class TableSnapshot;
+
+// `schema` and, behind its columns, those that only `batch` has, with the types that hold their values. Unless they are
+// to `keep_order` they stand by kind and name, whatever the order of a dict's keys was.
+Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnBatch& batch, bool keep_order = false);
+
+// Converts and checks everything before anything changes: each value becomes one of its column's type or is refused
+// as `UnfitValue`, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
+Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});
+
+// The same for the batches of one statement: they share the reading of the clock, and the columns and vector dimensions
+// that earlier ones brought hold for later ones.
+class Coercion {
+ public:
+  Coercion(const TableSnapshot& table, const CoerceOptions& options);
+
+  Result<BatchPtr> convert(const ColumnBatch& batch);
+  const FileSchemaPtr& schema() const { return schema_; }
+
+ private:
+  // For each column of the schema, the one of `batch` that names it, or null.
+  Result<std::vector<const InputColumn*>> match_columns(const ColumnBatch& batch);
+
+  FileSchemaPtr schema_;
+  SchemaPtr row_schema_;  // of the converted rows
+  CoerceOptions options_;
+  ConversionRules rules_;
+  int64_t now_;
+};
+
+// The same for changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch);
+
+}  // namespace corvane

@@ -1,0 +1,260 @@
+#include "storage/table/apply_changes.h"
+
+#include "base/parallel.h"
+#include "storage/delta/delta_store.h"
+#include "storage/on_demand/format/side_file.h"
+#include "storage/on_demand/snapshot/blob_store.h"
+#include "storage/on_demand/write/memory_table.h"
+#include "storage/table/file_commit.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+namespace {
+
+using Extent = FileCommit::Extent;
+using Source = Segment::Source;
+
+// Changes below this go to the store without a look at what else they might cost.
+constexpr uint64_t kSmallChange = 1 << 20;
+
+bool changes_stored_rows(const RowChanges& changes) {
+  const auto has_cells = [](const CellChanges& cells) { return !cells.ids.empty() && !cells.columns.empty(); };
+  return !changes.deleted.empty() || std::ranges::any_of(changes.changed, has_cells);
+}
+
+bool brings_columns(const TableSnapshot& table, const RowChanges& changes) {
+  return changes.schema && changes.schema->columns.size() > table.schema()->columns.size();
+}
+
+Result<std::optional<RowChanges>> with_blobs_stored(const TableSnapshot& table, const RowChanges& changes) {
+  return with_blob_cells(table, changes, [&](const ArrayPtr& contents) { return store_blobs(table.path(), contents); });
+}
+
+Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
+  const TableSnapshot& table = commit.table();
+  const Batches& rows = changes.new_rows;
+  if (table.stored_rows() > 0 && !brings_columns(table, changes) && fits_side_file(*table.schema(), rows)) {
+    const BatchPtr batch = rows.size() == 1 ? rows[0] : TRY(concatenate(rows[0]->schema(), rows));
+    return commit.append_to_side_file(*batch, first_id);
+  }
+  TRY(commit.reread());
+  SnapshotBuilder state(commit.table());
+  if (changes.schema) state.add_columns_of(*changes.schema);
+  TRY(state.append_rows(rows, first_id, Source::Memory));
+  return may_rewrite ? commit.write_in_row_groups(state.table(), Extent::NewRows)
+                     : commit.write_behind(state.table(), Extent::NewRows);
+}
+
+// All in one new footer or file, without the store.
+Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id) {
+  TRY(commit.settle());
+  SnapshotBuilder state(commit.table());
+  TRY(state.apply(changes, first_id));
+  return commit.write_in_row_groups(state.table(), Extent::Everything);
+}
+
+// New rows and other changes lie in two files, and appear together with the last rename of the store.
+Status write_mixed(FileCommit& commit, const RowChanges& changes, RowId first_id) {
+  const uint64_t rows = count_rows(changes.new_rows);
+  if (!TRY(commit.table().holds(first_id))) {
+    TRY(commit.save_store(SnapshotBuilder(commit.table()), first_id, rows));
+    TRY(append(commit, changes, first_id, false));  // a rewrite would remove the store that hides them
+  }
+  SnapshotBuilder next(commit.table());
+  TRY(next.revive_rows(first_id, rows));
+  TRY(next.apply_to_stored_rows(changes));
+  return commit.save_store(std::move(next));
+}
+
+Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_id) {
+  const TableSnapshot& table = commit.table();
+  const bool has_rows = count_rows(changes.new_rows) > 0;
+  const bool resumes = has_rows && first_id < table.next_row_id() &&
+                       (first_id <= table.files().store.highest_unplaced_id || TRY(table.holds(first_id)));
+  if (resumes) return write_mixed(commit, changes, first_id);
+  if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
+  if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1) return commit.delete_one(changes.deleted[0]);
+
+  SnapshotBuilder next(table);
+  if (changes.schema) next.add_columns_of(*changes.schema);
+  TRY(next.apply_to_stored_rows(changes));
+  // New columns, and the dimension that a column gets with its first vector, stand only in the table file.
+  const bool changes_columns = brings_columns(table, changes) || next.table().arrow_schema() != table.arrow_schema();
+  const uint64_t store_bytes = delta_store_bytes(*next.table().schema(), changes);
+  if (changes_columns || (store_bytes > kSmallChange && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
+    return write_through(commit, changes, first_id);
+  }
+  if (has_rows) return write_mixed(commit, changes, first_id);
+
+  const DeltaStore& store = table.files().store;
+  if (changes.deleted.empty() && store.ends_cleanly() && store_bytes < std::max(kSmallChange, store.seen.size)) {
+    return commit.append_to_store(std::move(next), changes.changed);
+  }
+  return commit.save_store(std::move(next));
+}
+
+// The rows of a streamed append that are not written yet.
+class StreamedRows {
+ public:
+  StreamedRows(WriteScope& scope, const FileSchemaPtr& schema, NextRows next)
+      : scope_(scope), next_(next), rows_{.schema = schema} {}
+
+  const Appended& appended() const { return appended_; }
+  bool has_ended() const { return has_ended_; }
+  RowChanges& rows() { return rows_; }
+  RowId first_id() const { return appended_.first_id + appended_.rows - count_rows(rows_.new_rows); }
+
+  // Pulls until another part is at hand, or the stream ends. Blobs are written as they come.
+  Status pull() {
+    for (uint64_t bytes = 0; bytes < stream_part_bytes();) {
+      RowChanges more{rows_.schema, TRY(next_())};
+      has_ended_ = more.new_rows.empty();
+      if (has_ended_) break;
+      const uint64_t count = count_rows(more.new_rows);
+      if (count == 0) continue;
+      const RowId first_id = TRY(scope_.reserve_row_ids(count));
+      if (appended_.rows == 0) appended_.first_id = first_id;
+      appended_.rows += count;
+
+      const TableSnapshot& table = *scope_.snapshot();
+      std::optional<RowChanges> stored;
+      if (!table.in_memory()) stored = TRY(with_blobs_stored(table, more));
+      for (const BatchPtr& batch : stored ? stored->new_rows : more.new_rows) {
+        bytes += byte_size(*batch) + batch->num_rows() * sizeof(RowId);
+        rows_.new_rows.push_back(batch);
+      }
+    }
+    return {};
+  }
+
+  // Takes out all rows at the end, and before it as many as fill whole row groups.
+  Batches take(uint32_t rows_per_group) {
+    int64_t count = count_rows(rows_.new_rows);
+    if (!has_ended_ && count >= rows_per_group) count -= count % rows_per_group;
+    Batches taken, left;
+    for (const BatchPtr& batch : rows_.new_rows) {
+      const int64_t share = std::min(count, batch->num_rows());
+      if (share > 0) taken.push_back(batch->Slice(0, share));
+      if (share < batch->num_rows()) left.push_back(batch->Slice(share));
+      count -= share;
+    }
+    rows_.new_rows = std::move(left);
+    return taken;
+  }
+
+ private:
+  WriteScope& scope_;
+  NextRows next_;
+  RowChanges rows_;
+  Appended appended_;
+  bool has_ended_ = false;
+};
+
+// Where the first rows alone outnumber the table's, the file is written anew with all.
+Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
+  SnapshotBuilder first_rows(commit.table());
+  TRY(first_rows.apply(stream.rows(), stream.first_id()));
+  const SnapshotPtr start = first_rows.finish();
+  if (start->rows_outside_row_groups() > commit.table().stored_rows()) {
+    return FileWriter::anew(start->path(), commit.header_for_new_rows(*start), start->schema());
+  }
+  FileWriter file = TRY(FileWriter::behind(commit.files(), start->schema()));
+  file.entries() = commit.present_entries();
+  return file;
+}
+
+Status write_stream(FileCommit& commit, StreamedRows& stream) {
+  TRY(commit.settle());
+  FileWriter file = TRY(writer_for(commit, stream));
+  SnapshotBuilder wave(commit.table());
+  wave.add_columns_of(*stream.rows().schema);
+  if (!file.is_anew()) wave.remove_segments(Source::RowGroup);
+  for (;; TRY(stream.pull())) {
+    const RowId first_id = stream.first_id();
+    TRY(wave.append_rows(stream.take(file.rows_per_group()), first_id, Source::Memory));
+    const std::vector<PlannedGroup> groups = TRY(plan_row_groups(wave.table(), 0, file.rows_per_group()));
+    if (stream.has_ended()) {
+      TRY(file.write_groups(wave.table(), groups));
+      return commit.finish(file);
+    }
+    TRY(file.begin_groups(wave.table(), groups));
+    wave.remove_segments(Source::RowGroup);
+  }
+}
+
+}  // namespace
+
+Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+  const SnapshotPtr table = scope.snapshot();
+  const bool changes_rows = changes_stored_rows(changes);
+  if (!changes_rows && count_rows(changes.new_rows) == 0) return {};
+  if (table->in_memory()) {
+    SnapshotPtr next = TRY(table->with_changes(changes, first_id));
+    scope.publish(changes_rows ? TRY(tidy_blocks(next)) : std::move(next));
+    return {};
+  }
+  const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
+  return FileCommit::run(
+      scope, [&](FileCommit& commit) { return write_changes(commit, stored ? *stored : changes, first_id); });
+}
+
+uint64_t stream_part_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (8 << 20); }
+
+Result<Appended> commit_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next) {
+  StreamedRows stream(scope, schema, next);
+  do TRY(stream.pull());
+  while (scope.snapshot()->in_memory() && !stream.has_ended());
+
+  if (scope.snapshot()->in_memory()) {
+    TRY(commit(scope, stream.rows(), stream.first_id()));
+  } else if (stream.appended().rows > 0) {
+    TRY(FileCommit::run(scope, [&](FileCommit& commit) {
+      return stream.has_ended() ? append(commit, stream.rows(), stream.first_id(), true) : write_stream(commit, stream);
+    }));
+  }
+  return stream.appended();
+}
+
+Status buffer_rows(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+  if (!scope.snapshot()->in_memory() && !scope.snapshot()->has_file()) {
+    TRY(FileCommit::run(scope, [](FileCommit&) { return Status(); }));
+  }
+  const TableSnapshot& table = *scope.snapshot();
+  // Buffered rows outlive what other processes do to the table, so they must not lay claim to a column or dimension.
+  const auto has_only_plain_values = [](const BatchPtr& batch) {
+    return std::ranges::all_of(batch->columns(), [](const ArrayPtr& column) {
+      const bool is_plain = column->type_id() != arrow::Type::BINARY && !as_vector_type(*column->type());
+      return is_plain || column->null_count() == column->length();
+    });
+  };
+  if (table.in_memory() || changes_stored_rows(changes) || brings_columns(table, changes) ||
+      !std::ranges::all_of(changes.new_rows, has_only_plain_values)) {
+    return commit(scope, changes, first_id);
+  }
+  SnapshotBuilder next(table);
+  TRY(next.append_rows(changes.new_rows, first_id, Source::Memory));
+  scope.publish(next.finish());
+  return {};
+}
+
+bool needs_flush(const TableSnapshot& table) {
+  return table.has_file() && (table.buffered_rows() > 0 || table.files().counts_behind);
+}
+
+Status flush_table(WriteScope& scope) {
+  if (!needs_flush(*scope.snapshot())) return {};
+  return FileCommit::run(scope, [](FileCommit& commit) {
+    return commit.files().counts_behind ? commit.write_behind(commit.table(), Extent::Deletions) : Status();
+  });
+}
+
+Status sync_table(const TableSnapshot& table) {
+  if (!table.has_file()) return {};
+  const TableFiles& files = table.files();
+  for (const SeenFile* seen : {&files.base->seen, &files.side.seen, &files.store.seen}) {
+    if (*seen) TRY(seen->held->file().sync());
+  }
+  return sync_directory(files.paths->directory);
+}
+
+}  // namespace corvane

@@ -1,0 +1,439 @@
+#include "storage/table/file_commit.h"
+
+#include "storage/delta/delta_store.h"
+#include "storage/on_demand/format/side_file.h"
+#include "storage/table/apply_changes.h"
+#include "storage/table/load_snapshot.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+namespace {
+
+using Source = Segment::Source;
+using enum DurabilityLevel;
+
+constexpr uint64_t kLongestSideFile = 10 << 20;
+// In memory a NULL takes room, and in the side file none.
+constexpr uint64_t kMostSideMemory = 64 << 20;
+// The syncs and removals of a fold, or of a footer with new deletion bits, take as long as writing this much.
+constexpr uint64_t kCostOfFolding = 4 << 20;
+constexpr uint64_t kCostOfMarking = 3 << 20;
+// And replacing a small store, this much.
+constexpr uint64_t kCostOfReplacing = 256 << 10;
+// Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
+constexpr uint64_t kFewBytes = 64 << 10;
+
+size_t row_group_count(const TableSnapshot& table) { return table.files().base->footer.row_groups.size(); }
+
+// From which segment on all is written anew with the rows outside row groups. A row group is taken along unless it is
+// far larger than what follows it, so rows that arrive one by one leave few groups and are copied few times.
+size_t start_of_tail(const TableSnapshot& table, uint32_t rows_per_group) {
+  size_t start = row_group_count(table);
+  uint64_t rows = table.rows_outside_row_groups(), bytes = table.bytes_outside_row_groups();
+  for (; rows > 0 && start > 0; --start) {
+    const Segment& before = table.segment(start - 1);
+    if (rows + before.live_rows() > rows_per_group || before.byte_size() > std::max(2 * bytes, kFewBytes / 4)) break;
+    rows += before.live_rows();
+    bytes += before.byte_size();
+  }
+  return start;
+}
+
+bool is_mostly_waste(const TableSnapshot& table) {
+  const BaseFile& base = *table.files().base;
+  const uint64_t used = base.row_group_bytes, written = base.header.footer_offset - kFileHeaderSize;
+  return (written > 2 * used + kFewBytes) || (table.stored_rows() > 2 * table.row_count() && used > kFewBytes);
+}
+
+Sync sync_for_store(DurabilityLevel durability) {
+  return durability == Max ? Sync::All : durability == Safe ? Sync::Content : Sync::None;
+}
+
+}  // namespace
+
+FileCommit::FileCommit(WriteScope& scope) : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
+
+Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
+  FileCommit commit(scope);
+  Status outcome = commit.prepare();
+  if (outcome) outcome = write(commit);
+  if (outcome) {
+    scope.publish(commit.table_);
+    if (commit.run_maintenance()) {
+      if (commit.table_ != scope.snapshot()) scope.publish(commit.table_);
+      return {};
+    }
+  }
+  // Some steps may have been made, so the files are asked, as if another process had made them.
+  const SnapshotPtr& known = scope.snapshot();
+  const ScanOutcome<SnapshotPtr> present = read_table(known->path(), known, Writers::LockedOut);
+  if (present && **present != known) scope.publish(**present);
+  return outcome;
+}
+
+Status FileCommit::prepare() {
+  if (!table_->has_file()) {
+    TRY(create_table_file(table_->path(), *table_->schema(), durability_));
+    TRY(reread());
+  }
+  TRY(remove_statistics());
+  if (durability_ == Max && !files().names_synced) {
+    TRY(sync_table(*table_));  // what this write builds on may have been stored at `fast`
+    TableFiles synced = files();
+    synced.names_synced = true;
+    advance(SnapshotBuilder(*table_), std::move(synced));
+  }
+  if (files().side.has_folded_rows) TRY(settle());
+  if (table_->buffered_rows() > 0) TRY(save_buffered_rows());
+  return remove_statistics();  // saving may have been a rewrite
+}
+
+Status FileCommit::remove_statistics() {
+  if (files().statistics_removed) return {};
+  TRY(remove_file(files().paths->statistics));
+  TableFiles after = files();
+  after.statistics_removed = true;
+  advance(SnapshotBuilder(*table_), std::move(after));
+  return {};
+}
+
+Status FileCommit::save_buffered_rows() {
+  size_t first = table_->segment_count();
+  while (first > 0 && table_->segment(first - 1).source() == Source::Memory) --first;
+  if (first > 0 && first + 1 == table_->segment_count()) {
+    const GroupRows rows = TRY(read_planned(*table_, plan_as_it_is(*table_, first), {}));
+    if (fits_side_file(*table_->schema(), rows.batches)) return append_to_side_file(*rows.batches[0], rows.ids);
+  }
+  return fold_new_rows();
+}
+
+void FileCommit::advance(SnapshotBuilder next, TableFiles files) {
+  next.set_files(std::move(files));
+  table_ = next.finish();
+}
+
+Status FileCommit::reread() {
+  table_ = *TRY(read_table(table_->path(), table_, Writers::LockedOut));
+  return {};
+}
+
+Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids) {
+  ByteWriter record;
+  record.reserve(512);
+  TRY(write_side_record(*table_->schema(), rows, ids, record));
+  SnapshotBuilder next(*table_);
+  next.remove_segments(Source::Memory);
+  TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
+
+  TableFiles after = files();
+  SideFileState& side = after.side;
+  if (!side.seen) {
+    side.seen.held = TRY(HeldFile::hold(TRY(File::open(after.paths->side, OpenMode::Create))));
+    if (durability_ == Max) TRY(sync_directory(after.paths->directory));
+    after.names_synced &= durability_ == Max;
+  }
+  const File& file = *TRY(side.seen.held->writable());
+  if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
+  Status written = file.write_at(side.end, record.view());
+  if (written && durability_ == Max) written = file.sync();
+  if (!written) {
+    (void)file.resize(side.end);
+    return written;
+  }
+  side.last_record = side.end;
+  side.last_record_id = load<RowId>(&record.view()[sizeof(uint64_t)]);
+  side.seen.size = side.end += record.size();
+
+  // The companion only saves others a walk over the file, so no failure counts.
+  if (!side.meta) {
+    if (Result<File> meta = File::open(after.paths->side_meta, OpenMode::Create)) {
+      side.meta = HeldFile::hold(std::move(*meta)).value_or(nullptr);
+    }
+  }
+  if (side.meta)
+    (void)side.meta->file().write_at(0, record.view().subspan(rows.num_rows() * sizeof(RowId), sizeof(RowId)));
+  advance(std::move(next), std::move(after));
+  return {};
+}
+
+Status FileCommit::delete_one(RowId id) {
+  if (TRY(delete_by_bit(id))) return {};
+  SnapshotBuilder next(*table_);
+  TRY(next.delete_rows({&id, 1}));
+  TRY(save_store(std::move(next)));
+
+  // Folding and marking would have spared this write its new store. They spare no other write that replaces the store,
+  // so there only the bytes count towards them.
+  TableFiles after = files();
+  after.store.cost += kCostOfReplacing;
+  after.store.cost_of_deletions += kCostOfReplacing;
+  advance(SnapshotBuilder(*table_), std::move(after));
+  return {};
+}
+
+// False where one bit is not enough: the row lies in no row group whose bits count and can be set.
+Result<bool> FileCommit::delete_by_bit(RowId id) {
+  const std::optional<RowPosition> position = TRY(table_->locate(id));
+  if (!position || !table_->segment(position->segment).marked()) return false;
+  Segment segment = table_->segment(position->segment);
+  const RowGroupViewPtr view = TRY(segment.group()->view());
+  if (!view->deletion_bits_offset()) return false;
+
+  const File& file = *TRY(files().base->seen.held->writable());
+  const uint64_t offset = *view->deletion_bits_offset() + position->row / 8;
+  const uint8_t before = view->deletion_bits()[position->row / 8], with_bit = before | 1 << position->row % 8;
+  scope_.announce_change();
+  TRY(file.write_at(offset, {&with_bit, 1}));
+  if (const Status synced = durability_ == Fast ? Status() : file.sync(); !synced) {
+    (void)file.write_at(offset, {&before, 1});
+    return Failure(synced.error());
+  }
+
+  segment.mark(position->row);
+  SnapshotBuilder next(*table_);
+  next.set_segment(position->segment, std::move(segment));
+  if (!files().counts_behind) {
+    TableFiles after = files();
+    after.counts_behind = true;
+    next.set_files(std::move(after));
+  }
+  table_ = next.finish();
+  return true;
+}
+
+Status FileCommit::append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed) {
+  TableFiles after = files();
+  if (durability_ == Max && after.side.seen) TRY(after.side.seen.held->file().sync());
+  TRY(append_to_delta_store(after.store, *table_->schema(), changed, durability_ == Max));
+  advance(std::move(next), std::move(after));
+  return {};
+}
+
+Status FileCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
+  TableFiles after = files();
+  if (durability_ == Max && after.side.seen) TRY(after.side.seen.held->file().sync());
+  TRY(save_delta_store(after.store, after.paths->store, next.table(), sync_for_store(durability_), first_hidden,
+                       hidden_rows));
+  if (next.table().row_count() < table_->row_count())
+    after.store.cost_of_deletions += after.store.cost - files().store.cost;
+  after.names_synced &= durability_ == Max;
+  advance(std::move(next), std::move(after));
+  return {};
+}
+
+// Bits of a row group that has some already count at once, one after the other. So they may be set only for deletions
+// that have happened before, in the store.
+Result<bool> FileCommit::can_mark(const TableSnapshot& state, size_t index) const {
+  const Segment& segment = state.segment(index);
+  const bool are_saved = segment.deleted_rows() == table_->segment(index).deleted_rows();
+  if (segment.unmarked_rows() == 0 || (segment.marked() && !are_saved)) return false;
+  return TRY(segment.group()->view())->deletion_bits_offset().has_value();
+}
+
+Result<bool> FileCommit::needs_writing_anew(const TableSnapshot& state, size_t index) const {
+  const Segment& segment = state.segment(index);
+  if (segment.live_rows() == 0) return false;
+  return !segment.overlay().empty() || (segment.unmarked_rows() > 0 && !TRY(can_mark(state, index)));
+}
+
+Result<uint64_t> FileCommit::bytes_to_write_anew(const TableSnapshot& state) const {
+  uint64_t bytes = 0;
+  for (size_t index = 0; index < row_group_count(state); ++index) {
+    if (TRY(needs_writing_anew(state, index))) bytes += plan_as_it_is(state, index).bytes;
+  }
+  return bytes;
+}
+
+Result<uint64_t> FileCommit::cost_of_fold(const TableSnapshot& state) const {
+  return kCostOfFolding + TRY(bytes_to_write_anew(state)) + state.bytes_outside_row_groups();
+}
+
+Result<bool> FileCommit::has_deletions_to_mark() const {
+  for (size_t index = 0; files().store.seen && index < row_group_count(*table_); ++index) {
+    if (TRY(can_mark(*table_, index))) return true;
+  }
+  return false;
+}
+
+// The bitmap is written whole, so that a bit left by a killed process does not come to count. Where the bits count
+// already, those are kept.
+Status FileCommit::write_marks(const Segment& segment) {
+  const RowGroupViewPtr view = TRY(segment.group()->view());
+  const Bytes stored = view->deletion_bits();
+  std::vector<uint8_t> bits(segment.deletion_bits(), segment.deletion_bits() + stored.size());
+  if (segment.marked()) std::ranges::transform(bits, stored, bits.begin(), std::bit_or());
+  return files().base->seen.held->file().write_at(*view->deletion_bits_offset(), bits);
+}
+
+Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
+  FileWriter file = TRY(FileWriter::behind(files(), state.schema()));
+  // The store holds a coded vector without its dimension, which only the row groups tell. So while it stays and has
+  // cells, none of these may go, even if all its rows are deleted.
+  const bool keeps_groups = extent != Extent::Everything && files().store.count > 0 &&
+                            std::ranges::any_of(state.schema()->columns, is_vector, &SchemaColumn::type);
+  const size_t tail = extent == Extent::Deletions || keeps_groups ? row_group_count(state)
+                                                                  : start_of_tail(state, file.rows_per_group());
+
+  // Row groups that are written anew keep their places in the directory, so each run of them is written at its turn.
+  std::vector<PlannedGroup> run;
+  std::vector<size_t> to_mark;
+  bool drops_rows = extent != Extent::Deletions && state.row_count() < state.stored_rows();
+  for (size_t index = 0; index < tail; ++index) {
+    const Segment& segment = state.segment(index);
+    if (segment.live_rows() == 0 && !keeps_groups) {
+      drops_rows = true;
+      continue;
+    }
+    if (extent == Extent::Everything && TRY(needs_writing_anew(state, index))) {
+      run.push_back(plan_as_it_is(state, index));
+      continue;
+    }
+    TRY(file.write_groups(state, std::exchange(run, {})));
+    const bool marks = TRY(can_mark(state, index));
+    if (marks) to_mark.push_back(index);
+    RowGroupEntry& entry = file.entries().emplace_back(files().base->footer.row_groups[index]);
+    entry.deleted = segment.deleted_rows() - (marks ? 0 : segment.unmarked_rows());
+  }
+  if (extent != Extent::Deletions) {
+    for (PlannedGroup& group : TRY(plan_row_groups(state, tail, file.rows_per_group())))
+      run.push_back(std::move(group));
+  }
+  TRY(file.write_groups(state, run));
+  TRY(file.write_footer(extent == Extent::Deletions ? Trailers::One : Trailers::Two));
+  for (const size_t index : to_mark) TRY(write_marks(state.segment(index)));
+  if (drops_rows) TRY(scope_.keep_row_ids());
+  TRY(file.switch_header(durability_ != Fast));
+
+  if (extent != Extent::Deletions) removal_ = remove_folded_files(extent == Extent::Everything);
+  TRY(reread());
+  if (extent == Extent::Deletions && files().store.seen) {
+    if (durability_ == Fast) TRY(files().base->seen.held->file().sync());
+    TRY(save_store(SnapshotBuilder(*table_)));
+  }
+  return {};
+}
+
+// What they held may have been flushed long ago, so at every durability its new place is synced first.
+Status FileCommit::remove_folded_files(bool store_too) {
+  const FilePaths& paths = *files().paths;
+  store_too = store_too && files().store.seen;
+  if (!files().side.seen && !store_too) return {};
+  if (durability_ == Fast) {
+    const bool was_replaced = !TRY(files().base->seen.is_at(paths.table));
+    TRY(was_replaced ? sync_directory(paths.directory) : files().base->seen.held->file().sync());
+  }
+  if (files().side.seen) {
+    TRY(remove_file(paths.side));
+    (void)remove_file(paths.side_meta);
+    // Without the store, its deleted rows would come back.
+    if (store_too || durability_ != Fast) TRY(sync_directory(paths.directory));
+  }
+  if (!store_too) return {};
+  TRY(remove_file(paths.store));
+  return durability_ == Fast ? Status() : sync_directory(paths.directory);
+}
+
+Status FileCommit::rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema,
+                           const ColumnPlan& columns) {
+  FileWriter file = TRY(FileWriter::anew(state.path(), header, std::move(schema)));
+  TRY(file.write_groups(state, TRY(plan_row_groups(state, 0, file.rows_per_group())), columns));
+  return finish(file);
+}
+
+Status FileCommit::finish(FileWriter& file) {
+  TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
+  if (!file.is_anew()) {
+    TRY(file.switch_header(durability_ != Fast));
+    return reread();
+  }
+
+  const bool replaces_rows = files().base->stored_rows > 0 || files().side.seen;
+  if (replaces_rows) TRY(scope_.keep_row_ids());
+  TRY(file.replace(durability_ != Fast ? Sync::All : replaces_rows ? Sync::Content : Sync::None));
+  removal_ = remove_folded_files(true);
+  (void)file.write_statistics(files().paths->statistics);
+  return reread();
+}
+
+std::vector<RowGroupEntry> FileCommit::present_entries() const {
+  std::vector<RowGroupEntry> entries = files().base->footer.row_groups;
+  for (size_t index = 0; index < entries.size(); ++index) {
+    entries[index].deleted = table_->segment(index).deleted_rows() - table_->segment(index).unmarked_rows();
+  }
+  return entries;
+}
+
+FileHeader FileCommit::header_for_new_rows(const TableSnapshot& state) const {
+  FileHeader header = files().base->header;
+  const uint64_t rows = state.rows_outside_row_groups();
+  const uint64_t width = rows == 0 ? 0 : state.bytes_outside_row_groups() / rows - sizeof(RowId);
+  header.rows_per_row_group = state.row_count() < 65'536 ? 65'536
+                              : width < 20               ? 131'072
+                              : width <= 100             ? 65'536
+                                                         : 32'768;
+  header.rows_per_row_group = FileWriter::rows_per_group(header);
+  return header;
+}
+
+Status FileCommit::write_in_row_groups(const TableSnapshot& state, Extent extent) {
+  const BaseFile& base = *files().base;
+  // How text is coded is fixed for a whole file, and should be chosen on the bulk of its rows.
+  if (state.rows_outside_row_groups() > base.stored_rows)
+    return rewrite(state, header_for_new_rows(state), state.schema());
+  if (extent == Extent::Everything && TRY(bytes_to_write_anew(state)) > base.row_group_bytes / 4 * 3) {
+    return rewrite(state, base.header, state.schema());
+  }
+  return write_behind(state, extent);
+}
+
+Status FileCommit::fold() {
+  TRY(reread());
+  if (is_settled()) return {};
+  TRY(write_in_row_groups(*table_, Extent::Everything));
+  return removal_;
+}
+
+Status FileCommit::settle() {
+  TRY(fold());
+  return remove_statistics();
+}
+
+Status FileCommit::compact() {
+  TRY(reread());
+  const bool is_mostly_new = table_->rows_outside_row_groups() > files().base->stored_rows;
+  return rewrite(*table_, is_mostly_new ? header_for_new_rows(*table_) : files().base->header, table_->schema());
+}
+
+Status FileCommit::fold_new_rows() {
+  TRY(reread());
+  return write_in_row_groups(*table_, Extent::NewRows);
+}
+
+Status FileCommit::run_maintenance() {
+  const SnapshotPtr state = table_;
+  if (is_mostly_waste(*state)) return compact();
+
+  const DeltaStore& store = files().store;
+  if (store.cost > std::max(store.cost_of_fold, kCostOfFolding)) {
+    TableFiles after = files();
+    after.store.cost_of_fold = TRY(cost_of_fold(*state));
+    if (store.cost > after.store.cost_of_fold) return fold();
+    advance(SnapshotBuilder(*state), std::move(after));
+  }
+  if (files().side.end > kLongestSideFile ||
+      (files().side.seen && state->bytes_outside_row_groups() > kMostSideMemory)) {
+    return fold_new_rows();
+  }
+
+  const bool wants_marks = store.cost_of_deletions > (durability_ == Fast ? kCostOfMarking : 0);
+  if ((durability_ != Fast && files().counts_behind) || (wants_marks && TRY(has_deletions_to_mark()))) {
+    TRY(write_behind(*table_, Extent::Deletions));
+  }
+  if (!wants_marks) return {};
+  TableFiles after = files();
+  after.store.cost_of_deletions = 0;
+  advance(SnapshotBuilder(*table_), std::move(after));
+  return {};
+}
+
+}  // namespace corvane

@@ -1,0 +1,96 @@
+// The steps of which commit.h and rewrite.h make their writes to a table's files.
+#pragma once
+
+#include "storage/on_demand/snapshot/snapshot_builder.h"
+#include "storage/on_demand/write/file_writer.h"
+
+namespace corvane {
+
+class WriteScope;
+
+// One write, under the table's lock. Each step changes the files and moves `table()` on to what they then say.
+//
+// Some steps take a `state`: `table()` with the write's own changes laid over in memory. Side file and delta store go
+// only after the step that makes the write visible, and until then lie over its result. So `state` may bring changes
+// to stored rows only where `is_settled()`; new rows it may always bring. It is not used once `table()` has moved on,
+// so it may be that very snapshot.
+class FileCommit {
+ public:
+  // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome.
+  static Status run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write);
+
+  const TableSnapshot& table() const { return *table_; }
+  const TableFiles& files() const { return table_->files(); }
+  DurabilityLevel durability() const { return durability_; }
+
+  // Small steps, which cost what they change.
+
+  // For rows that `fits_side_file`.
+  Status append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids);
+  // By a bit in the table file where that is enough, else through the store.
+  Status delete_one(RowId id);
+  // `next` is `table()` with these cells changed.
+  Status append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed);
+  Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+
+  // Steps that end in a new header.
+
+  // Looks at the files again. To be done before a `state` is made whose rows will be written anew: a deletion bit that
+  // was set behind the lock file's back would be lost for good.
+  Status reread();
+
+  // What a new footer takes in. Each takes what those before it take.
+  enum class Extent : uint8_t {
+    Deletions,   // those that can be bits
+    NewRows,     // all rows outside row groups, with the last row groups while these are small
+    Everything,  // the row groups that have changed cells, or deletions that cannot be bits
+  };
+  Status write_behind(const TableSnapshot& state, Extent extent);
+  Status rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema, const ColumnPlan& columns = {});
+  // One of the two, whichever suits the amount.
+  Status write_in_row_groups(const TableSnapshot& state, Extent extent);
+
+  // The header for a file that is written anew for the rows of `state`.
+  FileHeader header_for_new_rows(const TableSnapshot& state) const;
+  // Ends what `FileWriter::anew` began, or `behind` with the `present_entries` and rows that lie in no other file.
+  Status finish(FileWriter& file);
+  // The footer's directory, with counts that are up to the deletion bits.
+  std::vector<RowGroupEntry> present_entries() const;
+
+  bool is_settled() const { return !files().side.seen && !files().store.seen; }
+  // Folds side file and store in, and makes sure that they are gone.
+  Status fold();
+  // The same where further steps follow.
+  Status settle();
+  Status compact();
+  // What folding `state` would cost, in bytes written or their equal in time.
+  Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
+
+  // Whatever of folding, marking and rewriting has become due.
+  Status run_maintenance();
+
+ private:
+  explicit FileCommit(WriteScope& scope);
+
+  Status prepare();
+  Status remove_statistics();
+  Status save_buffered_rows();
+  Status fold_new_rows();
+  Result<bool> delete_by_bit(RowId id);
+  void advance(SnapshotBuilder next, TableFiles files);
+
+  Result<bool> can_mark(const TableSnapshot& state, size_t segment) const;
+  Result<bool> needs_writing_anew(const TableSnapshot& state, size_t segment) const;
+  Result<uint64_t> bytes_to_write_anew(const TableSnapshot& state) const;
+  Result<bool> has_deletions_to_mark() const;
+  Status write_marks(const Segment& segment);
+  Status remove_folded_files(bool store_too);
+
+  WriteScope& scope_;
+  const DurabilityLevel durability_;
+  SnapshotPtr table_;
+  // Why side file or store stayed after the last fold. The write has happened all the same.
+  Status removal_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,34 @@
+// From a table's files to a snapshot. Nothing here needs the table's lock, and reading changes no file.
+#pragma once
+
+#include "storage/on_demand/snapshot/snapshot.h"
+
+namespace corvane {
+
+enum class Writers : uint8_t {
+  Possible,
+  LockedOut,  // the caller holds the table's lock
+};
+
+// The table as its files have it: the state after some whole write, whatever other processes do meanwhile. Fails as
+// `NotFound` without a table file. Gives nothing when, round after round, writers changed the files under its hands:
+// ask again, or with the lock.
+//
+// `known` is an earlier snapshot of the path, or null. What has stayed the same is not read again, its buffered rows
+// are kept, and when nothing has changed it is itself the answer.
+ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, Writers writers);
+
+// Whether the paths still name the files that `table` was read from, with the same header and sizes: three `stat`
+// calls that tell of a writer that was killed before it raised the epoch. They don't replace the epoch, since a
+// deletion bit changes no size.
+Result<bool> files_unchanged(const TableSnapshot& table);
+// The same for the table file alone. Without one, both ask whether there is still none.
+Result<bool> table_file_unchanged(const TableSnapshot& table);
+
+// `files_unchanged` for a caller who knows that no name of the directory has changed. It follows no path.
+bool sizes_unchanged(const TableSnapshot& table);
+
+// Creates the file of a table without rows; fails as `AlreadyExists` when there is one.
+Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability);
+
+}  // namespace corvane

@@ -1,0 +1,35 @@
+#include "storage/table/table_backend.h"
+
+#include "storage/table/table_internals.h"
+#include "storage/table_paths.h"
+
+namespace corvane {
+TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog)
+    : path_(std::move(path)),
+      log_path_(with_suffix(path_, suffix::kLog)),
+      in_memory_(is_memory_path(path_)),
+      impl_(new Impl{.catalog = std::move(catalog)}) {}
+
+TableBackend::~TableBackend() = default;
+
+SnapshotPtr TableBackend::known_snapshot() const {
+  const std::lock_guard lock(mutex_);
+  return impl_->view.snapshot;
+}
+
+AutoFlush TableBackend::auto_flush() const {
+  const std::lock_guard lock(mutex_);
+  return impl_->auto_flush;
+}
+
+void TableBackend::set_auto_flush(AutoFlush limits) {
+  const std::lock_guard lock(mutex_);
+  impl_->auto_flush = limits;
+}
+
+std::optional<Error> TableBackend::exchange_flush_failure(std::optional<Error> failure) {
+  const std::lock_guard lock(mutex_);
+  return std::exchange(impl_->flush_failure, std::move(failure));
+}
+
+}  // namespace corvane

@@ -1,0 +1,43 @@
+// A table as the process last saw it, and how it is seen anew.
+#pragma once
+
+#include "storage/catalog/catalog.h"
+#include "storage/table/load_snapshot.h"
+#include "storage/table/lock_file.h"
+
+namespace corvane {
+
+struct TableView {
+  std::shared_ptr<TableFileLock> lock;  // null while the table is closed
+  SnapshotPtr snapshot;                 // null when there is no table
+  uint64_t epoch = 0;                   // read before the snapshot was
+  bool withdrawn = false;               // see `CatalogEntry`
+  // It was seen under the table's lock. Only such a view is sure not to have missed a DROP that was killed half way.
+  bool confirmed = false;
+};
+
+// Whether a reader may go on with `view`: a look at the epoch and one `stat`.
+bool is_current(const TableView& view);
+
+// Tells a writer that has just taken the lock whether it may go on with its view. A killed writer never raised the
+// epoch, so the files are looked at too. Following their four paths would be a third of a one-row write: while the
+// directory's stamp says that no name has changed, the sizes of the open files are enough.
+class FileWatch {
+ public:
+  bool is_unchanged(const TableView& view);
+  // Holds for as long as the lock does, after `is_unchanged` has said yes.
+  bool may_have_log() const { return !directory_ || has_log_; }
+
+ private:
+  std::optional<FileStamp> directory_;  // when the paths were last followed
+  bool has_log_ = false;
+};
+
+// The table on disk at `path`, at the cost of what has changed since `seen`. Nothing when writers were in the way.
+// Unless writers are locked out by it, the lock file of `seen` is opened anew where that is needed.
+ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const TableView& seen, Writers writers);
+
+// It is listed or its file is there, and it is not withdrawn. Reads none of the table's own files.
+Result<bool> table_is_present(const Path& path, Catalog& catalog);
+
+}  // namespace corvane

@@ -1,0 +1,160 @@
+"""Threads and processes at one table."""
+
+import fcntl
+import json
+import threading
+import time
+
+import pytest
+from support import finish, open_database, rows, run_python, start_python
+from support.engine import testing
+
+WRITERS = """
+    import json, sys, time
+    from concurrent.futures import ThreadPoolExecutor
+    from support import open_database, rows
+
+    directory, process, durability, total = sys.argv[1:]
+    db = open_database(directory, durability=durability)
+    db.execute("CREATE TABLE IF NOT EXISTS t (tag TEXT)")
+    db.use_table("t")
+
+    def write(thread):
+        stored = {}
+        for step in range(40):
+            tags = [f"{process}/{thread}/{step}/{n}" for n in range([1, 7, 1, 1, 1, 1, 1, 600][step % 8])]
+            if len(tags) == 1:
+                ids = db.store_one_memtable({"tag": tags[0]}) if step % 3 == 0 else [db.store({"tag": tags[0]})]
+            else:
+                ids = db.store_batch([{"tag": tag} for tag in tags]) if step % 16 < 8 else db.store_columnar({"tag": tags})
+            stored.update(zip(ids, tags, strict=True))
+            assert db.retrieve(ids[-1])["tag"] == tags[-1]
+        return stored
+
+    stored = [item for some in ThreadPoolExecutor(3).map(write, range(3)) for item in some.items()]
+    db.flush()
+    deadline = time.monotonic() + 60
+    while db.row_count() < int(total) and time.monotonic() < deadline:
+        time.sleep(0.01)
+    print(json.dumps([stored, rows(db, "SELECT _id, tag FROM t")]))
+"""
+
+
+def test_processes_and_threads_insert_into_one_table(tmp_path):
+    total = 3 * 3 * 5 * 613
+    levels = ["fast", "safe", "fast"]
+    processes = [start_python(WRITERS, tmp_path, number, level, total) for number, level in enumerate(levels)]
+    answers = [json.loads(finish(process)) for process in processes]
+    stored = sorted(row for mine, _ in answers for row in mine)
+    assert len(dict(stored)) == total
+    for _, seen in answers:
+        assert sorted(seen) == stored
+
+
+@pytest.mark.parametrize("rows_elsewhere", [0, 5])
+def test_table_is_made_anew_by_another_process(tmp_path, rows_elsewhere):
+    db = open_database(tmp_path)
+    db.create_table("t", {"n": "int"})
+    db.store_batch([{"n": 1}, {"n": 2}])
+    db.store_one_memtable({"n": 3})
+    replace = """
+        import sys, support
+        db = support.open_database(sys.argv[1])
+        db.execute("DROP TABLE t; CREATE TABLE t (s TEXT)")
+        db.store_batch([{"s": "theirs"}] * int(sys.argv[2]))
+    """
+    run_python(replace, tmp_path, rows_elsewhere)
+    assert (db.list_fields(), db.row_count()) == (["s"], rows_elsewhere)
+    assert db.store({"s": "ours"}) == rows_elsewhere + 1
+
+    run_python("import sys, support; support.open_database(sys.argv[1]).drop_table('t')", tmp_path)
+    with pytest.raises(ValueError, match="Table not found: t"):
+        db.store({"s": "lost"})
+
+
+def test_parent_and_child_of_a_fork_both_store(tmp_path):
+    forks = """
+        import os, sys, threading, support
+        db = support.open_database(sys.argv[1])
+        db.create_table("t", {"who": "text"})
+        db.store({"who": "before"})
+        db.store_one_memtable({"who": "buffered"})
+
+        def store(who):
+            for _ in range(300):
+                db.store({"who": who})
+
+        def fork():
+            if child := os.fork():
+                return child
+            store("child")
+            db.close()
+            os._exit(0)
+
+        children = [fork()]
+        thread = threading.Thread(target=store, args=["parent"])
+        thread.start()
+        children += [fork() for _ in range(3)]
+        thread.join()
+        assert all(os.waitpid(child, 0)[1] == 0 for child in children)
+    """
+    run_python(forks, tmp_path)
+    counts = rows(open_database(tmp_path), "SELECT who, COUNT(*), COUNT(DISTINCT _id) FROM t GROUP BY who ORDER BY who")
+    assert counts == [("before", 1, 1), ("buffered", 1, 1), ("child", 1200, 1200), ("parent", 300, 300)]
+
+
+def test_a_locked_table_holds_up_only_its_writers(tmp_path):
+    db, other = open_database(tmp_path), open_database(tmp_path)
+    db.create_table("t")
+    db.store({"n": 1})
+    with open(tmp_path / "t.corv.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        writer = threading.Thread(target=db.store, args=[{"n": 2}])
+        writer.start()
+        time.sleep(0.1)
+        other.create_table("u")
+        other.store({"n": 1})
+        assert db.row_count() == 1 and writer.is_alive()
+    writer.join()
+    assert db.row_count() == 2
+
+
+def test_durability_and_epoch_belong_to_the_write(tmp_path):
+    fast, careful = open_database(tmp_path), open_database(tmp_path, durability="max")
+    fast.create_table("t")
+    fast.store_batch([{"n": 0}] * 10)
+    fast.store({"n": 1})
+    careful.use_table("t")
+
+    def synced_by(write):
+        epoch = fast._table_epoch()
+        testing.begin_trace()
+        write()
+        trace = testing.take_trace()
+        assert fast._table_epoch() == epoch + 1
+        return [path.rpartition("/")[2] for kind, path, *_ in trace if kind == "sync"]
+
+    assert "t.corv.delta" in synced_by(lambda: careful.store({"n": 2}))
+    assert synced_by(lambda: careful.store_batch([{"n": 3}, {"n": 4}])) == ["t.corv.wal", "t.corv.delta"]
+    assert synced_by(lambda: fast.store_batch([{"n": 5}, {"n": 6}])) == []
+
+
+@pytest.mark.parametrize("killed_write", ["db.store({'n': 7})", "db.replace(1, {'n': 7})"])
+def test_a_busy_writer_notices_what_a_killed_one_left(tmp_path, killed_write):
+    """The epoch says nothing, and the directory has long been quiet."""
+    db = open_database(tmp_path)
+    db.create_table("t")
+    db.store_batch([{"n": 0}] * 10)
+    db.store({"n": 0})
+    time.sleep(0.05)
+    db.store({"n": 0})
+    with open(tmp_path / "t.corv.lock", "r+b", buffering=0) as lock:
+        epoch = lock.read(8)
+        write = "import sys, support; db = support.open_database(sys.argv[1]); db.use_table('t'); "
+        run_python(write + killed_write, tmp_path)
+        lock.seek(0)
+        lock.write(epoch)
+    db.store({"n": 1})
+    seen = db.retrieve_all()
+    db.close()
+    assert seen == db.retrieve_all() and 7 in [row["n"] for row in seen]

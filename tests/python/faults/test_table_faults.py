@@ -1,0 +1,135 @@
+"""Every way in which a table's files change, interrupted at every step."""
+
+import pytest
+from support import compact
+from support.engine import testing
+from support.faults import Scenario, check_failures, check_kills, check_power_cuts
+
+
+def row(number):
+    return {"n": number, "s": f"text {number}"}
+
+
+def fill(db, compression="none"):
+    """Rows 1 to 40 in a row group."""
+    db.create_table("t")
+    db.set_compression(compression)
+    db.store_batch([row(number) for number in range(1, 41)])
+
+
+def fill_every_file(db, compression="none"):
+    """The same with deletion bits, rows 41 to 43 in the side file, and changes and deletions in the store."""
+    fill(db, compression)
+    db.delete(40)
+    db.store_batch([row(41), row(42), row(43)])
+    db.replace(2, row(-2))
+    db.replace(41, row(-41))
+    db.delete(42)
+
+
+def transaction(*statements):
+    return lambda db: db.execute("; ".join(["BEGIN", *statements, "COMMIT"]))
+
+
+def fold_with(new_row):
+    def step(db):
+        db.set_auto_flush(rows=1)
+        db.store(new_row)
+
+    return step
+
+
+SCENARIOS = [
+    Scenario(
+        "appends",
+        lambda db: db.create_table("t", {"n": "int", "s": "string"}),
+        [
+            lambda db: db.store_batch([row(1), row(2), row(3), row(4), row(5)]),  # the file anew
+            lambda db: db.store(row(6)),  # a new side file
+            lambda db: db.store({"n": 7}),
+            lambda db: db.store_batch([{"n": 8}, {"s": "nine"}]),  # a row group, with the side file's rows
+        ],
+    ),
+    Scenario(
+        "more rows than the file holds",
+        fill_every_file,
+        [lambda db: db.store_columnar({"n": [None, *range(50)], "new": [1.5] * 51})],
+    ),
+    Scenario(
+        "updates",
+        fill,
+        [lambda db: db.replace(1, row(-1)), lambda db: db.replace(2, {"n": 0}), lambda db: db.replace(1, row(5))],
+    ),
+    Scenario(
+        "deletions",
+        fill,
+        [
+            lambda db: db.delete_batch([1, 20]),
+            lambda db: db.delete(3),
+            lambda db: db.delete_batch([4, 30]),
+        ],
+    ),
+    Scenario(
+        "rows and changes together",
+        fill_every_file,
+        [
+            transaction(
+                "INSERT INTO t VALUES (44, 'a')", "UPDATE t SET s = 'b' WHERE n = 5", "DELETE FROM t WHERE n = 6"
+            ),
+            transaction("INSERT INTO t VALUES (45, NULL), (NULL, 'c')", "DELETE FROM t WHERE n = 44"),
+        ],
+    ),
+    Scenario("fold", lambda db: fill_every_file(db, "lz4"), [fold_with(row(44))]),
+    Scenario("compaction", fill_every_file, [compact]),
+    Scenario(
+        "rename", fill_every_file, [lambda db: db.rename_column("s", "u"), lambda db: db.add_column("s", "string")]
+    ),
+    Scenario("drop column", fill_every_file, [lambda db: db.drop_column("s")]),
+    Scenario("truncate", fill_every_file, [lambda db: db.execute("TRUNCATE TABLE t")]),
+    Scenario(
+        "blobs",
+        lambda db: (db.create_table("t", {"n": "int", "b": "blob"}), db.store({"n": 1, "b": b"small"})),
+        [lambda db: db.store({"n": 2, "b": b"p" * 70_000}), lambda db: db.replace(1, {"n": 1, "b": b"q" * 70_000})],
+    ),
+]
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize(
+    ("check", "durability"),
+    [(check_kills, "fast"), (check_failures, "max"), (check_power_cuts, "fast"), (check_power_cuts, "max")],
+)
+def test_writes_happen_wholly_or_not_at_all(check, scenario, durability, quick_path):
+    check(scenario, quick_path, durability)
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS[:5], ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize(("check", "durability"), [(check_kills, "safe"), (check_failures, "fast")])
+def test_changes_of_rows_at_the_other_durabilities(check, scenario, durability, quick_path):
+    check(scenario, quick_path, durability)
+
+
+def test_buffered_rows_outlive_a_failed_flush(db):
+    fill(db)
+    db.store_one_memtable(row(41))
+    testing.fail_at(0, full_disk=True)
+    with pytest.raises(OSError, match="No space left"):
+        db.flush()
+    testing.end_faults()
+    assert db.has_pending_memtable_rows()
+    db.flush()
+    db.close()
+    db.use_table("t")
+    assert db.retrieve(41) == {"_id": 41, **row(41)}
+
+
+def test_a_failed_append_gives_its_room_back(db, tmp_path):
+    db.create_table("t")
+    db.store_columnar({"n": [number**2 for number in range(100_000)]})
+    blocks = (tmp_path / "t.corv").stat().st_blocks
+    testing.fail_at(3, full_disk=True)  # the footer, after the three writes of the row group
+    with pytest.raises(OSError, match="No space left"):
+        db.store_columnar({"n": [number**2 for number in range(50_000)]})
+    testing.end_faults()
+    after = (tmp_path / "t.corv").stat()
+    assert after.st_size > 512 * blocks + 400_000 and after.st_blocks <= blocks + 16

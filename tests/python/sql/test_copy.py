@@ -1,0 +1,262 @@
+"""COPY FROM, COPY TO, and temporary tables made of files."""
+
+import os
+import re
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+import polars as pl
+import pyarrow as pa
+import pyarrow.parquet as pq
+import pytest
+from support import SANITIZED, arrow, open_database, open_memory_database, rows, run_python, scalar, start_python
+from support.engine import testing
+from support.faults import Scenario, check_failures, check_kills
+
+COLUMNS = '(i BIGINT, f DOUBLE, "s, t" VARCHAR, b BOOLEAN, d DATE, at TIMESTAMP, raw VARBINARY, v FLOAT32_VECTOR)'
+
+
+@pytest.fixture(autouse=True)
+def in_scratch_directory(tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+
+
+def names(db, table):
+    return arrow(db, f"SELECT * FROM {table}").column_names[1:]
+
+
+@pytest.mark.parametrize("target", ["'x.csv'", "'x.tsv'", "'x.csv' (DELIMITER '.')", "'x.jsonl'", "'x.parquet'"])
+def test_a_table_comes_back_from_its_export(state, tmp_path, target):
+    db = state.open(tmp_path)
+    db.execute(f"CREATE TABLE back {COLUMNS}")
+    db.execute(f"CREATE TABLE t {COLUMNS}")
+    texts = ["", "null", "01234", 'a,"b"\t', "two\r\nlines\r", '"', "é" * 40, None]
+    binaries = [b"", b"null", b"a,b", "é".encode() if "sv" in target else b"\xff\0", None]
+    floats = [0.1, -0.0, 1e300, 5e-324, 1 / 3, 12.0, None]
+    given = {
+        "i": [-(2**63), 2**63 - 1, 0, None],
+        "f": floats,
+        "s, t": texts,
+        "b": [True, False, None],
+        "d": ["1960-01-02", "2024-03-01", None],
+        "at": ["2024-03-01 12:30:00.000001", None],
+        "raw": binaries,
+        "v": ["[0.1, -2]", "[1e30, 3]", None],
+    }
+    db.store_batch([{name: values[row % len(values)] for name, values in given.items()} for row in range(1500)])
+    db.delete(1500)
+    state.settle(tmp_path, more_rows=False)
+
+    assert db.execute(f"COPY t TO {target}") == db.execute(f"COPY back FROM {target}")
+    back = arrow(db, "SELECT * FROM back")
+    assert len(back) == 1499 and repr(back.to_pydict()) == repr(arrow(db, "SELECT * FROM t").to_pydict())
+    db.close()
+
+
+def test_what_an_export_looks_like(db):
+    db.execute("CREATE TABLE t (s VARCHAR, f DOUBLE, b BOOLEAN)")
+    db.execute("COPY t TO 'empty.csv'; COPY t TO 'empty.json'; COPY t TO 'empty.parquet'")
+    assert (Path("empty.csv").read_text(), Path("empty.json").read_text()) == ("_id,s,f,b\n", "")
+    assert pq.read_table("empty.parquet").column_names == ["_id", "s", "f", "b"]
+
+    db.execute("INSERT INTO t VALUES ('a,b', 1, TRUE), ('a;b', NULL, NULL)")
+    db.execute("COPY t TO 'x' (FORMAT csv, HEADER false, DELIMITER ';')")
+    assert Path("x").read_text() == '1;a,b;1;true\n2;"a;b";null;null\n'
+    db.execute("COPY t TO 'x' (FORMAT json)")
+    assert Path("x").read_text().splitlines()[0] == '{"_id":1,"b":true,"f":1.0,"s":"a,b"}'
+
+    for target, message in {
+        "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
+        "'none/y.parquet'": "Cannot create parquet file 'none/y.parquet': No such file",
+    }.items():
+        with pytest.raises(RuntimeError, match=message):
+            db.execute(f"COPY t TO {target}")
+    assert not list(Path().glob("y*"))
+
+
+def test_an_export_keeps_links_pipes_and_permissions(db):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (7)")
+    Path("private").touch(0o600)
+    Path("link.csv").symlink_to("private")
+    db.execute("COPY t TO 'link.csv'")
+    assert Path("private").read_text() == "_id,n\n1,7\n" and Path("private").stat().st_mode & 0o777 == 0o600
+    os.mkfifo("pipe.csv")
+    with ThreadPoolExecutor() as threads:
+        received = threads.submit(Path("pipe.csv").read_text)
+        db.execute("COPY t TO 'pipe.csv'")
+        assert received.result() == "_id,n\n1,7\n"
+
+
+@pytest.mark.parametrize("name", ["out.csv", "out.parquet"])
+def test_an_export_that_fails_leaves_the_old_file(db, name):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (7)")
+    Path(name).touch()
+    testing.begin_trace()
+    db.execute(f"COPY t TO '{name}'")
+    for change in range(len(testing.take_trace())):
+        Path(name).write_text("old")
+        testing.fail_at(change, full_disk=True)
+        with pytest.raises(RuntimeError, match="No space left"):
+            db.execute(f"COPY t TO '{name}'")
+        testing.end_faults()
+        assert [path.read_text() for path in Path().glob("out.*")] == ["old"]
+
+
+def test_the_table_says_how_fields_are_read(db):
+    db.execute("CREATE TABLE t (zip VARCHAR, n BIGINT CHECK (n > 0), note VARCHAR DEFAULT 'none')")
+    Path("named.csv").write_text("n,_id,zip\n3.0,x,01234\n")
+    Path("bare.csv").write_text("007,4,given\n")
+    Path("x.json").write_text('{"columns":["zip","n"],"data":[[1.50,5]]}')
+    db.execute("COPY t FROM 'named.csv'; COPY t FROM 'bare.csv' (HEADER false); COPY t FROM 'x.json'")
+    stored = [(1, "01234", 3, "none"), (2, "007", 4, "given"), (3, "1.50", 5, "none")]
+    assert rows(db, "SELECT * FROM t") == stored
+
+    for content, options, message in [
+        ("n\n" + "1\n" * 600_000 + "3.5", "(on_bad_lines skip)", "CSV row 600001: BIGINT column 'n' cannot take '3.5'"),
+        ("n\n1\n0", "", "CHECK"),
+        ("n,other\n1,2", "", "INSERT target column 'other' does not exist"),
+        ("1,2,3,4", "(HEADER false)", "The file has 4 columns but the table has 3"),
+        ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
+        ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
+    ]:
+        Path("x.csv").write_text(content)
+        with pytest.raises(RuntimeError, match=re.escape(message)):
+            db.execute(f"COPY t FROM 'x.csv' {options}")
+    pq.write_table(pa.table({"n": [None] * 40_000 + ["x"]}), "x.parquet")
+    with pytest.raises(RuntimeError, match=r"column 'n' \(row 40001\)"):
+        db.execute("COPY t FROM 'x.parquet'")
+    assert rows(db, "SELECT * FROM t") == stored
+
+
+def test_new_tables_take_the_columns_of_the_file(db):
+    pq.write_table(pa.table({"z": [b"x"], "_id": [9], "unit price": [1.5], "a INT PRIMARY KEY": [1]}), "x.parquet")
+    db.create_table("bare")
+    for table in ["bare", "new"]:
+        db.execute(f"COPY {table} FROM 'x.parquet'")
+        assert rows(db, f"SELECT * FROM {table}") == [(1, b"x", 1.5, 1)]
+        assert names(db, table) == ["z", "unit price", "a INT PRIMARY KEY"]
+        db.use_table(table)
+        assert db.get_column_dtype("z") == "Binary"
+
+    for name, content in {"x.csv": "a,b\n\n", "y.csv": "", "x.json": " \n", "y.json": "[]"}.items():
+        Path(name).write_text(content)
+        assert db.execute(f"COPY none FROM '{name}'") == db.execute("DELETE FROM new WHERE _id = 0")
+        assert scalar(db, f"SELECT COUNT(*) FROM '{name}'") == len(arrow(db, f"SELECT * FROM '{name}'")) == 0
+    assert db.list_tables() == ["bare", "new"]
+
+
+def test_an_import_belongs_to_the_transaction(db):
+    Path("x.csv").write_text("n\n" + "1\n" * 200 + "1.5\n")
+    db.execute("CREATE TABLE old (n DOUBLE)")
+    for end, kept in [("ROLLBACK", None), ("COMMIT", 201.5)]:
+        db.execute("DROP TABLE IF EXISTS new; BEGIN; COPY old FROM 'x.csv'; COPY new FROM 'x.csv'")
+        assert [scalar(db, f"SELECT SUM(n) FROM {table}") for table in ["old", "new"]] == [201.5] * 2
+        db.execute(end)
+        assert [scalar(db, f"SELECT SUM(n) FROM {table}") for table in ["old", "new"]] == [kept] * 2
+
+
+@pytest.mark.parametrize("check", [check_kills, check_failures])
+def test_an_import_happens_wholly_or_not_at_all(check, quick_path):
+    Path("x.csv").write_text("n,s\n" + "1,a\n" * 3000)
+    steps = [lambda db: db.execute("COPY t FROM 'x.csv'"), lambda db: db.execute("COPY new FROM 'x.csv'")]
+    setup = "CREATE TABLE t (n BIGINT, s VARCHAR); INSERT INTO t VALUES (0, 'old')"
+    check(Scenario("imports", lambda db: db.execute(setup), steps), quick_path, "fast")
+
+
+def test_an_import_that_fails_when_much_is_written_leaves_nothing(db):
+    """More rows than are held at once, so that row groups are in the file before the last line is seen."""
+    line = ",".join("1" * 20) + "\n"
+    Path("x.csv").write_text(line * 1_500_000 + "1\n")
+    Path("one.csv").write_text(line)
+    db.execute("COPY t FROM 'one.csv' (HEADER false)")
+    for table in ["t", "new"]:
+        with pytest.raises(RuntimeError, match="CSV row 1500001 has 1 fields"):
+            db.execute(f"COPY {table} FROM 'x.csv' (HEADER false)")
+    db.close()
+    assert db.list_tables() == ["t"] and scalar(db, "SELECT COUNT(*) FROM t") == 1
+
+
+@pytest.mark.parametrize("unique", ["UNIQUE)", "); CREATE UNIQUE INDEX by_k ON t (k)"])
+def test_keys_hold_across_the_parts_of_an_import(db, unique):
+    count, filler = 1_000_000, [f"c{number}" for number in range(20)]
+    pl.DataFrame({"k": range(count)}).with_columns(**dict.fromkeys(filler, 1)).write_csv("x.csv")
+    db.execute(f"CREATE TABLE t (n BIGINT AUTOINCREMENT, {' INT, '.join(filler)} INT, k BIGINT {unique}")
+    Path("repeats.csv").write_text(Path("x.csv").read_text() + "0" + ",1" * len(filler))
+    with pytest.raises(RuntimeError, match="[Dd]uplicate"):
+        db.execute("COPY t FROM 'repeats.csv'")
+    db.execute("COPY t FROM 'x.csv'")
+    assert rows(db, "SELECT COUNT(*), MIN(n - k), MAX(n - k) FROM t") == [(count, 1, 1)]
+    with pytest.raises(RuntimeError, match="[Dd]uplicate"):
+        db.execute("INSERT INTO t (k) VALUES (7)")
+
+
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer's own memory hides the engine's")
+def test_files_are_not_held_in_memory(tmp_path):
+    block = pl.DataFrame({"n": range(10_000)}).with_columns(
+        k=pl.col("n") % 7, s=pl.col("n").cast(str).str.pad_start(200, "x")
+    )
+    with open("x.csv", "wb") as file:
+        for number in range(500):
+            block.write_csv(file, include_header=number == 0)
+    # Tables are mapped, and the system takes those pages back when it needs them. This limit counts all others.
+    limited = """
+        import os, resource
+        resource.setrlimit(resource.RLIMIT_DATA, [os.path.getsize("x.csv") * 2 // 5] * 2)
+        from support import *
+        db = open_database(".")
+        assert rows(db, "SELECT k, COUNT(s) FROM 'x.csv' GROUP BY k")[0] == (0, 714_500)
+        db.execute("COPY t FROM 'x.csv'; COPY t TO 'x.parquet'; DROP TABLE t")
+        os.remove("x.csv")
+        db.execute("COPY t FROM 'x.parquet'; COPY t TO 'x.csv'; DROP TABLE t")
+        assert scalar(db, "SELECT COUNT(*) FROM 'x.csv'") == 5_000_000
+    """
+    run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"})
+    os.remove("x.csv")
+
+
+@pytest.mark.parametrize("in_memory", [False, True])
+def test_temporary_tables(tmp_path, in_memory):
+    db = open_memory_database() if in_memory else open_database(tmp_path)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (0)")
+    Path("x.TSV").write_text("n\ts\n1\ta,b\n2\n")
+    with pytest.raises(OSError, match="Failed to register temp table: CSV row 2 has 1 fields"):
+        db.register_temp_table("t", "x.TSV")
+    db.register_temp_table("t", "x.TSV", on_bad_lines="skip")
+    assert rows(db, "SELECT * FROM t") == [(1, 1, "a,b")]
+    with pytest.raises(ValueError, match=re.escape("Temp table 't' already exists. Use drop_temp_table() first.")):
+        db.register_temp_table("t", "x.TSV")
+
+    Path("x.csv").write_text("a,b\n")
+    db.register_temp_table("empty", "x.csv")
+    assert names(db, "empty") == ["a", "b"] and db.list_tables() == ["t"]
+    for name in ["t", "t", "../t", ""]:
+        db.use_table("t")
+        db.drop_temp_table(name)
+        assert rows(db, "SELECT * FROM t") == [(1, 0)]
+    db.close()
+    assert not Path(".corv_tmp").exists()
+
+
+def test_the_temporary_table_of_a_killed_process_can_be_dropped(db):
+    Path("x.csv").write_text("n\n1\n")
+    killed = (
+        "import os; from support import *; db = open_database('.'); db.register_temp_table('x', 'x.csv'); os._exit(9)"
+    )
+    with start_python(killed) as process:
+        assert process.wait() == 9
+    with pytest.raises(ValueError, match="already exists"):
+        db.register_temp_table("x", "x.csv")
+    db.drop_temp_table("x")
+    db.register_temp_table("x", "x.csv")
+    assert scalar(db, "SELECT n FROM x") == 1
+
+
+def test_route_families(db):
+    texts = {
+        "SELECT 1": "read",
+        "COPY t TO 'x'": "write",
+        "BEGIN": "transaction",
+        "RESET x": "session",
+        "a; b": "multi",
+    }
+    assert {text: db._query_route_family(text) for text in texts} == texts

@@ -1,0 +1,190 @@
+"""Inputs large enough for the parallel routes of grouping, sorting, joins and windows, against plain Python.
+
+Answers are compared in their order, which must not depend on how the work was shared out.
+"""
+
+import os
+import random
+from collections import defaultdict, namedtuple
+from operator import attrgetter
+
+import pytest
+from support import SANITIZED, compact, open_database, rows, run_python
+
+Row = namedtuple("Row", "i few dense sparse x kind word note")
+ROW_COUNT = 200_000
+
+
+def make_row(i, draw):
+    def sometimes(value):
+        return None if draw.random() < 0.03 else value
+
+    return Row(
+        i,
+        few=sometimes(draw.randrange(-3, 4)),
+        dense=sometimes(draw.randrange(60_000)),
+        sparse=sometimes(draw.randrange(-50_000, 50_000) * 9_007_199_254_741),
+        x=sometimes(draw.randrange(-4000, 4000) / 4),  # their sums are exact in any order
+        kind=sometimes(f"kind {i // 30_000 + draw.randrange(4)}"),  # each row group has another dictionary
+        word=sometimes(f"w{draw.randrange(40_000)}"),
+        note=sometimes("a long beginning that many share " * draw.randrange(4) + str(draw.randrange(3000))),
+    )
+
+
+@pytest.fixture(scope="module")
+def table():
+    draw = random.Random(1)
+    return [make_row(i, draw) for i in range(ROW_COUNT)]
+
+
+def store(directory, table, codec="none"):
+    db = open_database(directory)
+    db.create_table("t")
+    assert db.set_compression(codec)
+    db.store_columnar(dict(zip(Row._fields, map(list, zip(*table, strict=True)), strict=True)))
+    compact(db)
+    return db
+
+
+# Compressed row groups are short, so the table is read in many waves.
+@pytest.fixture(scope="module", params=["none", "lz4"])
+def large(request, table, tmp_path_factory):
+    return store(tmp_path_factory.mktemp("large"), table, request.param)
+
+
+def assert_same(actual, expected):
+    """Names the first difference: a report of all would take minutes."""
+    assert next(((a, e) for a, e in zip(actual, expected, strict=False) if a != e), None) is None
+    assert len(actual) == len(expected)
+
+
+def groups(table, keys):
+    result = defaultdict(list)
+    key_of = attrgetter(*keys.split(", "))
+    for row in table:
+        result[key_of(row)].append(row)
+    return result
+
+
+def ordered(table, keys):
+    result = list(table)
+    for name, *direction in map(str.split, reversed(keys.split(", "))):
+        value = attrgetter(name)
+        result.sort(key=lambda row: (value(row) is None, value(row)), reverse=bool(direction))
+    return result
+
+
+def present(values):
+    return [value for value in values if value is not None]
+
+
+@pytest.mark.parametrize("keys", ["few", "kind, few", "dense", "sparse", "x", "word", "note, kind"])
+def test_groups(large, table, keys):
+    expected = []
+    for group in groups(table, keys).values():
+        xs, words = present(row.x for row in group), present(row.word for row in group)
+        kinds = dict.fromkeys(present(row.kind for row in group))
+        totals = sum(xs) if xs else None, min(words, default=None), len(set(words)), ",".join(words), "\0".join(kinds)
+        expected.append((group[0].i, len(group), *totals))
+    calls = "i, COUNT(*), SUM(x), MIN(word), COUNT(DISTINCT word), GROUP_CONCAT(word), COLLECT_SET(kind)"
+    assert_same(rows(large, f"SELECT {calls} FROM t GROUP BY {keys}"), expected)
+    assert_same(rows(large, f"SELECT DISTINCT ON ({keys}) i FROM t"), [row[:1] for row in expected])
+
+
+@pytest.mark.parametrize("keys", ["x DESC", "sparse", "kind DESC, few, word", "note DESC, x", "i DESC"])
+def test_order_and_pages(large, table, keys):
+    expected = [(row.i, row.kind) for row in ordered(table, keys)]
+    sql = f"SELECT i, kind FROM t ORDER BY {keys}"
+    assert_same(rows(large, sql), expected)
+    for limit, offset in [(1, 0), (20, 3), (10, 9000), (40_000, 100_000)]:
+        assert_same(rows(large, f"{sql} LIMIT {limit} OFFSET {offset}"), expected[offset : offset + limit])
+
+
+@pytest.mark.parametrize(
+    ("key", "left_rows", "right_rows"),
+    [("i", 150_000, ROW_COUNT), ("sparse", ROW_COUNT, 80_000), ("word", 50_000, 90_000), ("few", 12, ROW_COUNT)],
+)
+def test_joins(large, table, key, left_rows, right_rows):
+    left, right = table[:left_rows], table[-right_rows:]
+    by_key = groups(right, key)
+    by_key.pop(None, None)
+    partners = [[b for b in by_key.get(getattr(a, key), ()) if (a.i + 2 * b.i) % 5 < 2] for a in left]
+    pairs = [
+        (a.i, b and b.i, b and b.kind, b and b.note) for a, bs in zip(left, partners, strict=True) for b in bs or [None]
+    ]
+    matched = {pair[1] for pair in pairs}
+
+    def join(columns, kind):
+        return rows(
+            large,
+            f"SELECT {columns} FROM (SELECT * FROM t WHERE i < {left_rows}) a {kind} JOIN "
+            f"(SELECT * FROM t WHERE i >= {ROW_COUNT - right_rows}) b ON a.{key} = b.{key} AND (a.i + 2 * b.i) % 5 < 2",
+        )
+
+    unmatched = [(None, b.i, b.kind, b.note) for b in right if b.i not in matched]
+    assert_same(join("a.i, b.i, b.kind, b.note", "FULL"), pairs + unmatched)
+    assert_same(join("a.i", "LEFT SEMI"), [(a.i,) for a, bs in zip(left, partners, strict=True) if bs])
+    inner = [pair[:2] for pair in pairs if pair[1] is not None]
+    assert_same(
+        join("a.i, b.i", "INNER"), sorted(inner, key=lambda p: p[::-1]) if right_rows > 2 * left_rows else inner
+    )
+
+
+def test_a_row_with_more_partners_than_a_batch_holds(large):
+    sql = "SELECT a.i, b.i FROM (SELECT i FROM t WHERE i < 4) a LEFT JOIN t b ON b.i * (a.i % 2) > 199997"
+    assert rows(large, sql) == [(0, None), (1, 199998), (1, 199999), (2, None), (3, 199998), (3, 199999)]
+
+
+@pytest.mark.parametrize(("partition", "order"), [("dense", "x"), ("kind", "few DESC, note")])
+def test_windows(large, table, partition, order):
+    expected = [None] * ROW_COUNT
+    peer_key = attrgetter(*order.replace(" DESC", "").split(", "))
+    for group in groups(ordered(table, order), partition).values():
+        total, rank, before = 0, 1, None
+        for number, row in enumerate(group, 1):
+            total += row.i
+            rank = rank if before and peer_key(before) == peer_key(row) else number
+            expected[row.i] = (number, rank, total, before and before.word)
+            before = row
+    over = f"OVER (PARTITION BY {partition} ORDER BY {order})"
+    assert_same(
+        rows(large, f"SELECT ROW_NUMBER() {over}, RANK() {over}, SUM(i) {over}, LAG(word) {over} FROM t"), expected
+    )
+
+
+def test_set_operations(large, table):
+    right = {(row.word, row.few) for row in table[100_000:]}
+    expected = [key for key in dict.fromkeys((row.word, row.few) for row in table) if key not in right]
+    assert_same(rows(large, "SELECT word, few FROM t EXCEPT SELECT word, few FROM t WHERE i >= 100000"), expected)
+
+
+def test_sums_of_floats_are_the_same_on_one_core(table, tmp_path):
+    store(tmp_path, table, "lz4").close()
+    code = """
+        import os, sys
+        os.sched_setaffinity(0, map(int, sys.argv[2:]))
+        from support import open_database, rows
+        db = open_database(sys.argv[1])
+        for key in "few", "dense":
+            print(hash(tuple(total or 0 for (total,) in rows(db, f"SELECT SUM(x / 7) FROM t GROUP BY {key}"))))
+    """
+    cores = sorted(os.sched_getaffinity(0))
+    assert run_python(code, tmp_path, cores[0]) == run_python(code, tmp_path, *cores)
+
+
+@pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
+def test_a_text_that_a_join_repeats_is_charged_before_it_is_copied(tmp_path):
+    code = """
+        import re, sys, pytest
+        from support import open_database
+        db = open_database(sys.argv[1])
+        db.create_table("t")
+        db.store_columnar({"i": list(range(1000))})
+        db.create_table("long")
+        db.store({"s": "x" * 1_000_000})
+        for query in "GROUP_CONCAT(s) {}", "MAX(s) {} GROUP BY i", "DISTINCT i, s {}", "i {} GROUP BY i, s":
+            with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+                db.execute("SELECT " + query.format("FROM t CROSS JOIN long"))
+        print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
+    """
+    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 500_000  # KiB; the copies are 1 GB

@@ -1,0 +1,129 @@
+"""What many tests need: answers in plain forms, other processes, and the states that a table can be in."""
+
+import os
+import subprocess
+import sys
+import textwrap
+import uuid
+from collections.abc import Callable
+from dataclasses import dataclass
+from pathlib import Path
+
+import pyarrow as pa
+from corvane import CorvStorage
+
+from support.engine import testing
+from support.table_format import with_compression
+
+# Under the address sanitizer a process can't be held to little memory, and its size says nothing.
+SANITIZED = "libasan" in os.environ.get("LD_PRELOAD", "")
+
+
+def open_database(directory, **options) -> CorvStorage:
+    return CorvStorage(str(Path(directory) / "main"), **options)
+
+
+def open_memory_database() -> CorvStorage:
+    return CorvStorage(f"corvane_memory:{uuid.uuid4().hex}/main")
+
+
+def arrow(db, sql) -> pa.Table:
+    return pa.ipc.open_stream(db._execute_arrow_ipc(sql)).read_all()
+
+
+def rows(db, sql) -> list[tuple]:
+    """The answer as tuples. Unlike a dict, they keep columns of one name apart."""
+    return list(zip(*(column.to_pylist() for column in arrow(db, sql).columns), strict=True))
+
+
+def scalar(db, sql):
+    [(value,)] = rows(db, sql)
+    return value
+
+
+def start_python(code, *arguments, **options) -> subprocess.Popen:
+    """A new interpreter that runs `code`, with `arguments` in `sys.argv[1:]` and this folder's modules in reach."""
+    environment = {**os.environ, **options.pop("env", {})}
+    environment["PYTHONPATH"] = os.pathsep.join([str(Path(__file__).parents[1]), environment.get("PYTHONPATH", "")])
+    command = [sys.executable, "-c", textwrap.dedent(code), *map(str, arguments)]
+    return subprocess.Popen(command, env=environment, stdout=subprocess.PIPE, text=True, **options)
+
+
+def finish(process) -> str:
+    """What the process printed; it must end well."""
+    output, _ = process.communicate()
+    assert process.returncode == 0, f"the process ended with {process.returncode}: {output}"
+    return output
+
+
+def run_python(code, *arguments, **options) -> str:
+    return finish(start_python(code, *arguments, **options))
+
+
+@dataclass(frozen=True)
+class TableBackend:
+    """A state that tables can be in. No answer may depend on it."""
+
+    name: str
+    # Brings the current table of an object into the state. It changes no row and no `_id`, and it may be called again.
+    settle_table: Callable[[CorvStorage], object] = lambda db: None
+    # The same for a table that gets no more rows, so that ids may be used up.
+    finish_table: Callable[[CorvStorage], object] | None = None
+    in_memory: bool = False
+
+    def open(self, directory, **options) -> CorvStorage:
+        return (
+            CorvStorage(f"corvane_memory:{directory}/main") if self.in_memory else open_database(directory, **options)
+        )
+
+    def settle(self, directory, database="", more_rows=True):
+        """To be called after CREATE TABLE and after writes: brings every table of a database into the state."""
+        db = self.open(directory)
+        db.use_database_(database)
+        for table in db.list_tables():
+            db.use_table(table)
+            (self.settle_table if more_rows else self.finish_table or self.settle_table)(db)
+
+
+def table_path(db) -> str:
+    return db.resolve_table_path_for_count(db.current_table())
+
+
+def compact(db):
+    """Folds the side file and all pending changes of the current table into its row groups."""
+    testing.compact(table_path(db))
+
+
+def compress(db, codec: int):
+    """The same with every row group compressed. The engine leaves short ones as they are, and a table that has rows."""
+    compact(db)
+    path = Path(table_path(db))
+    if path.exists():
+        aside = path.with_suffix(".compressed")
+        aside.write_bytes(with_compression(path.read_bytes(), codec))
+        aside.replace(path)
+
+
+def index_columns(db):
+    """Gives each column of the current table an index."""
+    table = db.current_table()
+    for name in arrow(db, f'DESCRIBE "{table}"')["column_name"].to_pylist():
+        if '"' not in name:
+            db.execute(f'CREATE INDEX IF NOT EXISTS "on {name}" ON "{table}" ("{name}") USING BTREE')
+
+
+TABLE_STATES = [
+    TableBackend("stored"),
+    TableBackend("saved", CorvStorage.flush),
+    TableBackend("reopened", CorvStorage.close),
+    TableBackend("compacted", compact),
+    TableBackend(
+        "pending",
+        lambda db: testing.make_pending(table_path(db), False),
+        lambda db: testing.make_pending(table_path(db), True),
+    ),
+    TableBackend("lz4", lambda db: compress(db, 1)),
+    TableBackend("zstd", lambda db: compress(db, 2)),
+    TableBackend("indexed", index_columns),
+    TableBackend("memory", in_memory=True),
+]

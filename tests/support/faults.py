@@ -1,0 +1,270 @@
+"""Runs a series of writes with a fault at each change to the file system in turn: a kill, a failure, a power cut.
+
+Whatever the fault, the database must afterwards be as it was after some whole step: the last that was acknowledged, or
+the one under way. And it must take the next write.
+"""
+
+import itertools
+import os
+import random
+import shutil
+from collections.abc import Callable
+from dataclasses import dataclass, field
+from pathlib import Path
+
+from corvane import CorvStorage
+
+from support import open_database
+from support.engine import testing
+
+GIVE_ROOM = ("remove", "resize", "punch_hole")  # these work on a full disk
+
+
+def contents(db) -> dict:
+    """Every table's columns and rows."""
+    tables = {}
+    for name in db.list_tables():
+        db.use_table(name)
+        tables[name] = (db.list_fields(), db.retrieve_all())
+    return tables
+
+
+def store_in_every_table(db):
+    """The write after a fault: it adds one row under a new id, and neither it nor a compaction changes another."""
+    for name, (fields, before) in contents(db).items():
+        db.use_table(name)
+        new_id = db.store({fields[0]: None} if fields else {"probe": None})
+        assert all(row["_id"] < new_id for row in before)
+        assert db.delete(new_id)
+        assert db.retrieve_all() == before
+        testing.compact(db.resolve_table_path_for_count(name))
+        assert db.retrieve_all() == before
+
+
+@dataclass(frozen=True)
+class Scenario:
+    name: str
+    setup: Callable[[CorvStorage], object]  # without faults; the database is closed after it
+    steps: list[Callable[[CorvStorage], object]]  # each happens wholly or not at all
+    table: str | None = "t"  # the current one when the steps begin
+    observe: Callable[[CorvStorage], object] = contents
+    write_again: Callable[[CorvStorage], object] = store_in_every_table
+
+
+class Rehearsal:
+    """A scenario's starting point, and what a run without faults does from there."""
+
+    def __init__(self, scenario: Scenario, directory: Path, durability: str):
+        self.scenario, self.durability = scenario, durability
+        self.start, self.place = directory / "start", directory / "run"
+        self.start.mkdir()
+        db = open_database(self.start, durability=durability)
+        scenario.setup(db)
+        db.close()
+
+        self.changes = []  # of each step
+        db = self.begin()
+        self.states = [self.observe()]
+        for step in scenario.steps:
+            testing.begin_trace()
+            try:
+                step(db)
+            finally:
+                self.changes.append(testing.take_trace())
+            self.states.append(self.observe())
+        db.close()
+        assert all(self.changes), "a step changes no file"
+
+    def reset(self):
+        shutil.rmtree(self.place, ignore_errors=True)
+        shutil.copytree(self.start, self.place)
+
+    def open(self) -> CorvStorage:
+        db = open_database(self.place, durability=self.durability)
+        if self.scenario.table in db.list_tables():
+            db.use_table(self.scenario.table)
+        return db
+
+    def begin(self) -> CorvStorage:
+        self.reset()
+        db = self.open()
+        self.observe()
+        return db
+
+    def observe(self):
+        """Through an object of its own, so that the steps keep their current table."""
+        return self.scenario.observe(self.open())
+
+    def check(self, allowed: list | None, fault: str):
+        """The database is in one of the `allowed` states, also after the next write and for the next process."""
+        db = self.open()
+        try:
+            assert allowed is None or self.scenario.observe(db) in allowed
+            self.scenario.write_again(db)
+            written = self.scenario.observe(db)
+            db.close()
+            assert self.scenario.observe(db) == written
+        except Exception as error:
+            error.add_note(fault)
+            raise
+        finally:
+            db.close()
+
+
+def check_kills(scenario: Scenario, directory: Path, durability: str):
+    """The survivor is by turns a new process, and one that had the database open and is not told of the change."""
+    run = Rehearsal(scenario, directory, durability)
+    for number, had_it_open in itertools.product(range(sum(map(len, run.changes))), [False, True]):
+        run.begin() if had_it_open else run.reset()
+        acknowledgements, sender = os.pipe()
+        if (child := os.fork()) == 0:
+            try:
+                db = run.open()
+                run.observe()
+                testing.kill_at(number)
+                for step in scenario.steps:
+                    step(db)
+                    os.write(sender, b".")
+            finally:
+                os._exit(1)
+        os.close(sender)
+        status = os.waitstatus_to_exitcode(os.waitpid(child, 0)[1])
+        done = len(os.read(acknowledgements, 1000))
+        os.close(acknowledgements)
+        assert status == testing.KILLED, f"change {number} was not reached, after {done} steps"
+        if had_it_open:
+            # It may go on seeing the state before until it takes the lock; then it must see what the files say.
+            assert run.observe() in run.states[done : done + 2]
+            for name in (db := run.open()).list_tables():
+                db.use_table(name)
+                db.delete(2**40)
+        run.check(run.states[done : done + 2], f"killed before change {number}, in step {done}")
+
+
+def check_failures(scenario: Scenario, directory: Path, durability: str):
+    """One change fails; or it and all after it, as on a full disk."""
+    run = Rehearsal(scenario, directory, durability)
+    for index, full_disk in itertools.product(range(len(run.changes)), [False, True]):
+        changes = [change for change in run.changes[index] if not (full_disk and change[0] in GIVE_ROOM)]
+        for number in range(len(changes)):
+            db = run.begin()
+            for step in scenario.steps[:index]:
+                step(db)
+                run.observe()
+            testing.fail_at(number, full_disk)
+            try:
+                scenario.steps[index](db)
+                allowed = [run.states[index + 1]]
+            except (OSError, RuntimeError) as error:
+                assert "No space left" in str(error)
+                # What was visible before its sync failed cannot always be taken back.
+                is_sync = changes[number][0] in ("sync", "sync_directory")
+                allowed = run.states[index : index + 1 + is_sync]
+            finally:
+                testing.end_faults()
+            run.check(allowed, f"{changes[number][:3]} failed in step {index}, full disk: {full_disk}")
+
+
+@dataclass
+class DiskFile:
+    synced: bytes = b""
+    unsynced: list = field(default_factory=list)
+
+    def content(self, survives: Callable[[bool], bool]) -> bytes:
+        """`survives` is asked for each change, and told whether it moves the end of the file."""
+        data, length = bytearray(self.synced), len(self.synced)
+        for kind, offset, size, written in self.unsynced:
+            end = size if kind == "resize" else max(length, offset + len(written))
+            moves_end, length = end != length, end
+            if not survives(moves_end):
+                continue
+            if kind == "resize":
+                data = data[:size].ljust(size, b"\0")
+            elif kind == "write":
+                data = data.ljust(offset, b"\0")
+                data[offset : offset + len(written)] = written
+            else:
+                data[offset : offset + size] = bytes(len(data[offset : offset + size]))
+        return bytes(data)
+
+    def sync(self):
+        self.synced, self.unsynced = self.content(lambda _: True), []
+
+
+class Disk:
+    """What a power cut may leave of a trace.
+
+    Unless `like_ext4`, any part of what is not synced may be undone. There, names change in order, a file's end moves
+    in order, and a file that replaces another is written first.
+    """
+
+    def __init__(self, start: Path, place: Path, like_ext4: bool):
+        files = [path for path in start.rglob("*") if path.is_file()]
+        self.names = {place / path.relative_to(start): DiskFile(path.read_bytes()) for path in files}
+        self.synced_names, self.unsynced_names = dict(self.names), []
+        self.place, self.like_ext4 = place, like_ext4
+
+    def apply(self, kind, path, target, offset, size, written):
+        path = Path(path)
+        if kind == "create" and path not in self.names:
+            self.change_names({path: DiskFile()})
+        elif kind == "rename":
+            if self.like_ext4 and Path(target) in self.names:
+                self.names[path].sync()
+            self.change_names({Path(target): self.names[path], path: None})
+        elif kind == "remove":
+            self.change_names({name: None for name in self.names if name.is_relative_to(path)})
+        elif kind == "sync":
+            self.names[path].sync()
+            if self.like_ext4:
+                self.sync_names(self.place)
+        elif kind == "sync_directory":
+            self.sync_names(path)
+        elif kind in ("write", "resize", "punch_hole"):
+            self.names[path].unsynced.append((kind, offset, size, written))
+
+    def change_names(self, change: dict):
+        self.names = {name: file for name, file in (self.names | change).items() if file}
+        self.unsynced_names.append(change)
+
+    def sync_names(self, directory):
+        for change in list(self.unsynced_names):
+            if self.like_ext4 or any(name.parent == directory for name in change):
+                self.synced_names |= change
+                self.unsynced_names.remove(change)
+
+    def cut_power(self, chance: Callable[[], bool]):
+        def in_order():
+            going = True
+
+            def survives(is_ordered):
+                nonlocal going
+                if not (is_ordered and self.like_ext4):
+                    return chance() and going
+                going = going and chance()
+                return going
+
+            return survives
+
+        names, survives = dict(self.synced_names), in_order()
+        for change in self.unsynced_names:
+            names |= change if survives(True) else {}
+        shutil.rmtree(self.place)
+        self.place.mkdir()
+        for name, file in names.items():
+            if file:
+                name.parent.mkdir(parents=True, exist_ok=True)
+                name.write_bytes(file.content(in_order()))
+
+
+def check_power_cuts(scenario: Scenario, directory: Path, durability: str):
+    """At `max` nothing acknowledged is lost. Otherwise the last changes may be, but never a table."""
+    run = Rehearsal(scenario, directory, durability)
+    disk, dice = Disk(run.start, run.place, like_ext4=durability != "max"), random.Random(0)
+    for index, changes in enumerate(run.changes):
+        for number, change in enumerate(changes, 1):
+            disk.apply(*change)
+            allowed = run.states[index + (number == len(changes)) : index + 2] if durability == "max" else None
+            for share in [0, 0.7]:
+                disk.cut_power(lambda share=share: dice.random() < share)
+                run.check(allowed, f"power cut after {change[:3]} in step {index}, {share} of the rest kept")
