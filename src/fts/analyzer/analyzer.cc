@@ -1,0 +1,180 @@
+#include "fts/analyzer/analyzer.h"
+
+#include <unicode/bytestream.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <numeric>
+
+#include "base/unicode.h"
+#include "fts/analyzer/tokenizer.h"
+#include "fts/analyzer/unicode_16.h"
+#include "fts/analyzer/word_boundaries.h"
+
+namespace corvane {
+namespace {
+
+constexpr size_t kMaxNgram = 3;     // characters in the longest n-gram of CJK text
+constexpr size_t kMinTokenLen = 2;  // characters in the shortest token, but for CJK text
+
+constexpr bool is_cjk_char(char32_t c) {
+  return (c >= 0x3040 && c <= 0x30FF) || (c >= 0x31F0 && c <= 0x31FF) || (c >= 0x3400 && c <= 0x4DBF) ||
+         (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0xAC00 && c <= 0xD7AF) || (c >= 0xF900 && c <= 0xFAFF);
+}
+
+// A letter or digit in lower case, '_' as it is, and 0 for every other character.
+constexpr auto kWordLetters = [] {
+  std::array<char, 256> letters{};
+  for (int c = 0; c < 128; ++c) {
+    const auto letter = static_cast<char>(c);
+    if (is_letter(letter) || is_digit(letter) || letter == '_') letters[c] = ascii_lower(letter);
+  }
+  return letters;
+}();
+
+// NFKC, then each character in lower case. Without rules for its neighbours, so Σ is always σ.
+std::string normalized(std::string_view text) {
+  UErrorCode status = U_ZERO_ERROR;
+  const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
+  std::string composed;
+  icu::StringByteSink<std::string> sink(&composed, static_cast<int32_t>(text.size()));
+  if (U_SUCCESS(status)) {
+    nfkc->normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<int32_t>(text.size())), sink, nullptr, status);
+  }
+  if (U_FAILURE(status)) throw std::bad_alloc();  // all that can go wrong is a result beyond 2 GiB
+
+  std::string lower;
+  lower.reserve(composed.size());
+  char32_t previous = 0;
+  size_t previous_at = 0;
+  for (size_t at = 0; at < composed.size();) {
+    UChar32 character;
+    U8_NEXT_OR_FFFD(composed.data(), at, composed.size(), character);
+    if (character == 0x130) {
+      lower += "i\u0307";  // the one character whose lower case is two
+      continue;
+    }
+    if (const char32_t pair = newer_composition(previous, character)) {
+      lower.resize(previous_at);
+      character = static_cast<UChar32>(pair);
+    }
+    previous = newer_lower(static_cast<char32_t>(u_tolower(character)));
+    previous_at = lower.size();
+    append_utf8(lower, previous);
+  }
+  return lower;
+}
+
+void add_token(DocumentBatch& batch, std::string_view term) {
+  if (term.size() <= kLongestTerm) batch.tokens.push_back(batch.terms.intern(term) + 1);
+}
+
+}  // namespace
+
+void Tokenizer::add_ascii(DocumentBatch& batch, std::string_view text) {
+  lower_.resize(text.size());
+  for (size_t i = 0; i < text.size(); ++i) lower_[i] = kWordLetters[static_cast<uint8_t>(text[i])];
+  const char* const end = lower_.data() + lower_.size();
+  for (const char* at = lower_.data(); at < end;) {
+    if (*at == 0) {
+      ++at;
+      continue;
+    }
+    const char* const begin = at;
+    do ++at;
+    while (at < end && *at != 0);
+    if (at - begin >= static_cast<ptrdiff_t>(kMinTokenLen)) add_token(batch, {begin, at});
+  }
+}
+
+void Tokenizer::add_unicode(DocumentBatch& batch, std::string_view text) {
+  characters_.clear();
+  classes_.clear();
+  offsets_.clear();
+  for (size_t at = 0; at < text.size();) {
+    offsets_.push_back(at);
+    UChar32 character;
+    U8_NEXT_OR_FFFD(text.data(), at, text.size(), character);
+    characters_.push_back(character);
+    classes_.push_back(classify(character));
+  }
+  offsets_.push_back(text.size());
+  const auto substring = [&](size_t begin, size_t end) {
+    return text.substr(offsets_[begin], offsets_[end] - offsets_[begin]);
+  };
+
+  // Adds the words of a stretch without CJK characters, which lies within one segment.
+  const auto flush_words = [&](size_t begin, size_t end) {
+    while (begin < end) {
+      const size_t word_end = segment_end(std::span(classes_).first(end), begin);
+      const auto word = std::span(classes_).subspan(begin, word_end - begin);
+      if (word.size() >= kMinTokenLen && std::ranges::any_of(word, [](auto c) { return c.is_alphanumeric; })) {
+        add_token(batch, substring(begin, word_end));
+      }
+      begin = word_end;
+    }
+  };
+  for (size_t begin = 0, end; begin < characters_.size(); begin = end) {
+    end = segment_end(classes_, begin);
+    size_t pending = begin;
+    for (size_t i = begin; i < end; ++i) {
+      if (!is_cjk_char(characters_[i])) continue;
+      flush_words(pending, i);
+      add_token(batch, substring(i, i + 1));
+      pending = i + 1;
+    }
+    flush_words(pending, end);
+  }
+
+  const auto document = static_cast<uint32_t>(batch.size());
+  for (size_t begin = 0, end; begin < characters_.size(); begin = end + 1) {
+    end = begin;
+    while (end < characters_.size() && is_cjk_char(characters_[end])) ++end;
+    for (size_t size = 2; size <= std::min(kMaxNgram, end - begin); ++size) {
+      for (size_t i = begin; i + size <= end; ++i) {
+        batch.ngrams.push_back({document, batch.terms.intern(substring(i, i + size))});
+      }
+    }
+  }
+}
+
+void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields) {
+  const size_t known_terms = batch.terms.size();
+  const size_t first = batch.tokens.size();
+  for (const std::string_view field : fields) {
+    const size_t before = batch.tokens.size();
+    if (before > first) batch.tokens.push_back(0);
+    const size_t begin = batch.tokens.size();
+    if (is_ascii(field)) {
+      add_ascii(batch, field);
+    } else {
+      const std::string text = normalized(field);
+      is_ascii(text) ? add_ascii(batch, text) : add_unicode(batch, text);
+    }
+    if (batch.tokens.size() == begin) batch.tokens.resize(before);
+  }
+  batch.ids.push_back(id);
+  batch.token_ends.push_back(batch.tokens.size());
+
+  for (size_t term = known_terms; term < batch.terms.size(); ++term) batch.term_order.push_back(term);
+  std::ranges::sort(std::span(batch.term_order).subspan(known_terms), {},
+                    [&](uint32_t term) { return batch.terms[term]; });
+}
+
+AnalyzedDocument analyze_document(std::span<const std::string_view> fields) {
+  DocumentBatch batch;
+  Tokenizer().add_document(batch, 0, fields);
+  AnalyzedDocument document;
+  std::vector<uint32_t> position(batch.terms.size());
+  for (const uint32_t term : batch.term_order) {
+    document.terms.emplace_back(batch.terms[term]);
+    position[term] = document.terms.size();
+  }
+  for (const uint32_t token : batch.tokens) document.tokens.push_back(token == 0 ? 0 : position[token - 1]);
+  return document;
+}
+
+AnalyzedDocument analyze_text(std::string_view text) { return analyze_document({&text, 1}); }
+
+}  // namespace corvane

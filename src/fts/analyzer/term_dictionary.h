@@ -1,0 +1,41 @@
+// The distinct terms of some documents.
+#pragma once
+
+#include <string_view>
+
+#include "data/arrays.h"
+
+namespace corvane {
+
+// Numbers texts from 0 in order of first appearance.
+class TermDictionary {
+ public:
+  size_t size() const { return offsets_.size() - 1; }
+  size_t text_bytes() const { return texts_.size(); }
+  std::string_view operator[](uint32_t number) const {
+    return {texts_.data() + offsets_[number], static_cast<size_t>(offsets_[number + 1] - offsets_[number])};
+  }
+
+  // The number of `term`, which is added when it is new. All texts together must stay below 2 GiB.
+  uint32_t intern(std::string_view term);
+  std::optional<uint32_t> find(std::string_view term) const;
+  void clear();
+
+  // The terms in the order of `numbers`.
+  Result<ArrayPtr> to_array(std::span<const uint32_t> numbers) const;
+
+ private:
+  struct Slot {
+    uint32_t hash;
+    uint32_t end;  // the term's number + 1; 0 in a free slot
+  };
+
+  size_t slot_of(std::string_view term, uint32_t hash) const;
+  void grow();
+
+  Vector<Slot> slots_;  // open addressing with linear probing, at most half full
+  Vector<int32_t> offsets_ = Vector<int32_t>(1);
+  Vector<char> texts_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,36 @@
+// What an `FtsIndex` consists of.
+#pragma once
+
+#include "fts/search/change_layer.h"
+#include "fts/search/index.h"
+
+namespace corvane {
+
+// Immutable once an index has it. Layer 0 is the snapshot file, the later ones are changes.
+struct FtsIndex::Version {
+  struct Changes {
+    std::shared_ptr<ChangeLayer> layer;
+    uint32_t records;     // those that count
+    SharedBitmap hidden;  // of them, those that a later one replaces or removes
+  };
+
+  size_t layer_count() const { return changes.size() + 1; }
+  std::unique_ptr<LayerReader> read(size_t layer) const {
+    if (layer == 0) return std::make_unique<SnapshotReader>(*snapshot);
+    return std::make_unique<ChangeLayer::Reader>(*changes[layer - 1].layer, changes[layer - 1].records);
+  }
+  const SharedBitmap& hidden_in(size_t layer) const { return layer == 0 ? hidden : changes[layer - 1].hidden; }
+
+  // These two are for a version that no index has yet.
+  void add_layer() { changes.push_back({.layer = std::make_shared<ChangeLayer>(), .records = 0}); }
+  // `newest` writes the last layer, and has no record behind those that count.
+  void append(ChangeLayer::Writer& newest, const FtsWalRecord& record);
+
+  FtsSnapshotPtr snapshot;
+  SharedBitmap hidden;  // positions of documents that a change replaces or removes
+  std::vector<Changes> changes;
+  uint64_t documents = 0;
+  uint64_t tokens = 0;  // without those between fields
+};
+
+}  // namespace corvane

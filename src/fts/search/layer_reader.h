@@ -1,0 +1,53 @@
+// One layer of an index as a search reads it: a snapshot file, or changes in memory, which stay locked meanwhile.
+#pragma once
+
+#include "base/functional.h"
+#include "fts/storage/shared_bitmap.h"
+#include "fts/storage/snapshot.h"
+
+namespace corvane {
+
+// A layer numbers its documents in its own way. Searches see all of them, and drop those that a later layer or record
+// replaces (`hidden`) from their results.
+class LayerReader {
+ public:
+  virtual ~LayerReader() = default;
+
+  // Without documents for an unknown term. Changes in memory always give frequencies.
+  virtual Result<PostingsPtr> postings(std::string_view term, bool with_frequencies) const = 0;
+  virtual std::optional<uint32_t> term_id(std::string_view term) const = 0;
+  virtual uint64_t id(uint32_t document) const = 0;
+  virtual TokenSpan tokens(uint32_t document) const = 0;
+  // How many tokens each document has, without those between fields.
+  virtual const uint32_t* lengths() const = 0;
+  virtual void for_each_term(FunctionRef<void(std::string_view)> visit) const = 0;
+
+  // The ids of a snapshot ascend, and several threads may search it, since nobody holds a lock.
+  virtual bool is_snapshot() const = 0;
+};
+
+class SnapshotReader : public LayerReader {
+ public:
+  explicit SnapshotReader(const FtsSnapshot& snapshot) : snapshot_(snapshot) {}
+
+  Result<PostingsPtr> postings(std::string_view term, bool with_frequencies) const override {
+    const std::optional<size_t> index = snapshot_.terms().lookup(term);
+    return index ? snapshot_.postings(*index, with_frequencies) : std::make_shared<Postings>();
+  }
+  std::optional<uint32_t> term_id(std::string_view term) const override {
+    const std::optional<size_t> index = snapshot_.terms().lookup(term);
+    return index ? std::optional(snapshot_.terms().term_id(*index)) : std::nullopt;
+  }
+  uint64_t id(uint32_t document) const override { return snapshot_.documents().id(document); }
+  TokenSpan tokens(uint32_t document) const override { return snapshot_.documents().tokens(document); }
+  const uint32_t* lengths() const override { return snapshot_.documents().lengths().data(); }
+  void for_each_term(FunctionRef<void(std::string_view)> visit) const override {
+    for (size_t i = 0; i < snapshot_.terms().size(); ++i) visit(snapshot_.terms().term(i));
+  }
+  bool is_snapshot() const override { return true; }
+
+ private:
+  const FtsSnapshot& snapshot_;
+};
+
+}  // namespace corvane

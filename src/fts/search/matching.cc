@@ -1,0 +1,137 @@
+#include "fts/search/matching.h"
+
+#include "base/parallel.h"
+
+namespace corvane {
+namespace {
+
+// The documents of `few` that are also in `many`.
+DocumentNumbers intersection(std::span<const uint32_t> few, std::span<const uint32_t> many) {
+  constexpr size_t kSearchFrom = 32;  // times as many: then searching beats stepping through
+  DocumentNumbers both(few.size());
+  size_t count = 0;
+  if (many.size() / kSearchFrom > few.size()) {
+    for (const uint32_t document : few) {
+      size_t step = 1;
+      while (step < many.size() && many[step] < document) step *= 2;
+      const auto near = many.subspan(step / 2, std::min(step + 1, many.size()) - step / 2);
+      many = many.subspan(step / 2 + (std::ranges::lower_bound(near, document) - near.begin()));
+      if (many.empty()) break;
+      both[count] = document;
+      count += many.front() == document;
+    }
+  } else {
+    // Without branches, since no processor can foresee them.
+    for (size_t i = 0, j = 0; i < few.size() && j < many.size();) {
+      const uint32_t a = few[i], b = many[j];
+      both[count] = a;
+      count += a == b;
+      i += a <= b;
+      j += b <= a;
+    }
+  }
+  both.resize(count);
+  return both;
+}
+
+class Evaluation {
+ public:
+  Evaluation(const LayerReader& layer, const SharedBitmap& hidden) : layer_(layer), hidden_(hidden) {}
+
+  Result<DocumentNumbersPtr> evaluate(const FtsQuery& query) const {
+    DocumentNumbersPtr found;
+    for (const FtsGroup& group : query.groups) {
+      DocumentNumbersPtr of_group = TRY(evaluate(group));
+      found = found ? either(*found, *of_group) : std::move(of_group);
+    }
+    if (!found) return std::make_shared<DocumentNumbers>();
+    if (!hidden_.empty()) {
+      found = TRY(filtered(*found, [&](uint32_t document) { return !hidden_.contains(document); }));
+    }
+    return found;
+  }
+
+ private:
+  Result<DocumentNumbersPtr> evaluate(const FtsGroup& group) const {
+    DocumentNumbersPtr found = TRY(all_terms(group.wanted));
+    for (const FtsClause& clause : group.wanted) {
+      if (!clause.phrase.empty() && !found->empty()) found = TRY(with_phrase(*found, clause.phrase));
+    }
+    for (const FtsClause& clause : group.excluded) {
+      const DocumentNumbersPtr unwanted = TRY(all_terms({&clause, 1}));
+      if (unwanted->empty()) continue;
+      const auto rest = std::make_shared<DocumentNumbers>();
+      std::ranges::set_difference(*found, *unwanted, std::back_inserter(*rest));
+      found = rest;
+    }
+    return found;
+  }
+
+  // The documents that have every term of `clauses`.
+  Result<DocumentNumbersPtr> all_terms(std::span<const FtsClause> clauses) const {
+    std::vector<DocumentNumbersPtr> sets;
+    for (const FtsClause& clause : clauses) {
+      for (const std::vector<std::string>& words : clause.terms) {
+        sets.push_back(TRY(any_term(words)));
+        if (sets.back()->empty()) return sets.back();
+      }
+    }
+    std::ranges::sort(sets, {}, [](const DocumentNumbersPtr& set) { return set->size(); });
+    DocumentNumbersPtr found = sets[0];
+    for (size_t i = 1; i < sets.size() && !found->empty(); ++i) {
+      found = std::make_shared<DocumentNumbers>(intersection(*found, *sets[i]));
+    }
+    return found;
+  }
+
+  // The documents that have one of `words` or more.
+  Result<DocumentNumbersPtr> any_term(std::span<const std::string> words) const {
+    DocumentNumbersPtr found;
+    for (const std::string& word : words) {
+      const PostingsPtr postings = TRY(layer_.postings(word, false));
+      const DocumentNumbersPtr documents(postings, &postings->documents);
+      found = found ? either(*found, *documents) : documents;
+    }
+    return found ? found : std::make_shared<DocumentNumbers>();
+  }
+
+  static DocumentNumbersPtr either(const DocumentNumbers& a, const DocumentNumbers& b) {
+    auto both = std::make_shared<DocumentNumbers>(a.size() + b.size());
+    both->resize(std::ranges::set_union(a, b, both->begin()).out - both->begin());
+    return both;
+  }
+
+  Result<DocumentNumbersPtr> with_phrase(const DocumentNumbers& documents, std::span<const std::string> words) const {
+    std::vector<uint32_t> phrase;
+    for (const std::string& word : words) {
+      if (const std::optional<uint32_t> id = layer_.term_id(word)) phrase.push_back(*id);
+    }
+    return filtered(documents, [&](uint32_t document) { return layer_.tokens(document).contains(phrase); });
+  }
+
+  Result<DocumentNumbersPtr> filtered(const DocumentNumbers& documents, auto keep) const {
+    const size_t grain = layer_.is_snapshot() ? 1 << 13 : std::max<size_t>(documents.size(), 1);
+    std::vector<DocumentNumbers> kept((documents.size() + grain - 1) / grain);
+    TRY(parallel_ranges(documents.size(), grain, [&](size_t begin, size_t end) -> Status {
+      DocumentNumbers& out = kept[begin / grain];
+      for (size_t i = begin; i < end; ++i) {
+        if (keep(documents[i])) out.push_back(documents[i]);
+      }
+      return {};
+    }));
+    auto all = std::make_shared<DocumentNumbers>();
+    for (const DocumentNumbers& part : kept) all->insert(all->end(), part.begin(), part.end());
+    return all;
+  }
+
+  const LayerReader& layer_;
+  const SharedBitmap& hidden_;
+};
+
+}  // namespace
+
+Result<DocumentNumbersPtr> evaluate_query(const LayerReader& layer, const SharedBitmap& hidden, const FtsQuery& query) {
+  return Evaluation(layer, hidden).evaluate(query);
+}
+
+}  // namespace corvane

@@ -1,0 +1,37 @@
+#include "fts/storage/index_builder.h"
+
+#include "fts/analyzer/fts_error.h"
+#include "fts/storage/merge.h"
+
+namespace corvane {
+
+Status FtsIndexBuilder::add(size_t piece, std::span<const uint64_t> ids,
+                            std::span<const std::span<const std::string_view>> columns) {
+  std::vector<DocumentBatch>* batches;
+  {
+    const std::lock_guard lock(mutex_);
+    batches = &pieces_[piece];
+  }
+  Tokenizer tokenizer;
+  std::vector<std::string_view> fields(columns.size());
+  for (size_t row = 0; row < ids.size(); ++row) {
+    size_t text_bytes = 0;
+    for (size_t column = 0; column < columns.size(); ++column) {
+      fields[column] = columns[column][row];
+      text_bytes += fields[column].size();
+    }
+    if (batches->empty() || !batches->back().has_room_for(text_bytes)) batches->emplace_back();
+    if (!batches->back().has_room_for(text_bytes)) return unusable_text("document ", ids[row], " is too long");
+    tokenizer.add_document(batches->back(), ids[row], fields);
+  }
+  return {};
+}
+
+Status FtsIndexBuilder::write(ByteSink sink) {
+  std::vector<DocumentBatch> batches;
+  for (auto& [piece, of_piece] : pieces_) std::ranges::move(of_piece, std::back_inserter(batches));
+  pieces_.clear();
+  return write_merged(nullptr, {}, batches, sink);
+}
+
+}  // namespace corvane

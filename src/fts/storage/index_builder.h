@@ -1,0 +1,34 @@
+// Builds the index of a whole table, on all cores.
+//
+//   FtsIndexBuilder builder;
+//   parallel_for(pieces, [&](size_t piece) { … builder.add(piece, ids, {titles, bodies}) … });
+//   TRY(builder.write([&](Bytes bytes) { return file.write(bytes); }));
+#pragma once
+
+#include <map>
+
+#include "fts/analyzer/tokenizer.h"
+#include "fts/storage/snapshot_writer.h"
+
+namespace corvane {
+
+class FtsIndexBuilder {
+ public:
+  // Row i is the document `ids[i]` with the fields `columns[0][i]`, `columns[1][i]`, …; "" for NULL. Threads may add to
+  // different pieces at once. Rows are numbered by piece, then in order of addition; ids need not ascend, but no id may
+  // come twice. The texts are not kept.
+  Status add(size_t piece, std::span<const uint64_t> ids, std::span<const std::span<const std::string_view>> columns);
+
+  // Writes the snapshot file (`snapshot.h`) of all documents. Called once, after the last `add`; works in parallel.
+  Status write(ByteSink sink);
+  // The same bytes in a buffer, for an in-memory database.
+  Result<BufferPtr> to_buffer() {
+    return write_to_buffer([this](ByteSink sink) { return write(sink); });
+  }
+
+ private:
+  std::mutex mutex_;                                     // for the map, not for its batches
+  std::map<size_t, std::vector<DocumentBatch>> pieces_;  // a new batch begins where a dictionary would grow too long
+};
+
+}  // namespace corvane

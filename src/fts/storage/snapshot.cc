@@ -1,0 +1,133 @@
+#include "fts/storage/snapshot.h"
+
+#include <list>
+#include <unordered_map>
+
+#include "base/parallel.h"
+#include "fts/analyzer/fts_error.h"
+#include "fts/storage/roaring.h"
+#include "fts/storage/snapshot_v2.h"
+#include "fts/storage/snapshot_writer.h"
+
+namespace corvane {
+
+// Keeps the terms that were asked for last.
+class FtsSnapshot::PostingCache {
+ public:
+  explicit PostingCache(uint64_t capacity) : capacity_(capacity) {}
+
+  PostingsPtr find(size_t index) {
+    const std::lock_guard lock(mutex_);
+    const auto found = entries_.find(index);
+    if (found == entries_.end()) return nullptr;
+    by_use_.splice(by_use_.end(), by_use_, found->second);
+    return found->second->postings;
+  }
+
+  void keep(size_t index, PostingsPtr postings) {
+    const std::lock_guard lock(mutex_);
+    if (const auto old = entries_.find(index); old != entries_.end()) {
+      by_use_.erase(old->second);
+      entries_.erase(old);
+    }
+    entries_[index] = by_use_.insert(by_use_.end(), {index, std::move(postings)});
+    if (entries_.size() <= capacity_) return;
+    entries_.erase(by_use_.front().index);
+    by_use_.pop_front();
+  }
+
+ private:
+  struct Entry {
+    size_t index;
+    PostingsPtr postings;
+  };
+
+  const uint64_t capacity_;
+  std::mutex mutex_;
+  std::list<Entry> by_use_;  // the least recent first
+  std::unordered_map<size_t, std::list<Entry>::iterator> entries_;
+};
+
+FtsSnapshot::FtsSnapshot(BufferPtr file, uint64_t cache_size)
+    : file_(std::move(file)), cache_(std::make_unique<PostingCache>(cache_size)) {}
+
+FtsSnapshot::~FtsSnapshot() = default;
+
+Result<FtsSnapshotPtr> FtsSnapshot::open(BufferPtr buffer, const FtsSnapshotOptions& options) {
+  const Bytes file(buffer->data(), buffer->size());
+  if (file.size() < 16) return damaged_index("truncated CorvFTS snapshot");
+  if (!as_text(file).starts_with(kSnapshotMagic)) return damaged_index("unsupported index format");
+  const auto version = load<uint32_t>(file.data() + 8);
+  if (version == 2) return open(TRY(convert_snapshot_v2(file)), {.lazy_load = true, .cache_size = options.cache_size});
+  if (version != kSnapshotVersion) return damaged_index("index version ", version, " is not supported");
+  if (file.size() < sizeof(SnapshotHeader) + sizeof(uint32_t)) {
+    return damaged_index("truncated CorvFTS v3 snapshot");
+  }
+  const auto header = load<SnapshotHeader>(file.data());
+  if (header.analyzer_version != kAnalyzerVersion) {
+    return damaged_index("analyzer version ", header.analyzer_version, " is not supported");
+  }
+  const uint64_t bounds[] = {sizeof header,          header.directory_start, header.texts_start, header.postings_start,
+                             header.documents_start, header.tokens_start,    header.tokens_end};
+  uint64_t directory_bytes;
+  if (!std::ranges::is_sorted(bounds) || header.directory_start != sizeof header ||
+      __builtin_mul_overflow(header.terms, MappedTermDirectory::kEntryBytes, &directory_bytes) ||
+      directory_bytes > header.texts_start - header.directory_start ||
+      header.tokens_end != file.size() - sizeof(uint32_t)) {
+    return damaged_index("invalid CorvFTS v3 section directory");
+  }
+  if (!options.lazy_load && crc32(file.first(header.tokens_end)) != load<uint32_t>(file.data() + header.tokens_end)) {
+    return damaged_index("snapshot checksum mismatch");
+  }
+
+  const std::shared_ptr<FtsSnapshot> snapshot(new FtsSnapshot(std::move(buffer), options.cache_size));
+  snapshot->terms_ = TRY(MappedTermDirectory::open(file, header.directory_start, header.terms));
+  snapshot->documents_ =
+      TRY(TokenStore::open(file.subspan(header.tokens_start, header.tokens_end - header.tokens_start)));
+  return snapshot;
+}
+
+Result<PostingsPtr> FtsSnapshot::postings(size_t index, bool with_frequencies) const {
+  PostingsPtr known = cache_->find(index);
+  if (known && (!with_frequencies || known->frequencies.size() == known->documents.size())) return known;
+  PostingsPtr postings = TRY(read_postings(index, std::move(known), with_frequencies));
+  cache_->keep(index, postings);
+  return postings;
+}
+
+Result<PostingsPtr> FtsSnapshot::read_postings(size_t index, PostingsPtr known, bool with_frequencies) const {
+  const auto postings = std::make_shared<Postings>();
+  if (known) {
+    postings->term_id = known->term_id;
+    postings->documents = known->documents;
+  } else {
+    const MappedTermDirectory::Entry entry = TRY(terms_.entry(index));
+    postings->term_id = entry.term_id;
+    const DocumentIds ids = TRY(terms_.read_postings(entry, documents_.size()));
+    postings->documents.resize(ids.size());
+    size_t count = 0;
+    size_t from = 0;
+    for (const uint64_t id : ids) {
+      // Ids lie close together as a rule.
+      const size_t position = from < documents_.size() && documents_.id(from) == id ? from : documents_.lower_bound(id);
+      if (position == documents_.size() || documents_.id(position) != id) continue;  // in damaged files only
+      postings->documents[count++] = position;
+      from = position + 1;
+    }
+    postings->documents.resize(count);
+  }
+  if (with_frequencies) {
+    postings->frequencies.resize(postings->documents.size());
+    constexpr size_t kGrain = 1 << 13;
+    TRY(parallel_ranges(postings->documents.size(), kGrain, [&](size_t begin, size_t end) -> Status {
+      for (size_t i = begin; i < end; ++i) {
+        const uint32_t count = documents_.tokens(postings->documents[i]).count(postings->term_id);
+        postings->frequencies[i] = static_cast<float>(count);
+      }
+      return {};
+    }));
+  }
+  return postings;
+}
+
+}  // namespace corvane

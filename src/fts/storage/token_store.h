@@ -1,0 +1,75 @@
+// The documents of a snapshot file with their tokens, read in place.
+#pragma once
+
+#include "base/bytes.h"
+#include "fts/analyzer/tokenizer.h"
+
+namespace corvane {
+
+// A document's tokens: term ids, and 0 between two fields. The file does not align them.
+class TokenSpan {
+ public:
+  TokenSpan(const void* tokens, size_t size) : bytes_(static_cast<const uint8_t*>(tokens)), size_(size) {}
+  size_t size() const { return size_; }
+  uint32_t operator[](size_t index) const { return load<uint32_t>(bytes_ + 4 * index); }
+  Bytes bytes() const { return {bytes_, 4 * size_}; }
+
+  uint32_t count(uint32_t term_id) const;
+  // Whether the ids in `phrase` stand in it one after the other.
+  bool contains(std::span<const uint32_t> phrase) const;
+
+ private:
+  const uint8_t* bytes_;
+  size_t size_;
+};
+
+inline uint32_t TokenSpan::count(uint32_t term_id) const {
+  uint32_t count = 0;
+  for (size_t i = 0; i < size_; ++i) count += (*this)[i] == term_id;
+  return count;
+}
+
+inline bool TokenSpan::contains(std::span<const uint32_t> phrase) const {
+  for (size_t i = 0; i + phrase.size() <= size_; ++i) {
+    if (std::memcmp(bytes_ + 4 * i, phrase.data(), phrase.size_bytes()) == 0) return true;
+  }
+  return false;
+}
+
+// Documents are known by their position, in ascending order of their ids. Immutable, for any number of threads.
+class TokenStore {
+ public:
+  TokenStore() = default;
+  // `section` is the file's token section.
+  static Result<TokenStore> open(Bytes section);
+
+  size_t size() const { return lengths_.size(); }
+  uint64_t total_tokens() const { return total_tokens_; }
+
+  uint64_t id(uint32_t position) const { return ids_.empty() ? first_id_ + position : ids_[position]; }
+  // The first position whose id is not below `id`.
+  size_t lower_bound(uint64_t id) const;
+  std::optional<uint32_t> find(uint64_t id) const;
+
+  TokenSpan tokens(uint32_t position) const {
+    const uint8_t* const record = section_.data() + offsets_[position];
+    return {record + 12, load<uint32_t>(record + 8)};
+  }
+  // How many tokens it has, without those between fields.
+  uint32_t length(uint32_t position) const { return lengths_[position]; }
+  const RawVector<uint32_t>& lengths() const { return lengths_; }
+  // The records of the positions from `begin` to `end`, as they stand in the file.
+  Bytes records(size_t begin, size_t end) const {
+    return section_.subspan(offsets_[begin], offsets_[end] - offsets_[begin]);
+  }
+
+ private:
+  Bytes section_;
+  RawVector<uint64_t> offsets_ = RawVector<uint64_t>{8};  // of each record, and of the end
+  RawVector<uint64_t> ids_;                               // empty when they have no gaps
+  uint64_t first_id_ = 0;
+  RawVector<uint32_t> lengths_;
+  uint64_t total_tokens_ = 0;
+};
+
+}  // namespace corvane
