@@ -8,6 +8,7 @@ if(CORVANE_SANITIZE)
   set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")
   add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
+  add_compile_definitions(CORVANE_CHECKS)
 endif()
 
 # Stored vectors and sums of floats must not depend on whether the processor can fuse a multiply and an add.

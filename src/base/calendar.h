@@ -35,7 +35,7 @@ int64_t now_micros();
 
 // The whole text as "2024-03-01". Month and day may have one digit.
 std::optional<int32_t> parse_date(std::string_view text);
-// The same of the first ten bytes, whatever follows them.
+// The first ten bytes as a date, whatever follows them.
 std::optional<int32_t> parse_leading_date(std::string_view text);
 // The whole text as a date, alone or before " 12:30", " 12:30:00" or " 12:30:00.5". A "T" may stand for the space and a
 // "Z" at the end. Digits beyond microseconds are cut off.

@@ -26,7 +26,7 @@ void append_float(std::string& out, float value, FloatStyle style);
 std::string float_text(double value, FloatStyle style = FloatStyle::Plain);
 void append_integer(std::string& out, int64_t value);
 
-// The same for loops over columns. They answer with the end of the text, and may use all of their room.
+// Print into a buffer, for loops over columns. They return the end of the text, and may use all of their room.
 inline constexpr size_t kIntegerTextRoom = 24;
 inline constexpr size_t kFloatTextRoom = 328;
 char* print_integer(char* out, int64_t value);

@@ -14,7 +14,7 @@ size_t thread_count();
 // takes up no work of another, so it may hold a table's lock meanwhile.
 Status parallel_for(size_t count, FunctionRef<Status(size_t index)> body);
 
-// The same over [0, count) in ranges of `grain` items.
+// Calls `body(begin, end)` in parallel for consecutive ranges of `grain` items that cover [0, count).
 Status parallel_ranges(size_t count, size_t grain, FunctionRef<Status(size_t begin, size_t end)> body);
 
 }  // namespace corvane

@@ -20,7 +20,8 @@ Result<ArrayPtr> array_of(const TypePtr& type, std::span<const Value> values);
 // A column as callers outside the engine get it: text plain, vectors as FixedSizeList<Float32>, bare NULLs as Int64.
 TypePtr exported_type(const TypePtr& type);
 Result<ArrayPtr> exported(const ArrayPtr& array);
-// The same for every field, and blobs as LargeBinary. `exported_as_one` (concatenation.h) gives rows of this schema.
+// `exported_type` of every field, with blobs as LargeBinary. `exported_as_one` (concatenation.h) gives rows of this
+// schema.
 SchemaPtr exported_schema(const arrow::Schema& schema);
 
 }  // namespace corvane

@@ -8,6 +8,7 @@
 
 #include <bit>
 
+#include "base/check.h"
 #include "data/bitmap.h"
 
 namespace corvane {
@@ -52,6 +53,7 @@ Status initialize_arrow() {
 }
 
 Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows) {
+  DCHECK(std::ranges::all_of(rows, [&](uint32_t row) { return row < array->length(); }));
   if (rows.empty()) return array->Slice(0, 0);
   if (rows.size() == 1) return array->Slice(rows[0], 1);
   // Where there are NULLs, Arrow's kernel branches at every row and takes 7 ns for one.
@@ -83,6 +85,8 @@ Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length) {
 }
 
 BatchPtr make_batch(const SchemaPtr& schema, int64_t rows, arrow::ArrayVector columns) {
+  DCHECK(std::ssize(columns) == schema->num_fields());
+  DCHECK(std::ranges::all_of(columns, [&](const ArrayPtr& column) { return column->length() == rows; }));
   arrow::FieldVector fields;
   for (size_t i = 0; i < columns.size(); ++i) {
     if (columns[i]->type_id() == schema->field(i)->type()->id()) continue;

@@ -79,15 +79,23 @@ void Bitmap::invert() {
   clear_padding();
 }
 
-void Bitmap::keep(const Bitmap& other) { std::ranges::transform(words_, other.words_, words(), std::bit_and()); }
+void Bitmap::keep(const Bitmap& other) {
+  DCHECK(size_ == other.size_);
+  std::ranges::transform(words_, other.words_, words(), std::bit_and());
+}
 
-void Bitmap::add(const Bitmap& other) { std::ranges::transform(words_, other.words_, words(), std::bit_or()); }
+void Bitmap::add(const Bitmap& other) {
+  DCHECK(size_ == other.size_);
+  std::ranges::transform(words_, other.words_, words(), std::bit_or());
+}
 
 void Bitmap::remove(const Bitmap& other) {
+  DCHECK(size_ == other.size_);
   std::ranges::transform(words_, other.words_, words(), [](uint64_t mine, uint64_t theirs) { return mine & ~theirs; });
 }
 
 void Bitmap::keep_among(const Bitmap& answers) {
+  DCHECK(answers.size_ == count());
   size_t used = 0;
   for (uint64_t& word : words_) {
     if (word == 0) continue;

@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "base/check.h"
 #include "data/arrays.h"
 
 namespace corvane {
@@ -32,9 +33,18 @@ class Bitmap {
   uint64_t* words() { return words_.data(); }
   const uint8_t* bytes() const { return reinterpret_cast<const uint8_t*>(words_.data()); }
 
-  bool operator[](size_t row) const { return words_[row / 64] >> row % 64 & 1; }
-  void set(size_t row) { words_[row / 64] |= uint64_t{1} << row % 64; }
-  void clear(size_t row) { words_[row / 64] &= ~(uint64_t{1} << row % 64); }
+  bool operator[](size_t row) const {
+    DCHECK(row < size_);
+    return words_[row / 64] >> row % 64 & 1;
+  }
+  void set(size_t row) {
+    DCHECK(row < size_);
+    words_[row / 64] |= uint64_t{1} << row % 64;
+  }
+  void clear(size_t row) {
+    DCHECK(row < size_);
+    words_[row / 64] &= ~(uint64_t{1} << row % 64);
+  }
 
   size_t count() const;
   // The set bits, ascending.

@@ -13,7 +13,7 @@ namespace corvane {
 // "[1, 2.5, -3]"; "[]" is the empty vector. Nothing when the text is no vector.
 std::optional<std::vector<float>> parse_vector_text(std::string_view text);
 
-// The same for the query of a search, which may not be empty. The error says what is wrong with the text.
+// Parses the query of a vector search, which may not be empty. The error says what is wrong with the text.
 Result<std::vector<float>> parse_query_vector(std::string_view text);
 
 }  // namespace corvane

@@ -47,7 +47,7 @@ Result<ArrayPtr> encode_vectors(VectorCodec codec, uint32_t dimension, int64_t r
 // The floats of all rows, aligned; those of a NULL row are arbitrary. Float32 vectors are not copied without need.
 Result<BufferPtr> decode_vectors(const arrow::Array& vectors);
 
-// The same vectors in another codec.
+// Vectors decoded and encoded again in another codec.
 Result<ArrayPtr> recode_vectors(const ArrayPtr& vectors, VectorCodec codec);
 
 }  // namespace corvane

@@ -63,7 +63,7 @@ class Signature {
   // Gives each parameter its argument or its default. The values of `keywords`, a tuple of names or null, stand behind
   // the positional arguments.
   void match(PyObject* const* arguments, size_t positional, PyObject* keywords, std::span<PyObject*> out) const;
-  // The same for a tuple and a dict or null.
+  // `match` for a tuple of positional arguments and a dict of keywords, or null.
   void match(PyObject* positional, PyObject* keywords, std::span<PyObject*> out) const;
 
   template <class T>

@@ -32,7 +32,7 @@ auto without_interpreter_lock(auto&& engine_work) {
   return engine_work();
 }
 
-// The same for work that gives a `Result`.
+// Runs work that returns a `Result` without the interpreter lock, and raises its error.
 auto unlocked(Work work, auto&& engine_work) { return or_raise(without_interpreter_lock(engine_work), work); }
 
 // Takes over a new reference from the C interface; none means that an exception is set.

@@ -16,8 +16,8 @@ ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences);
 // A list of dicts. Columns stand in the order of their first appearance.
 ColumnBatch batch_of_rows(const nb::list& rows);
 
-// The same for rows of numbers, texts and booleans alone. Nothing from the first row on that has another cell, or, in a
-// list, no cell at all.
+// Fast conversions for rows of numbers, texts and booleans alone. They return nothing if a row has any other cell, or
+// if a row of the list has none.
 std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row);
 std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows);
 

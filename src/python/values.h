@@ -45,7 +45,7 @@ enum class Sequences : uint8_t {
 
 // Null, Bool, Int64, Float64, String, Binary or FixedList; nothing for an object of any other kind.
 std::optional<Value> supported_value(nb::handle object, Sequences sequences);
-// The same, but ValueError for such an object.
+// The value of an object; ValueError where `supported_value` has none.
 Value value_of(nb::handle object, Sequences sequences);
 
 }  // namespace corvane

@@ -43,7 +43,7 @@ struct TableName {
 // Looks at no file: temporary tables and the word `default` are for the session to try first.
 Result<TableName> resolve_table_name(const Path& root, const Path& directory, std::string_view reference);
 Result<Path> table_path(const Path& root, const Path& directory, std::string_view reference);
-// The same as text: a `Path` takes itself apart when it is made, which costs more than all the rest.
+// `table_path` as text: a `Path` takes itself apart when it is made, which costs more than all the rest.
 Result<std::string> table_path_text(const Path& root, const Path& directory, std::string_view reference);
 
 // A temporary table belongs to no database, so a full stop in its name means nothing.

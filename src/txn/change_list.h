@@ -30,7 +30,7 @@ class ChangeList {
   // All of them as one change to the base: those to the list's own rows are folded into these.
   Result<RowChanges> net() const;
 
-  // The same changes over a later state of the table, in which all stored rows that they name still live.
+  // These changes over a later state of the table, in which all stored rows that they name still live.
   Result<ChangeList> rebased(KeyedTable base, ColumnRename rename) const;
 
  private:

@@ -1,5 +1,9 @@
 // Rows of key columns as dense numbers. Grouping, DISTINCT, joins, windows, set operations and constraint checks all
 // stand on this.
+//
+//   RowKeys keys({arrow::utf8()});
+//   keys.insert({["b", "a", "b"]})    numbers 0, 1, 0
+//   keys.find({["a", "c"]})           numbers 1, kNoKey
 #pragma once
 
 #include "data/arrays.h"
@@ -51,7 +55,7 @@ class RowKeys {
 
   // Numbers the rows, adding the keys that are new. The columns need not outlive the call.
   Result<KeyBatch> insert(const arrow::ArrayVector& columns);
-  // The same for many batches, on all cores.
+  // Numbers the rows of many batches, on all cores. The numbers are those of calls of `insert` one after the other.
   Result<std::vector<KeyBatch>> insert_all(std::span<const arrow::ArrayVector> batches);
   // For each row the number of its key, or `kNoKey`.
   Result<Selection> find(const arrow::ArrayVector& columns) const;

@@ -5,6 +5,12 @@
 // consumes a source decides how many threads work and when there is enough, and the steps between (filter, select list,
 // the probe of a join) run in the thread that decoded the batch, while it is in that core's cache.
 //
+//   const SourcePtr rows = TRY(scan(snapshot, {.columns = {1, 2}}));
+//   TRY(for_each_batch(*rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
+//     count += batch->num_rows();
+//     return Flow::Continue;
+//   }));
+//
 // A table is one run. A file has one for each window; an outer join adds one for its rows without a partner.
 #pragma once
 

@@ -26,7 +26,7 @@ class CalledTable {
     return detail::value_of(result);
   }
 
-  // The same for work on the table's present snapshot.
+  // Runs `reader` on the table's present snapshot, as `run` does.
   auto read(auto&& reader, Work work = Work::Storage) const {
     return run([&] -> decltype(reader(SnapshotPtr())) { return reader(TRY(state().snapshot())); }, work);
   }

@@ -18,7 +18,7 @@ void expect_word(SqlParser& parser, std::string_view word, std::string_view mess
 // `t` or `db.t`.
 std::string parse_table_name(SqlParser& parser);
 Names parse_identifier_list(SqlParser& parser);
-// The same list in parentheses.
+// `(a, b, c)`.
 Names parse_identifiers_in_parentheses(SqlParser& parser);
 // `a`, `t.a`, `db.t.a`. The cursor is at an identifier.
 std::string parse_column_ref(SqlParser& parser);

@@ -27,7 +27,7 @@ TREE_ENUM(TokenKind,
 struct Token {
   // Of an identifier, a variable, a string or a keyword: the characters as written, without quotes or dollar sign.
   std::string_view text() const { return {characters, size}; }
-  // The same with the doubled quotes of a string undone.
+  // `text()` with the doubled quotes of a string undone.
   std::string unescaped() const;
   // Whether this is an identifier spelled `word`, in any case.
   bool is_word(std::string_view word) const { return kind == TokenKind::Identifier && is_spelled(word); }

@@ -41,7 +41,7 @@ class SqlParser {
   // The message with line, column and the text around a token.
   [[gnu::cold]] void syntax_error(std::string_view message) { syntax_error(current(), message); }
   [[gnu::cold]] void syntax_error(const Token& token, std::string_view message);
-  // The same with the keyword that the current token may be a misspelling of.
+  // A syntax error that also suggests the keyword which the current token may misspell.
   [[gnu::cold]] void syntax_error_with_suggestion(std::string_view message);
 
   // Stands for one level of the tree while that is being read.

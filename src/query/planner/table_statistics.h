@@ -82,7 +82,7 @@ struct PlanObservation {
   double micros = 0;
 };
 
-// The same in every process, for equal trees over one table.
+// Equal trees over one table have one key, in every process.
 uint64_t plan_feedback_key(const Path& table_path, const SelectStatement& select);
 
 std::optional<PlanFeedback> load_plan_feedback(TableBackend& table, uint64_t key);

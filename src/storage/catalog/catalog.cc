@@ -83,7 +83,7 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
 
   const auto content = std::make_shared<const Content>(TRY(Content::read(*file)));
   const std::lock_guard lock(mutex_);
-  cached = {content, stamp, is_settled(*stamp, now)};
+  cached = {content, stamp, is_stamp_final(*stamp, now)};
   return content;
 }
 

@@ -46,7 +46,7 @@ std::shared_ptr<DatabaseState> database_state(const Path& directory);
 
 // The one state of `path`, whether a table is there or not. Touches no file.
 TablePtr open_table(const Path& path);
-// The same for the path that `resolve_table_name` gives, at a third of the cost.
+// The state of the path that `resolve_table_name` gives, at a third of the cost.
 Result<TablePtr> open_table(const Path& root, const Path& directory, std::string_view reference);
 
 inline Result<bool> table_exists(const Path& path) { return open_table(path)->exists(); }
@@ -58,7 +58,7 @@ Result<std::vector<std::string>> list_tables(const Path& directory);
 // has its file at once.
 Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability);
 
-// The same for a table that is born with rows: it appears when `fill` has written them all, or not at all.
+// Creates a table with rows: it appears when `fill` has written them all, or not at all.
 Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability,
                           FunctionRef<Status(WriteScope&)> fill);
 

@@ -1,3 +1,6 @@
+// `open` replays the log of a killed writer, and the replay writes through this very scope: it calls `write_rows`,
+// which asks the scope for its snapshot and publishes the next one.
+#include "base/check.h"
 #include "storage/engine/backend_cache.h"
 #include "storage/engine/recovery.h"
 #include "storage/engine/table_lifecycle.h"
@@ -134,7 +137,10 @@ WriteScope::~WriteScope() {
   state.released.notify_one();
 }
 
-const SnapshotPtr& WriteScope::snapshot() const { return table_->impl_->working; }
+const SnapshotPtr& WriteScope::snapshot() const {
+  DCHECK(table_->impl_->is_held_here());
+  return table_->impl_->working;
+}
 
 uint64_t WriteScope::epoch() const { return table_->impl_->locked->epoch(); }
 
@@ -153,11 +159,13 @@ Status WriteScope::keep_row_ids() {
 }
 
 void WriteScope::announce_change() {
+  DCHECK(table_->impl_->is_held_here());
   table_->impl_->locked->note_unfinished();
   table_->impl_->published = true;
 }
 
 void WriteScope::publish(SnapshotPtr next) {
+  DCHECK(table_->impl_->is_held_here() && next);
   table_->impl_->working = std::move(next);
   table_->impl_->published = true;
 }

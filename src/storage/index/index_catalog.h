@@ -36,7 +36,7 @@ using IndexCatalog = std::vector<IndexMeta>;
 
 // Every column that it names is in `schema`; a catalog of which that can't be said is damaged.
 Result<IndexCatalog> read_index_catalog(TableBackend& table, const FileSchema& schema);
-// The same, and it ends a change of columns that was interrupted.
+// Reads the catalog under the lock, and first ends a change of columns that was interrupted.
 Result<IndexCatalog> read_index_catalog(WriteScope& scope);
 
 Status write_index_catalog(WriteScope& scope, const IndexCatalog& catalog);

@@ -39,8 +39,8 @@ struct ColumnRange {
   lookup::Range range;
 };
 
-// The same when `row` has values for some leading columns only. `bound` counts if it is about the next column, and
-// needs a B-tree. The ids come by key from a B-tree, ascending from a hash index.
+// Looks up the rows of a composite index when `row` has values for some leading columns only. `bound` counts if it is
+// about the next column, and needs a B-tree. The ids come by key from a B-tree, ascending from a hash index.
 ScanOutcome<RowIds> lookup_composite_prefix(const KeyedTable& table, const std::vector<std::string>& columns,
                                             const RowValues& row, const std::optional<ColumnRange>& bound);
 

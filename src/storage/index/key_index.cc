@@ -1,5 +1,7 @@
 #include "storage/index/key_index.h"
 
+#include "base/check.h"
+
 namespace corvane {
 namespace {
 
@@ -28,6 +30,8 @@ KeyIndex::Run KeyIndex::merged(const Run& earlier, const Run& later, bool is_fir
 }
 
 KeyIndex KeyIndex::with(RowIds leaving, KeyList entering) const {
+  DCHECK(std::ranges::is_sorted(leaving));
+  DCHECK(entering.is_sorted());
   KeyIndex next = *this;
   Run run{std::move(leaving), std::move(entering)};
   if (run.weight() == 0) return next;

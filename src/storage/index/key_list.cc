@@ -241,6 +241,11 @@ size_t KeyList::lower_bound(Key key) const {
   return std::ranges::partition_point(entries_, is_less) - entries_.begin();
 }
 
+bool KeyList::is_sorted() const {
+  const auto order = [&](const Entry& entry) { return std::pair(key_of(entry), entry.id); };
+  return std::ranges::is_sorted(entries_, {}, order);
+}
+
 bool KeyList::has_duplicates() const {
   const auto same_key = [&](const Entry& a, const Entry& b) { return key_of(a) == key_of(b); };
   return std::ranges::adjacent_find(entries_, same_key) != entries_.end();

@@ -48,6 +48,7 @@ class KeyList {
 
   // By key, then by id.
   Status sort();
+  bool is_sorted() const;
 
   size_t size() const { return entries_.size(); }
   Key key(size_t position) const { return key_of(entries_[position]); }

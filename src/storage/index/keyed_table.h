@@ -26,7 +26,7 @@ class KeyedTable {
 
   // All rows by their key in `columns`.
   Result<KeyIndexPtr> index(const KeyColumns& columns) const;
-  // The same, or null when one more scan is cheaper than to build it.
+  // All rows by their key in `columns`, or null when one more scan is cheaper than building the index.
   Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns) const;
   // At least the rows whose first key column has one of `values`, which are of its type.
   Result<KeyIndexPtr> index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const;

@@ -40,8 +40,8 @@ Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnB
 // as `UnfitValue`, defaults are filled in and companion vectors derived. The answer holds `schema` and `new_rows`.
 Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});
 
-// The same for the batches of one statement: they share the reading of the clock, and the columns and vector dimensions
-// that earlier ones brought hold for later ones.
+// Converts the batches of one statement. They share one reading of the clock, and the columns and vector dimensions
+// that earlier batches brought hold for later ones.
 class Coercion {
  public:
   Coercion(const TableSnapshot& table, const CoerceOptions& options);
@@ -60,7 +60,7 @@ class Coercion {
   int64_t now_;
 };
 
-// The same for changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
+// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
 Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch);
 
 }  // namespace corvane

@@ -388,7 +388,7 @@ Status FileCommit::write_in_row_groups(const TableSnapshot& state, Extent extent
 
 Status FileCommit::fold() {
   TRY(reread());
-  if (is_settled()) return {};
+  if (has_no_pending_changes()) return {};
   TRY(write_in_row_groups(*table_, Extent::Everything));
   return removal_;
 }

@@ -12,8 +12,8 @@ class WriteScope;
 //
 // Some steps take a `state`: `table()` with the write's own changes laid over in memory. Side file and delta store go
 // only after the step that makes the write visible, and until then lie over its result. So `state` may bring changes
-// to stored rows only where `is_settled()`; new rows it may always bring. It is not used once `table()` has moved on,
-// so it may be that very snapshot.
+// to stored rows only where `has_no_pending_changes()`; new rows it may always bring. It is not used once `table()` has
+// moved on, so it may be that very snapshot.
 class FileCommit {
  public:
   // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome.
@@ -57,10 +57,10 @@ class FileCommit {
   // The footer's directory, with counts that are up to the deletion bits.
   std::vector<RowGroupEntry> present_entries() const;
 
-  bool is_settled() const { return !files().side.seen && !files().store.seen; }
+  bool has_no_pending_changes() const { return !files().side.seen && !files().store.seen; }
   // Folds side file and store in, and makes sure that they are gone.
   Status fold();
-  // The same where further steps follow.
+  // Folds side file and store in, where further steps of the commit follow.
   Status settle();
   Status compact();
   // What folding `state` would cost, in bytes written or their equal in time.

@@ -22,7 +22,7 @@ ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, 
 // calls that tell of a writer that was killed before it raised the epoch. They don't replace the epoch, since a
 // deletion bit changes no size.
 Result<bool> files_unchanged(const TableSnapshot& table);
-// The same for the table file alone. Without one, both ask whether there is still none.
+// `files_unchanged` for the table file alone. Without a file, both ask whether there is still none.
 Result<bool> table_file_unchanged(const TableSnapshot& table);
 
 // `files_unchanged` for a caller who knows that no name of the directory has changed. It follows no path.

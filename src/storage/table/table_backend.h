@@ -71,6 +71,10 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
 using TablePtr = std::shared_ptr<TableBackend>;
 
 // Holds a table's locks. Whatever changes a table takes one: without the lock it does not compile.
+//
+//   WriteScope scope = TRY(WriteScope::begin(table, DurabilityLevel::Fast));
+//   TRY(write_rows(scope, std::move(changes), check_constraints));
+//
 // When it ends after a change, it raises the table's epoch once and only then lets go.
 //
 // The order on disk, all of it under the lock:

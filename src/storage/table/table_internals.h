@@ -30,6 +30,9 @@ struct TableBackend::Impl {
   bool published = false;
   bool log_may_have_records = false;
 
+  // Whether the calling thread may use what is marked as the holder's.
+  bool is_held_here() const { return holder == std::this_thread::get_id(); }
+
   // The holder has the file lock, and `seen` is what the table is now.
   void adopt(std::mutex& mutex, TableView seen) {
     working = seen.snapshot;

@@ -52,7 +52,7 @@ bool FileWatch::is_unchanged(const TableView& view) {
   const std::optional<FileStamp> directory = stamp_of(table.files().paths->directory).value_or(std::nullopt);
   const bool has_same_names = before && before == directory;
   if (!(has_same_names ? sizes_unchanged(table) : files_unchanged(table).value_or(false))) return false;
-  if (!directory || !is_settled(*directory, now)) return true;
+  if (!directory || !is_stamp_final(*directory, now)) return true;
   if (!has_same_names) has_log_ = stamp_of(with_suffix(table.path(), suffix::kLog)).value_or(FileStamp()).has_value();
   directory_ = directory;
   return true;

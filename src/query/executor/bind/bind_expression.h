@@ -14,7 +14,7 @@ Result<Expression> bind_predicate(const SqlExpr& tree, const Scope& scope, Query
 // As `bind_expression` of the column `reference`, which may be an outer one.
 Result<Expression> bind_column(std::string_view reference, const Scope& scope);
 
-// The same as nodes, of which expressions are made.
+// Bind to the nodes of which expressions are made.
 Result<NodePtr> bind_value(const SqlExpr& tree, const Scope& scope, QueryContext& context);
 Result<NodePtr> bind_condition(const SqlExpr& tree, const Scope& scope, QueryContext& context);
 

@@ -53,7 +53,7 @@ class Scope {
   // it names, ASCII case ignored. Without a qualifier, that of the first source which has it. Null for an outer
   // reference too, which is no column here.
   const ScopeColumn* find(std::string_view reference) const;
-  // The same without regard to shadows.
+  // As `find`, but passes over shadows.
   const ScopeColumn* find_in_sources(std::string_view reference) const;
   // The value of `reference` if its qualifier names a source outside and none inside.
   ArrayPtr find_outer(std::string_view reference) const;

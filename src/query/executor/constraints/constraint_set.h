@@ -24,7 +24,8 @@ class ConstraintSet {
   // Fills in AUTOINCREMENT first.
   Status check(const KeyedTable& table, RowChanges& changes);
 
-  // The same for one of several parts of new rows, and after the last for what they must not have in common.
+  // For new rows that come in several parts: `check_part` checks each, and `check_parts`, after the last, what rows of
+  // different parts must not have in common.
   Status check_part(const KeyedTable& table, RowChanges& part);
   Status check_parts(const KeyedTable& table) const;
 

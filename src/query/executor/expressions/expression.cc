@@ -1,5 +1,6 @@
 #include "query/executor/expressions/expression.h"
 
+#include "base/check.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/expressions/logic.h"
@@ -97,6 +98,7 @@ Expression Expression::column(int index, TypePtr type) { return Expression(std::
 Expression Expression::constant(Value value) { return Expression(corvane::constant(std::move(value))); }
 
 Expression Expression::all_of(std::vector<Expression> predicates) {
+  DCHECK(!predicates.empty());
   if (predicates.size() == 1) return std::move(predicates[0]);
   Nodes terms;
   for (Expression& predicate : predicates) terms.push_back(std::move(predicate.root_));

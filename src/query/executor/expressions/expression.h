@@ -1,4 +1,7 @@
 // Expressions, bound once and then evaluated batch by batch.
+//
+//   const Expression total = TRY(bind_expression(tree, scope, context));   // price * quantity
+//   const ArrayPtr values = TRY(total.evaluate(batch));                    // one for each row of the batch
 #pragma once
 
 #include "data/stream/batch_source.h"
@@ -48,7 +51,7 @@ class Expression {
 
   // The indexes that it reads, ascending; those that its subqueries refer to are among them.
   std::vector<int> columns() const;
-  // The same expression over batches that have column `i` at `new_index[i]`.
+  // This expression over batches that have column `i` at `new_index[i]`.
   Expression remapped(std::span<const int> new_index) const;
   // Its values as `type`, which `common_type` has given for its own and another.
   Expression widened(const TypePtr& type) const;

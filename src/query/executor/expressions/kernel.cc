@@ -20,7 +20,7 @@ Result<ArrayPtr> take_by_key(const ArrayPtr& answers, const arrow::DictionaryArr
   return take(answers, entries);
 }
 
-// The same for answers that are text. It stays dictionary-encoded, by a dictionary without repeats and without NULL.
+// `map_distinct` for answers that are text, which stays dictionary-encoded, without repeats and NULL in the dictionary.
 Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
   const arrow::Datum encoded = TRY(arrow::compute::DictionaryEncode(answers));
   const arrow::DictionaryArray distinct(encoded.array());

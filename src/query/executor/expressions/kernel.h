@@ -18,7 +18,7 @@ using Kernel = std::function<Result<ArrayPtr>(const Arguments&)>;
 
 // Over constants the kernel runs once, here. Over dictionary-encoded text beside constants it runs once for each entry.
 NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort = Effort::Heavy);
-// The same for one that can make any amount of text, which is charged to `budget`.
+// A kernel that can make any amount of text, which is charged to `budget`.
 NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget);
 
 namespace detail {

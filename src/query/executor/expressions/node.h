@@ -52,7 +52,8 @@ class Node {
   // Does beforehand what is done once for all batches.
   virtual void prepare() const;
 
-  // The same two for the rows in `reached`. The values of the others are arbitrary, and they are not among those found.
+  // Evaluate only the rows in `reached`, for operands that later branches may not reach. The values of other rows are
+  // arbitrary, and other rows are never selected.
   Result<Operand> evaluate_among(const Bitmap& reached, const Rows& rows) const;
   Result<Bitmap> rows_that_are_among(bool wanted, const Bitmap& reached, const Rows& rows) const;
 
@@ -122,7 +123,7 @@ inline const Value* constant_of(const NodePtr& node) {
 
 // Integers of every width become Int64, floats Float64. `value` is no array.
 NodePtr constant(Value value);
-// The same of any value: an array is an error.
+// A constant of any value; an array is an error.
 Result<NodePtr> literal(const Value& value);
 NodePtr null_of(TypePtr type);
 Result<NodePtr> constant_from(const ArrayPtr& row);

@@ -31,7 +31,7 @@ class CsvRecords {
   }
   // Quotes are taken out where the text lies, so each field may be asked for once.
   Field field(size_t record, size_t column);
-  // The same for one column of `records`, which all have the same width.
+  // Appends the fields of one column of `records`, which all have the same width.
   void fields(RowSpan records, size_t column, Fields& out);
 
  private:

@@ -11,7 +11,7 @@ enum class FileFormat : uint8_t { Csv, Tsv, Json, Parquet };
 // Nothing for a name that is none of CSV, TSV, JSON, JSONL, NDJSON and PARQUET, in any letter case.
 std::optional<FileFormat> format_named(std::string_view name);
 
-// The same for what follows the last full stop of `path`.
+// The format named by what follows the last full stop of `path`.
 std::optional<FileFormat> format_of_ending(std::string_view path);
 
 // A file as a statement names it.

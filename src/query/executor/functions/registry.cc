@@ -1,9 +1,9 @@
 #include "query/executor/functions/registry.h"
 
 #include <unordered_map>
-#include "query/executor/aggregation/aggregate_call.h"
 
 #include "query/ast/tree_calls.h"
+#include "query/executor/aggregation/aggregate_call.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/expression.h"
 #include "query/executor/functions/functions.h"

@@ -33,7 +33,7 @@ struct Side {
   bool ended = false;
 };
 
-// Reads both sides in step, until one has ended and the other is known to be too large to be held in its stead.
+// Reads both sides in step, until one has ended and the other is known to be too large to be the build side.
 Result<bool> right_is_far_larger(Side& left, Side& right) {
   while (true) {
     const bool larger = right.rows > 2 * left.rows;
@@ -43,16 +43,18 @@ Result<bool> right_is_far_larger(Side& left, Side& right) {
   }
 }
 
-// A join whose rows multiply. It reads the streaming side ahead, to cut it into morsels of about equal numbers of
+// A join whose rows multiply. It reads the probe side ahead, to cut it into morsels of about equal numbers of
 // pairs.
 class MultiplyingJoin final : public BatchSource {
  public:
-  MultiplyingJoin(SourcePtr streaming, std::shared_ptr<PairMaker> maker, const QueryContext& context)
-      : BatchSource(maker->join().output_schema), streaming_(std::move(streaming), context), maker_(std::move(maker)) {}
+  MultiplyingJoin(SourcePtr probe_side, std::shared_ptr<PairMaker> maker, const QueryContext& context)
+      : BatchSource(maker->join().output_schema),
+        probe_side_(std::move(probe_side), context),
+        maker_(std::move(maker)) {}
 
   Result<size_t> next_run() override {
     while (next_.batch == wave_.size()) {
-      const std::optional<Batches> batches = TRY(streaming_.next_wave());
+      const std::optional<Batches> batches = TRY(probe_side_.next_wave());
       if (!batches) return 0;
       TRY(probe(*batches));
     }
@@ -86,7 +88,7 @@ class MultiplyingJoin final : public BatchSource {
   void cut_morsel() {
     const Selection& lists = wave_[next_.batch].lists;
     for (size_t pairs = 0; next_.end < lists.size(); ++next_.end) {
-      const auto [begin, end] = maker_->held().list(lists[next_.end]);
+      const auto [begin, end] = maker_->build_side().list(lists[next_.end]);
       if (pairs > 0 && pairs + (end - begin) > wave_[next_.batch].block_pairs) break;
       pairs += end - begin;
     }
@@ -94,7 +96,7 @@ class MultiplyingJoin final : public BatchSource {
     next_ = next_.end < lists.size() ? Morsel{next_.batch, next_.end, next_.end} : Morsel{next_.batch + 1};
   }
 
-  WaveReader streaming_;
+  WaveReader probe_side_;
   const std::shared_ptr<PairMaker> maker_;
   std::vector<ProbedBatch> wave_;
   std::vector<Morsel> morsels_;
@@ -110,12 +112,12 @@ SchemaPtr schema_of(std::span<const int> columns, const arrow::Schema& left, con
   return arrow::schema(std::move(fields));
 }
 
-OrientedJoin orient(Join join, const SchemaPtr& left, const SchemaPtr& right, bool hold_left) {
+OrientedJoin orient(Join join, const SchemaPtr& left, const SchemaPtr& right, bool build_left) {
   const auto pair_columns = [&](std::span<const int> columns) {
     std::vector<PairColumn> result;
     for (const int column : columns) {
       const bool is_left = column < left->num_fields();
-      result.push_back({is_left == hold_left, is_left ? column : column - left->num_fields()});
+      result.push_back({is_left == build_left, is_left ? column : column - left->num_fields()});
     }
     return result;
   };
@@ -123,10 +125,10 @@ OrientedJoin orient(Join join, const SchemaPtr& left, const SchemaPtr& right, bo
       .type = join.type == JoinType::Right   ? JoinType::Left
               : join.type == JoinType::Cross ? JoinType::Inner
                                              : join.type,
-      .streaming_keys = std::move(hold_left ? join.right_keys : join.left_keys),
-      .held_keys = std::move(hold_left ? join.left_keys : join.right_keys),
+      .probe_keys = std::move(build_left ? join.right_keys : join.left_keys),
+      .build_keys = std::move(build_left ? join.left_keys : join.right_keys),
       .output = pair_columns(join.output),
-      .streaming_schema = hold_left ? right : left,
+      .probe_schema = build_left ? right : left,
       .output_schema = schema_of(join.output, *left, *right),
   };
   if (join.residual) {
@@ -138,54 +140,54 @@ OrientedJoin orient(Join join, const SchemaPtr& left, const SchemaPtr& right, bo
     oriented.residual_columns = pair_columns(columns);
     oriented.residual_schema = schema_of(columns, *left, *right);
   }
-  for (const Expression& key : oriented.streaming_keys) key.prepare();
+  for (const Expression& key : oriented.probe_keys) key.prepare();
   return oriented;
 }
 
-std::vector<int> held_columns(const OrientedJoin& join) {
+std::vector<int> build_columns(const OrientedJoin& join) {
   std::set<int> columns;
   for (const auto* list : {&join.output, &join.residual_columns}) {
     for (const PairColumn& column : *list) {
-      if (column.held) columns.insert(column.index);
+      if (column.from_build_side) columns.insert(column.index);
     }
   }
   return {columns.begin(), columns.end()};
 }
 
-SourcePtr stream_past(SourcePtr streaming, const std::shared_ptr<PairMaker>& maker, const QueryContext& context) {
-  if (maker->multiplies_rows()) return std::make_unique<MultiplyingJoin>(std::move(streaming), maker, context);
-  return transform(std::move(streaming), maker->join().output_schema, [maker](const BatchPtr& batch, BatchSink sink) {
+SourcePtr probe_with(SourcePtr probe_side, const std::shared_ptr<PairMaker>& maker, const QueryContext& context) {
+  if (maker->multiplies_rows()) return std::make_unique<MultiplyingJoin>(std::move(probe_side), maker, context);
+  return transform(std::move(probe_side), maker->join().output_schema, [maker](const BatchPtr& batch, BatchSink sink) {
     const Result<ProbedBatch> probed = maker->probe(batch);
     return probed ? maker->emit(*probed, 0, batch->num_rows(), sink) : Failure(probed.error());
   });
 }
 
-SourcePtr unmatched_held_rows(const std::shared_ptr<PairMaker>& maker) {
-  const size_t rows = maker->held().size();
+SourcePtr unmatched_build_rows(const std::shared_ptr<PairMaker>& maker) {
+  const size_t rows = maker->build_side().size();
   return generated(maker->join().output_schema, (rows + kBatchRows - 1) / kBatchRows, [maker, rows](size_t morsel) {
-    return maker->unmatched_held_rows(morsel * kBatchRows, std::min<size_t>(rows, (morsel + 1) * kBatchRows));
+    return maker->unmatched_build_rows(morsel * kBatchRows, std::min<size_t>(rows, (morsel + 1) * kBatchRows));
   });
 }
 
 Result<SourcePtr> open_join(SourcePtr left_input, SourcePtr right_input, Join description, QueryContext& context) {
   Side left(std::move(left_input), context), right(std::move(right_input), context);
   const bool may_swap = description.type == JoinType::Inner && !description.left_keys.empty();
-  const bool hold_left = may_swap ? TRY(right_is_far_larger(left, right)) : description.type == JoinType::Right;
-  OrientedJoin oriented = orient(std::move(description), left.reader->schema(), right.reader->schema(), hold_left);
+  const bool build_left = may_swap ? TRY(right_is_far_larger(left, right)) : description.type == JoinType::Right;
+  OrientedJoin oriented = orient(std::move(description), left.reader->schema(), right.reader->schema(), build_left);
 
-  Side &held = hold_left ? left : right, &streaming = hold_left ? right : left;
-  while (!held.ended) TRY(held.read_wave());
-  if (held.rows == 0 && (oriented.type == JoinType::Inner || oriented.type == JoinType::Semi)) {
+  Side &build = build_left ? left : right, &probe = build_left ? right : left;
+  while (!build.ended) TRY(build.read_wave());
+  if (build.rows == 0 && (oriented.type == JoinType::Inner || oriented.type == JoinType::Semi)) {
     return source_of(oriented.output_schema, {});
   }
   std::unique_ptr<BuildSide> rows =
-      TRY(BuildSide::build(held.reader->schema(), std::move(held.batches), oriented.held_keys, held_columns(oriented),
-                           std::move(held.reservation), context.budget));
-  SourcePtr read_ahead = source_of(oriented.streaming_schema, std::move(streaming.batches));
+      TRY(BuildSide::build(build.reader->schema(), std::move(build.batches), oriented.build_keys,
+                           build_columns(oriented), std::move(build.reservation), context.budget));
+  SourcePtr read_ahead = source_of(oriented.probe_schema, std::move(probe.batches));
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
-  SourcePtr pairs = stream_past(chain(std::move(read_ahead), std::move(streaming.reader)), maker, context);
+  SourcePtr pairs = probe_with(chain(std::move(read_ahead), std::move(probe.reader)), maker, context);
   if (maker->join().type != JoinType::Full) return pairs;
-  return chain(std::move(pairs), unmatched_held_rows(maker));
+  return chain(std::move(pairs), unmatched_build_rows(maker));
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Joins of every kind. One side is held in memory; the other streams past it.
+// Joins of every kind. The build side stays in memory, listed by its keys; the rows of the probe side look up their
+// partners in it.
 #pragma once
 
 #include "query/executor/expressions/expression.h"

@@ -18,14 +18,14 @@ Result<ArrayPtr> within_offsets(Result<ArrayPtr> gathered) {
 
 }  // namespace
 
-// Ascending by streaming row, then by held row.
+// Ascending by probe row, then by build row.
 struct PairMaker::Pairs {
-  RawVector<uint32_t> streaming, held;
+  RawVector<uint32_t> probe, build;
 
-  size_t size() const { return streaming.size(); }
+  size_t size() const { return probe.size(); }
   void resize(size_t size) {
-    streaming.resize(size);
-    held.resize(size);
+    probe.resize(size);
+    build.resize(size);
   }
 
   // Adds the rows from `first` to `end` that have no pair, and moves `first` behind all rows that are now dealt with.
@@ -35,15 +35,15 @@ struct PairMaker::Pairs {
     size_t count = 0;
     const auto add_up_to = [&](uint32_t row) {
       for (; first < row; ++first, ++count) {
-        all.streaming[count] = first;
-        all.held[count] = kNoRow;
+        all.probe[count] = first;
+        all.build[count] = kNoRow;
       }
     };
     for (size_t i = 0; i < size(); ++i, ++count) {
-      add_up_to(streaming[i]);
-      all.streaming[count] = streaming[i];
-      all.held[count] = held[i];
-      first = streaming[i] + 1;
+      add_up_to(probe[i]);
+      all.probe[count] = probe[i];
+      all.build[count] = build[i];
+      first = probe[i] + 1;
     }
     add_up_to(end);
     all.resize(count);
@@ -58,44 +58,44 @@ struct PairMaker::Cursor {
   uint32_t taken = 0;  // of the list of `row`
 };
 
-PairMaker::PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> held, const QueryContext& context)
+PairMaker::PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> build_side, const QueryContext& context)
     : join_(std::move(join)),
-      held_(std::move(held)),
+      build_side_(std::move(build_side)),
       context_(context),
-      matched_(join_.type == JoinType::Full ? held_->size() : 0) {}
+      matched_(join_.type == JoinType::Full ? build_side_->size() : 0) {}
 
 bool PairMaker::needs_pairs() const {
   return join_.residual || (join_.type != JoinType::Semi && join_.type != JoinType::Anti);
 }
 
-bool PairMaker::multiplies_rows() const { return needs_pairs() && held_->longest_list() > 1; }
+bool PairMaker::multiplies_rows() const { return needs_pairs() && build_side_->longest_list() > 1; }
 
 Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
-  Selection lists = TRY(held_->find(TRY(evaluate_all(join_.streaming_keys, batch)), batch->num_rows()));
-  const size_t pair_bytes = 1 + held_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);
+  Selection lists = TRY(build_side_->find(TRY(evaluate_all(join_.probe_keys, batch)), batch->num_rows()));
+  const size_t pair_bytes = 1 + build_side_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);
   return ProbedBatch{batch, std::move(lists), std::clamp<size_t>(kBlockBytes / pair_bytes, 1, kBlockPairs)};
 }
 
 void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const {
   const uint32_t* lists = probed.lists.data();
-  const size_t room = std::min<size_t>(probed.block_pairs, (cursor.end - cursor.row) * held_->longest_list());
+  const size_t room = std::min<size_t>(probed.block_pairs, (cursor.end - cursor.row) * build_side_->longest_list());
   pairs.resize(room);
-  uint32_t *streaming = pairs.streaming.data(), *held = pairs.held.data();
+  uint32_t *probe = pairs.probe.data(), *build = pairs.build.data();
   uint32_t row = cursor.row;
   size_t count = 0;
-  if (held_->lists_are_rows()) {
+  if (build_side_->lists_are_rows()) {
     for (const uint32_t end = row + room; row < end; ++row) {
-      streaming[count] = row;
-      held[count] = lists[row];
+      probe[count] = row;
+      build[count] = lists[row];
       count += lists[row] != kNoKey;
     }
   } else {
     for (uint32_t taken = std::exchange(cursor.taken, 0); row < cursor.end; ++row, taken = 0) {
-      const auto [begin, end] = held_->list(lists[row]);
+      const auto [begin, end] = build_side_->list(lists[row]);
       const uint32_t first = begin + taken, fitting = std::min<size_t>(end - first, room - count);
       for (uint32_t i = 0; i < fitting; ++i) {
-        streaming[count + i] = row;
-        held[count + i] = held_->row_at(first + i);
+        probe[count + i] = row;
+        build[count + i] = build_side_->row_at(first + i);
       }
       count += fitting;
       if (first + fitting == end) continue;
@@ -109,14 +109,14 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
 
 Result<BatchPtr> PairMaker::gather(const SchemaPtr& schema, std::span<const PairColumn> columns, const BatchPtr& batch,
                                    const Pairs& pairs) const {
-  const RowSpan rows = pairs.streaming;
+  const RowSpan rows = pairs.probe;
   bool consecutive = !rows.empty() && rows.back() - rows.front() + 1 == rows.size();
-  if (consecutive && held_->longest_list() > 1) consecutive = std::ranges::adjacent_find(rows) == rows.end();
+  if (consecutive && build_side_->longest_list() > 1) consecutive = std::ranges::adjacent_find(rows) == rows.end();
 
   arrow::ArrayVector arrays;
   for (const PairColumn& column : columns) {
-    if (column.held) {
-      arrays.push_back(TRY(within_offsets(held_->column(column.index).gather(pairs.held))));
+    if (column.from_build_side) {
+      arrays.push_back(TRY(within_offsets(build_side_->column(column.index).gather(pairs.build))));
     } else if (consecutive) {
       arrays.push_back(batch->column(column.index)->Slice(rows.front(), rows.size()));
     } else {
@@ -131,8 +131,8 @@ Status PairMaker::apply_residual(const BatchPtr& batch, Pairs& pairs) const {
   const Selection kept =
       TRY(join_.residual->select(TRY(gather(join_.residual_schema, join_.residual_columns, batch, pairs))));
   for (size_t i = 0; i < kept.size(); ++i) {
-    pairs.streaming[i] = pairs.streaming[kept[i]];
-    pairs.held[i] = pairs.held[kept[i]];
+    pairs.probe[i] = pairs.probe[kept[i]];
+    pairs.build[i] = pairs.build[kept[i]];
   }
   pairs.resize(kept.size());
   return {};
@@ -147,12 +147,12 @@ Status PairMaker::emit_by_partner(const ProbedBatch& probed, uint32_t begin, uin
     TRY(context_.check_cancelled());
     next_pairs(probed, cursor, pairs);
     TRY(apply_residual(probed.batch, pairs));
-    for (const uint32_t row : pairs.streaming) matched.set(row - begin);
+    for (const uint32_t row : pairs.probe) matched.set(row - begin);
     if (cursor.taken > 0 && matched[cursor.row - begin]) cursor = {cursor.row + 1, end};
   }
   if (join_.type == JoinType::Anti) matched.invert();
-  pairs.streaming.clear();
-  for (const uint32_t row : matched.rows()) pairs.streaming.push_back(begin + row);
+  pairs.probe.clear();
+  for (const uint32_t row : matched.rows()) pairs.probe.push_back(begin + row);
   return pairs.size() == 0 ? Status() : sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs)));
 }
 
@@ -165,7 +165,7 @@ Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, 
     next_pairs(probed, cursor, pairs);
     TRY(apply_residual(probed.batch, pairs));
     if (join_.type == JoinType::Full) {
-      for (const uint32_t row : pairs.held) {
+      for (const uint32_t row : pairs.build) {
         if (!matched_[row].load(std::memory_order_relaxed)) matched_[row].store(true, std::memory_order_relaxed);
       }
     }
@@ -175,17 +175,17 @@ Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, 
   return {};
 }
 
-Result<BatchPtr> PairMaker::unmatched_held_rows(uint32_t begin, uint32_t end) const {
+Result<BatchPtr> PairMaker::unmatched_build_rows(uint32_t begin, uint32_t end) const {
   Selection rows;
   for (uint32_t row = begin; row < end; ++row) {
     if (!matched_[row].load(std::memory_order_relaxed)) rows.push_back(row);
   }
   arrow::ArrayVector arrays;
   for (const PairColumn& column : join_.output) {
-    if (column.held) {
-      arrays.push_back(TRY(held_->column(column.index).gather(rows)));
+    if (column.from_build_side) {
+      arrays.push_back(TRY(build_side_->column(column.index).gather(rows)));
     } else {
-      const TypePtr& type = join_.streaming_schema->field(column.index)->type();
+      const TypePtr& type = join_.probe_schema->field(column.index)->type();
       arrays.push_back(TRY(arrow::MakeArrayOfNull(type, std::ssize(rows))));
     }
   }

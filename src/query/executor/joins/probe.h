@@ -1,4 +1,4 @@
-// The core of every join: from rows of the streaming side and their lists on the held side to rows of the result.
+// The core of every join: from rows of the probe side and their lists on the build side to rows of the result.
 #pragma once
 
 #include "query/executor/joins/build_side.h"
@@ -7,21 +7,21 @@ namespace corvane {
 
 // Where a column of a pair comes from.
 struct PairColumn {
-  bool held;
+  bool from_build_side;
   int index;  // in its side
 };
 
-// A join in terms of the side that streams and the side that is held. RIGHT has become LEFT, and CROSS has become
+// A join in terms of the build side and the probe side. RIGHT has become LEFT, and CROSS has become
 // INNER.
 struct OrientedJoin {
   JoinType type;
-  std::vector<Expression> streaming_keys, held_keys;
+  std::vector<Expression> probe_keys, build_keys;
   std::optional<Expression> residual;  // over `residual_columns`
   std::vector<PairColumn> residual_columns, output;
-  SchemaPtr streaming_schema, residual_schema, output_schema;
+  SchemaPtr probe_schema, residual_schema, output_schema;
 };
 
-// Rows of the streaming side, each with the number of its list.
+// Rows of the probe side, each with the number of its list.
 struct ProbedBatch {
   BatchPtr batch;
   Selection lists;
@@ -30,11 +30,11 @@ struct ProbedBatch {
 
 class PairMaker {
  public:
-  PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> held, const QueryContext& context);
+  PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> build_side, const QueryContext& context);
 
   const OrientedJoin& join() const { return join_; }
-  const BuildSide& held() const { return *held_; }
-  // Whether a streaming row may be in more than one pair.
+  const BuildSide& build_side() const { return *build_side_; }
+  // Whether a row of the probe side may be in more than one pair.
   bool multiplies_rows() const;
 
   // These two may be called from many threads.
@@ -42,8 +42,8 @@ class PairMaker {
   // The result for rows `begin` to `end`, in batches.
   Status emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink);
 
-  // For a FULL join, once all has been emitted: those among some held rows that have no partner.
-  Result<BatchPtr> unmatched_held_rows(uint32_t begin, uint32_t end) const;
+  // For a FULL join, once all has been emitted: those among some rows of the build side that have no partner.
+  Result<BatchPtr> unmatched_build_rows(uint32_t begin, uint32_t end) const;
 
  private:
   struct Pairs;
@@ -57,9 +57,9 @@ class PairMaker {
   Status emit_by_partner(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) const;
 
   const OrientedJoin join_;
-  const std::unique_ptr<BuildSide> held_;
+  const std::unique_ptr<BuildSide> build_side_;
   const QueryContext& context_;
-  std::vector<std::atomic<bool>> matched_;  // for each held row of a FULL join
+  std::vector<std::atomic<bool>> matched_;  // for each build row of a FULL join
 };
 
 }  // namespace corvane

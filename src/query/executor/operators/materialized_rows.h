@@ -33,7 +33,7 @@ class MaterializedColumn {
 
 // The values of each expression over `batch`.
 Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch);
-// The same for each batch, on all cores.
+// The values of each expression over each batch, computed on all cores.
 Result<std::vector<arrow::ArrayVector>> evaluate_all(std::span<const Expression> expressions, const Batches& batches);
 std::vector<TypePtr> types_of(std::span<const Expression> expressions);
 

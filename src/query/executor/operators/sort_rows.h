@@ -28,7 +28,7 @@ class SortColumn {
   const ComparableColumn& values() const { return values_; }
   bool descending() const { return flip_ != 0; }
   bool has_few_entries() const { return values_.codes() && values_.dictionary_size() <= values_.size() / 4; }
-  // The same key over other values.
+  // A key with this direction and order of NULLs over other values.
   Result<SortColumn> over(const ArrayPtr& values) const { return of(values, descending(), nulls_first_); }
 
   // Calls `loop` with a function from a row to its word. Texts are read from byte `depth` on.

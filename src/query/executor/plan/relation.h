@@ -4,6 +4,9 @@
 // so one `Scope` serves a SELECT from its FROM to its select list. Most columns never come into being: whoever opens a
 // relation says which ones are wanted, and each step asks its input for just what that takes. Conditions and the row
 // bound travel down the same way, as far as they leave the answer alone: through views and subqueries into the scans.
+//
+//   SELECT b FROM t WHERE a > 1     filtered(scanned(t), {a > 1})->open({.columns = {b}})
+//                                   scans t with the condition, and reads no column but a and b
 #pragma once
 
 #include "query/executor/expressions/expression.h"
@@ -59,7 +62,7 @@ Expression column_of(const BatchSource& source, int position);
 
 // The columns at `positions` of each batch, which may repeat.
 SourcePtr pick(SourcePtr input, const Columns& positions);
-// The same under the names of `schema`.
+// The columns at `positions`, under the names of `schema`.
 SourcePtr pick(SourcePtr input, Columns positions, SchemaPtr schema);
 
 // For a step that can do nothing with conditions: `open` gives all its rows, and they are tested afterwards.

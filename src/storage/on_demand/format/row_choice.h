@@ -1,6 +1,7 @@
 // Which rows of a row group or a block are to be read.
 #pragma once
 
+#include "base/check.h"
 #include "data/arrays.h"
 
 namespace corvane {
@@ -16,7 +17,10 @@ class RowChoice {
   uint32_t first() const { return first_; }
   uint32_t size() const { return count_; }
   RowSpan list() const { return {list_, count_}; }
-  uint32_t operator[](size_t index) const { return first_ + (list_ ? list_[index] : index); }
+  uint32_t operator[](size_t index) const {
+    DCHECK(index < count_);
+    return first_ + (list_ ? list_[index] : index);
+  }
 
   // Calls `visit(index, row)` for each, in a loop that is compiled once for ranges and once for lists.
   void for_each(auto visit) const {

@@ -50,7 +50,8 @@ Result<arrow::ArrayVector> pieces_of(const SchemaColumn& column, int index, cons
   return pieces;
 }
 
-// The same as one array, which is dictionary-encoded exactly where the column is. There is at least one batch.
+// The column of all batches as one array, which is dictionary-encoded exactly where the column is. There is at least
+// one batch.
 Result<ArrayPtr> whole_column(const SchemaColumn& column, int index, const Batches& batches) {
   const arrow::ArrayVector pieces = TRY(pieces_of(column, index, batches));
   if (column.type == ColumnType::StringDict) return dictionary_encoded(pieces);

@@ -68,7 +68,7 @@ Result<std::optional<std::string>> read_blob_cell(const TableSnapshot& table, st
 // The cells for a column of contents. Large blobs are written to the table's blob files, under the table's lock.
 // They are synced at every durability, as the row groups are that will name them.
 Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents);
-// The same with every blob inside its cell.
+// The cells for a column of contents, with every blob inside its cell.
 Result<ArrayPtr> inline_blobs(const ArrayPtr& contents);
 
 // `changes` with the contents of Blob columns turned into cells by one of the two; nothing when there are none.

@@ -69,7 +69,7 @@ class Segment {
   // The stored form, for whoever can do better than `column`. It and the zone maps say nothing about a column that
   // `has_changes`.
   bool has_changes(int column) const { return overlay_.changes(column); }
-  // The same object in every snapshot that has this row group; null for a block.
+  // All snapshots that have this row group share the object. Null for a block.
   const RowGroupPtr& group() const { return group_; }
   const Overlay& overlay() const { return overlay_; }
 

@@ -1,6 +1,7 @@
 // The segments of a snapshot.
 #pragma once
 
+#include "base/check.h"
 #include "storage/on_demand/snapshot/segment.h"
 
 namespace corvane {
@@ -10,10 +11,14 @@ namespace corvane {
 class SegmentList {
  public:
   size_t size() const { return size_; }
-  const Segment& operator[](size_t index) const { return *(*chunks_[index / kChunk])[index % kChunk]; }
+  const Segment& operator[](size_t index) const {
+    DCHECK(index < size_);
+    return *(*chunks_[index / kChunk])[index % kChunk];
+  }
 
   // `index` may be `size()`, which adds one.
   void set(size_t index, std::shared_ptr<const Segment> segment) {
+    DCHECK(index <= size_);
     if (index == chunks_.size() * kChunk) chunks_.push_back(std::make_shared<Chunk>());
     std::shared_ptr<Chunk>& chunk = chunks_[index / kChunk];
     if (chunk.use_count() > 1) chunk = std::make_shared<Chunk>(*chunk);

@@ -1,4 +1,7 @@
 // A table as it stood at one moment.
+//
+//   const SnapshotPtr now = TRY(table->snapshot());
+//   const SourcePtr rows = TRY(scan(now, {.columns = {0, 1}}));   // `_id` and the first column
 #pragma once
 
 #include "base/file.h"
@@ -30,7 +33,7 @@ class TableSnapshot {
   bool in_memory() const { return shape_->in_memory; }
   bool has_file() const { return files_ != nullptr; }
 
-  // The same pointer for as long as the schema is the same.
+  // The pointer changes only when the schema does.
   const FileSchemaPtr& schema() const { return shape_->schema; }
   // `_id`, then the columns of `schema`. Readers number columns by their position here. A vector column has the
   // dimension of the table's vectors, 0 before the first.

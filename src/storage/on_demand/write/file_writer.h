@@ -30,7 +30,8 @@ class FileWriter {
   // suits the largest group of the first call.
   Status write_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups, const ColumnPlan& columns = {});
 
-  // The same where another call follows. The last groups are left for that call to write while it encodes its first.
+  // As `write_groups`, where another call follows: that call writes the last of these groups while it encodes its
+  // first.
   Status begin_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups);
   Status write_footer(Trailers trailers);
 
