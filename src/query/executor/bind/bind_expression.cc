@@ -57,8 +57,6 @@ class Binder {
     if (tree.is<expr::FtsScore>()) {
       return invalid_data("FTS_SCORE() was not resolved; initialise FTS and provide MATCH() or an explicit query");
     }
-    if (is_one_of<expr::TopkDistance, expr::ExplodeRename>(tree))
-      return unsupported("topk_distance is not supported yet");
     return unsupported("Unsupported expression type: ", debug_text(tree));
   }
 
