@@ -2,6 +2,7 @@
 
 #include "data/keys/row_keys.h"
 #include "query/ast/tree_walk.h"
+#include "query/executor/context/statement_state.h"
 #include "query/executor/operators/set_operations.h"
 
 namespace corvane {
@@ -21,6 +22,13 @@ class CommonTable {
     return *result_;
   }
 
+  // Of rows that no statement has written down.
+  CommonTable(std::string name, std::shared_ptr<CommonTable> outer)
+      : unwritten(std::make_unique<statement::Cte>()), entry(*unwritten), outer(std::move(outer)) {
+    unwritten->name = std::move(name);
+  }
+
+  const std::unique_ptr<statement::Cte> unwritten;
   const statement::Cte& entry;
   const std::shared_ptr<CommonTable> outer;  // the entries that its body sees
   size_t mentions = 0;
@@ -51,6 +59,10 @@ Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases,
 
 BoundQuery as_query(const RowsPtr& rows) { return with_columns_of(*rows->schema, in_memory(rows)); }
 
+BoundQuery without_rows(const SchemaPtr& schema, QueryContext& context) {
+  return as_query(collected_rows(schema, {}, MemoryReservation(context.budget)));
+}
+
 // Runs the terms of an entry that names itself, each time over the rows that the last round has added.
 class Recursion {
  public:
@@ -61,6 +73,7 @@ class Recursion {
     const BoundQuery anchor = TRY(bind_renamed(*TRY(split_terms()), entry_.column_aliases, binding_));
     schema_ = schema_of(anchor);
     TRY(settle_types());
+    if (binding_.execution.statement.only_described) return without_rows(schema_, binding_.context());
     if (unique_) {
       std::vector<TypePtr> types;
       for (const auto& field : schema_->fields()) types.push_back(field->type());
@@ -165,6 +178,9 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   if (table.recursive) return table.keep(TRY(Recursion(entry, body).run()));
   BoundQuery query = TRY(bind_renamed(*entry.body, entry.column_aliases, body));
   if (is_plain(table) && table.mentions == 1 && !mention.repeated) return query;
+  if (mention.execution.statement.only_described) {
+    return table.keep(without_rows(schema_of(query), mention.context()));
+  }
   if (table.names_route) mention.context().route = "cte_materialize";
   const SourcePtr rows = TRY(open(query));
   return table.keep(as_query(TRY(collect_charged(*rows, mention.context()))));
@@ -182,6 +198,12 @@ Execution with_entry(const statement::Cte& entry, const Execution& execution) {
     note_route(execution.context, table.recursive ? "cte_recursive" : "cte_inline");
   }
   return inside;
+}
+
+void add_common_table(std::string name, const QueryOutput& rows, Execution& execution) {
+  execution.common_tables = std::make_shared<CommonTable>(std::move(name), execution.common_tables);
+  execution.common_tables->keep(
+      as_query(collected_rows(rows.schema(), rows.batches(), MemoryReservation(execution.context.budget))));
 }
 
 Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding) {
