@@ -47,10 +47,10 @@ class Server:
         self.process.send_signal(signal.SIGINT)
         return self.process.communicate(timeout=30)[0]
 
-    def peak_memory(self):
-        """The most memory that the process has held, in bytes."""
+    def memory(self):
+        """The bytes that the process holds, but for mapped files."""
         with open(f"/proc/{self.process.pid}/status") as status:
-            return int(re.search(r"VmHWM:\s*(\d+)", status.read())[1]) * 1024
+            return int(re.search(r"RssAnon:\s*(\d+)", status.read())[1]) * 1024
 
 
 @contextmanager

@@ -98,15 +98,16 @@ def test_slow_readers(database):
         flight.connect(f"grpc://127.0.0.1:{server.port}") as client,
     ):
         get(client, "SELECT i FROM t")
-        before = server.peak_memory()
+        before = most = server.memory()
         reader = client.do_get(flight.Ticket(b"SELECT * FROM big"))
         count = 0
         for position, batch in enumerate(reader):
             count += batch.data.num_rows
             if position < 20:
                 time.sleep(0.02)
+                most = max(most, server.memory())
         assert count == ROWS
-        assert server.peak_memory() - before < 150 << 20
+        assert most - before < 64 << 20
 
         # One goes away, another stops reading. Neither keeps the server from ending.
         client.do_get(flight.Ticket(b"SELECT * FROM big")).cancel()

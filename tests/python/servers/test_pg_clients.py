@@ -195,7 +195,7 @@ def test_sqlalchemy_and_pandas(server, database):
             "size": [1, 2, 3],
             "weight": [0.5, 1.5, 2.5],
             "day": [datetime.date(2024, 1, day) for day in (1, 2, 3)],
-            "seen": pandas.to_datetime(["2024-01-01 10:00", "2024-01-02", "2024-01-03 00:00:00.5"]),
+            "seen": pandas.to_datetime(["2024-01-01 10:00", "2024-01-02", "2024-01-03 00:00:00.5"], format="ISO8601"),
         }
     )
     assert frame.to_sql("measures", engine, if_exists="append", index=False) == 3 or True

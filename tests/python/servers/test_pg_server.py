@@ -5,6 +5,7 @@ import socket
 import struct
 import threading
 import time
+from contextlib import suppress
 
 import psycopg
 import pytest
@@ -154,22 +155,18 @@ def test_altered_messages(tmp_path):
                 data[numbers.randrange(len(data))] = numbers.randrange(256)
             del data[numbers.randrange(len(data)) :]
             with socket.create_connection(("127.0.0.1", server.port), 20) as client:
-                client.sendall(data)
-                client.shutdown(socket.SHUT_WR)
-                try:
+                with suppress(OSError):
+                    client.sendall(data)
+                    client.shutdown(socket.SHUT_WR)
                     while client.recv(65536):
                         pass
-                except ConnectionResetError:
-                    pass
         for endless in (struct.pack(">I", 2**31 - 1), b"", startup() + b"Q" + struct.pack(">I", 2**32 - 1)):
             with socket.create_connection(("127.0.0.1", server.port), 20) as client:
-                try:
+                with suppress(OSError):  # the server may have hung up already
                     client.sendall(endless + b"x" * 100_000)
                     client.shutdown(socket.SHUT_WR)
                     while client.recv(65536):
                         pass
-                except (ConnectionResetError, BrokenPipeError):
-                    pass
         assert server.process.poll() is None
         with connect(server) as connection:
             assert connection.execute("SELECT 1").fetchone() == (1,)

@@ -116,12 +116,12 @@ def test_directories(db, tmp_path):
 @pytest.mark.parametrize(
     "query",
     [
-        "SELECT i FROM n WHERE i LIKE '%x%' AND i IN (SELECT a.i FROM n a CROSS JOIN n b CROSS JOIN n c)",
+        "SELECT i FROM n WHERE i IN (SELECT a.i FROM n a CROSS JOIN n b CROSS JOIN n c WHERE a.i + b.i + c.i = -1)",
         LONG_QUERY,
         "SELECT a.i + b.i + c.i AS s, COUNT(*) FROM n a CROSS JOIN n b CROSS JOIN n c GROUP BY a.i + b.i + c.i",
         "SELECT a.i FROM n a CROSS JOIN n b CROSS JOIN n c ORDER BY a.i * b.i * c.i LIMIT 5",
     ],
-    ids=["scan", "join", "grouping", "sort"],
+    ids=["subquery", "join", "grouping", "sort"],
 )
 def test_cancel(table_path, query):
     """`cancel` stops a statement while another thread waits for it, and other threads go on meanwhile."""
