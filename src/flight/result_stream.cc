@@ -54,11 +54,13 @@ void ResultStream::run(SessionState state) {
   changed_.notify_all();
 }
 
-Status ResultStream::send_all(const SessionState& state) {
+Status ResultStream::send_all(const SessionState& state) try {
   const auto streamed =
       TRY(Session(state).stream(sql_, [&](const BatchPtr& batch) -> Result<Flow> { return push(batch); }));
   if (!streamed) push(TRY(TRY(execute_apart(state, sql_)).into_record_batch()));
   return {};
+} catch (...) {
+  return from_current_exception();
 }
 
 Flow ResultStream::push(const BatchPtr& batch) {

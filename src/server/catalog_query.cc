@@ -33,16 +33,19 @@ const std::string_view* server_fact(std::string_view name) {
   return nullptr;
 }
 
+bool begins_with(std::string_view name, std::string_view beginning) {
+  return equals_ignoring_case(name.substr(0, beginning.size()), beginning);
+}
+
 bool is_catalog_name(std::string_view name) {
-  const std::string lower = ascii_lower(name);
-  return lower.starts_with("pg_") || lower.starts_with("information_schema.");
+  return begins_with(name, "pg_") || begins_with(name, "information_schema.");
 }
 
 bool may_ask_for_catalogs(const Tokens& tokens) {
   if (tokens[0].kind != Select && tokens[0].kind != With) return false;
   return std::ranges::any_of(tokens, [](const Token& token) {
-    return token.kind == Identifier && (ascii_lower(token.text()).starts_with("pg_") ||
-                                        token.is_word("information_schema") || server_fact(token.text()));
+    return token.kind == Identifier &&
+           (begins_with(token.text(), "pg_") || token.is_word("information_schema") || server_fact(token.text()));
   });
 }
 

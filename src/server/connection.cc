@@ -56,7 +56,7 @@ Status keep_description(WireColumns& columns, const WireColumns& described) {
 
 }  // namespace
 
-void Connection::serve() {
+void Connection::serve() try {
   if (!start().value_or(false)) return;
   for (;;) {
     const Result<Message> message = stream_.read_message();
@@ -79,6 +79,8 @@ void Connection::serve() {
     }
     if ((message->type == 'Q' || message->type == 'S' || message->type == 'H') && !stream_.flush()) return;
   }
+} catch (const std::exception&) {
+  // Only a lack of memory comes here. This client loses its connection, and no other does.
 }
 
 Result<bool> Connection::start() {

@@ -8,10 +8,12 @@ Status ScheduledJob::wait() {
   return *outcome_;
 }
 
-Status ScheduledJob::run() {
+Status ScheduledJob::run() try {
   state_.cancelled = &cancelled_;
   TRY(execute_apart(std::move(state_), sql_));
   return {};
+} catch (...) {
+  return from_current_exception();
 }
 
 void ScheduledJob::finish(Status outcome) {
