@@ -124,7 +124,7 @@ Session CorvStorage::session_apart() const {
   return Session(std::move(state));
 }
 
-CorvStorage& storage_of(PyObject* self) { return *reinterpret_cast<StorageObject*>(self)->storage; }
+void read_self(PyObject* self, CorvStorage*& out) { out = reinterpret_cast<StorageObject*>(self)->storage; }
 
 nb::object make_storage_type() {
   static Methods methods;
