@@ -26,8 +26,15 @@ CorvStorage& storage_of(PyObject* self);
 void read(nb::handle object, bool& out);
 void read(nb::handle object, int64_t& out);
 void read(nb::handle object, uint64_t& out);
+void read(nb::handle object, double& out);
 void read(nb::handle object, std::string_view& out);
 void read(nb::handle object, std::string& out);
+
+// A dict from str, in its order.
+template <class T>
+struct EntriesOf : std::vector<std::pair<std::string, T>> {
+  using Value = T;
+};
 
 template <class T>
 T read(nb::handle object) {
@@ -37,6 +44,12 @@ T read(nb::handle object) {
   } else if constexpr (std::is_same_v<T, nb::list>) {
     if (!PyList_Check(object.ptr())) raise_wrong_type(object, "PyList");
     return nb::borrow<nb::list>(object);
+  } else if constexpr (requires { typename T::Value; }) {
+    T entries;
+    for (const auto [key, value] : read<nb::dict>(object)) {
+      entries.emplace_back(read<std::string>(key), read<typename T::Value>(value));
+    }
+    return entries;
   } else if constexpr (requires(T optional) { optional.has_value(); }) {
     return object.is_none() ? T() : T(read<typename T::value_type>(object));
   } else if constexpr (requires(T list) { list.emplace_back(); }) {
@@ -142,6 +155,7 @@ Methods store_methods();
 Methods row_methods();
 Methods blob_methods();
 Methods sql_methods();
+Methods text_search_methods();
 Methods temp_table_methods();
 
 }  // namespace corvane

@@ -122,7 +122,7 @@ CorvStorage& storage_of(PyObject* self) { return *reinterpret_cast<StorageObject
 nb::object make_storage_type() {
   static Methods methods;
   for (const Methods& some : {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(),
-                              sql_methods(), temp_table_methods()}) {
+                              sql_methods(), temp_table_methods(), text_search_methods()}) {
     methods.insert(methods.end(), some.begin(), some.end());
   }
   methods.emplace_back();

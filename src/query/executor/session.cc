@@ -50,7 +50,8 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   context.variables = execution.state->variables;
   for (;;) {
     Result<QueryOutput> output = body(execution);
-    if (output || !statement.may_run_again || !correct_guessed_types(output.error(), execution)) return output;
+    if (output || !statement.may_run_again) return output;
+    if (!open_missing_text_index(execution) && !correct_guessed_types(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();

@@ -107,6 +107,8 @@ class FromBinder {
     } else {
       source = one_row(binding_.context());
     }
+    from_.scope.set_text_search(
+        std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select));
     from_.rows = std::move(source.rows);
     add_columns(from_.scope, std::move(source.columns), names, 0);
     return {};
