@@ -3,6 +3,7 @@
 #include "query/ast/tree_calls.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/calls.h"
+#include "query/executor/bind/json_count.h"
 #include "query/executor/bind/select_list.h"
 
 namespace corvane {
@@ -227,7 +228,8 @@ class SelectBinder {
 }  // namespace
 
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
-  BoundFrom from = TRY(bind_from(select, binding));
+  std::optional<BoundFrom> json_count = TRY(bind_json_count(select, binding));
+  BoundFrom from = json_count ? std::move(*json_count) : TRY(bind_from(select, binding));
   note_route(binding.context(), "generic_executor");
   std::vector<SelectItem> items = TRY(expand_select_list(select, from));
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
