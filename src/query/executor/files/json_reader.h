@@ -9,6 +9,7 @@
 
 namespace corvane {
 
-Result<ForeignFilePtr> open_json(const std::string& path);
+// When the first lines lack `sought`, all lines are searched for it.
+Result<ForeignFilePtr> open_json(const std::string& path, std::string_view sought = {});
 
 }  // namespace corvane
