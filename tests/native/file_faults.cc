@@ -41,7 +41,7 @@ int trace_hook(const FileChange& change) {
     constexpr uint64_t kLongestMapped = 1 << 16;
     const auto stamp = stamp_of(change.path);
     if (stamp && *stamp && (*stamp)->size <= kLongestMapped) {
-      if (const auto content = read_file(change.path); content && *content) bytes = (*content)->ToString();
+      if (const auto content = read_file(change.path); content && *content) bytes = (**content)->ToString();
     }
   }
   const std::lock_guard lock(trace_mutex);
