@@ -87,7 +87,8 @@ void close(CorvStorage& self) {
   unlocked(Work::Storage, [&] {
     // One that stays behind costs only space.
     for (const auto& [name, path] : temporary_tables) std::ignore = drop_table(path, DurabilityLevel::Fast);
-    return close_database(self.session.state()->root);
+    const std::shared_ptr<const SessionState> state = self.session.state();
+    return close_database(state->root, state->durability);
   });
 }
 

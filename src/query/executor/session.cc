@@ -58,6 +58,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
 
 Result<QueryOutput> Session::execute(const SqlStatement& statement) {
   return run([&](Execution& execution) {
+    execution.statement.text = &statement;
     return run_in_turn(acting_part(statement), execution, [&] { return execute_statement(statement, execution); });
   });
 }
@@ -78,6 +79,7 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
   const SqlStatement& query = (*statements)->front();
   const QueryOutput delivered = TRY(run([&](Execution& execution) {
+    execution.statement.text = &query;
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));
       const auto pass_on = [&](const BatchPtr& batch) {

@@ -78,12 +78,14 @@ Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowCha
 }
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
+  if (scope_->has_dropped_view()) return KeyedTable::forget(*scope_);
   std::ignore = before_.hand_on(*scope_, changes, first_id);
   save_if_cheap(rows_of(changes));
 }
 
 void IndexMaintenance::finish() {
   KeyedTable::forget(*scope_);
+  if (scope_->has_dropped_view()) return;
   save_if_cheap(scope_->snapshot()->row_count());
 }
 

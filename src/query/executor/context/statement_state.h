@@ -25,6 +25,13 @@ struct StatementState {
   std::atomic<bool> joins = false;  // outside of subqueries
   std::vector<std::shared_ptr<OpenedFile>> files;
   bool may_run_again = true;  // after a failure, with better types for its files
+
+  const SqlStatement* text = nullptr;  // null for a caller without a syntax tree
+  // When the statement reads several tables outside a transaction, their states at one moment. They are taken before
+  // the first is read.
+  std::vector<std::pair<TablePtr, SnapshotPtr>> snapshots;
+  std::once_flag snapshots_taken;
+  Status snapshots_outcome;
 };
 
 }  // namespace corvane
