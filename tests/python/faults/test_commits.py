@@ -9,7 +9,7 @@ import time
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
-from support import finish, open_database, rows, run_python, scalar, start_python
+from support import open_database, rows, run_python, scalar, start_python
 from support.engine import testing
 from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents
 
