@@ -53,7 +53,8 @@ Status Transaction::keep(std::vector<TablePtr> tables, bool may_lock) {
   if (is_first && std::ranges::any_of(tables, has_token)) {
     // Later statements may read them, and then it may be too late for a state that fits.
     for (TablePtr& table : BackendCache::instance().open_tables_committed_with_others()) {
-      if (std::ranges::count(tables, table) == 0) tables.push_back(std::move(table));
+      const bool is_readable = std::ranges::count(tables, table) == 0 && table->snapshot();
+      if (is_readable) tables.push_back(std::move(table));
     }
   }
   TRY(view_all(tables));
