@@ -83,6 +83,7 @@ Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowCha
 }
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
+  if (scope_->has_dropped_view()) return KeyedTable::forget(*scope_);
   std::ignore = before_.hand_on(*scope_, changes, first_id);
   save_if_cheap(rows_of(changes));
   text_->finish_write(*scope_, changes, first_id);
@@ -90,12 +91,13 @@ void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
 
 void IndexMaintenance::finish() {
   KeyedTable::forget(*scope_);
+  if (scope_->has_dropped_view()) return;
   save_if_cheap(scope_->snapshot()->row_count());
 }
 
 void IndexMaintenance::finish_append(RowId first_id, uint64_t rows) {
   finish();
-  text_->finish_append(*scope_, first_id, rows);
+  if (!scope_->has_dropped_view()) text_->finish_append(*scope_, first_id, rows);
 }
 
 void IndexMaintenance::cancel() { text_->cancel_write(); }

@@ -36,7 +36,8 @@ class FileWriter {
   Status write_footer(Trailers trailers);
 
   Status create(Sync sync);
-  Status replace(Sync sync);
+  // Returns the new file, which is still open: the write has happened, and opening it anew might fail.
+  Result<HeldFilePtr> replace(Sync sync);
   // Syncs what was written, and only then lets the header point at it.
   Status switch_header(bool sync_header);
 
