@@ -71,6 +71,17 @@ class CorvStorage:
     def delete_where(self, where_clause: str) -> int: ...
     def delete_all(self) -> int: ...
 
+    # Searches of the current table's vectors. Query vectors are packed 32-bit floats; metrics have the names that
+    # `topk_distance` takes.
+    def _topk_distance_ffi(self, col: str, query_bytes: bytes, k: int, metric: str) -> tuple[int, int]:
+        """Columns `_id` and `dist`, the nearest row first, as `_execute_arrow_ffi` hands them over."""
+    def _topk_rescore_ffi(
+        self, source_col: str, accelerator_col: str, query_bytes: bytes, k: int, candidate_k: int, metric: str
+    ) -> tuple[int, int]:
+        """The same among the `candidate_k` rows that lie nearest by a quantised companion column."""
+    def _batch_topk_ffi(self, col: str, queries_bytes: bytes, n_queries: int, k: int, metric: str) -> bytes:
+        """For each query `k` pairs of 64-bit floats: `_id` and distance, or -1 and infinity where rows ran out."""
+
     # Blob cells.
     def read_blob(self, column: str, id: int) -> bytes | None: ...
     def read_blobs(self, column: str, ids: Sequence[int]) -> list[bytes | None]: ...

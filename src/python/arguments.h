@@ -41,6 +41,9 @@ T read(nb::handle object) {
   if constexpr (std::is_same_v<T, nb::dict>) {
     if (!PyDict_Check(object.ptr())) raise_wrong_type(object, "PyDict");
     return nb::borrow<nb::dict>(object);
+  } else if constexpr (std::is_same_v<T, nb::bytes>) {
+    if (!PyBytes_Check(object.ptr())) raise_wrong_type(object, "PyBytes");
+    return nb::borrow<nb::bytes>(object);
   } else if constexpr (std::is_same_v<T, nb::list>) {
     if (!PyList_Check(object.ptr())) raise_wrong_type(object, "PyList");
     return nb::borrow<nb::list>(object);
@@ -157,5 +160,6 @@ Methods blob_methods();
 Methods sql_methods();
 Methods text_search_methods();
 Methods temp_table_methods();
+Methods vector_methods();
 
 }  // namespace corvane

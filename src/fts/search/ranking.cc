@@ -14,6 +14,10 @@ uint64_t count_visible(const Postings& postings, const SharedBitmap& hidden) {
 
 // How often each of `documents` has the term.
 void find_frequencies(const Postings& postings, std::span<const uint32_t> documents, float* frequencies) {
+  if (!postings.by_document.empty()) {
+    for (size_t i = 0; i < documents.size(); ++i) frequencies[i] = postings.by_document[documents[i]];
+    return;
+  }
   const RawVector<uint32_t>& all = postings.documents;
   size_t at = std::ranges::lower_bound(all, documents[0]) - all.begin();
   for (size_t i = 0; i < documents.size(); ++i) {

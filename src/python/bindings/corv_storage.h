@@ -57,6 +57,9 @@ class CorvStorage {
   // ValueError when there is none.
   CalledTable table_named(std::string_view name);
 
+  // Whether the current table has rows in memory, or a change that counts as pending (see `unflushed_state`).
+  bool has_pending_overlay_writes();
+
   // A session like the object's own, but outside its transaction. What it changes of itself is lost with it.
   Session session_apart() const;
 

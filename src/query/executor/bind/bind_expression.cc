@@ -56,8 +56,6 @@ class Binder {
   }
 
   [[gnu::noinline]] static Result<NodePtr> refuse(const SqlExpr& tree) {
-    if (is_one_of<expr::TopkDistance, expr::ExplodeRename>(tree))
-      return unsupported("topk_distance is not supported yet");
     return unsupported("Unsupported expression type: ", debug_text(tree));
   }
 
