@@ -43,6 +43,7 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
+  (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
 

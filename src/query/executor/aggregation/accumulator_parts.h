@@ -74,7 +74,5 @@ class StateAccumulator : public Accumulator {
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget);
 // The texts of the first column, with those of the second between them; without a second, with NUL bytes.
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget);
-// Booleans and numbers as they are collected. Every other type but text is NULL.
-Result<ArrayPtr> as_collected_text(const ArrayPtr& values);
 
 }  // namespace corvane

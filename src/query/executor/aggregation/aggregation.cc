@@ -100,8 +100,7 @@ class Aggregator {
         {set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls, context_.budget)});
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
-      types.push_back(calls_[call].kind == AggregateKind::CollectSet ? arrow::utf8()
-                                                                     : calls_[call].arguments[0].type());
+      types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
           {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>(), context_.budget)});
     }
