@@ -119,8 +119,8 @@ Status splice(SqlParser& parser, uint64_t rows, TokenSpan value_tokens, TokenSpa
 }
 
 // Appends the tokens from `begin` to `end`, rewritten.
-Status rewrite(SqlParser& parser, TokenSpan tokens, const Vector<size_t>& closing, size_t begin, size_t end, size_t depth,
-               Tokens& out) {
+Status rewrite(SqlParser& parser, TokenSpan tokens, const Vector<size_t>& closing, size_t begin, size_t end,
+               size_t depth, Tokens& out) {
   if (depth > kMaxTreeDepth) return parse_error("Statement is nested too deeply");
   for (size_t index = begin; index < end; ++index) {
     const size_t values_end = begins_stack_select(&tokens[index]) ? closing[index + 2] : 0;

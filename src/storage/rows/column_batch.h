@@ -61,8 +61,9 @@ class Coercion {
   int64_t now_;
 };
 
-// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it. With `exact`
-// an integer column refuses a float with a fraction.
-Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch, bool exact = false);
+// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it. With
+// `exact` an integer column refuses a float with a fraction.
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch,
+                                   bool exact = false);
 
 }  // namespace corvane

@@ -191,8 +191,8 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   body.outer = nullptr;
   body.repeated = false;
 
-  BoundQuery query = TRY(table.recursive ? bind_recursion(entry, body)
-                                         : bind_renamed(*entry.body, entry.column_aliases, body));
+  BoundQuery query =
+      TRY(table.recursive ? bind_recursion(entry, body) : bind_renamed(*entry.body, entry.column_aliases, body));
   if (can_stream(table, mention)) return query;
   if (table.names_route && !table.recursive) mention.context().route = "cte_materialize";
   const SourcePtr rows = TRY(open(query));

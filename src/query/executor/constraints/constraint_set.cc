@@ -210,8 +210,8 @@ Status ConstraintSet::check_conditions(const KeyedTable& table, const RowChanges
     const std::shared_ptr<const SqlExpr> tree = table.table()->slot<ParsedChecks>()->get(*column.constraints.check);
     QueryContext context;
     if (!tree) continue;
-    const Result<Condition> condition = Condition::bind(*tree, table_name_of_path(table.snapshot()->path()), own_columns,
-                                                        column.name, context);
+    const Result<Condition> condition =
+        Condition::bind(*tree, table_name_of_path(table.snapshot()->path()), own_columns, column.name, context);
     if (!condition) continue;  // no CREATE TABLE accepts such a one any more
     const auto violation = [&](const auto&... place) {
       return invalid_input("CHECK constraint violated: ", *column.constraints.check, " (column '", column.name, "'",

@@ -159,7 +159,8 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
     for (size_t column = 0; column < first.width(0); ++column) {
       // Such a file would read as one long line.
       if (const std::span<char> raw = first.raw(0, column); !raw.empty() && raw[0] != '"' && has_inner_return(raw)) {
-        return file.named({ErrorKind::InvalidData, "CSV lines must end in a line feed, not in a carriage return alone"});
+        return file.named(
+            {ErrorKind::InvalidData, "CSV lines must end in a line feed, not in a carriage return alone"});
       }
       names.push_back(has_names ? column_name(first, column) : concat('f', column));
     }

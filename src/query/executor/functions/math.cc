@@ -60,7 +60,8 @@ Result<int64_t> integer_at_digits(int64_t x, OptionalInteger digits) {
   const __int128 rest = x % unit;
   __int128 rounded = x - rest;
   if (kHalfAwayFromZero && 2 * (rest < 0 ? -rest : rest) >= unit) rounded += x < 0 ? -unit : unit;
-  if (rounded < INT64_MIN || rounded > INT64_MAX) return invalid_data("Arithmetic overflow: ROUND(", x, ", ", *digits, ')');
+  if (rounded < INT64_MIN || rounded > INT64_MAX)
+    return invalid_data("Arithmetic overflow: ROUND(", x, ", ", *digits, ')');
   return static_cast<int64_t>(rounded);
 }
 

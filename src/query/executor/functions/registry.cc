@@ -112,10 +112,10 @@ char letter_at(const FunctionEntry& entry, size_t position) {
     arguments.push_back(constant({}));
   }
   for (size_t position = 0; position < arguments.size(); ++position) {
-    const std::string refusal =
-        entry.type_message.empty()
-            ? concat(ascii_upper(written.name), " cannot take a value of type ", type_name(*arguments[position]->type()))
-            : filled_in(entry.type_message, written);
+    const std::string refusal = entry.type_message.empty()
+                                    ? concat(ascii_upper(written.name), " cannot take a value of type ",
+                                             type_name(*arguments[position]->type()))
+                                    : filled_in(entry.type_message, written);
     arguments[position] = TRY(fitted(std::move(arguments[position]), letter_at(entry, position), refusal));
   }
   return entry.build(call);

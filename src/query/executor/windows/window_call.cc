@@ -102,10 +102,10 @@ Result<WindowCall> window_call(std::string_view name, std::vector<Expression> ar
   WindowCall call{.kind = found->second};
   call.frame_end = TRY(frame_end_of(upper, frame, ordered));
   call.type = call.kind == PercentRank || call.kind == CumeDist ? arrow::float64() : arrow::int64();
-  const size_t most_arguments = call.kind == Lag || call.kind == Lead ? 3
-                                : call.kind == NthValue               ? 2
+  const size_t most_arguments = call.kind == Lag || call.kind == Lead   ? 3
+                                : call.kind == NthValue                 ? 2
                                 : call.kind < Lag && call.kind != Ntile ? 0
-                                                                      : 1;
+                                                                        : 1;
   if (arguments.size() > most_arguments) return invalid_input(upper, " takes only ", most_arguments, " argument(s)");
   if (call.kind == Ntile) call.number = TRY(integer_argument(upper, arguments, 0, 4));
   if (call.kind >= Lag && !(call.kind == Count && arguments.empty())) TRY(set_value(call, upper, arguments));
