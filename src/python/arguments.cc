@@ -34,6 +34,11 @@ void read(nb::handle object, uint64_t& out) {
   if (out == UINT64_MAX && PyErr_Occurred()) nb::raise_python_error();
 }
 
+void read(nb::handle object, double& out) {
+  out = PyFloat_AsDouble(object.ptr());
+  if (out == -1 && PyErr_Occurred()) nb::raise_python_error();
+}
+
 void read(nb::handle object, std::string_view& out) {
   if (!PyUnicode_Check(object.ptr())) raise_wrong_type(object, "PyString");
   out = text_of(object);

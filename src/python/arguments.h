@@ -26,6 +26,7 @@ CorvStorage& storage_of(PyObject* self);
 void read(nb::handle object, bool& out);
 void read(nb::handle object, int64_t& out);
 void read(nb::handle object, uint64_t& out);
+void read(nb::handle object, double& out);
 void read(nb::handle object, std::string_view& out);
 void read(nb::handle object, std::string& out);
 
@@ -143,6 +144,7 @@ Methods database_methods();
 Methods table_methods();
 Methods store_methods();
 Methods row_methods();
+Methods filtered_read_methods();
 Methods blob_methods();
 Methods sql_methods();
 Methods temp_table_methods();

@@ -128,8 +128,9 @@ CorvStorage& storage_of(PyObject* self) { return *reinterpret_cast<StorageObject
 
 nb::object make_storage_type() {
   static Methods methods;
-  for (const Methods& some : {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(),
-                              sql_methods(), temp_table_methods(), vector_methods()}) {
+  for (const Methods& some :
+       {database_methods(), table_methods(), store_methods(), row_methods(), filtered_read_methods(), blob_methods(),
+        sql_methods(), temp_table_methods(), vector_methods()}) {
     methods.insert(methods.end(), some.begin(), some.end());
   }
   methods.emplace_back();
