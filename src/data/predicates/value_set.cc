@@ -168,10 +168,11 @@ Bitmap IntegerKeys::members(const arrow::Array& column) const {
     });
   }
   const uint64_t outside = (bits_.size() - 1) * 32;
-  return test_numbers<int64_t>(column, [bits = bits_.data(), least = static_cast<uint64_t>(least_), outside](int64_t value) {
-    const uint64_t bit = std::min(static_cast<uint64_t>(value) - least, outside);
-    return static_cast<bool>(bits[bit / 32] >> (bit % 32) & 1);
-  });
+  return test_numbers<int64_t>(column,
+                               [bits = bits_.data(), least = static_cast<uint64_t>(least_), outside](int64_t value) {
+                                 const uint64_t bit = std::min(static_cast<uint64_t>(value) - least, outside);
+                                 return static_cast<bool>(bits[bit / 32] >> (bit % 32) & 1);
+                               });
 }
 
 bool IntegerKeys::meets(int64_t least, int64_t greatest) const {
@@ -180,7 +181,8 @@ bool IntegerKeys::meets(int64_t least, int64_t greatest) const {
   const uint64_t first = static_cast<uint64_t>(std::max(least, least_)) - static_cast<uint64_t>(least_);
   const uint64_t last = static_cast<uint64_t>(std::min(greatest, greatest_)) - static_cast<uint64_t>(least_);
   // Whole words: a neighbour outside the range may be taken for one inside.
-  return std::any_of(bits_.begin() + first / 32, bits_.begin() + last / 32 + 1, [](uint32_t word) { return word != 0; });
+  return std::any_of(bits_.begin() + first / 32, bits_.begin() + last / 32 + 1,
+                     [](uint32_t word) { return word != 0; });
 }
 
 Bitmap TextRange::members(const arrow::Array& column) const {

@@ -28,8 +28,7 @@ ScanOutcome<QueryOutput> read_page(const SnapshotPtr& table, const std::string& 
   const TypePtr type = logical_type(table->arrow_schema()->field(position->front())->type());
   const bool is_number = type->id() == arrow::Type::INT64 || type->id() == arrow::Type::DOUBLE;
   if (value.is_number() ? !is_number : !is_text(*type)) return std::nullopt;
-  ScanPredicate filter =
-      ScanPredicate::test(position->front(), TRY(ColumnPredicate::compare(type, comparison, value)));
+  ScanPredicate filter = ScanPredicate::test(position->front(), TRY(ColumnPredicate::compare(type, comparison, value)));
   const uint64_t limit = page.limit.value_or(UINT64_MAX);
   const RowBound bound = limit <= UINT64_MAX - page.offset ? RowBound(page.offset + limit) : std::nullopt;
   QueryContext context;
@@ -86,7 +85,8 @@ nb::object retrieve_projected_page(CorvStorage& self, const std::string& filter_
 
 std::optional<Comparison> comparison_named(std::string_view name) {
   using enum Comparison;
-  constexpr std::pair<std::string_view, Comparison> kNames[] = {{"<", Lt}, {"<=", Le}, {"=", Eq}, {">=", Ge}, {">", Gt}};
+  constexpr std::pair<std::string_view, Comparison> kNames[] = {
+      {"<", Lt}, {"<=", Le}, {"=", Eq}, {">=", Ge}, {">", Gt}};
   const auto* found = std::ranges::find(kNames, name, &std::pair<std::string_view, Comparison>::first);
   return found == std::end(kNames) ? std::nullopt : std::optional(found->second);
 }
@@ -127,8 +127,8 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
     names.push_back(aggregate.alias.value_or(aggregate_name(aggregate)));
   }
   const Answer totals = current.run([&] -> ScanOutcome<QueryOutput> {
-    const Result<TablePtr> known = is_current ? Result<TablePtr>(current.target().table)
-                                              : resolve_table(name, *self.session.state());
+    const Result<TablePtr> known =
+        is_current ? Result<TablePtr>(current.target().table) : resolve_table(name, *self.session.state());
     if (!known || !TRY((*known)->exists())) return std::nullopt;
     const SnapshotPtr snapshot = TRY((*known)->snapshot());
     const auto has_numbers = [&](const std::string& column) {
@@ -149,10 +149,9 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
     statement::Select query;
     query.select.columns = std::move(aggregates);
     query.select.from = from::Table{is_current ? current.name() : name};
-    query.select.where_clause =
-        expr::BinaryOp{SqlExpr(expr::Column{filter_column}),
-                       static_cast<BinaryOperator>(std::to_underlying(*comparison)),
-                       SqlExpr(expr::Literal{Value::float64(value)})};
+    query.select.where_clause = expr::BinaryOp{SqlExpr(expr::Column{filter_column}),
+                                               static_cast<BinaryOperator>(std::to_underlying(*comparison)),
+                                               SqlExpr(expr::Literal{Value::float64(value)})};
     return TRY(self.session_apart().execute(SqlStatement(std::move(query))));
   });
   if (!totals) return nb::none();

@@ -114,7 +114,8 @@ class Explanation {
     std::optional<NamedSource> joined;
     if (select.joins.size() == 1) {
       const auto* source = select.joins[0].right.get_if<from::Table>();
-      Result<NamedSource> named = source ? resolve_source(source->table, execution_) : Result<NamedSource>(NamedSource());
+      Result<NamedSource> named =
+          source ? resolve_source(source->table, execution_) : Result<NamedSource>(NamedSource());
       if (!named || !named->snapshot || named->temporary) return noted;
       joined = std::move(*named);
     }
@@ -203,8 +204,8 @@ class Explanation {
     Names columns;
     for (const std::string& column : access.composite.value_or(Names())) columns.push_back(concat('"', column, '"'));
     const auto text = [](bool value) { return value ? "true" : "false"; };
-    add("    Index Spec: preds=[", join(terms, ", "), "] composite=",
-        access.composite ? concat("Some([", join(columns, ", "), "])") : "None",
+    add("    Index Spec: preds=[", join(terms, ", "),
+        "] composite=", access.composite ? concat("Some([", join(columns, ", "), "])") : "None",
         " covering_scan=", text(access.covering_scan), " skip_residual_filter=", text(access.skip_residual_filter));
   }
 

@@ -91,8 +91,7 @@ class Query {
 
   // The only GROUP BY key, when it is a plain column.
   const std::string* plain_key() const {
-    const bool is_plain =
-        select.group_by.size() == 1 && (select.group_by_exprs.empty() || !select.group_by_exprs[0]);
+    const bool is_plain = select.group_by.size() == 1 && (select.group_by_exprs.empty() || !select.group_by_exprs[0]);
     return is_plain ? &select.group_by[0] : nullptr;
   }
   const expr::Function* computed_key(std::initializer_list<std::string_view> names) const {
@@ -238,9 +237,8 @@ bool is_filtered_top(const Query& query) {
   const SelectStatement& select = query.select;
   return has_ranges(query) && !query.aggregates() && !query.groups() && !query.is_distinct() && !query.has_window() &&
          !select.order_by.empty() && select.limit && query.page_rows() > 0 &&
-         std::ranges::all_of(select.order_by, [&](const OrderByClause& key) {
-           return !key.expr && query.is_number_column(key.column);
-         });
+         std::ranges::all_of(select.order_by,
+                             [&](const OrderByClause& key) { return !key.expr && query.is_number_column(key.column); });
 }
 
 bool is_not_null_top(const Query& query) {
@@ -265,9 +263,8 @@ bool are_distinct_counts(const Query& query) {
 
 bool are_conditional_counts(const Query& query, FunctionRef<bool(const SqlExpr&)> takes) {
   const SelectStatement& select = query.select;
-  return is_total(query) && !select.where_clause && !select.having && !query.is_distinct() &&
-         select.order_by.empty() && !query.has_page() &&
-         std::ranges::all_of(select.columns, [&](const SelectColumn& item) {
+  return is_total(query) && !select.where_clause && !select.having && !query.is_distinct() && select.order_by.empty() &&
+         !query.has_page() && std::ranges::all_of(select.columns, [&](const SelectColumn& item) {
            const SqlExpr* condition = counted_condition(item);
            return condition && takes(*condition);
          });
@@ -352,8 +349,7 @@ bool is_scalar_count(const Query& query) {
 }
 
 bool is_exists_count(const Query& query) {
-  const auto* exists =
-      query.select.where_clause ? query.select.where_clause->get_if<expr::ExistsSubquery>() : nullptr;
+  const auto* exists = query.select.where_clause ? query.select.where_clause->get_if<expr::ExistsSubquery>() : nullptr;
   return exists && exists->stmt->where_clause && is_one_count(query);
 }
 
@@ -456,7 +452,9 @@ bool is_first_page(const Query& query) {
          !select.distinct && select.limit.value_or(0) > 0;
 }
 
-bool groups_all_rows(const Query& query) { return query.groups() && !query.select.where_clause && !query.is_distinct(); }
+bool groups_all_rows(const Query& query) {
+  return query.groups() && !query.select.where_clause && !query.is_distinct();
+}
 
 bool groups_by_part_of_text(const Query& query) {
   const expr::Function* key = groups_all_rows(query) ? query.computed_key({"SUBSTR", "SUBSTRING"}) : nullptr;
@@ -490,7 +488,8 @@ bool groups_numbers(const Query& query) {
   if (!groups_all_rows(query)) return false;
   using enum AggregateFunction;
   const auto is_total = [](const SelectColumn& item) { return is_aggregate_among(item, {Count, Sum, Avg, Min, Max}); };
-  if (const std::string* key = query.plain_key()) return query.is_integer_column(*key) && has_key_and(query, *key, is_total);
+  if (const std::string* key = query.plain_key())
+    return query.is_integer_column(*key) && has_key_and(query, *key, is_total);
   const expr::Function* key = query.computed_key({"MOD"});
   const auto* column = key && key->args.size() == 2 ? key->args[0].get_if<expr::Column>() : nullptr;
   return column && is_number(key->args[1]) && query.is_integer_column(column->name) &&
@@ -505,41 +504,46 @@ bool groups_numbers(const Query& query) {
 bool groups_texts(const Query& query) {
   if (!groups_all_rows(query) || !is_one_text_group(query)) return false;
   bool has_more = false;
-  return has_key_and(query, *query.plain_key(), [&](const SelectColumn& item) {
-           const auto* aggregate = item.get_if<item::Aggregate>();
-           if (aggregate && counts_rows(*aggregate)) return true;
-           has_more = true;
-           if (aggregate) {
-             return aggregate->column && (aggregate->distinct ? aggregate->func == AggregateFunction::Count &&
-                                                                    query.is_text_column(*aggregate->column)
-                                                              : aggregate->func == AggregateFunction::Max);
-           }
-           const SqlExpr* condition = item.get_if<item::Expression>() ? counted_condition(item) : nullptr;
-           if (!condition || !item.get_if<item::Expression>()->alias) return false;
-           const auto* in = condition->get_if<expr::In>();
-           const auto* equality = condition->get_if<expr::BinaryOp>();
-           return (in && !in->negated) ||
-                  (equality && equality->op == Eq && (is_text(*equality->left) || is_text(*equality->right)));
-         }) &&
+  return has_key_and(
+             query, *query.plain_key(),
+             [&](const SelectColumn& item) {
+               const auto* aggregate = item.get_if<item::Aggregate>();
+               if (aggregate && counts_rows(*aggregate)) return true;
+               has_more = true;
+               if (aggregate) {
+                 return aggregate->column && (aggregate->distinct ? aggregate->func == AggregateFunction::Count &&
+                                                                        query.is_text_column(*aggregate->column)
+                                                                  : aggregate->func == AggregateFunction::Max);
+               }
+               const SqlExpr* condition = item.get_if<item::Expression>() ? counted_condition(item) : nullptr;
+               if (!condition || !item.get_if<item::Expression>()->alias) return false;
+               const auto* in = condition->get_if<expr::In>();
+               const auto* equality = condition->get_if<expr::BinaryOp>();
+               return (in && !in->negated) ||
+                      (equality && equality->op == Eq && (is_text(*equality->left) || is_text(*equality->right)));
+             }) &&
          has_more;
 }
 
 bool groups_with_range_counts(const Query& query) {
   if (!groups_all_rows(query) || query.select.having || !is_one_text_group(query)) return false;
   bool has_condition = false;
-  return has_key_and(query, *query.plain_key(), [&](const SelectColumn& item) {
-           using enum AggregateFunction;
-           if (is_aggregate_among(item, {Count, Sum, Avg})) return true;
-           const SqlExpr* condition = counted_condition(item);
-           return has_condition |= condition && ranged_column(*condition);
-         }) &&
+  return has_key_and(query, *query.plain_key(),
+                     [&](const SelectColumn& item) {
+                       using enum AggregateFunction;
+                       if (is_aggregate_among(item, {Count, Sum, Avg})) return true;
+                       const SqlExpr* condition = counted_condition(item);
+                       return has_condition |= condition && ranged_column(*condition);
+                     }) &&
          has_condition;
 }
 
 bool groups_plain_totals(const Query& query) {
   if (!groups_all_rows(query) || query.select.group_by.size() > 2) return false;
-  const bool computed = std::ranges::any_of(query.select.group_by_exprs, [](const auto& key) { return key.has_value(); });
-  if (computed || !std::ranges::all_of(query.select.group_by, [&](const auto& key) { return query.is_text_column(key); })) {
+  const bool computed =
+      std::ranges::any_of(query.select.group_by_exprs, [](const auto& key) { return key.has_value(); });
+  if (computed ||
+      !std::ranges::all_of(query.select.group_by, [&](const auto& key) { return query.is_text_column(key); })) {
     return false;
   }
   using enum AggregateFunction;
@@ -595,11 +599,10 @@ bool is_join_count(const Query& query) {
   const JoinClause& join = query.select.joins[0];
   const auto* on = join.on.get_if<expr::BinaryOp>();
   const bool has_keys = on && on->op == Eq && on->left->is<expr::Column>() && on->right->is<expr::Column>();
-  return is_one_count(query) &&
-         (join.join_type == JoinType::Cross ? query.select.where_clause.has_value()
-                                            : has_keys && (join.join_type == JoinType::Inner ||
-                                                           join.join_type == JoinType::Left ||
-                                                           join.join_type == JoinType::Right));
+  return is_one_count(query) && (join.join_type == JoinType::Cross ? query.select.where_clause.has_value()
+                                                                   : has_keys && (join.join_type == JoinType::Inner ||
+                                                                                  join.join_type == JoinType::Left ||
+                                                                                  join.join_type == JoinType::Right));
 }
 
 bool is_preaggregated(const Query& query) {
@@ -664,6 +667,12 @@ constexpr Route kTableRoutes[] = {
     {"storage_string_eq_group_by", groups_equal_texts},
     {"fused_filter_group_order", orders_equal_texts},
     {"fused_between_group_agg", orders_a_range},
+    {"scan_group_pipeline",
+     [](const Query& query) {
+       const char* batches = std::getenv("CORV_BATCH_SCAN");
+       return batches && std::string_view(batches) == "0" && is_scanned_group(query);
+     }},
+    {"batched_scan_pipeline", is_scanned_group},
     {"bounded_projection", is_first_page},
     {"fast_transform_group_by", groups_by_part_of_text},
     {"fast_ratio_group_by", groups_ratios},

@@ -142,7 +142,8 @@ std::optional<PlanCandidate> composite_candidate(const ConditionProfile& profile
   std::optional<PlanCandidate> best;
   std::pair<size_t, bool> best_match;
   for (const IndexMeta& index : indexes) {
-    const size_t count = index.columns.size(), leading = count > 1 ? leading_columns(index, profile.equality_columns) : 0;
+    const size_t count = index.columns.size(),
+                 leading = count > 1 ? leading_columns(index, profile.equality_columns) : 0;
     const bool next_is_range = leading < count && contains(profile.range_columns, index.columns[leading]);
     if (leading == 0 || (leading < count && index.kind == IndexKind::Hash)) continue;
     if (best && std::pair(leading, next_is_range) < best_match) continue;
@@ -166,8 +167,10 @@ std::optional<PlanCandidate> composite_candidate(const ConditionProfile& profile
 void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& indexes, const TableStats* stats,
                           double table_rows, double rows, std::vector<PlanCandidate>& candidates) {
   const auto add = [&](std::string name, const std::string& column, IndexLookupType type, double found, double extra) {
-    candidates.push_back({std::move(name), {OltpIndexLookup, column, type},
-                          found * kCostOfIndexedRow + kCostOfLookup + found * extra, found});
+    candidates.push_back({std::move(name),
+                          {OltpIndexLookup, column, type},
+                          found * kCostOfIndexedRow + kCostOfLookup + found * extra,
+                          found});
   };
   Names equal, ranges;
   for (const std::string& column : profile.equality_columns) {
@@ -182,7 +185,8 @@ void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& i
     return add("index-union(deduplicated)", equal.empty() ? ranges[0] : equal[0], IndexLookupType::Union, rows, 0.15);
   }
   for (const std::string& column : equal) {
-    const auto known = stats ? stats->columns.find(column) : std::map<std::string, ColumnStats, std::less<>>::const_iterator();
+    const auto known =
+        stats ? stats->columns.find(column) : std::map<std::string, ColumnStats, std::less<>>::const_iterator();
     const bool has_values = stats && known != stats->columns.end() && known->second.ndv > 0;
     add(concat("index-scan(", column, ")"), column, IndexLookupType::Equality,
         has_values ? table_rows / known->second.ndv : rows, 0);
@@ -282,17 +286,15 @@ AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table
   ConditionProfile profile;
   if (where) profile.add(*where);
   const double table_rows = stats ? std::max<double>(stats->row_count, 1) : kRowsWithoutStatistics;
-  const double share =
-      !where ? 1 : std::clamp(stats ? estimate_selectivity(*where, *stats) : profile.share, 0.0, 1.0);
+  const double share = !where ? 1 : std::clamp(stats ? estimate_selectivity(*where, *stats) : profile.share, 0.0, 1.0);
   const double rows = table_rows * share;
   const std::optional<ZoneMapEstimate> zones = where ? estimate_by_zone_maps(snapshot, *where) : std::nullopt;
   const bool is_filtered = where && (share < 0.1 || select.limit || (zones && snapshot.rows_outside_row_groups() == 0));
-  plan.candidates.push_back(
-      {zones ? concat("zone-map-scan(", zones->kept_groups, "/", zones->groups, ")")
-             : std::string(where ? "sequential-filtered-scan" : "sequential-scan"),
-       {is_filtered ? OlapFilteredScan : OlapFullScan},
-       zones ? std::min<double>(zones->kept_rows, table_rows) : table_rows,
-       rows});
+  plan.candidates.push_back({zones ? concat("zone-map-scan(", zones->kept_groups, "/", zones->groups, ")")
+                                   : std::string(where ? "sequential-filtered-scan" : "sequential-scan"),
+                             {is_filtered ? OlapFilteredScan : OlapFullScan},
+                             zones ? std::min<double>(zones->kept_rows, table_rows) : table_rows,
+                             rows});
   if (where) add_index_candidates(profile, indexes, stats.get(), table_rows, rows, plan.candidates);
   for (PlanCandidate& candidate : plan.candidates) adjust(candidate, select, profile.equality_columns);
 
@@ -323,8 +325,8 @@ std::string route_text(const ChosenPlan& route) {
   const std::string_view name = kNames[std::to_underlying(route.kind)];
   if (route.kind == OltpPrimaryKey) return concat(name, " { id_value: ", route.id_value, " }");
   if (route.kind != OltpIndexLookup) return std::string(name);
-  return concat(name, " { column: \"", route.column, "\", lookup_type: ",
-                kLookups[std::to_underlying(route.lookup_type)], " }");
+  return concat(name, " { column: \"", route.column,
+                "\", lookup_type: ", kLookups[std::to_underlying(route.lookup_type)], " }");
 }
 
 }  // namespace corvane

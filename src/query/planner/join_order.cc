@@ -138,9 +138,9 @@ class JoinOrder {
       size_t chosen = roots.size();
       for (size_t i = 0; i < roots.size(); ++i) {
         if (roots[i] < 0 || !best[i]) continue;
-        const bool better = chosen == roots.size() || best[i]->connected > best[chosen]->connected ||
-                            (best[i]->connected == best[chosen]->connected &&
-                             best[i]->step.cost < best[chosen]->step.cost);
+        const bool better =
+            chosen == roots.size() || best[i]->connected > best[chosen]->connected ||
+            (best[i]->connected == best[chosen]->connected && best[i]->step.cost < best[chosen]->step.cost);
         if (better) chosen = i;
       }
       const size_t partner = partners[chosen];

@@ -152,23 +152,23 @@ double estimate_selectivity(const SqlExpr& condition, const TableStats& stats) {
 }
 
 std::string debug_text(const IndexTerm& term) {
-  const auto text = std::visit(
-      Overloaded{
-          [](const lookup::Eq& eq) { return concat("Eq(", eq.value.debug_text(), ")"); },
-          [](const lookup::Gt& gt) { return concat("Gt(", gt.value.debug_text(), ")"); },
-          [](const lookup::Gte& gte) { return concat("Gte(", gte.value.debug_text(), ")"); },
-          [](const lookup::Lt& lt) { return concat("Lt(", lt.value.debug_text(), ")"); },
-          [](const lookup::Lte& lte) { return concat("Lte(", lte.value.debug_text(), ")"); },
-          [](const lookup::Range& range) {
-            return concat("Range { low: ", range.low.debug_text(), ", high: ", range.high.debug_text(), " }");
-          },
-          [](const lookup::In& in) {
-            Names values;
-            for (const Value& value : in.values) values.push_back(value.debug_text());
-            return concat("In([", join(values, ", "), "])");
-          },
-      },
-      term.lookup);
+  const auto text = std::visit(Overloaded{
+                                   [](const lookup::Eq& eq) { return concat("Eq(", eq.value.debug_text(), ")"); },
+                                   [](const lookup::Gt& gt) { return concat("Gt(", gt.value.debug_text(), ")"); },
+                                   [](const lookup::Gte& gte) { return concat("Gte(", gte.value.debug_text(), ")"); },
+                                   [](const lookup::Lt& lt) { return concat("Lt(", lt.value.debug_text(), ")"); },
+                                   [](const lookup::Lte& lte) { return concat("Lte(", lte.value.debug_text(), ")"); },
+                                   [](const lookup::Range& range) {
+                                     return concat("Range { low: ", range.low.debug_text(),
+                                                   ", high: ", range.high.debug_text(), " }");
+                                   },
+                                   [](const lookup::In& in) {
+                                     Names values;
+                                     for (const Value& value : in.values) values.push_back(value.debug_text());
+                                     return concat("In([", join(values, ", "), "])");
+                                   },
+                               },
+                               term.lookup);
   return concat(term.column, "=", text);
 }
 
@@ -211,7 +211,8 @@ bool is_fully_indexed(const SqlExpr& condition, std::span<const std::string> col
     const auto comparison = as_column_comparison(*binary);
     return comparison && is_comparison_for_index(*binary) && is_indexed(comparison->column);
   }
-  if (const auto* in = condition.get_if<expr::In>()) return !in->negated && is_indexed(in->column) && !in->values.empty();
+  if (const auto* in = condition.get_if<expr::In>())
+    return !in->negated && is_indexed(in->column) && !in->values.empty();
   const auto* between = condition.get_if<expr::Between>();
   return between && !between->negated && is_indexed(between->column) && between->low->is<expr::Literal>() &&
          between->high->is<expr::Literal>();

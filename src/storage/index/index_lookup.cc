@@ -55,7 +55,8 @@ std::optional<RowIds> ids_by_key(const KeyIndex& index, Key first, FunctionRef<b
 
 std::optional<RowIds> ids_of_value(const KeyIndex& index, const Value& stored, size_t most) {
   const OwnedKey sought({&stored, 1}, 1);
-  return ids_by_key(index, sought.key(), [&](Key key) { return key == sought.key(); }, most);
+  return ids_by_key(
+      index, sought.key(), [&](Key key) { return key == sought.key(); }, most);
 }
 
 // An end of a range; without a value it is open.

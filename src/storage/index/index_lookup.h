@@ -27,8 +27,8 @@ using IndexLookup =
 
 // What a lookup may cost.
 struct LookupLimits {
-  size_t most_ids = SIZE_MAX;  // where more rows are found, a scan is better
-  bool builds_index = true;    // or leaves the first few questions to a scan
+  size_t most_ids = SIZE_MAX;   // where more rows are found, a scan is better
+  bool builds_index = true;     // or leaves the first few questions to a scan
   bool unique_columns = false;  // whether a PRIMARY KEY or UNIQUE column serves equalities without an index
 };
 

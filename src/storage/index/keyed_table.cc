@@ -105,6 +105,18 @@ Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
   return keyed;
 }
 
+void KeyedTable::catalog_changed(WriteScope& scope) const {
+  auto next = std::make_shared<Knowledge>();
+  {
+    const std::lock_guard lock(known_->mutex);
+    next->keys = known_->keys;
+  }
+  const auto slot = table_->slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  slot->snapshot = scope.snapshot();
+  slot->known.swap(next);
+}
+
 void KeyedTable::forget(WriteScope& scope) {
   const auto slot = scope.table().slot<Slot>();
   const std::lock_guard lock(slot->mutex);

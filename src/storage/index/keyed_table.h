@@ -43,7 +43,9 @@ class KeyedTable {
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
   // Says that `changes` have led from this state to that of `scope`.
   Status hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const;
-  // Says that the index catalog has changed.
+  // Says that only the index catalog has changed since this state.
+  void catalog_changed(WriteScope& scope) const;
+  // Drops all that is known.
   static void forget(WriteScope& scope);
 
  private:

@@ -18,7 +18,7 @@ struct OutputColumn {
 struct BoundQuery {
   RelationPtr rows;
   std::vector<OutputColumn> columns;
-  TablePtr table;        // where it is a bare table, that and its rows; else null
+  TablePtr table;  // where it is a bare table, that and its rows; else null
   SnapshotPtr snapshot;
 };
 

@@ -1,7 +1,7 @@
 #include "query/executor/bind/index_access.h"
 
-#include "query/executor/expressions/comparison.h"
 #include "query/executor/context/table_names.h"
+#include "query/executor/expressions/comparison.h"
 #include "query/planner/access_path.h"
 #include "query/planner/rewrites.h"
 #include "txn/transaction.h"
@@ -164,8 +164,8 @@ Result<Expression> has_id_among(const RowIds& ids) {
 ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Binding& binding) {
   if (!source.table || !select.where_clause || !select.joins.empty() || !rewrites_enabled()) return std::nullopt;
   Transaction* const transaction = binding.execution.state->transaction.get();
-  const KeyedTable table = transaction ? TRY(transaction->view(source.table))
-                                       : TRY(KeyedTable::of(source.table, source.snapshot));
+  const KeyedTable table =
+      transaction ? TRY(transaction->view(source.table)) : TRY(KeyedTable::of(source.table, source.snapshot));
   if (table.snapshot() != source.snapshot) return std::nullopt;
   const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
   bool chose_index = false;
@@ -177,8 +177,10 @@ ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQu
   const std::optional<RowIds> ids =
       TRY(find_ids(table, *select.where_clause, chose_index ? KeySources::All : KeySources::Constraints));
   if (chose_index) {
-    if (ids) note_route(binding.context(), "index_accelerated_read");
-    else binding.execution.statement.index_was_unavailable = true;
+    if (ids)
+      note_route(binding.context(), "index_accelerated_read");
+    else
+      binding.execution.statement.index_was_unavailable = true;
   }
   if (!ids) return std::nullopt;
   return TRY(has_id_among(*ids));

@@ -31,8 +31,8 @@ struct OuterValue {
   explicit operator bool() const { return constant || column; }
 };
 
-// The row of the query around a subquery. A subquery is bound anew for the values of each such row, or once for those of
-// many rows.
+// The row of the query around a subquery. A subquery is bound anew for the values of each such row, or once for those
+// of many rows.
 class OuterRow {
  public:
   // Of a qualified name; nothing when no query outside has such a column.

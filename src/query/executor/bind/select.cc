@@ -119,8 +119,9 @@ class SelectBinder {
     stage_.rows = with_window(std::move(stage_.rows), std::move(window), context());
     const auto clamped = [](uint64_t rows) { return Value::int64(std::min<uint64_t>(rows, INT64_MAX)); };
     const uint64_t end = page.limit && *page.limit <= UINT64_MAX - page.offset ? page.offset + *page.limit : UINT64_MAX;
-    stage_.rows = filtered(std::move(stage_.rows), {place.meets(TRY(ColumnPredicate::between(
-                                                       place.type(), clamped(page.offset + 1), clamped(end))))});
+    stage_.rows =
+        filtered(std::move(stage_.rows),
+                 {place.meets(TRY(ColumnPredicate::between(place.type(), clamped(page.offset + 1), clamped(end))))});
     return {};
   }
 

@@ -21,9 +21,9 @@
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/decorrelation.h"
 #include "query/executor/bind/subquery_table.h"
+#include "query/executor/expressions/comparison.h"
 #include "query/executor/plan/relation.h"
 #include "query/planner/rewrites.h"
-#include "query/executor/expressions/comparison.h"
 
 namespace corvane {
 namespace {
@@ -362,7 +362,8 @@ class SubqueryNode final : public Node {
 
     const bool groups = has_groups(select);
     const bool needs_rows = consumer != Consumer::Exists || groups;
-    const SourcePtr source = TRY(open(needs_rows ? select : for_existence(select), &sets));
+    const SelectStatement asked = needs_rows ? select : for_existence(select);  // outlives the source
+    const SourcePtr source = TRY(open(asked, &sets));
     if (sets.is_read_inside()) return unsupported("A query in FROM reads an outer row");
     const int number_column = source->schema()->num_fields() - 1;
     if (!needs_rows) return mark_numbers(*source, number_column, distinct);

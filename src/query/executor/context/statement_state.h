@@ -22,7 +22,7 @@ struct NamedSource {
 struct StatementState {
   std::mutex mutex;
   std::vector<NamedSource> sources;
-  std::atomic<bool> joins = false;  // outside of subqueries
+  std::atomic<bool> joins = false;                  // outside of subqueries
   std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run
   std::vector<std::shared_ptr<OpenedFile>> files;
   bool may_run_again = true;  // after a failure, with better types for its files

@@ -1,8 +1,8 @@
 #include "query/executor/dml/find_rows.h"
 
 #include "data/array_value.h"
-#include "query/executor/bind/index_access.h"
 #include "query/executor/bind/bind_expression.h"
+#include "query/executor/bind/index_access.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/expressions/expression.h"
 #include "query/planner/rewrites.h"
@@ -49,7 +49,8 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
   const Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
   const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
   ScanPredicate filter = to_scan_predicate(predicate);
-  if (const std::optional<RowIds> ids = rewrites_enabled() ? TRY(find_ids(table, *condition, KeySources::All)) : std::nullopt) {
+  if (const std::optional<RowIds> ids =
+          rewrites_enabled() ? TRY(find_ids(table, *condition, KeySources::All)) : std::nullopt) {
     filter = ScanPredicate::all_of({to_scan_predicate(TRY(has_id_among(*ids))), std::move(filter)});
   }
   return find_rows(snapshot, std::move(filter), fields, execution.context);

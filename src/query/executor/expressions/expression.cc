@@ -87,8 +87,7 @@ struct FilterMaker {
 
 class HintNode final : public Node {
  public:
-  explicit HintNode(NodePtr predicate)
-      : Node(arrow::boolean(), {std::move(predicate)}, Effort::Light, Kind::Hint) {
+  explicit HintNode(NodePtr predicate) : Node(arrow::boolean(), {std::move(predicate)}, Effort::Light, Kind::Hint) {
     never_fails();
   }
 
@@ -205,11 +204,11 @@ std::vector<Expression> Expression::disjuncts() const {
   return terms;
 }
 
-Expression Expression::as_hint() const {
-  return can_fail() ? Expression(std::make_shared<HintNode>(root_)) : *this;
-}
+Expression Expression::as_hint() const { return can_fail() ? Expression(std::make_shared<HintNode>(root_)) : *this; }
 
-Expression Expression::meets(ColumnPredicate predicate) const { return Expression(tested(root_, std::move(predicate))); }
+Expression Expression::meets(ColumnPredicate predicate) const {
+  return Expression(tested(root_, std::move(predicate)));
+}
 
 std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
   if (const auto* moved = root_->as<RemappedNode>()) {

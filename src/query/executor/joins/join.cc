@@ -97,7 +97,8 @@ OrientedJoin orient(Join join, const SchemaPtr& probe, const arrow::Schema& buil
     oriented.residual->prepare();
     oriented.residual_columns = pair_columns(columns);
     for (const PairColumn& column : oriented.residual_columns) {
-      fields.push_back((column.from_build_side ? build.field(column.index) : probe->field(column.index))->WithNullable(true));
+      fields.push_back(
+          (column.from_build_side ? build.field(column.index) : probe->field(column.index))->WithNullable(true));
     }
     oriented.residual_schema = arrow::schema(std::move(fields));
   }
@@ -153,9 +154,9 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   if (batches.empty() && (description.type == JoinType::Inner || description.type == JoinType::Semi)) {
     return source_of(description.output_schema, {});
   }
-  std::unique_ptr<BuildSide> rows = TRY(BuildSide::build(build->schema(), std::move(batches), description.build_keys,
-                                                         build_columns(description), std::move(reservation),
-                                                         context.budget, description.filter_probe));
+  std::unique_ptr<BuildSide> rows =
+      TRY(BuildSide::build(build->schema(), std::move(batches), description.build_keys, build_columns(description),
+                           std::move(reservation), context.budget, description.filter_probe));
   SourcePtr probe = TRY(open_probe(rows->filters()));
   OrientedJoin oriented = orient(std::move(description), probe->schema(), *build->schema());
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);

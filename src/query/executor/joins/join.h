@@ -24,8 +24,8 @@ struct Join {
   bool filter_probe = false;  // whether its rows are worth filtering by the keys of the build side
 };
 
-// Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that of
-// the build side, and a row without a partner at its place; a FULL join adds the build rows without one at the end.
+// Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that
+// of the build side, and a row without a partner at its place; a FULL join adds the build rows without one at the end.
 using OpenProbe = FunctionRef<Result<SourcePtr>(const KeyFilters&)>;
 Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context);
 

@@ -104,10 +104,11 @@ class InnerJoin {
       return true;
     }
     JoinGraph::Inputs left_inputs = inputs_of(sides->first), right_inputs = inputs_of(sides->second);
-    const bool are_apart = left_inputs.size() + right_inputs.size() == inputs.size() && !left_inputs.empty() &&
-                           !right_inputs.empty();
+    const bool are_apart =
+        left_inputs.size() + right_inputs.size() == inputs.size() && !left_inputs.empty() && !right_inputs.empty();
     if (!are_apart) return false;
-    pair_conditions_.push_back({condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail()});
+    pair_conditions_.push_back(
+        {condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail()});
     return true;
   }
 
@@ -152,9 +153,8 @@ class InnerJoin {
     for (const Expression& term : terms[0]) {
       const auto columns = equal_columns(term);
       const bool is_shared = columns && std::ranges::all_of(terms, [&](const Expressions& branch) {
-                               return std::ranges::any_of(branch, [&](const Expression& other) {
-                                 return equal_columns(other) == columns;
-                               });
+                               return std::ranges::any_of(
+                                   branch, [&](const Expression& other) { return equal_columns(other) == columns; });
                              });
       if (is_shared) make_equal(columns->first, columns->second);
     }
@@ -215,8 +215,8 @@ class InnerJoin {
     }
     for (size_t i = 0; i < inputs_.size(); ++i) {
       const double all = inputs_[i].relation->estimate_rows({});
-      graph.inputs[i] = {inputs_[i].conditions.empty() ? all : inputs_[i].relation->estimate_rows(inputs_[i].conditions),
-                         all};
+      graph.inputs[i] = {
+          inputs_[i].conditions.empty() ? all : inputs_[i].relation->estimate_rows(inputs_[i].conditions), all};
     }
     for (const Columns& columns : classes_) {
       JoinGraph::Key key{.distinct_values = INFINITY};
@@ -304,13 +304,14 @@ class InnerJoin {
     Expressions residual;
     for (size_t i = 0; i < pair_conditions_.size(); ++i) {
       const PairCondition& pair = pair_conditions_[i];
-      const bool are_here = std::ranges::all_of(pair.inputs, [&](int input) { return in_build[input] || in_probe[input]; });
+      const bool are_here =
+          std::ranges::all_of(pair.inputs, [&](int input) { return in_build[input] || in_probe[input]; });
       if (!are_here || all_in(pair.inputs, in_build) || all_in(pair.inputs, in_probe)) continue;
-      const bool may_be_key = pair.sides && (!pair.can_fail || std::ranges::all_of(pair_conditions_ | std::views::take(i),
-                                                                                  [&](const PairCondition& earlier) {
-                                                                                    return all_in(earlier.inputs, in_build) ||
-                                                                                           all_in(earlier.inputs, in_probe);
-                                                                                  }));
+      const bool may_be_key =
+          pair.sides && (!pair.can_fail ||
+                         std::ranges::all_of(pair_conditions_ | std::views::take(i), [&](const PairCondition& earlier) {
+                           return all_in(earlier.inputs, in_build) || all_in(earlier.inputs, in_probe);
+                         }));
       if (may_be_key && all_in(pair.side_inputs[0], in_build) && all_in(pair.side_inputs[1], in_probe)) {
         add_key(pair.sides->first, pair.sides->second);
       } else if (may_be_key && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {

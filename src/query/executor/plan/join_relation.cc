@@ -87,7 +87,8 @@ class Joined final : public Relation {
     const JoinType type = type_under(join, 0);
     if (!is_inner(type)) return open_outer(type, std::move(request));
     add_to(join, 0);
-    return deferred(schema_of(request.columns, *this),
+    SchemaPtr schema = schema_of(request.columns, *this);
+    return deferred(std::move(schema),
                     [join = std::move(join), columns = std::move(request.columns), &context = context_]() mutable {
                       return open_inner_join(std::move(join), columns, context);
                     });
@@ -211,11 +212,11 @@ class Joined final : public Relation {
       const KeyFilters filters =
           TRY(key_filters(probe.keys, TRY(evaluate_all(probe.keys, rows->batches)), reservation));
       SourcePtr matching = TRY(build.open(conditions_by_key(build, filters)));
-      return join(std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
-                  std::move(description), context_);
+      return join(
+          std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
+          std::move(description), context_);
     }
-    description.filter_probe =
-        may_filter && description.type == JoinType::Semi && probe_rows >= kLeastRowsToFilter;
+    description.filter_probe = may_filter && description.type == JoinType::Semi && probe_rows >= kLeastRowsToFilter;
     const auto open_probe = [&](const KeyFilters& filters) { return probe.open(conditions_by_key(probe, filters)); };
     return join(TRY(build.open()), open_probe, std::move(description), context_);
   }

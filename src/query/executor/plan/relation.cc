@@ -45,7 +45,8 @@ class ScannedTable final : public Relation {
   TypePtr type(int column) const override { return logical_type(table_->arrow_schema()->field(column)->type()); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    return open_scan(width(), std::move(request), [&](ScanRequest scanned) { return scan(table_, std::move(scanned)); });
+    return open_scan(width(), std::move(request),
+                     [&](ScanRequest scanned) { return scan(table_, std::move(scanned)); });
   }
 
   double estimate_rows(const Expressions& conditions) const override {
@@ -64,9 +65,7 @@ class Scanned final : public Relation {
 
   TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
 
-  Result<SourcePtr> open(RowRequest request) const override {
-    return open_scan(width(), std::move(request), scanner_);
-  }
+  Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
 
   double estimate_rows(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
@@ -137,6 +136,7 @@ class Filtered final : public Relation {
   double distinct_values(int column) const override { return input_->distinct_values(column); }
 
   bool add_to(JoinInputs& join, int first_column) const override {
+    if (std::ranges::any_of(conditions_, &Expression::is_random)) return false;
     join.add(input_, first_column, conditions_);
     return true;
   }

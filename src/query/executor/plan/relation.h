@@ -88,8 +88,8 @@ SchemaPtr schema_of(const Columns& columns, const Relation& relation);
 using OpenRows = FunctionRef<Result<SourcePtr>(const Columns&, RowBound)>;
 Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open);
 
-// Takes from `conditions` those that a step can leave to its input: those that read only columns which it passes on. One
-// that may fail never overtakes another, which may be what keeps it from failing.
+// Takes from `conditions` those that a step can leave to its input: those that read only columns which it passes on.
+// One that may fail never overtakes another, which may be what keeps it from failing.
 Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int column)> passes_on);
 // For a step that passes on all the columns of `input`.
 Expressions take_conditions(Expressions& conditions, const Relation& input);

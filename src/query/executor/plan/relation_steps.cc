@@ -4,6 +4,7 @@
 
 #include "query/executor/operators/distinct.h"
 #include "query/executor/operators/set_operations.h"
+#include "query/executor/plan/partial_groups.h"
 
 namespace corvane {
 namespace {
@@ -110,6 +111,15 @@ class Grouped final : public Barrier {
         run.calls.emplace_back();
       } else {
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
+      }
+    }
+    if (first_values.empty()) {
+      Aggregation below{.keys = aggregation_.keys, .sets = aggregation_.sets};
+      for (const int column : columns) {
+        if (!key_of(column)) below.calls.push_back(aggregation_.calls[column - input_->width() - key_count]);
+      }
+      if (SourcePtr groups = aggregate_below_join(input_, early, below, context_)) {
+        return pick(std::move(groups), positions);
       }
     }
     SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
