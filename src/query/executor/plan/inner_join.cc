@@ -99,7 +99,7 @@ class InnerJoin {
     auto sides = condition.as_equality();
     if (!sides) return false;
     const std::optional<int> left = sides->first.as_column(), right = sides->second.as_column();
-    if (left && right) {
+    if (left && right && rewrites_enabled()) {
       make_equal(*left, *right);
       return true;
     }
