@@ -33,7 +33,8 @@ def make_orders(bench):
 def order_query(sql):
     def contenders(bench):
         shop = bench.shared("orders", make_orders)
-        return {"corvane": lambda: arrow(shop.corvane, sql), "duckdb": lambda: shop.duckdb.sql(sql).to_arrow_table()}
+        theirs = sql.replace("LEFT SEMI", "SEMI").replace("LEFT ANTI", "ANTI")
+        return {"corvane": lambda: arrow(shop.corvane, sql), "duckdb": lambda: shop.duckdb.sql(theirs).to_arrow_table()}
 
     return contenders
 
@@ -94,12 +95,12 @@ LINES = [
     ),
     Line(
         "30,000 rows SEMI joined to 6 M",
-        order_query("SELECT COUNT(*) FROM few SEMI JOIN items ON few.k = items.k"),
+        order_query("SELECT COUNT(*) FROM few LEFT SEMI JOIN items ON few.k = items.k"),
         1.0,
     ),
     Line(
         "30,000 rows ANTI joined to 6 M",
-        order_query("SELECT COUNT(*) FROM few ANTI JOIN items ON few.k = items.k"),
+        order_query("SELECT COUNT(*) FROM few LEFT ANTI JOIN items ON few.k = items.k"),
         1.0,
     ),
     Line(

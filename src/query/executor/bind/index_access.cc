@@ -167,7 +167,9 @@ ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQu
   const KeyedTable table =
       transaction ? TRY(transaction->view(source.table)) : TRY(KeyedTable::of(source.table, source.snapshot));
   if (table.snapshot() != source.snapshot) return std::nullopt;
-  const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
+  const Result<IndexCatalogPtr> catalog = table.secondary_indexes();
+  if (!catalog) return std::nullopt;  // a damaged one keeps nobody from reading the table
+  const IndexCatalogPtr& indexes = *catalog;
   bool chose_index = false;
   if (!indexes->empty()) {
     const AccessPlan plan = choose_access_path(select, *source.table, *source.snapshot, *indexes);
