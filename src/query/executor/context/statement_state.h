@@ -23,7 +23,8 @@ struct NamedSource {
 struct StatementState {
   std::mutex mutex;
   std::vector<NamedSource> sources;
-  std::atomic<bool> joins = false;  // outside of subqueries
+  std::atomic<bool> joins = false;                  // outside of subqueries
+  std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run
   std::vector<std::shared_ptr<OpenedFile>> files;
   TextSearches text;
   bool only_described = false;  // only the names and types of the answer are wanted
