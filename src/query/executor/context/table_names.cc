@@ -132,8 +132,4 @@ Result<bool> would_be_hidden(std::string_view name, const TableName& table, cons
   return find_temporary_table(name, state) || TRY(find_view(table.path.parent_path(), table.name));
 }
 
-Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state) {
-  return find_temporary_table(name, state) || TRY(find_view(table.path.parent_path(), table.name));
-}
-
 }  // namespace corvane
