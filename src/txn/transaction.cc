@@ -107,6 +107,11 @@ Status Transaction::check_writable() const {
   return {};
 }
 
+const ChangeList* Transaction::changes_to(const TablePtr& table) {
+  const Table* const kept = find(table->path());
+  return kept ? &kept->changes : nullptr;
+}
+
 Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64_t count) {
   if (rows_of(changes) == 0) return 0;
   TRY(check_writable());

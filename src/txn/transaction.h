@@ -62,6 +62,8 @@ class Transaction {
   Result<KeyedTable> view(const TablePtr& table);
 
   Status check_writable() const;
+  // What it has done to `table`; null when it has not used it. For all threads of a statement too.
+  const ChangeList* changes_to(const TablePtr& table);
 
   // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
   // has until COMMIT.

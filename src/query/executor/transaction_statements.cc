@@ -47,7 +47,7 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
                          DropIndex>) {
     Result<Path> path = resolve_table_path(node.table, state);
     if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
-      if (node.temp) path = temp_table_path(state.root, node.table);
+      if (node.temp) path = temporary_table_path(node.table, state);
     }
     if (!path) return handler();
     const TablePtr table = open_table(*path);
@@ -134,7 +134,7 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   const std::shared_ptr<const SessionState> state = execution.state;
   const Transaction::Turn turn = TRY(state->transaction->take_turn());
   if (!statement.is<statement::Insert>()) {
-    std::vector<TablePtr> tables = tables_read_by(*execution.statement.text, *state);
+    std::vector<TablePtr> tables = tables_read_by(*execution.statement.tree, *state);
     if (const std::string* const target = changed_table(statement)) {
       if (Result<TablePtr> table = resolve_table(*target, *state)) tables.push_back(std::move(*table));
     }

@@ -82,6 +82,7 @@ void PendingWrite::maintain() {
 
 Status PendingWrite::undo() {
   if (is_logged_) TRY(scope_.log().empty(syncs()));
+  if (indexes_ && !scope_.has_partial_write()) indexes_->cancel();
   return scope_.is_guarded() ? scope_.end_guarded() : Status();
 }
 

@@ -2,6 +2,7 @@
 
 #include "data/stream/wave_reader.h"
 #include "storage/engine/pending_write.h"
+#include "storage/fts/fts_engine.h"
 #include "storage/table/apply_changes.h"
 #include "storage/table_paths.h"
 
@@ -59,7 +60,9 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
   PendingWrite write(scope, changes);
   if (write.is_empty()) return Written();
 
-  if (mode == WriteMode::Buffered && write.only_inserts() && !has_secondary_indexes(scope.table())) {
+  // A text index that is kept up has its log beside the table's files, where a buffered row would not be.
+  const bool has_index = has_secondary_indexes(scope.table()) || scope.table().slot<FtsEngine>()->is_current();
+  if (mode == WriteMode::Buffered && write.only_inserts() && !has_index) {
     TRY(write.prepare(BufferedRows::Keep));
     TRY(buffer_rows(scope, changes, write.written().first_id));
     write.maintain();
@@ -94,9 +97,14 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
   };
   TRY(scope.rest_log());
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
-  const Appended appended = TRY(commit_stream(scope, FileSchemaPtr(rows.schema()), next));
-  upkeep.finish();
-  return Written{appended.first_id, appended.rows};
+  const Result<Appended> appended = commit_stream(scope, FileSchemaPtr(rows.schema()), next);
+  if (!appended) {
+    if (appended.error().kind == ErrorKind::UnfitValue || appended.error().kind == ErrorKind::InvalidInput)
+      upkeep.cancel();
+    return Failure(appended.error());
+  }
+  upkeep.finish_append(appended->first_id, appended->rows);
+  return Written{appended->first_id, appended->rows};
 }
 
 }  // namespace corvane

@@ -2,14 +2,24 @@
 // which asks the scope for its snapshot and publishes the next one.
 #include "base/check.h"
 #include "storage/engine/backend_cache.h"
+#include "storage/engine/fts_index.h"
 #include "storage/engine/recovery.h"
 #include "storage/engine/table_lifecycle.h"
+#include "storage/fts/fts_engine.h"
 #include "storage/table/table_internals.h"
 
 namespace corvane {
 namespace {
 
 constexpr std::chrono::seconds kPatience(30);
+
+// A write that was refused has left the index as it was.
+void finish_text_index(WriteScope& scope) {
+  const std::shared_ptr<FtsEngine> text = scope.table().slot<FtsEngine>();
+  text->keep_state(scope);
+  compact_long_fts_log(scope);
+  text->leave();
+}
 
 Failure missing(const Path& path) { return not_found("table '", path, "' does not exist"); }
 
@@ -97,13 +107,19 @@ Status WriteScope::open() {
     state.working = view->snapshot;
     state.life = view->life;
     state.has_seen_table = true;
-    if (state.working) TRY(rest_log());
+    if (state.working) {
+      self.slot<FtsEngine>()->enter(*this);
+      TRY(rest_log());
+    }
     view->snapshot = state.working;
     view->life = state.life;
     adopt(std::move(*view));
+  } else if (state.working) {
+    self.slot<FtsEngine>()->enter(*this);
+    TRY(rest_log());
   }
   if (!state.working) return missing(self.path());
-  return rest_log();
+  return {};
 }
 
 WalWriter& WriteScope::log() { return table_->impl_->log; }
@@ -130,7 +146,7 @@ void WriteScope::reveal() {
   // The snapshot that is replaced goes after the mutex.
   SnapshotPtr snapshot = state.view_dropped ? nullptr : state.working;
   const int64_t modified_ns = snapshot ? modification_time(*snapshot) : 0;
-  const std::lock_guard lock(table_->mutex_);
+  std::unique_lock lock(table_->mutex_);
   if (is_guarded()) {
     // The write is left to a replay. Until then the epoch's top bit stays, and nobody trusts what he has seen.
     state.holder_has_view = false;
@@ -146,12 +162,18 @@ void WriteScope::reveal() {
   state.view.modified_ns = modified_ns;
   state.last_life = state.life.life;  // open transactions were handed what they need of this process's own writes
   ++state.view_changes;
+  lock.unlock();
+  table_->slot<FtsEngine>()->keep_state(*this);
 }
 
 WriteScope::~WriteScope() {
   if (!table_) return;
   reveal();
   TableBackend::Impl& state = *table_->impl_;
+  if (state.depth == 1 && state.has_seen_table) {
+    // Where the table could not be read again, or is left to a replay, the index stays stale.
+    state.holder_has_view ? finish_text_index(*this) : table_->slot<FtsEngine>()->leave();
+  }
   if (--state.depth > 0) return;
 
   state.working.reset();

@@ -10,7 +10,7 @@ namespace corvane {
 namespace {
 
 Result<TablePtr> open_written_name(std::string_view name, const SessionState& state) {
-  if (const Path* temporary = find_temporary_table(name, state)) return open_table(*temporary);
+  if (const std::optional<Path> temporary = find_temporary_table(name, state)) return open_table(*temporary);
   return open_table(state.root, state.directory, name);
 }
 
@@ -44,15 +44,15 @@ void add_tables_read_by(const SqlStatement& statement, const SessionState& state
 // `first` is what the first name has turned out to be.
 Status take_snapshots(const NamedSource& first, const Execution& execution) {
   StatementState& statement = execution.statement;
-  if (!statement.text || execution.state->transaction) return {};
+  if (!statement.tree || execution.state->transaction) return {};
   size_t names = 0;
-  for_each_table_name(statement.text, [&](const std::string&) { ++names; });
+  for_each_table_name(statement.tree, [&](const std::string&) { ++names; });
   if (!first.view && names < 2) return {};
-  std::vector<TablePtr> tables = tables_read_by(*statement.text, *execution.state);
+  std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
   if (tables.size() < 2) return {};
   // While a transaction is open, a COMMIT of this process hands over the states before it.
   Transaction reader(true);
-  TRY(reader.keep(tables, is_query(*statement.text)));
+  TRY(reader.keep(tables, is_query(*statement.tree)));
   for (TablePtr& table : tables) {
     const Result<KeyedTable> state = reader.view(table);
     if (state) statement.snapshots.emplace_back(std::move(table), state->snapshot());
@@ -62,7 +62,7 @@ Status take_snapshots(const NamedSource& first, const Execution& execution) {
 
 Result<NamedSource> look_up(std::string_view name, const Execution& execution) {
   const SessionState& state = *execution.state;
-  NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state) != nullptr};
+  NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state).has_value()};
   if (!source.temporary) source.view = TRY(expand_view(name, state));
   StatementState& statement = execution.statement;
   std::call_once(statement.snapshots_taken, [&] { statement.snapshots_outcome = take_snapshots(source, execution); });
@@ -126,6 +126,10 @@ Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& exe
   const auto& taken = execution.statement.snapshots;
   const auto known = std::ranges::find(taken, table, &std::pair<TablePtr, SnapshotPtr>::first);
   return known == taken.end() ? table->snapshot() : known->second;
+}
+
+Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state) {
+  return find_temporary_table(name, state) || TRY(find_view(table.path.parent_path(), table.name));
 }
 
 }  // namespace corvane
