@@ -1,5 +1,5 @@
 from collections.abc import Sequence
-from typing import Any, Literal, Self, TypeAlias
+from typing import Any, Literal, Self, TypeAlias, final
 
 _Row: TypeAlias = dict[str, Any]
 _Answer: TypeAlias = dict[str, Any]
@@ -154,3 +154,33 @@ class CorvStorage:
     def estimate_memory_bytes(self) -> int: ...
     def _table_epoch(self) -> int: ...
     def _stable_table_epoch(self) -> int | None: ...
+
+# SQL in the background. Each thread has a scheduler of its own, or none. `table_path` names a table file: other tables
+# are looked up beside it, and `default` is the table itself.
+def init_query_scheduler(num_threads: int | None = None, max_queue: int | None = None) -> None: ...
+def get_scheduler_status() -> tuple[bool, int]:
+    """Whether this thread has a scheduler, and how many statements it is running, or -1."""
+
+def execute_scheduled(
+    sql: str, table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+) -> tuple[bool, str]:
+    """Whether the statement has succeeded, and else its error."""
+
+def execute_scheduled_batch(
+    sqls: Sequence[str], table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+) -> list[tuple[bool, str]]: ...
+def submit_scheduled(
+    sql: str, table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+) -> ScheduledHandle: ...
+
+@final
+class ScheduledHandle:
+    """A statement that `submit_scheduled` has handed in."""
+
+    def wait(self) -> tuple[bool, str]:
+        """Whether the statement has succeeded, and else its error. Can be asked once."""
+    def cancel(self) -> None: ...
+
+# Both block until Ctrl-C. They have no login: whoever reaches the port can run any statement.
+def start_pg_server(data_dir: str, host: str = "127.0.0.1", port: int = 5432) -> None: ...
+def start_flight_server(data_dir: str, host: str = "127.0.0.1", port: int = 50051) -> None: ...

@@ -16,21 +16,6 @@ std::vector<DirectoryEntry> entries_of(const Path& directory) {
   return list_directory(directory).value_or(std::vector<DirectoryEntry>());
 }
 
-Path root_of(std::string_view text) {
-  if (text.starts_with(kMemoryPrefix)) {
-    const Path path = text;
-    return path.has_parent_path() ? path.parent_path() : path;
-  }
-  // "data/" names the entry "data", as "data" does.
-  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
-  std::error_code error;
-  const Path base = std::filesystem::current_path(error);
-  const Path path = (error ? Path(".") : base) / text;
-  if (text.empty() || !path.has_relative_path()) return error ? "." : base;
-  const Path root = path.parent_path().lexically_normal();
-  return root.has_filename() ? root : root.parent_path();
-}
-
 // Whatever fails here is passed over: the object is opened all the same.
 void drop_all_tables(const Path& root) {
   const std::shared_ptr<Catalog> catalog = database_state(root)->catalog();
@@ -45,6 +30,7 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
+  (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
 
@@ -108,6 +94,21 @@ TablePtr open_table(const Path& path) { return BackendCache::instance().table(pa
 
 Result<TablePtr> open_table(const Path& root, const Path& directory, std::string_view reference) {
   return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)));
+}
+
+Path root_of(std::string_view text) {
+  if (text.starts_with(kMemoryPrefix)) {
+    const Path path = text;
+    return path.has_parent_path() ? path.parent_path() : path;
+  }
+  // "data/" names the entry "data", as "data" does.
+  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
+  std::error_code error;
+  const Path base = std::filesystem::current_path(error);
+  const Path path = (error ? Path(".") : base) / text;
+  if (text.empty() || !path.has_relative_path()) return error ? "." : base;
+  const Path root = path.parent_path().lexically_normal();
+  return root.has_filename() ? root : root.parent_path();
 }
 
 Path open_root(std::string_view path, bool drop_if_exists) {

@@ -45,9 +45,9 @@ class Binder {
     if (const auto* paren = tree.get_if<expr::Paren>()) return condition(*paren->inner);
     TRY(check_is_predicate(tree));
     NodePtr node = TRY(value(tree));
+    if (node->type_id() == arrow::Type::BOOL) return node;
     if (tree.is<expr::ScalarSubquery>()) return tested(std::move(node), ColumnPredicate::is_null().negated());
-    if (node->type_id() != arrow::Type::BOOL) return invalid_data("Predicate function must return BOOLEAN");
-    return node;
+    return invalid_data("Predicate function must return BOOLEAN");
   }
 
  private:
@@ -186,6 +186,7 @@ class Binder {
 
   Result<NodePtr> bind(const expr::Like& node) const {
     NodePtr column = TRY(subject(node.column));
+    if (is_temporal(*column)) column = as_text(std::move(column));
     if (!is_text(*column)) return invalid_data("LIKE requires string column");
     return negated_if(node.negated, tested(std::move(column), ColumnPredicate::like(node.pattern)));
   }

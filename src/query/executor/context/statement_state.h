@@ -26,7 +26,8 @@ struct StatementState {
   std::atomic<bool> joins = false;  // outside of subqueries
   std::vector<std::shared_ptr<OpenedFile>> files;
   TextSearches text;
-  bool may_run_again = true;  // after a failure, with better types for its files
+  bool only_described = false;  // only the names and types of the answer are wanted
+  bool may_run_again = true;    // after a failure, with better types for its files
 };
 
 }  // namespace corvane

@@ -1,6 +1,6 @@
 #include "query/executor/ddl/alter_table.h"
 
-#include "query/executor/constraints/foreign_keys.h"
+#include "query/executor/constraints/constraint_set.h"
 #include "query/executor/constraints/key_rename.h"
 #include "query/executor/context/table_names.h"
 #include "query/parser/lexer.h"
@@ -69,6 +69,11 @@ Status add(WriteScope& scope, SchemaColumn column) {
 }
 
 Status drop(WriteScope& scope, const std::string& column) {
+  FileSchema schema = *scope.snapshot()->schema();
+  const std::string table = table_name_of_path(scope.snapshot()->path());
+  const bool had_valid_checks = validate_checks(schema, table).has_value();
+  std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
+  if (had_valid_checks) TRY(prefixed(validate_checks(schema, table), "Cannot drop column '", column, "': "));
   return change_fts_column(scope, column, std::nullopt, [&] {
     return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
   });
