@@ -23,7 +23,7 @@ uint64_t hash_bytes(std::string_view bytes);
 class ByteKeys {
  public:
   size_t size() const { return ends_.size() - 1; }
-  uint64_t byte_size() const { return bytes_.size() + ends_.size() * sizeof(uint64_t) + slots_.size() * sizeof(Slot); }
+  uint64_t byte_size() const { return ends_.back() + ends_.size() * sizeof(uint64_t) + slots_.size() * sizeof(Slot); }
   std::string_view operator[](size_t number) const {
     return {bytes_.data() + ends_[number], bytes_.data() + ends_[number + 1]};
   }
@@ -39,8 +39,9 @@ class ByteKeys {
   static constexpr uint32_t kNoNumber = UINT32_MAX;
 
   void resize(size_t slots);
+  void append(std::string_view key);
 
-  RawVector<char> bytes_;
+  RawVector<char> bytes_;                                 // with room behind the last key
   RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0);  // of key `i - 1`
   RawVector<Slot> slots_;                                 // open addressing with linear probing
 };

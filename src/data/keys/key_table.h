@@ -68,7 +68,7 @@ class KeyTable {
   Status choose_layout(std::span<const Run> runs, size_t incoming);
   void for_each_slot(auto visit) const;
   void lay_out_directly(uint64_t first_word, size_t length);
-  void lay_out_hashed(size_t parts);
+  void lay_out_hashed(size_t parts, size_t incoming);
 
   void find_hashed(std::span<const uint64_t> words, uint32_t* numbers) const;
   void insert_directly(Run& run);

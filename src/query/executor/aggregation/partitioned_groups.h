@@ -86,7 +86,7 @@ struct PartitionedGroups::Part {
   RawVector<uint32_t> row_at;  // by place
   RawVector<uint64_t> words;   // one of the two, by place
   RawVector<HashedBytes> keys;
-  KeyTuples tuples;  // these two hold what `keys` points to
+  RawVector<char> tuples;  // these two hold what `keys` points to
   std::vector<ComparableColumn> columns;
   std::optional<MemoryReservation> charge;
   arrow::ArrayVector further_heads;           // by row

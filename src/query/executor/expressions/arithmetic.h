@@ -9,6 +9,13 @@ namespace corvane {
 Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right);
 Result<NodePtr> minus(NodePtr operand);
 
+// `x + 5` or `x - 5` of an integer column.
+struct ShiftedColumn {
+  int column;
+  int64_t shift;
+};
+std::optional<ShiftedColumn> as_shifted_column(const Node& node);
+
 // In two's complement: the smallest integer stays itself.
 constexpr int64_t wrapping_minus(int64_t value) { return static_cast<int64_t>(0 - static_cast<uint64_t>(value)); }
 
