@@ -54,7 +54,8 @@ uint64_t hash_bytes(std::string_view text) {
 }
 
 void ByteKeys::resize(size_t count) {
-  const RawVector<Slot> old = std::exchange(slots_, RawVector<Slot>(count));
+  RawVector<Slot> old(count, busy_allocator<Slot>());
+  old.swap(slots_);
   std::memset(slots_.data(), 0xFF, count * sizeof(Slot));
   for (const Slot& slot : old) {
     if (slot.number == kNoNumber) continue;

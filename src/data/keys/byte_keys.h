@@ -5,6 +5,7 @@
 
 #include "base/memory.h"
 #include "data/arrays.h"
+#include "data/keys/busy_allocator.h"
 
 namespace corvane {
 
@@ -41,9 +42,9 @@ class ByteKeys {
   void resize(size_t slots);
   void append(std::string_view key);
 
-  RawVector<char> bytes_;                                 // with room behind the last key
-  RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0);  // of key `i - 1`
-  RawVector<Slot> slots_;                                 // open addressing with linear probing
+  RawVector<char> bytes_{busy_allocator<char>()};                                     // with room behind the last key
+  RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0, busy_allocator<uint64_t>());  // of key `i - 1`
+  RawVector<Slot> slots_{busy_allocator<Slot>()};  // open addressing with linear probing
 };
 
 }  // namespace corvane

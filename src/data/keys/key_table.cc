@@ -64,7 +64,8 @@ inline uint32_t KeyTable::put(Part& part, uint64_t word, uint64_t hash, uint32_t
 }
 
 void KeyTable::resize(Part& part, size_t slots) const {
-  const RawVector<Slot> old = std::exchange(part.slots, RawVector<Slot>(slots));
+  RawVector<Slot> old(slots, busy_allocator<Slot>());
+  old.swap(part.slots);
   std::memset(part.slots.data(), 0xFF, slots * sizeof(Slot));
   part.mask = slots - 1;
   for (const Slot& slot : old) {

@@ -1,6 +1,7 @@
 // The table under `RowKeys`: from 64-bit words to dense numbers.
 #pragma once
 
+#include "data/keys/busy_allocator.h"
 #include "data/keys/row_keys.h"
 
 namespace corvane {
@@ -48,7 +49,7 @@ class KeyTable {
 
   // Open addressing with linear probing.
   struct alignas(64) Part {
-    RawVector<Slot> slots;
+    RawVector<Slot> slots{busy_allocator<Slot>()};
     size_t mask = 0;
     size_t used = 0;
   };

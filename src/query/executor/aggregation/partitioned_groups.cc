@@ -23,7 +23,7 @@ Result<ArrayPtr> scattered(const ArrayPtr& column, RowSpan places, RowSpan row_a
     return take(column, row_at);
   }
   // Numbers have not been read yet, and memory gives them much faster in their order.
-  const BufferPtr buffer = TRY(allocate<uint64_t>(places.size()));
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(places.size() * sizeof(uint64_t), arrow::system_memory_pool()));
   const uint64_t* from = values_of<uint64_t>(*column).data();
   uint64_t* to = buffer->mutable_data_as<uint64_t>();
   for (size_t row = 0; row < places.size(); ++row) to[places[row]] = from[row];
@@ -78,8 +78,8 @@ Result<PartitionedGroups::Part> PartitionedGroups::cut(GroupingInput input, Accu
   part.further_heads.assign(input.heads.begin() + key_types_.size(), input.heads.end());
 
   const ComparableColumn& first = part.columns[0];
-  RawVector<uint32_t> places(rows);  // at first the partitions
-  RawVector<uint64_t> hashes(rows);  // of words, the words
+  RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
+  RawVector<uint64_t> hashes(rows, busy_allocator<uint64_t>());  // of words, the words
   KeyTuples tuples;
   const auto hash_all = [&](size_t count, auto bytes_of) {
     for (size_t i = 0; i < count; ++i) hashes[i] = hash_bytes(bytes_of(i));
@@ -182,7 +182,7 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   for (const Part& part : parts) rows += part.count(index);
   if (rows == 0) return {};
   uint32_t next_group = partition.size();
-  RawVector<uint32_t> groups(rows);
+  RawVector<uint32_t> groups(rows, busy_allocator<uint32_t>());
   if (index == kNullPartition) {
     std::ranges::fill(groups, 0);
     partition.has_null = true;
@@ -245,7 +245,7 @@ Status PartitionedGroups::note_order(std::span<const Part> parts) {
   if (new_groups == 0) return {};
   TRY(reservation_.grow(new_groups * sizeof(uint16_t)));
 
-  RawVector<uint16_t> marks(rows_before.back());
+  RawVector<uint16_t> marks(rows_before.back(), busy_allocator<uint16_t>());
   std::ranges::fill(marks, kNoPartition);
   TRY(parallel_for(kPartitions, [&](size_t index) {
     for (const uint32_t row : partitions_[index].first_rows) marks[row] = index;
