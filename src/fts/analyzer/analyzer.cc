@@ -7,6 +7,7 @@
 
 #include <numeric>
 
+#include "base/check.h"
 #include "base/unicode.h"
 #include "fts/analyzer/tokenizer.h"
 #include "fts/analyzer/unicode_16.h"
@@ -149,6 +150,7 @@ void Tokenizer::add_unicode(DocumentBatch& batch, std::string_view text) {
 }
 
 void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields) {
+  DCHECK(batch.has_room_for(0));
   const size_t known_terms = batch.terms.size();
   const size_t first = batch.tokens.size();
   for (const std::string_view field : fields) {

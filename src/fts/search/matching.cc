@@ -52,7 +52,7 @@ class Evaluation {
     }
     if (!found) return std::make_shared<DocumentNumbers>();
     if (!hidden_.empty()) {
-      found = TRY(filtered(*found, [&](uint32_t document) { return !hidden_.contains(document); }));
+      found = TRY(filtered(*found, [&](size_t i) { return !hidden_.contains((*found)[i]); }));
     }
     return found;
   }
@@ -120,16 +120,21 @@ class Evaluation {
       if (const std::optional<uint32_t> id = layer_.term_id(word)) phrase.push_back(*id);
     }
     if (phrase.empty()) return std::make_shared<DocumentNumbers>();
-    return filtered(documents, [&](uint32_t document) { return layer_.tokens(document).contains(phrase); });
+    constexpr size_t kAhead = 16;
+    return filtered(documents, [&](size_t i) {
+      layer_.prefetch_tokens(documents[std::min(i + kAhead, documents.size() - 1)]);
+      return layer_.tokens(documents[i]).contains(phrase);
+    });
   }
 
+  // The documents for whose place `keep` is true.
   Result<DocumentNumbersPtr> filtered(const DocumentNumbers& documents, auto keep) const {
     const size_t grain = layer_.is_snapshot() ? 1 << 12 : std::max<size_t>(documents.size(), 1);
     std::vector<DocumentNumbers> kept((documents.size() + grain - 1) / grain);
     TRY(parallel_ranges(documents.size(), grain, [&](size_t begin, size_t end) -> Status {
       DocumentNumbers& out = kept[begin / grain];
       for (size_t i = begin; i < end; ++i) {
-        if (keep(documents[i])) out.push_back(documents[i]);
+        if (keep(i)) out.push_back(documents[i]);
       }
       return {};
     }));

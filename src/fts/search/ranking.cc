@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/check.h"
+
 namespace corvane {
 namespace {
 
@@ -55,6 +57,7 @@ Result<Ranking> Ranking::of(const FtsIndex::Version& index, std::span<const std:
 
 void Ranking::score(size_t layer, const uint32_t* lengths, std::span<const uint32_t> documents, size_t begin,
                     std::span<float> scores) const {
+  DCHECK(begin + scores.size() <= documents.size());
   float norms[kBlock], found[kBlock];
   for (size_t first = 0; first < scores.size(); first += kBlock) {
     const std::span<float> sums = scores.subspan(first, std::min(kBlock, scores.size() - first));

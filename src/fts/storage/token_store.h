@@ -61,6 +61,7 @@ class TokenStore {
     const uint8_t* const record = section_.data() + offsets_[position];
     return {record + 12, load<uint32_t>(record + 8)};
   }
+  void prefetch_tokens(uint32_t position) const { __builtin_prefetch(section_.data() + offsets_[position]); }
   // How many tokens it has, without those between fields.
   uint32_t length(uint32_t position) const { return lengths_[position]; }
   const RawVector<uint32_t>& lengths() const { return lengths_; }

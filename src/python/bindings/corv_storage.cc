@@ -124,12 +124,12 @@ Session CorvStorage::session_apart() const {
   return Session(std::move(state));
 }
 
-CorvStorage& storage_of(PyObject* self) { return *reinterpret_cast<StorageObject*>(self)->storage; }
+void read_self(PyObject* self, CorvStorage*& out) { out = reinterpret_cast<StorageObject*>(self)->storage; }
 
 nb::object make_storage_type() {
   static Methods methods;
   for (const Methods& some : {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(),
-                              sql_methods(), temp_table_methods(), vector_methods()}) {
+                              sql_methods(), temp_table_methods(), vector_methods(), text_search_methods()}) {
     methods.insert(methods.end(), some.begin(), some.end());
   }
   methods.emplace_back();

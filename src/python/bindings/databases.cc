@@ -79,14 +79,8 @@ void save(CorvStorage&) {}
 
 void close(CorvStorage& self) {
   self.unflushed_state.reset();
-  std::map<std::string, Path> temporary_tables;
-  self.session.update([&](SessionState& state) {
-    if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();
-    temporary_tables.swap(state.temporary_tables);
-  });
   unlocked(Work::Storage, [&] {
-    // One that stays behind costs only space.
-    for (const auto& [name, path] : temporary_tables) std::ignore = drop_table(path, DurabilityLevel::Fast);
+    self.session.drop_temporary_tables();
     return close_database(self.session.state()->root);
   });
 }

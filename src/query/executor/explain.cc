@@ -180,12 +180,13 @@ class Explanation {
 
 }  // namespace
 
+SchemaPtr explain_schema() { return arrow::schema({arrow::field("plan", arrow::utf8(), false)}); }
+
 Result<QueryOutput> run(const statement::Explain& explain, Execution& execution) {
   Explanation explanation(execution);
   explanation.describe(*explain.stmt);
   if (explain.analyze) TRY(explanation.analyze(*explain.stmt));
-  return QueryOutput::of_rows(arrow::schema({arrow::field("plan", arrow::utf8(), false)}),
-                              {{Value::string(explanation.text())}});
+  return QueryOutput::of_rows(explain_schema(), {{Value::string(explanation.text())}});
 }
 
 }  // namespace corvane

@@ -42,7 +42,7 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
                          DropIndex>) {
     Result<Path> path = resolve_table_path(node.table, state);
     if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
-      if (node.temp) path = temp_table_path(state.root, node.table);
+      if (node.temp) path = temporary_table_path(node.table, state);
     }
     if (!path) return handler();
     const TablePtr table = open_table(*path);

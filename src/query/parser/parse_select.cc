@@ -2,6 +2,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "base/numbers.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_text.h"
 #include "query/ast/tree_walk.h"
@@ -166,6 +167,12 @@ std::vector<GroupingSet> cube_sets(SqlParser& parser, size_t keys) {
 
 std::optional<uint64_t> parse_row_count(SqlParser& parser, std::string_view message) {
   if (parser.at(IntLit)) return parser.advance().integer;
+  if (parser.at(Parameter)) {
+    const Value& count = parser.parameter(parser.current());
+    if (count.is_null()) return parser.advance(), std::nullopt;
+    const std::optional<uint64_t> rows = parse_unsigned(render_sql_expr(count));
+    if (rows) return parser.advance(), rows;
+  }
   parser.fail(message);
   return {};
 }

@@ -1,7 +1,9 @@
 #include "storage/engine/database.h"
 
+#include "base/background.h"
 #include "storage/catalog/catalog.h"
 #include "storage/engine/backend_cache.h"
+#include "storage/engine/fts_index.h"
 #include "storage/engine/table_lifecycle.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/apply_changes.h"
@@ -12,21 +14,6 @@ namespace {
 
 std::vector<DirectoryEntry> entries_of(const Path& directory) {
   return list_directory(directory).value_or(std::vector<DirectoryEntry>());
-}
-
-Path root_of(std::string_view text) {
-  if (text.starts_with(kMemoryPrefix)) {
-    const Path path = text;
-    return path.has_parent_path() ? path.parent_path() : path;
-  }
-  // "data/" names the entry "data", as "data" does.
-  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
-  std::error_code error;
-  const Path base = std::filesystem::current_path(error);
-  const Path path = (error ? Path(".") : base) / text;
-  if (text.empty() || !path.has_relative_path()) return error ? "." : base;
-  const Path root = path.parent_path().lexically_normal();
-  return root.has_filename() ? root : root.parent_path();
 }
 
 // Whatever fails here is passed over: the object is opened all the same.
@@ -109,6 +96,21 @@ Result<TablePtr> open_table(const Path& root, const Path& directory, std::string
   return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)));
 }
 
+Path root_of(std::string_view text) {
+  if (text.starts_with(kMemoryPrefix)) {
+    const Path path = text;
+    return path.has_parent_path() ? path.parent_path() : path;
+  }
+  // "data/" names the entry "data", as "data" does.
+  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
+  std::error_code error;
+  const Path base = std::filesystem::current_path(error);
+  const Path path = (error ? Path(".") : base) / text;
+  if (text.empty() || !path.has_relative_path()) return error ? "." : base;
+  const Path root = path.parent_path().lexically_normal();
+  return root.has_filename() ? root : root.parent_path();
+}
+
 Path open_root(std::string_view path, bool drop_if_exists) {
   const Path root = root_of(path);
   if (is_memory_path(root)) {
@@ -124,6 +126,7 @@ Path open_root(std::string_view path, bool drop_if_exists) {
 }
 
 Status close_database(const Path& root, DurabilityLevel durability) {
+  wait_for_background([&](const std::string& table) { return table.starts_with(concat(root, "/")); });
   Status status;
   for (const TablePtr& table : BackendCache::instance().tables_under(root)) {
     Status saved = table->in_memory() ? TableLifecycle::wipe(table) : save(table, durability);
@@ -187,6 +190,7 @@ Result<bool> drop_table(const Path& path, DurabilityLevel durability) {
 Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   if (table->in_memory()) return {};
   TRY(save(table, durability));
+  TRY(sync_fts_index(table));
   Status synced = sync_files(*TRY(table->snapshot()), durability);
   if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));
   return prefixed(std::move(synced), kFlushFailed);

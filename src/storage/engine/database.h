@@ -12,6 +12,9 @@ namespace corvane {
 // possible.
 Path open_root(std::string_view path, bool drop_if_exists);
 
+// The same directory when nothing is to be made or dropped.
+Path root_of(std::string_view path);
+
 // Saves what the tables under `root` hold in memory only and forgets all about them; in-memory tables are gone.
 // Every save is tried, and the first failure is the answer. Later calls open the tables again.
 Status close_database(const Path& root, DurabilityLevel durability = DurabilityLevel::Fast);

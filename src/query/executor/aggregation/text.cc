@@ -35,12 +35,12 @@ class TextExtreme final : public StateAccumulator<BestText> {
     return status;
   }
 
-  Status merge(Accumulator& later, RowSpan groups) override {
+  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
     uint64_t dropped = 0;
-    TRY(merge_states(later, groups, [&](BestText& ours, BestText theirs) {
+    merge_states(later, groups, chosen, [&](BestText& ours, BestText theirs) {
       if (theirs.bytes && improves(*theirs.bytes, ours)) std::swap(ours, theirs);
       dropped += theirs.room - kRoomInside;
-    }));
+    });
     let_go(dropped);
     return {};
   }
@@ -94,12 +94,15 @@ class TextJoiner final : public StateAccumulator<JoinedText> {
     return {};
   }
 
-  Status merge(Accumulator& later, RowSpan groups) override {
-    return merge_states(later, groups, [](JoinedText& ours, const JoinedText& theirs) {
+  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
+    merge_states(later, groups, chosen, [](JoinedText& ours, const JoinedText& theirs) {
       if (!ours.first_separator_size) ours.first_separator_size = theirs.first_separator_size;
       ours.text += theirs.text;
     });
+    return {};
   }
+
+  bool keeps_order() const override { return true; }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
     arrow::StringBuilder builder;

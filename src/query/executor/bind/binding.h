@@ -18,6 +18,9 @@ struct OutputColumn {
 struct BoundQuery {
   RelationPtr rows;
   std::vector<OutputColumn> columns;
+  // Of a bare table, which MATCH can search; else null.
+  TablePtr table;
+  SnapshotPtr snapshot;
 };
 
 // Where in its statement a query stands.

@@ -3,6 +3,7 @@
 #include "data/keys/row_keys.h"
 #include "data/stream/wave_reader.h"
 #include "query/ast/tree_walk.h"
+#include "query/executor/context/statement_state.h"
 #include "query/executor/operators/set_operations.h"
 
 namespace corvane {
@@ -22,6 +23,13 @@ class CommonTable {
     return *result_;
   }
 
+  // Of rows that no statement has written down.
+  CommonTable(std::string name, std::shared_ptr<CommonTable> outer)
+      : unwritten(std::make_unique<statement::Cte>()), entry(*unwritten), outer(std::move(outer)) {
+    unwritten->name = std::move(name);
+  }
+
+  const std::unique_ptr<statement::Cte> unwritten;
   const statement::Cte& entry;
   const std::shared_ptr<CommonTable> outer;  // the entries that its body sees
   size_t mentions = 0;
@@ -52,6 +60,10 @@ Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases,
 }
 
 BoundQuery as_query(const RowsPtr& rows) { return with_columns_of(*rows->schema, in_memory(rows)); }
+
+BoundQuery without_rows(const SchemaPtr& schema, QueryContext& context) {
+  return as_query(collected_rows(schema, {}, MemoryReservation(context.budget)));
+}
 
 // An entry that names itself: the rows of `anchor`, then round after round those that `terms` make of the rows before.
 struct Recursion {
@@ -194,6 +206,9 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   BoundQuery query =
       TRY(table.recursive ? bind_recursion(entry, body) : bind_renamed(*entry.body, entry.column_aliases, body));
   if (can_stream(table, mention)) return query;
+  if (mention.execution.statement.only_described) {
+    return table.keep(without_rows(schema_of(query), mention.context()));
+  }
   if (table.names_route && !table.recursive) mention.context().route = "cte_materialize";
   const SourcePtr rows = TRY(open(query));
   return table.keep(as_query(TRY(collect_charged(*rows, mention.context()))));
@@ -211,6 +226,12 @@ Execution with_entry(const statement::Cte& entry, const Execution& execution) {
     note_route(execution.context, table.recursive ? "cte_recursive" : "cte_inline");
   }
   return inside;
+}
+
+void add_common_table(std::string name, const QueryOutput& rows, Execution& execution) {
+  execution.common_tables = std::make_shared<CommonTable>(std::move(name), execution.common_tables);
+  execution.common_tables->keep(
+      as_query(collected_rows(rows.schema(), rows.batches(), MemoryReservation(execution.context.budget))));
 }
 
 Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding) {

@@ -3,6 +3,7 @@
 #include "query/ast/tree_calls.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/calls.h"
+#include "query/executor/bind/json_count.h"
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/bind/select_list.h"
 #include "query/planner/distance_order.h"
@@ -243,7 +244,10 @@ std::vector<SelectItem> all_columns(const Scope& scope) {
 
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
   const bool is_search = exploded_search(select) != nullptr;
-  BoundFrom from = TRY(is_search ? bind_exploded_search(select, binding) : bind_from(select, binding));
+  std::optional<BoundFrom> json_count = TRY(bind_json_count(select, binding));
+  BoundFrom from = json_count  ? std::move(*json_count)
+                   : is_search ? TRY(bind_exploded_search(select, binding))
+                               : TRY(bind_from(select, binding));
   const std::string_view route = is_search ? "topk_explode" : distance_order_route(select);
   note_route(binding.context(), route.empty() ? "generic_executor" : route);
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));

@@ -31,9 +31,11 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
   const arrow::Schema& schema = *source.snapshot->arrow_schema();
-  auto scanner = [table = std::move(source.snapshot)](ScanRequest request) { return scan(table, std::move(request)); };
+  auto scanner = [table = source.snapshot](ScanRequest request) { return scan(table, std::move(request)); };
   BoundQuery table = with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
   table.columns[0].nullable = false;  // `_id`
+  table.table = std::move(source.table);
+  table.snapshot = std::move(source.snapshot);
   return table;
 }
 

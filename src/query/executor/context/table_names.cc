@@ -8,7 +8,7 @@ namespace corvane {
 namespace {
 
 Result<TablePtr> open_written_name(std::string_view name, const SessionState& state) {
-  if (const Path* temporary = find_temporary_table(name, state)) return open_table(*temporary);
+  if (const std::optional<Path> temporary = find_temporary_table(name, state)) return open_table(*temporary);
   return open_table(state.root, state.directory, name);
 }
 
@@ -23,7 +23,7 @@ Failure no_such_table(std::string_view name) { return not_found("Table '", name,
 
 Result<NamedSource> look_up(std::string_view name, const Execution& execution) {
   const SessionState& state = *execution.state;
-  NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state) != nullptr};
+  NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state).has_value()};
   if (!source.temporary) source.view = TRY(expand_view(name, state));
   if (source.view) return source;
 

@@ -63,7 +63,7 @@ Result<bool> create_stored(const statement::CreateTable& create, const SessionSt
 
 Result<bool> create_temporary(const statement::CreateTable& create, Execution& execution) {
   const SessionState& state = *execution.state;
-  const TableName table{TRY(temp_table_path(state.root, create.table)), std::string(unquoted(create.table))};
+  const TableName table{TRY(temporary_table_path(create.table, state)), std::string(unquoted(create.table))};
   if (!TRY(create_table(table, TRY(schema_of(create, table.name)), state.durability))) return false;
   execution.session.update([&](SessionState& next) { next.temporary_tables[table.name] = table.path; });
   return true;

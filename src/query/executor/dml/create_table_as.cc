@@ -9,7 +9,7 @@ namespace {
 
 Result<TableName> new_table_name(std::string_view name, bool temporary, const SessionState& state) {
   if (!temporary) return resolve_table_name(state.root, state.directory, name);
-  Path path = TRY(temp_table_path(state.root, name));
+  Path path = TRY(temporary_table_path(name, state));
   return TableName{std::move(path), std::string(unquoted(name))};
 }
 

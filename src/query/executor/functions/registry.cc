@@ -132,6 +132,8 @@ bool is_call_without_parentheses(std::string_view name) {
   return equals_ignoring_case(name, "CURRENT_DATE") || equals_ignoring_case(name, "CURRENT_TIMESTAMP");
 }
 
+bool has_function(std::string_view name) { return table().contains(ascii_upper(name)); }
+
 Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument) {
   const auto [name, entry] = *TRY(look_up(call));

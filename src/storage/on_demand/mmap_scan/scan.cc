@@ -1,12 +1,15 @@
 #include "storage/on_demand/mmap_scan/scan.h"
 
+#include <cmath>
 #include <cstdlib>
 
 #include "base/numbers.h"
+#include "data/keys/comparable_column.h"
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/unpacked_size.h"
 #include "storage/on_demand/format/zone_map.h"
 #include "storage/on_demand/mmap_scan/gather.h"
+#include "storage/on_demand/mmap_scan/whole_table.h"
 #include "storage/on_demand/snapshot/blob_store.h"
 
 namespace corvane {
@@ -18,6 +21,8 @@ constexpr uint64_t kVectorBytesPerBatch = 1 << 20;
 constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
 constexpr uint64_t kFirstMorselRows = 1024;
+// While no more rows than this are missing, all are decoded and the gaps closed afterwards.
+constexpr uint64_t kRowsPerGap = 256;
 // Finding and gathering a row by its id costs about as much as scanning this many.
 constexpr uint64_t kCostOfLookup = 32;
 
@@ -58,6 +63,61 @@ uint64_t blob_bytes(const arrow::Array& cells) {
     if (blob) size += std::min(blob->blob_length, kMostBlobBytes);
   }
   return size;
+}
+
+using ZoneExtremes = std::pair<Value, Value>;
+
+bool is_less(const Value& a, const Value& b) {
+  if (a.is_float()) return a.as_float64() < b.as_float64();
+  return a.is_signed() ? a.as_int64() < b.as_int64() : a.as_bytes() < b.as_bytes();
+}
+
+// Of the numbers or texts, NULL and NaN aside.
+std::optional<ZoneExtremes> extremes_of(const ArrayPtr& values) {
+  if (values->length() == 0) return std::nullopt;
+  const Result<ArrayPtr> compared = comparable(values);
+  if (!compared) return std::nullopt;
+  const ComparableColumn column(*compared);
+  std::optional<std::pair<size_t, size_t>> rows;
+  const auto is_less = [&](size_t a, size_t b) {
+    if (column.kind() == ComparableColumn::Kind::Integer) return column.integers()[a] < column.integers()[b];
+    if (column.kind() == ComparableColumn::Kind::Float) return column.floats()[a] < column.floats()[b];
+    return column.bytes(a) < column.bytes(b);
+  };
+  for (size_t row = 0; row < column.size(); ++row) {
+    if (column.is_null(row) || (column.kind() == ComparableColumn::Kind::Float && std::isnan(column.floats()[row])))
+      continue;
+    if (!rows) rows.emplace(row, row);
+    if (is_less(row, rows->first)) rows->first = row;
+    if (is_less(rows->second, row)) rows->second = row;
+  }
+  if (!rows) return std::nullopt;
+  const auto value_of = [&](size_t row) {
+    if (column.kind() == ComparableColumn::Kind::Integer) return Value::int64(column.integers()[row]);
+    if (column.kind() == ComparableColumn::Kind::Float) return Value::float64(column.floats()[row]);
+    return Value::string(std::string(column.bytes(row)));
+  };
+  return ZoneExtremes(value_of(rows->first), value_of(rows->second));
+}
+
+// What a zone map says of a column, and its changed cells with it.
+ZoneExtremes widened(const ZoneExtremes& zone, const Overlay& overlay, int column) {
+  const Result<Overlay::Cells> cells = overlay.cells(column);
+  const std::optional<ZoneExtremes> changed = cells ? extremes_of(cells->values) : std::nullopt;
+  if (!changed) return zone;
+  return {std::min(zone.first, changed->first, is_less), std::max(zone.second, changed->second, is_less)};
+}
+
+// `array` without the rows in `missing`, which are ascending and few: all between them is copied as it lies.
+Result<ArrayPtr> without_rows(const ArrayPtr& array, RowSpan missing) {
+  arrow::ArrayVector pieces;
+  int64_t next = 0;
+  for (const int64_t row : missing) {
+    if (row > next) pieces.push_back(array->Slice(next, row - next));
+    next = row + 1;
+  }
+  if (next < array->length()) pieces.push_back(array->Slice(next));
+  return concatenate(array->type(), pieces);
 }
 
 // Consecutive rows of one segment.
@@ -126,12 +186,20 @@ class SegmentScan final : public BatchSource {
     return {};
   }
 
+  std::optional<WholeTable> as_whole_table() const {
+    if (!request_.filter.keeps_all() || request_.row_bound) return std::nullopt;
+    return WholeTable{table_, request_.columns};
+  }
+
  private:
   bool may_match(const Segment& segment) const {
     return request_.filter.may_match([&](int column) -> ScanPredicate::Extremes {
       if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
-      if (!segment.group() || segment.has_changes(column)) return std::nullopt;
-      return zone_extremes(segment.group()->entry().zone_map, column - 1, table_->schema()->columns[column - 1].type);
+      if (!segment.group()) return std::nullopt;
+      ScanPredicate::Extremes zone =
+          zone_extremes(segment.group()->entry().zone_map, column - 1, table_->schema()->columns[column - 1].type);
+      if (!zone || !segment.has_changes(column)) return zone;
+      return widened(*zone, segment.overlay(), column);
     });
   }
 
@@ -183,7 +251,7 @@ class SegmentScan final : public BatchSource {
 
     MorselColumns columns(*table_, morsel);
     uint64_t count = morsel.count;
-    Selection rows;
+    Selection rows, missing;
     if (!all_pass) {
       Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
       passing.invert();
@@ -193,12 +261,19 @@ class SegmentScan final : public BatchSource {
       if (count < morsel.count && !request_.columns.empty()) {
         rows = passing.rows();
         rows.resize(count);
+        if (morsel.count - count <= morsel.count / kRowsPerGap) {
+          passing.invert();
+          missing = passing.rows();
+        }
       }
     }
     arrow::ArrayVector arrays;
     arrays.reserve(request_.columns.size());
+    const bool closes_gaps = !missing.empty() && missing.size() + count == morsel.count;
     for (const int column : request_.columns) {
-      arrays.push_back(TRY(columns(column, rows.empty() ? nullptr : &rows, false)));
+      const bool reads_all = rows.empty() || (closes_gaps && !is_blob_column(*table_, column));
+      const ArrayPtr array = TRY(columns(column, reads_all ? nullptr : &rows, false));
+      arrays.push_back(rows.empty() || !reads_all ? array : TRY(without_rows(array, missing)));
     }
     return sink(make_batch(schema(), count, std::move(arrays)));
   }
@@ -259,6 +334,11 @@ class LookupScan final : public BatchSource {
 };
 
 }  // namespace
+
+std::optional<WholeTable> as_whole_table(const BatchSource& source) {
+  const auto* scan = dynamic_cast<const SegmentScan*>(&source);
+  return scan ? scan->as_whole_table() : std::nullopt;
+}
 
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request) {
   std::optional<ScanPredicate::Lookup> lookup = request.filter.as_lookup(0);
