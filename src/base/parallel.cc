@@ -3,12 +3,18 @@
 #include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
+#include <oneapi/tbb/task_scheduler_observer.h>
 #include <pthread.h>
 #include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <mutex>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/thread_limit.h"
 
 namespace corvane {
 namespace {
@@ -17,9 +23,18 @@ namespace {
 constexpr size_t kWorkerStackBytes = 8 << 20;
 // A worker that cannot get its stack ends the process. So a process with a limit on its memory has fewer of them.
 constexpr rlim_t kLimitPerThread = 128 << 20;
+constexpr uint64_t kMostWorkers = 1024;
+
+// Above the number of cores too, but never fewer than two workers: 0 and 1 mean the default.
+std::optional<uint64_t> requested_workers() {
+  const char* setting = std::getenv("CORV_SCAN_THREADS");
+  const std::optional<uint64_t> workers = parse_unsigned(trim(setting ? setting : ""));
+  return workers && *workers > 1 ? workers : std::nullopt;
+}
 
 size_t affordable_threads() {
-  rlim_t threads = tbb::this_task_arena::max_concurrency();
+  const std::optional<uint64_t> workers = requested_workers();
+  rlim_t threads = workers ? std::min(*workers, kMostWorkers) + 1 : tbb::this_task_arena::max_concurrency();
   for (const auto resource : {RLIMIT_DATA, RLIMIT_AS}) {
     if (rlimit limit; getrlimit(resource, &limit) == 0) threads = std::min(threads, limit.rlim_cur / kLimitPerThread);
   }
@@ -39,6 +54,30 @@ size_t& pool_size() {
   return size;
 }
 
+// Names each worker when it first works.
+class WorkerNames final : public tbb::task_scheduler_observer {
+ public:
+  explicit WorkerNames(tbb::task_arena& arena) : task_scheduler_observer(arena) { observe(true); }
+  ~WorkerNames() override { observe(false); }
+
+  void on_scheduler_entry(bool is_worker) override {
+    static std::atomic<unsigned> next_number = 0;
+    thread_local bool is_named = false;
+    if (!is_worker || std::exchange(is_named, true)) return;
+    pthread_setname_np(pthread_self(), ("corv-scan-" + std::to_string(next_number++)).c_str());
+  }
+};
+
+// Where the loops of one calling thread run. The arena that oneTBB gives a thread by itself is no larger than the
+// number of cores.
+struct CallerArena {
+  tbb::task_arena arena{static_cast<int>(pool_size())};
+  WorkerNames names{arena};
+};
+
+thread_local size_t thread_limit = SIZE_MAX;
+thread_local bool is_in_loop = false;
+
 Status call(FunctionRef<Status(size_t)> body, size_t index) {
   try {
     return body(index);
@@ -49,7 +88,10 @@ Status call(FunctionRef<Status(size_t)> body, size_t index) {
 
 }  // namespace
 
-size_t thread_count() { return pool_size(); }
+ThreadLimit::ThreadLimit(size_t threads) : before_(std::exchange(thread_limit, std::max<size_t>(threads, 1))) {}
+ThreadLimit::~ThreadLimit() { thread_limit = before_; }
+
+size_t thread_count() { return std::min(pool_size(), thread_limit); }
 
 Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
   const size_t threads = count <= 1 ? 1 : std::min(count, thread_count());
@@ -62,7 +104,10 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
   std::mutex mutex;
   size_t first_failed = count;
   Status status;
+  const size_t limit_within = thread_limit == SIZE_MAX ? SIZE_MAX : thread_limit / threads;
   const auto work = [&] {
+    const ThreadLimit limit(limit_within);
+    const bool was_in_loop = std::exchange(is_in_loop, true);
     for (size_t index; (index = next.fetch_add(1, std::memory_order_relaxed)) < count;) {
       Status outcome = call(body, index);
       if (outcome) continue;
@@ -73,12 +118,21 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
         status = std::move(outcome);
       }
     }
+    is_in_loop = was_in_loop;
   };
-  tbb::this_task_arena::isolate([&] {
-    tbb::task_group tasks;
-    for (size_t i = 1; i < threads; ++i) tasks.run(work);
-    tasks.run_and_wait(work);
-  });
+  const auto run = [&] {
+    tbb::this_task_arena::isolate([&] {
+      tbb::task_group tasks;
+      for (size_t i = 1; i < threads; ++i) tasks.run(work);
+      tasks.run_and_wait(work);
+    });
+  };
+  if (is_in_loop) {
+    run();
+  } else {
+    thread_local CallerArena caller;
+    caller.arena.execute(run);
+  }
   return status;
 }
 

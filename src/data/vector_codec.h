@@ -28,6 +28,11 @@ Status encode_quantized_vector(VectorCodec codec, std::span<const float> values,
 // The dimension is that of `out`. Float32 and Float16 give what is stored; the others fail where that is not finite.
 Status decode_quantized_vector(VectorCodec codec, Bytes payload, std::span<float> out);
 
+// The floats of a payload as it codes them: of Bit1 only the signs, 1 and -1, of TurboQuant all its centroids.
+void unpack_vector(VectorCodec codec, const uint8_t* payload, std::span<float> out);
+// What those of Bit1 and TurboQuant are to be multiplied with.
+float vector_unit(VectorCodec codec, const uint8_t* payload, size_t coordinates);
+
 // In place and normalised, so that it is its own inverse. The length is 0 or a power of two.
 void fast_walsh_hadamard_transform(std::span<float> values);
 

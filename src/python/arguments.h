@@ -31,17 +31,33 @@ void read(nb::handle object, bool& out);
 void read(nb::handle object, int64_t& out);
 void read(nb::handle object, uint64_t& out);
 void read(nb::handle object, uint16_t& out);
+void read(nb::handle object, double& out);
 void read(nb::handle object, std::string_view& out);
 void read(nb::handle object, std::string& out);
+
+// A dict from str, in its order.
+template <class T>
+struct EntriesOf : std::vector<std::pair<std::string, T>> {
+  using Value = T;
+};
 
 template <class T>
 T read(nb::handle object) {
   if constexpr (std::is_same_v<T, nb::dict>) {
     if (!PyDict_Check(object.ptr())) raise_wrong_type(object, "PyDict");
     return nb::borrow<nb::dict>(object);
+  } else if constexpr (std::is_same_v<T, nb::bytes>) {
+    if (!PyBytes_Check(object.ptr())) raise_wrong_type(object, "PyBytes");
+    return nb::borrow<nb::bytes>(object);
   } else if constexpr (std::is_same_v<T, nb::list>) {
     if (!PyList_Check(object.ptr())) raise_wrong_type(object, "PyList");
     return nb::borrow<nb::list>(object);
+  } else if constexpr (requires { typename T::Value; }) {
+    T entries;
+    for (const auto [key, value] : read<nb::dict>(object)) {
+      entries.emplace_back(read<std::string>(key), read<typename T::Value>(value));
+    }
+    return entries;
   } else if constexpr (requires(T optional) { optional.has_value(); }) {
     return object.is_none() ? T() : T(read<typename T::value_type>(object));
   } else if constexpr (requires(T list) { list.emplace_back(); }) {
@@ -163,7 +179,9 @@ Methods store_methods();
 Methods row_methods();
 Methods blob_methods();
 Methods sql_methods();
+Methods text_search_methods();
 Methods temp_table_methods();
+Methods vector_methods();
 Methods scheduler_functions();
 Methods server_functions();
 

@@ -93,6 +93,14 @@ class Respelling {
       while (at_ != end_ && at_->kind != RParen) step();
       return skip(1);
     }
+    // `CAST(x AS regclass)` and `AS oid`: types that only catalogs have.
+    if (token.kind == As && (peek(1).is_word("regclass") || peek(1).is_word("oid")) && peek(2).kind == RParen) {
+      keep(2);
+      constexpr std::string_view kText = "text";
+      out_.back().characters = kText.data();
+      out_.back().size = kText.size();
+      return;
+    }
     const bool is_any = token.kind == Eq && peek(1).is_word("any") && peek(2).kind == LParen;
     if (is_any && peek(3).is_word("array") && peek(4).kind == LBracket) {
       put(In);

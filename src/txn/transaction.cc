@@ -92,6 +92,11 @@ Result<KeyedTable> Transaction::view(const TablePtr& table) {
   return tables_.try_emplace(table->path(), Table{ChangeList(std::move(present))}).first->second.changes.laid();
 }
 
+const ChangeList* Transaction::changes_to(const TablePtr& table) {
+  const Table* const kept = find(table->path());
+  return kept ? &kept->changes : nullptr;
+}
+
 Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64_t count) {
   if (rows_of(changes) == 0) return 0;
   if (read_only_) return fail(ErrorKind::PermissionDenied, "Cannot write in a read-only transaction");

@@ -56,6 +56,9 @@ class Transaction {
   // The table as at BEGIN, with the transaction's own changes. For all threads of a statement.
   Result<KeyedTable> view(const TablePtr& table);
 
+  // What it has done to `table`; null when it has not used it. For all threads of a statement too.
+  const ChangeList* changes_to(const TablePtr& table);
+
   // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
   // has until COMMIT.
   Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);

@@ -187,8 +187,9 @@ class DiskFile:
                 data[offset : offset + size] = bytes(len(data[offset : offset + size]))
         return bytes(data)
 
-    def sync(self):
-        self.synced, self.unsynced = self.content(lambda _: True), []
+    def sync(self, content=b""):
+        """A mapped file changes without a trace, so that its `content` has to be told."""
+        self.synced, self.unsynced = content or self.content(lambda _: True), []
 
 
 class Disk:
@@ -215,7 +216,7 @@ class Disk:
         elif kind == "remove":
             self.change_names({name: None for name in self.names if name.is_relative_to(path)})
         elif kind == "sync":
-            self.names[path].sync()
+            self.names[path].sync(written)
             if self.like_ext4:
                 self.sync_names(self.place)
         elif kind == "sync_directory":

@@ -81,6 +81,12 @@ void KeyTable::for_each_slot(auto visit) const {
   }
 }
 
+RawVector<uint64_t> KeyTable::words() const {
+  RawVector<uint64_t> words(size_);
+  for_each_slot([&](uint64_t word, uint32_t number) { words[number] = word; });
+  return words;
+}
+
 void KeyTable::lay_out_directly(uint64_t first_word, size_t length) {
   Vector<uint32_t> array(length + 1, kNoKey);
   for_each_slot([&](uint64_t word, uint32_t number) { array[word - first_word] = number; });

@@ -35,6 +35,8 @@ class KeyTable {
   Status insert(std::span<Run> runs);
   // Makes `find` quick for words that are not there, until the next insertion.
   Status make_bloom_filter();
+  // All words, by their numbers.
+  RawVector<uint64_t> words() const;
   // The next number, for a key that has no word.
   uint32_t take_number() { return size_++; }
 

@@ -275,6 +275,10 @@ Result<ColumnPredicate> ColumnPredicate::in_list(const TypePtr& type, std::span<
                          std::ranges::any_of(constants, is_unknown) ? Truth::Unknown : Truth::False);
 }
 
+ColumnPredicate ColumnPredicate::one_of(std::vector<int64_t> values) {
+  return {Members::make(*arrow::int64(), number_list(std::move(values))), Truth::True, Truth::False};
+}
+
 ColumnPredicate ColumnPredicate::like(std::string_view pattern) {
   return {Members::make(*arrow::utf8(), TextPattern{LikePattern(pattern)}), Truth::True, Truth::False};
 }

@@ -19,6 +19,8 @@ class ColumnPredicate {
   static Result<ColumnPredicate> compare(const TypePtr& type, Comparison comparison, const Value& constant);
   static Result<ColumnPredicate> between(const TypePtr& type, const Value& low, const Value& high);
   static Result<ColumnPredicate> in_list(const TypePtr& type, std::span<const Value> constants);
+  // Of an integer column; the values ascend, each once.
+  static ColumnPredicate one_of(std::vector<int64_t> values);
   static ColumnPredicate like(std::string_view pattern);
   static ColumnPredicate is_null();
 

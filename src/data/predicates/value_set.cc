@@ -64,8 +64,24 @@ Bitmap NumberRange<T>::members(const arrow::Array& column) const {
 
 template <class T>
 NumberList<T>::NumberList(std::vector<T> values) : values_(std::move(values)) {
-  sort_distinct(values_);
+  if (std::ranges::adjacent_find(values_, std::greater_equal()) != values_.end()) sort_distinct(values_);
   if (values_.size() <= kFew) return;
+  make_bits();
+  if (bits_.empty()) make_slots();
+}
+
+template <class T>
+void NumberList<T>::make_bits() {
+  if constexpr (std::is_integral_v<T>) {
+    const uint64_t least = values_.front(), last_bit = values_.back() - least;
+    if (last_bit / 64 >= values_.size()) return;
+    bits_.resize(last_bit / 64 + 1);
+    for (const uint64_t value : values_) bits_[(value - least) / 64] |= uint64_t{1} << (value - least) % 64;
+  }
+}
+
+template <class T>
+void NumberList<T>::make_slots() {
   slots_.assign(std::bit_ceil(4 * values_.size()), values_[0]);
   hash_shift_ = 64 - std::countr_zero(slots_.size());
   for (const T value : values_) {
@@ -93,6 +109,14 @@ template <class T>
 Bitmap NumberList<T>::members(const arrow::Array& column) const {
   if (values_.size() <= kFew / 2) return test_few<kFew / 2>(column, values_);
   if (values_.size() <= kFew) return test_few<kFew>(column, values_);
+  if constexpr (std::is_integral_v<T>) {
+    if (!bits_.empty()) {
+      return test_numbers<T>(column, [bits = bits_.data(), count = 64 * bits_.size(), least = values_[0]](T value) {
+        const uint64_t bit = static_cast<uint64_t>(value) - static_cast<uint64_t>(least);
+        return bit < count && (bits[bit / 64] >> bit % 64 & 1);
+      });
+    }
+  }
   return test_numbers<T>(column, [this](T value) { return value == values_[0] || contains(value); });
 }
 

@@ -36,11 +36,15 @@ class NumberList {
  private:
   static constexpr size_t kFew = 8;
 
+  void make_bits();
+  void make_slots();
   size_t home_slot(T value) const;
   bool contains(T value) const;
 
   std::vector<T> values_;
-  // Beyond `kFew` values, a hash table with linear probing. The least value marks an empty slot.
+  // Beyond `kFew` values: of integers that lie close together, one bit for each number from the least on.
+  std::vector<uint64_t> bits_;
+  // Else a hash table with linear probing. The least value marks an empty slot.
   std::vector<T> slots_;
   int hash_shift_ = 0;
 };

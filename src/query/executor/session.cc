@@ -1,5 +1,7 @@
 #include "query/executor/session.h"
 
+#include "base/numbers.h"
+#include "base/thread_limit.h"
 #include "data/array_value.h"
 #include "data/concatenation.h"
 #include "query/executor/bind/binding.h"
@@ -33,6 +35,13 @@ bool is_plain_scan(const SqlStatement& statement) {
          select == SelectStatement{.columns = select.columns, .from = select.from, .where_clause = select.where_clause};
 }
 
+// How many threads a query may use, from `CORV_PARALLEL_SCAN`: any number while it is not set, and one when it is no
+// number.
+size_t query_threads_from_env() {
+  const char* setting = std::getenv("CORV_PARALLEL_SCAN");
+  return setting ? std::max<uint64_t>(parse_unsigned(setting).value_or(1), 1) : SIZE_MAX;
+}
+
 Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
   uint64_t delivered = 0;
   TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
@@ -55,15 +64,18 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   context.cancelled = execution.state->cancelled;
   for (;;) {
     Result<QueryOutput> output = body(execution);
-    if (output || !statement.may_run_again || !correct_guessed_types(output.error(), execution)) return output;
+    if (output || !statement.may_run_again) return output;
+    if (!open_missing_text_index(execution) && !correct_guessed_types(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();
 }
 
 Result<QueryOutput> Session::execute(const SqlStatement& statement) {
+  const SqlStatement& acting = acting_part(statement);
+  const ThreadLimit limit(is_query(acting) ? query_threads_from_env() : SIZE_MAX);
   return run([&](Execution& execution) {
-    return run_in_turn(acting_part(statement), execution, [&] { return execute_statement(statement, execution); });
+    return run_in_turn(acting, execution, [&] { return execute_statement(statement, execution); });
   });
 }
 
@@ -101,6 +113,7 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   const Result<ParsedStatements> statements = parse_cached(sql);
   if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
   const SqlStatement& query = (*statements)->front();
+  const ThreadLimit limit(query_threads_from_env());
   const QueryOutput delivered = TRY(run([&](Execution& execution) {
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));

@@ -90,7 +90,7 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
   parse_expr(parser, *out.expr);
   parser.expect(As);
   if (!parser.at(Identifier)) parser.fail_got("Expected type name after AS in CAST()");
-  out.data_type = cast_type_from_name(parser.advance().text());
+  out.data_type = parse_cast_type(parser);
   parser.expect(RParen);
 }
 
@@ -174,9 +174,12 @@ std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predi
   return {};
 }
 
+// A name in quotes counts as a string; a bare one would look like a column.
 std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
   if (parser.at(Parameter)) return render_sql_expr(parser.parameter(parser.advance()));
-  if (parser.at(StringLit) || parser.at(Identifier)) return parser.advance().unescaped();
+  const bool is_quoted =
+      parser.at(Identifier) && std::string_view("\"`").contains(parser.sql()[parser.current().start]);
+  if (parser.at(StringLit) || is_quoted) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
   return {};
 }

@@ -73,6 +73,11 @@ class GroupKeyFinder {
     for (size_t position = 0; position < select.group_by.size(); ++position) {
       positions_.try_emplace(identity(position), position);
     }
+    for (size_t position = 0; position < select.group_by.size(); ++position) {  // `GROUP BY t.i GROUPING SETS ((i))`
+      if (select.group_by_exprs[position]) continue;
+      const std::string& name = select.group_by[position];
+      positions_.try_emplace(debug_text(expr::Column{name.substr(name.rfind('.') + 1)}), position);
+    }
   }
 
   uint64_t parse_key(SqlParser& parser) {

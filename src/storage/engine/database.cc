@@ -1,7 +1,9 @@
 #include "storage/engine/database.h"
 
+#include "base/background.h"
 #include "storage/catalog/catalog.h"
 #include "storage/engine/backend_cache.h"
+#include "storage/engine/fts_index.h"
 #include "storage/engine/table_lifecycle.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/apply_changes.h"
@@ -28,6 +30,7 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
+  (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
 
@@ -123,6 +126,7 @@ Path open_root(std::string_view path, bool drop_if_exists) {
 }
 
 Status close_database(const Path& root, DurabilityLevel durability) {
+  wait_for_background([&](const std::string& table) { return table.starts_with(concat(root, "/")); });
   Status status;
   for (const TablePtr& table : BackendCache::instance().tables_under(root)) {
     Status saved = table->in_memory() ? TableLifecycle::wipe(table) : save(table, durability);
@@ -186,6 +190,7 @@ Result<bool> drop_table(const Path& path, DurabilityLevel durability) {
 Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   if (table->in_memory()) return {};
   TRY(save(table, durability));
+  TRY(sync_fts_index(table));
   Status synced = sync_files(*TRY(table->snapshot()), durability);
   if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));
   return prefixed(std::move(synced), kFlushFailed);

@@ -1,5 +1,7 @@
 #include "storage/engine/table_lifecycle.h"
 
+#include "storage/engine/fts_settings.h"
+#include "storage/fts/fts_engine.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/table/table_internals.h"
@@ -44,6 +46,11 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
   TableBackend::Impl& state = *table.impl_;
   state.adopt(table.mutex_, {.lock = state.locked, .epoch = state.locked->epoch()});
   scope.publish(nullptr);
+  // Marked first, so that other processes notice.
+  const std::shared_ptr<FtsEngine> text = table.slot<FtsEngine>();
+  text->enter(scope);
+  TRY(text->remove(scope));
+  std::ignore = remove_fts_config(table.path().parent_path(), table_name_of_path(table.path()));
   ++table.life_;
   Slots slots;
   {

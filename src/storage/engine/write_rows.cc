@@ -2,6 +2,7 @@
 
 #include "base/parallel.h"
 #include "data/stream/wave_reader.h"
+#include "storage/fts/fts_engine.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/apply_changes.h"
 #include "storage/table/rewrite.h"
@@ -164,7 +165,9 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
   TRY(write.prepare());
   if (write.is_empty()) return Written();
 
-  if (mode == WriteMode::Buffered && write.only_inserts() && !has_secondary_indexes(scope.table())) {
+  // A text index that is kept up has its log beside the table's files, where a buffered row would not be.
+  const bool has_index = has_secondary_indexes(scope.table()) || scope.table().slot<FtsEngine>()->is_current();
+  if (mode == WriteMode::Buffered && write.only_inserts() && !has_index) {
     IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
     TRY(buffer_rows(scope, changes, write.written().first_id));
     upkeep.finish(changes, write.written().first_id);
@@ -197,9 +200,14 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
   };
   TRY(scope.rest_log());
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
-  const Appended appended = TRY(commit_stream(scope, FileSchemaPtr(rows.schema()), next));
-  upkeep.finish();
-  return Written{appended.first_id, appended.rows};
+  const Result<Appended> appended = commit_stream(scope, FileSchemaPtr(rows.schema()), next);
+  if (!appended) {
+    if (appended.error().kind == ErrorKind::UnfitValue || appended.error().kind == ErrorKind::InvalidInput)
+      upkeep.cancel();
+    return Failure(appended.error());
+  }
+  upkeep.finish_append(appended->first_id, appended->rows);
+  return Written{appended->first_id, appended->rows};
 }
 
 std::expected<std::vector<Written>, CommitFailure> write_together(std::span<TableWrite> tables, uint64_t transaction,

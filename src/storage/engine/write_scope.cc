@@ -2,14 +2,24 @@
 // which asks the scope for its snapshot and publishes the next one.
 #include "base/check.h"
 #include "storage/engine/backend_cache.h"
+#include "storage/engine/fts_index.h"
 #include "storage/engine/recovery.h"
 #include "storage/engine/table_lifecycle.h"
+#include "storage/fts/fts_engine.h"
 #include "storage/table/table_internals.h"
 
 namespace corvane {
 namespace {
 
 constexpr std::chrono::seconds kPatience(30);
+
+// A write that was refused has left the index as it was.
+void finish_text_index(WriteScope& scope) {
+  const std::shared_ptr<FtsEngine> text = scope.table().slot<FtsEngine>();
+  text->keep_state(scope);
+  compact_long_fts_log(scope);
+  text->leave();
+}
 
 Failure missing(const Path& path) { return not_found("table '", path, "' does not exist"); }
 
@@ -79,6 +89,7 @@ Status WriteScope::open() {
     state.catalog->sweep();
   }
   if (!state.working) return missing(self.path());
+  self.slot<FtsEngine>()->enter(*this);
   state.log_may_have_records =
       !self.in_memory() && (state.files.may_have_log() || durability_ != DurabilityLevel::Fast);
   return rest_log();
@@ -112,18 +123,21 @@ void WriteScope::reveal() {
   if (state.depth > 1 || !std::exchange(state.published, false)) return;
   // The snapshot that is replaced goes after the mutex.
   SnapshotPtr snapshot = state.working;
-  const std::lock_guard lock(table_->mutex_);
+  std::unique_lock lock(table_->mutex_);
   state.locked->raise_epoch();
   if (!state.holder_has_view) return;
   std::swap(state.view.snapshot, snapshot);
   state.view.epoch = state.locked->epoch();
   ++state.view_changes;
+  lock.unlock();
+  table_->slot<FtsEngine>()->keep_state(*this);
 }
 
 WriteScope::~WriteScope() {
   if (!table_) return;
   reveal();
   TableBackend::Impl& state = *table_->impl_;
+  if (state.depth == 1 && state.holder_has_view) finish_text_index(*this);
   if (--state.depth > 0) return;
 
   state.log_may_have_records = false;

@@ -9,15 +9,6 @@
 namespace corvane {
 namespace {
 
-// The inverse of `comparable`, for the types that it makes integers of.
-Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type) {
-  if (values->type_id() == type->id()) return values;
-  if (type->id() == arrow::Type::BOOL) return to_result(arrow::compute::Cast(*values, type));
-  if (type->id() == arrow::Type::DATE32)
-    return to_result(TRY(arrow::compute::Cast(*values, arrow::int32()))->View(type));
-  return to_result(values->View(type));
-}
-
 // `result_of(group)` for some groups, as a column of Int64 or Float64.
 Result<ArrayPtr> number_column(size_t begin, size_t end, auto result_of) {
   using Number = typename decltype(result_of(begin))::value_type::value_type;
@@ -59,8 +50,9 @@ class FoldAccumulator final : public StateAccumulator<Fold> {
     return {};
   }
 
-  Status merge(Accumulator& later, RowSpan groups) override {
-    return this->merge_states(later, groups, [](Fold& ours, const Fold& theirs) { ours.merge(theirs); });
+  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
+    this->merge_states(later, groups, chosen, [](Fold& ours, const Fold& theirs) { ours.merge(theirs); });
+    return {};
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
@@ -91,10 +83,11 @@ class PercentileAccumulator final : public StateAccumulator<std::vector<double>>
     return {};
   }
 
-  Status merge(Accumulator& later, RowSpan groups) override {
-    return merge_states(later, groups, [](std::vector<double>& ours, const std::vector<double>& theirs) {
-      ours.insert(ours.end(), theirs.begin(), theirs.end());
+  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
+    merge_states(later, groups, chosen, [](std::vector<double>& ours, std::vector<double> theirs) {
+      ours.empty() ? void(ours = std::move(theirs)) : void(ours.insert(ours.end(), theirs.begin(), theirs.end()));
     });
+    return {};
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
@@ -138,6 +131,14 @@ std::unique_ptr<Accumulator> make_extreme(const AggregateCall& call, QueryMemory
 
 }  // namespace
 
+Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type) {
+  if (values->type_id() == type->id()) return values;
+  if (type->id() == arrow::Type::BOOL) return to_result(arrow::compute::Cast(*values, type));
+  if (type->id() == arrow::Type::DATE32)
+    return to_result(TRY(arrow::compute::Cast(*values, arrow::int32()))->View(type));
+  return to_result(values->View(type));
+}
+
 Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch) {
   arrow::ArrayVector columns;
   for (const Expression& argument : call.arguments) {
@@ -145,8 +146,6 @@ Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const 
     const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
     if (call.kind == AggregateKind::First || (call.kind == AggregateKind::Count && !is_text(*values->type()))) {
       columns.push_back(values);
-    } else if (call.kind == AggregateKind::CollectList || call.kind == AggregateKind::CollectSet) {
-      columns.push_back(TRY(comparable(TRY(as_collected_text(values)))));
     } else {
       columns.push_back(TRY(comparable(values)));
       // Their bytes do not lead back to them.

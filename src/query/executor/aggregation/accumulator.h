@@ -21,8 +21,13 @@ class Accumulator {
 
   virtual Status resize(size_t groups) = 0;
   virtual Status update(const AccumulatorInput& input) = 0;
-  // Takes in an accumulator of the same call over later rows, whose group `i` is `groups[i]` here.
-  virtual Status merge(Accumulator& later, RowSpan groups) = 0;
+  // Takes in groups from an accumulator of the same call over later rows: `groups[i]` gets its group `i`, or
+  // `chosen[i]` where they are listed. Threads may take in different groups of `later`. `take_charge` follows the last.
+  virtual Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) = 0;
+  // Empties `later`, and takes over the charge for what its states held.
+  virtual Status take_charge(Accumulator& later) = 0;
+  // Whether the result depends on the order of the rows, beyond the rounding of floats.
+  virtual bool keeps_order() const { return false; }
   // The results of some groups, once.
   virtual Result<ArrayPtr> finish(size_t begin, size_t end) = 0;
 };

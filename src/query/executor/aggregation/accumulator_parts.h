@@ -40,19 +40,23 @@ class StateAccumulator : public Accumulator {
     return {};
   }
 
- protected:
-  // Calls `merge(ours, theirs)` for each group of `later`, which hands over what its states hold, and the charge for
-  // it.
-  Status merge_states(Accumulator& later, RowSpan groups, auto merge) {
+  Status take_charge(Accumulator& later) override {
     auto& other = static_cast<StateAccumulator&>(later);
-    for (size_t i = 0; i < groups.size(); ++i) merge(states_[groups[i]], std::move(other.states_[i]));
     const uint64_t held = other.held_bytes_;
-    other.states_.clear();
+    other.states_ = {};
     TRY(other.reservation_.resize(0));
     return hold(held);
   }
 
-  // For what the states hold beyond themselves.
+ protected:
+  // Calls `merge(ours, theirs)` for each of `groups`.
+  void merge_states(Accumulator& later, RowSpan groups, const uint32_t* chosen, auto merge) {
+    Vector<State>& theirs = static_cast<StateAccumulator&>(later).states_;
+    for (size_t i = 0; i < groups.size(); ++i) merge(states_[groups[i]], std::move(theirs[chosen ? chosen[i] : i]));
+  }
+
+  // For what the states hold beyond themselves. Where states move between accumulators without their charge, single
+  // counts may fall below zero; their sum is right.
   Status hold(uint64_t bytes) {
     held_bytes_ += bytes;
     return reservation_.grow(bytes);
@@ -74,7 +78,7 @@ class StateAccumulator : public Accumulator {
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget);
 // The texts of the first column, with those of the second between them; without a second, with NUL bytes.
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget);
-// Booleans and numbers as they are collected. Every other type but text is NULL.
-Result<ArrayPtr> as_collected_text(const ArrayPtr& values);
+// The inverse of `comparable`, for the types that it makes integers of.
+Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type);
 
 }  // namespace corvane

@@ -4,6 +4,7 @@
 
 #include "base/parallel.h"
 #include "query/executor/aggregation/grouping.h"
+#include "query/executor/aggregation/table_totals.h"
 #include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
@@ -48,8 +49,7 @@ class Aggregator {
       : keys_(std::move(aggregation.keys)),
         calls_(std::move(aggregation.calls)),
         sets_(std::move(aggregation.sets)),
-        context_(context),
-        reservation_(context.budget) {
+        context_(context) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
       std::iota(sets_[0].begin(), sets_[0].end(), 0);
@@ -65,7 +65,8 @@ class Aggregator {
 
   const SchemaPtr& schema() const { return schema_; }
 
-  Result<Batches> run(BatchSource& input) {
+  // Takes in all rows, and says how many pieces the answer has.
+  Result<size_t> run(BatchSource& input) {
     for (const Expression& key : keys_) key.prepare();
     for (const AggregateCall& call : calls_) std::ranges::for_each(call.arguments, &Expression::prepare);
     for (const std::vector<size_t>& set : sets_) add_consumers(set);
@@ -73,17 +74,31 @@ class Aggregator {
       TRY(read_wave(input, first, count));
       return Flow::Continue;
     }));
+    for (size_t set = 0; set < sets_.size(); ++set) TRY(finish_set(set));
+    return pieces_.size();
+  }
 
-    Batches batches;
-    const size_t per_set = 1 + distinct_calls_.size();
-    for (size_t set = 0; set < sets_.size(); ++set) {
-      TRY(finish_set(std::span(consumers_).subspan(set * per_set, per_set), batches));
+  Result<BatchPtr> piece(size_t index) const {
+    const auto& [set, begin, end] = pieces_[index];
+    const std::span<const Consumer> consumers = consumers_of(set);
+    const Consumer& main = consumers[0];
+    arrow::ArrayVector columns(schema_->num_fields());
+    const std::span<ArrayPtr> results = std::span(columns).subspan(keys_.size());
+    const arrow::ArrayVector heads = TRY(main.grouping->heads(begin, end));
+    for (size_t i = 0; i < heads.size(); ++i) {
+      (i < main.keys.size() ? columns[main.keys[i]] : results[first_calls_[i - main.keys.size()]]) = heads[i];
     }
-    consumers_.clear();
-    uint64_t bytes = 0;
-    for (const BatchPtr& batch : batches) bytes += byte_size(*batch);
-    TRY(reservation_.resize(bytes));
-    return batches;
+    for (size_t i = 0; i < plain_calls_.size(); ++i) {
+      results[plain_calls_[i]] = TRY(main.grouping->results(i, begin, end));
+    }
+    for (size_t i = 0; i < distinct_calls_.size(); ++i) {
+      results[distinct_calls_[i]] = TRY(consumers[i + 1].grouping->results(0, begin, end));
+    }
+    const int64_t rows = end - begin;
+    for (size_t i = 0; i < columns.size(); ++i) {
+      if (!columns[i]) columns[i] = TRY(arrow::MakeArrayOfNull(schema_->field(i)->type(), rows));
+    }
+    return make_batch(schema_, rows, std::move(columns));
   }
 
  private:
@@ -100,8 +115,7 @@ class Aggregator {
         {set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls, context_.budget)});
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
-      types.push_back(calls_[call].kind == AggregateKind::CollectSet ? arrow::utf8()
-                                                                     : calls_[call].arguments[0].type());
+      types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
           {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>(), context_.budget)});
     }
@@ -136,60 +150,54 @@ class Aggregator {
   }
 
   // Runs `call` over the groups of `distinct`, which are its values, each once for a key.
-  Result<std::unique_ptr<Grouping>> regroup(Consumer& distinct, const AggregateCall& call) {
+  Status regroup(Consumer& distinct, const AggregateCall& call) {
     auto grouping = std::make_unique<Grouping>(key_types(distinct.keys), std::vector{&call}, context_.budget);
-    const std::span<const GroupRun> runs = distinct.grouping->runs();
-    for (size_t first = 0, wave = kFirstWave; first < runs.size(); first += std::exchange(wave, kLargestWave)) {
-      std::vector<Grouping::Morsel> morsels(std::min(wave, runs.size() - first));
-      TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
-        const GroupRun& run = runs[first + morsel];
-        TRY(grouping->add(morsels[morsel],
-                          {run.end - run.begin, {run.heads.begin(), run.heads.end() - 1}, {{run.heads.back()}}}));
-        return grouping->seal(morsels[morsel]);
-      }));
-      TRY(grouping->absorb(morsels));
+    const size_t groups = distinct.grouping->size();
+    if (distinct.keys.empty() && call.kind == AggregateKind::CountDistinct) {
+      const size_t values = groups - distinct.grouping->null_groups();
+      if (values > 0) TRY(grouping->add({.rows = values, .arguments = {{}}}));
+    } else {
+      TRY(distinct.grouping->finish());
+      const size_t pieces = (groups + kBatchRows - 1) / kBatchRows;
+      for (size_t first = 0, wave = kFirstWave; first < pieces; first += std::exchange(wave, kLargestWave)) {
+        std::vector<Grouping::Morsel> morsels(std::min(wave, pieces - first));
+        TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
+          const size_t begin = (first + morsel) * kBatchRows, end = std::min<size_t>(begin + kBatchRows, groups);
+          arrow::ArrayVector heads = TRY(distinct.grouping->heads(begin, end));
+          const ArrayPtr values = heads.back();
+          heads.pop_back();
+          TRY(grouping->add(morsels[morsel], {end - begin, std::move(heads), {{values}}}));
+          return grouping->seal(morsels[morsel]);
+        }));
+        TRY(grouping->absorb(morsels));
+      }
     }
-    distinct.grouping = nullptr;
-    return grouping;
+    distinct.grouping = std::move(grouping);
+    return {};
   }
 
-  Status finish_set(std::span<Consumer> consumers, Batches& batches) {
-    std::vector<std::unique_ptr<Grouping>> of_distinct;
+  std::span<const Consumer> consumers_of(size_t set) const {
+    const size_t per_set = 1 + distinct_calls_.size();
+    return std::span(consumers_).subspan(set * per_set, per_set);
+  }
+
+  Status finish_set(size_t set) {
+    const size_t main = set * (1 + distinct_calls_.size());
     for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      of_distinct.push_back(TRY(regroup(consumers[i + 1], calls_[distinct_calls_[i]])));
+      TRY(regroup(consumers_[main + 1 + i], calls_[distinct_calls_[i]]));
     }
-    const Consumer& main = consumers[0];
-    const GroupRun without_rows = {0, 1};
-    std::span<const GroupRun> runs = main.grouping->runs();
-    if (runs.empty() && main.keys.empty()) runs = {&without_rows, 1};
-
-    const size_t first = batches.size();
-    batches.resize(first + runs.size());
-    return parallel_for(runs.size(), [&](size_t index) -> Status {
-      batches[first + index] = TRY(batch_of(runs[index], main, of_distinct));
-      return {};
-    });
+    for (size_t i = 0; i <= distinct_calls_.size(); ++i) TRY(consumers_[main + i].grouping->finish());
+    const size_t groups = consumers_[main].grouping->size();
+    for (size_t begin = 0; begin < groups; begin += kBatchRows) {
+      pieces_.push_back({set, begin, std::min<size_t>(begin + kBatchRows, groups)});
+    }
+    return {};
   }
 
-  Result<BatchPtr> batch_of(const GroupRun& run, const Consumer& main,
-                            std::span<const std::unique_ptr<Grouping>> of_distinct) const {
-    arrow::ArrayVector columns(schema_->num_fields());
-    const std::span<ArrayPtr> results = std::span(columns).subspan(keys_.size());
-    for (size_t i = 0; i < run.heads.size(); ++i) {
-      (i < main.keys.size() ? columns[main.keys[i]] : results[first_calls_[i - main.keys.size()]]) = run.heads[i];
-    }
-    for (size_t i = 0; i < plain_calls_.size(); ++i) {
-      results[plain_calls_[i]] = TRY(main.grouping->finish(i, run.begin, run.end));
-    }
-    for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      results[distinct_calls_[i]] = TRY(of_distinct[i]->finish(0, run.begin, run.end));
-    }
-    const int64_t rows = run.end - run.begin;
-    for (size_t i = 0; i < columns.size(); ++i) {
-      if (!columns[i]) columns[i] = TRY(arrow::MakeArrayOfNull(schema_->field(i)->type(), rows));
-    }
-    return make_batch(schema_, rows, std::move(columns));
-  }
+  // Consecutive groups of one set.
+  struct Piece {
+    size_t set, begin, end;
+  };
 
   const std::vector<Expression> keys_;
   const std::vector<AggregateCall> calls_;
@@ -197,19 +205,20 @@ class Aggregator {
   std::vector<size_t> first_calls_, plain_calls_, distinct_calls_;
   SchemaPtr schema_;
   QueryContext& context_;
-  MemoryReservation reservation_;
   std::vector<Consumer> consumers_;  // set by set
+  std::vector<Piece> pieces_;
 };
 
 }  // namespace
 
 SourcePtr aggregate(SourcePtr input, Aggregation aggregation, QueryContext& context) {
-  auto aggregator = std::make_unique<Aggregator>(std::move(aggregation), context);
+  auto aggregator = std::make_shared<Aggregator>(aggregation, context);
   const SchemaPtr schema = aggregator->schema();
-  return deferred(schema,
-                  [input = std::move(input), aggregator = std::move(aggregator)]() mutable -> Result<SourcePtr> {
-                    return source_of(aggregator->schema(), TRY(aggregator->run(*std::exchange(input, nullptr))));
-                  });
+  if (SourcePtr totals = known_totals(*input, aggregation, schema, context)) return totals;
+  return deferred(schema, [aggregator, input = std::move(input)]() mutable -> Result<SourcePtr> {
+    const size_t pieces = TRY(aggregator->run(*std::exchange(input, nullptr)));
+    return generated(aggregator->schema(), pieces, [aggregator](size_t piece) { return aggregator->piece(piece); });
+  });
 }
 
 SourcePtr append_totals(SourcePtr input, std::vector<AggregateCall> calls, QueryContext& context) {
@@ -221,7 +230,8 @@ SourcePtr append_totals(SourcePtr input, std::vector<AggregateCall> calls, Query
                    reservation = MemoryReservation(context.budget)]() mutable -> Result<SourcePtr> {
                     Batches rows = TRY(collect(*input, context, {}, &reservation));
                     Aggregator aggregator({.calls = std::move(calls)}, context);
-                    const BatchPtr result = TRY(aggregator.run(*source_of(input->schema(), rows)))[0];
+                    TRY(aggregator.run(*source_of(input->schema(), rows)));
+                    const BatchPtr result = TRY(aggregator.piece(0));
                     const std::vector<MaterializedColumn> totals(result->columns().begin(), result->columns().end());
                     const auto append = [schema, totals](const BatchPtr& batch, BatchSink sink) -> Status {
                       arrow::ArrayVector columns = batch->columns();

@@ -1,15 +1,15 @@
 #include "query/executor/aggregation/grouping.h"
 
-#include <array>
 #include <numeric>
 
 #include "base/parallel.h"
+#include "storage/on_demand/format/column_totals.h"
 
 namespace corvane {
 namespace {
 
 // A morsel hands on its rows as they are up to these numbers, and groups the rest by itself.
-constexpr size_t kFewRows = 2048;
+constexpr size_t kFewRows = ColumnTotals::kFewRows;  // so that known totals are the same floats
 constexpr size_t kMostHeldRows = 1 << 20;
 
 // Groups are many when a morsel has this many, with fewer rows than these in each.
@@ -17,55 +17,10 @@ constexpr size_t kManyGroups = 1024;
 constexpr size_t kRowsWorthMerging = 16;
 
 constexpr size_t kParallelRows = 1 << 15;
-// No power of two: neither the groups of a part nor the places of all parts would spread over the sets of a cache.
-constexpr size_t kParts = 31;
-
-// Neighbouring groups share cache lines, and so a part.
-uint32_t part_of(uint32_t group) { return (group >> 6) % kParts; }
-
-struct PartedRows {
-  std::array<uint32_t, kParts + 1> begins{};
-  RawVector<uint32_t> groups;
-};
-
-// Row `i` of `column` at `places[i]`.
-Result<ArrayPtr> scatter(const ArrayPtr& column, RowSpan places) {
-  if (column->null_count() > 0 || !arrow::is_primitive(column->type_id()) || column->type()->byte_width() != 8) {
-    RawVector<uint32_t> rows(places.size());
-    for (uint32_t row = 0; row < places.size(); ++row) rows[places[row]] = row;
-    return take(column, rows);
-  }
-  // Numbers have not been read yet, and memory gives them much faster in their order.
-  const BufferPtr buffer = TRY(allocate<uint64_t>(places.size()));
-  const uint64_t* from = values_of<uint64_t>(*column).data();
-  uint64_t* to = buffer->mutable_data_as<uint64_t>();
-  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = from[row];
-  return arrow::MakeArray(arrow::ArrayData::Make(column->type(), column->length(), {nullptr, buffer}, 0));
-}
-
-// Brings the arguments of `input` into the order of their parts.
-Result<PartedRows> cut_into_parts(GroupingInput& input, RowSpan groups) {
-  PartedRows parted{.groups = RawVector<uint32_t>(groups.size())};
-  RawVector<uint32_t> places(groups.size());
-  std::ranges::transform(groups, places.begin(), part_of);
-  std::array<uint32_t, kParts> next{};
-  for (const uint32_t part : places) ++next[part];
-  std::partial_sum(next.begin(), next.end(), parted.begins.begin() + 1);
-  std::copy_n(parted.begins.begin(), kParts, next.begin());
-  for (size_t row = 0; row < groups.size(); ++row) {
-    places[row] = next[places[row]]++;
-    parted.groups[places[row]] = groups[row];
-  }
-  std::map<ArrayPtr, ArrayPtr> scattered;  // calls often share a column
-  for (arrow::ArrayVector& columns : input.arguments) {
-    for (ArrayPtr& column : columns) {
-      ArrayPtr& reordered = scattered[column];
-      if (!reordered) reordered = TRY(scatter(column, places));
-      column = reordered;
-    }
-  }
-  return parted;
-}
+// Fixed, because they decide in which order floats are added.
+constexpr size_t kLanes = 8;
+// The accumulators of more groups, and the table of their keys, would leave a core's cache.
+constexpr size_t kMostSharedGroups = 1 << 16;
 
 GroupingInput slice(GroupingInput input, size_t first, size_t count) {
   input.rows = count;
@@ -101,9 +56,39 @@ Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCa
   for (const AggregateCall* call : calls_) accumulators_.push_back(make_accumulator(*call, budget));
 }
 
-Result<ArrayPtr> Grouping::finish(size_t call, size_t begin, size_t end) {
-  if (runs_.empty()) TRY(accumulators_[call]->resize(size()));  // the one group of no rows
-  return accumulators_[call]->finish(begin, end);
+size_t Grouping::size() const { return partitioned_ ? partitioned_->size() : keys_ ? keys_->size() : 1; }
+
+size_t Grouping::null_groups() const {
+  if (partitioned_) return partitioned_->has_null();
+  size_t count = 0;
+  for (const GroupRun& run : runs_) count += run.heads[0]->null_count();
+  return count;
+}
+
+Status Grouping::finish() {
+  if (partitioned_) return partitioned_->finish();
+  TRY(merge_lanes());
+  for (const auto& accumulator : accumulators_) TRY(accumulator->resize(size()));  // without rows, none has a state yet
+  return {};
+}
+
+Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
+  if (partitioned_) return partitioned_->heads(begin, end);
+  arrow::ArrayVector heads;
+  for (size_t column = 0; !runs_.empty() && column < runs_[0].heads.size(); ++column) {
+    arrow::ArrayVector pieces;
+    for (auto run = std::ranges::upper_bound(runs_, begin, {}, &GroupRun::end); run != runs_.end(); ++run) {
+      if (run->begin >= end) break;
+      const size_t first = std::max(run->begin, begin), last = std::min(run->end, end);
+      pieces.push_back(run->heads[column]->Slice(first - run->begin, last - first));
+    }
+    heads.push_back(pieces.size() == 1 ? pieces[0] : TRY(concatenate(logical_type(pieces[0]->type()), pieces)));
+  }
+  return heads;
+}
+
+Result<ArrayPtr> Grouping::results(size_t call, size_t begin, size_t end) const {
+  return partitioned_ ? partitioned_->results(call, begin, end) : accumulators_[call]->finish(begin, end);
 }
 
 Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
@@ -113,6 +98,11 @@ Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
 
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   if (!morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows)) {
+    if (partitioned_) {
+      morsel.rows_ += input.rows;
+      morsel.parts_.push_back(TRY(partitioned_->cut(std::move(input))));
+      return {};
+    }
     KeyBatch keys = TRY(look_up(input));
     if (keys_ && !keys.unknown && calls_.empty()) return {};
     morsel.rows_ += input.rows;
@@ -129,15 +119,15 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
 
 Status Grouping::seal(Morsel& morsel) const {
   if (!morsel.partial_) return {};
-  const std::vector<GroupRun> runs = std::move(morsel.partial_->runs_);
-  GroupingInput groups{.rows = morsel.partial_->size()};
-  for (size_t column = 0; column < runs[0].heads.size(); ++column) {
-    arrow::ArrayVector morsels;
-    for (const GroupRun& run : runs) morsels.push_back(run.heads[column]);
-    groups.heads.push_back(TRY(concatenate(morsels[0]->type(), morsels)));
+  Grouping& partial = *morsel.partial_;
+  GroupingInput groups{.rows = partial.size(), .heads = TRY(partial.heads(0, partial.size()))};
+  partial.keys_.reset();
+  partial.runs_.clear();
+  TRY(partial.of_heads_.resize(0));
+  if (partitioned_) {
+    morsel.parts_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
+    return {};
   }
-  morsel.partial_->keys_.reset();
-  TRY(morsel.partial_->of_heads_.resize(0));
   KeyBatch keys = TRY(look_up(groups));
   morsel.contributions_.push_back({std::move(groups), std::move(keys), std::move(morsel.partial_)});
   return {};
@@ -152,6 +142,11 @@ Status Grouping::add(const GroupingInput& input) {
 }
 
 Status Grouping::absorb(std::span<Morsel> morsels) {
+  if (partitioned_) {
+    std::vector<PartitionedGroups::Part> parts;
+    for (Morsel& morsel : morsels) std::ranges::move(morsel.parts_, std::back_inserter(parts));
+    return partitioned_->absorb(parts);
+  }
   std::vector<Contribution> all;
   for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));
   TRY(admit(all));
@@ -161,9 +156,23 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
     if (begin->partial) {
       TRY(merge(alike));
     } else {
-      TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_parts(alike) : update(alike));
+      TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_lanes(alike) : update(alike));
     }
   }
+  return size() > kMostSharedGroups && PartitionedGroups::supports(key_types_) ? partition() : Status();
+}
+
+Status Grouping::partition() {
+  TRY(merge_lanes());
+  GroupingInput groups{.rows = size(), .heads = TRY(heads(0, size()))};
+  auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_);
+  PartitionedGroups::Part part = TRY(partitioned->cut(std::move(groups), std::move(accumulators_)));
+  keys_.reset();
+  runs_.clear();
+  TRY(of_heads_.resize(0));
+  TRY(partitioned->absorb({&part, 1}));
+  partitioned_ = std::move(partitioned);
+  many_groups_ = true;
   return {};
 }
 
@@ -209,25 +218,44 @@ Status Grouping::update(std::span<Contribution> rows) {
   return {};
 }
 
-Status Grouping::update_in_parts(std::span<Contribution> rows) {
+// Each lane takes in some consecutive batches, and adds to what it had from earlier waves.
+Status Grouping::update_in_lanes(std::span<Contribution> rows) {
   if (calls_.empty()) return {};
-  std::vector<PartedRows> parted(rows.size());
-  TRY(parallel_for(rows.size(), [&](size_t i) -> Status {
-    const KeyBatch keys = std::move(rows[i].keys);
-    rows[i].input.heads.clear();
-    parted[i] = TRY(cut_into_parts(rows[i].input, keys.numbers));
-    return {};
-  }));
-  return parallel_for(kParts, [&](size_t part) -> Status {
+  if (lanes_.empty()) {
+    lanes_.resize(kLanes);
+    for (Accumulators& lane : lanes_) {
+      for (const AggregateCall* call : calls_) lane.push_back(make_accumulator(*call, budget_));
+    }
+  }
+  lane_groups_ = size();
+  TRY(parallel_for(kLanes, [&](size_t lane) -> Status {
+    const size_t begin = rows.size() * lane / kLanes, end = rows.size() * (lane + 1) / kLanes;
     for (size_t call = 0; call < calls_.size(); ++call) {
-      for (size_t i = 0; i < rows.size(); ++i) {
-        const size_t first = parted[i].begins[part], count = parted[i].begins[part + 1] - first;
-        if (count == 0) continue;
-        TRY(accumulators_[call]->update({rows[i].input.arguments[call], first, count, &parted[i].groups[first]}));
+      Accumulator& accumulator = *lanes_[lane][call];
+      TRY(accumulator.resize(lane_groups_));
+      for (const auto& [input, keys, partial] : rows.subspan(begin, end - begin)) {
+        TRY(accumulator.update({input.arguments[call], 0, input.rows, keys.numbers.data()}));
       }
     }
     return {};
-  });
+  }));
+  const bool keeps_order = std::ranges::any_of(accumulators_, [](const auto& call) { return call->keeps_order(); });
+  return keeps_order ? merge_lanes() : Status();
+}
+
+Status Grouping::merge_lanes() {
+  if (lanes_.empty()) return {};
+  RawVector<uint32_t> groups(lane_groups_);
+  std::iota(groups.begin(), groups.end(), 0);
+  TRY(parallel_for(calls_.size(), [&](size_t call) -> Status {
+    for (const Accumulators& lane : lanes_) {
+      TRY(accumulators_[call]->merge(*lane[call], groups, nullptr));
+      TRY(accumulators_[call]->take_charge(*lane[call]));
+    }
+    return {};
+  }));
+  lanes_.clear();
+  return {};
 }
 
 Status Grouping::merge(std::span<Contribution> partials) {
@@ -237,8 +265,9 @@ Status Grouping::merge(std::span<Contribution> partials) {
   constexpr uint32_t kOnlyGroup[] = {0};
   return for_each_index(calls_.size(), total_rows(partials), [&](size_t call) -> Status {
     for (const auto& [groups, keys, partial] : partials) {
-      TRY(accumulators_[call]->merge(*partial->accumulators_[call],
-                                     keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup)));
+      Accumulator& later = *partial->accumulators_[call];
+      TRY(accumulators_[call]->merge(later, keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup), nullptr));
+      TRY(accumulators_[call]->take_charge(later));
     }
     return {};
   });

@@ -1,21 +1,16 @@
 // Rows into groups, on all cores, with results that do not depend on their number.
 //
-// While groups are few, each morsel of the input is grouped by itself and the morsels' groups are merged in order. With
-// many, merging would take longer than all the rest. Then the rows of a wave of morsels are numbered by one table and
-// cut by group into parts, and each part takes in its own rows in their order.
+// How the rows are grouped follows the number of groups that have shown so far:
+//
+//   few            each morsel is grouped by itself, and the morsels' groups are merged in order
+//   some thousand  threads look the keys up in one table, and add to a fixed number of partial accumulators
+//   more           `PartitionedGroups`
 #pragma once
 
 #include "data/keys/row_keys.h"
-#include "query/executor/aggregation/accumulator.h"
+#include "query/executor/aggregation/partitioned_groups.h"
 
 namespace corvane {
-
-// One batch as a grouping reads it.
-struct GroupingInput {
-  size_t rows;
-  arrow::ArrayVector heads;  // the keys, then other columns of which a group keeps the value in its first row
-  std::vector<arrow::ArrayVector> arguments;  // for each call
-};
 
 // The groups that began in one batch.
 struct GroupRun {
@@ -39,26 +34,37 @@ class Grouping {
   // Adds rows at once, in the calling thread.
   Status add(const GroupingInput& input);
 
-  const std::vector<GroupRun>& runs() const { return runs_; }
-  // The results of a call for some groups, once.
-  Result<ArrayPtr> finish(size_t call, size_t begin, size_t end);
+  size_t size() const;
+  // How many groups have NULL for their first key.
+  size_t null_groups() const;
+
+  // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
+  Status finish();
+  // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`. None without rows.
+  Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
+  // The results of a call for them, once.
+  Result<ArrayPtr> results(size_t call, size_t begin, size_t end) const;
 
  private:
   // Rows, or the groups of a morsel, on their way in.
   struct Contribution;
 
-  size_t size() const { return keys_ ? keys_->size() : 1; }
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);
-  Status update_in_parts(std::span<Contribution> rows);
+  Status update_in_lanes(std::span<Contribution> rows);
+  Status merge_lanes();
   Status merge(std::span<Contribution> partials);
+  Status partition();
 
   const std::vector<TypePtr> key_types_;
   const std::vector<const AggregateCall*> calls_;
   std::optional<RowKeys> keys_;
-  std::vector<std::unique_ptr<Accumulator>> accumulators_;
+  Accumulators accumulators_;
+  std::vector<Accumulators> lanes_;
+  size_t lane_groups_ = 0;
   std::vector<GroupRun> runs_;
+  std::unique_ptr<PartitionedGroups> partitioned_;  // in the place of all before it
   QueryMemoryBudget& budget_;
   MemoryReservation of_heads_;
   size_t rows_ = 0;
@@ -74,6 +80,7 @@ struct Grouping::Contribution {
 class Grouping::Morsel {
   friend Grouping;
   std::vector<Contribution> contributions_;
+  std::vector<PartitionedGroups::Part> parts_;
   size_t rows_ = 0;
   std::unique_ptr<Grouping> partial_;
 };

@@ -1,5 +1,4 @@
 // The aggregates that keep text: MIN and MAX, COLLECT_LIST and COLLECT_SET, GROUP_CONCAT.
-#include "base/numbers.h"
 #include "query/executor/aggregation/accumulator_parts.h"
 
 namespace corvane {
@@ -36,12 +35,12 @@ class TextExtreme final : public StateAccumulator<BestText> {
     return status;
   }
 
-  Status merge(Accumulator& later, RowSpan groups) override {
+  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
     uint64_t dropped = 0;
-    TRY(merge_states(later, groups, [&](BestText& ours, BestText theirs) {
+    merge_states(later, groups, chosen, [&](BestText& ours, BestText theirs) {
       if (theirs.bytes && improves(*theirs.bytes, ours)) std::swap(ours, theirs);
       dropped += theirs.room - kRoomInside;
-    }));
+    });
     let_go(dropped);
     return {};
   }
@@ -95,12 +94,15 @@ class TextJoiner final : public StateAccumulator<JoinedText> {
     return {};
   }
 
-  Status merge(Accumulator& later, RowSpan groups) override {
-    return merge_states(later, groups, [](JoinedText& ours, const JoinedText& theirs) {
+  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
+    merge_states(later, groups, chosen, [](JoinedText& ours, const JoinedText& theirs) {
       if (!ours.first_separator_size) ours.first_separator_size = theirs.first_separator_size;
       ours.text += theirs.text;
     });
+    return {};
   }
+
+  bool keeps_order() const override { return true; }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
     arrow::StringBuilder builder;
@@ -113,17 +115,6 @@ class TextJoiner final : public StateAccumulator<JoinedText> {
   }
 };
 
-Result<ArrayPtr> rendered(const arrow::Array& values, auto append_row) {
-  arrow::StringBuilder builder;
-  std::string text;
-  for (int64_t row = 0; row < values.length(); ++row) {
-    text.clear();
-    append_row(text, row);
-    TRY(values.IsNull(row) ? builder.AppendNull() : builder.Append(text));
-  }
-  return to_result(builder.Finish());
-}
-
 }  // namespace
 
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget) {
@@ -132,27 +123,6 @@ std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, Query
 
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget) {
   return std::make_unique<TextJoiner>(budget);
-}
-
-Result<ArrayPtr> as_collected_text(const ArrayPtr& values) {
-  switch (values->type_id()) {
-    case arrow::Type::STRING:
-    case arrow::Type::DICTIONARY:
-      return values;
-    case arrow::Type::BOOL:
-      return rendered(*values, [&](std::string& out, int64_t row) {
-        out += static_cast<const arrow::BooleanArray&>(*values).Value(row) ? "true" : "false";
-      });
-    case arrow::Type::INT64:
-      return rendered(*values,
-                      [&](std::string& out, int64_t row) { append_integer(out, values_of<int64_t>(*values)[row]); });
-    case arrow::Type::DOUBLE:
-      return rendered(*values, [&](std::string& out, int64_t row) {
-        append_float(out, values_of<double>(*values)[row], FloatStyle::Plain);
-      });
-    default:
-      return to_result(arrow::MakeArrayOfNull(arrow::utf8(), values->length()));
-  }
 }
 
 }  // namespace corvane

@@ -29,6 +29,7 @@ Scope Binding::scope() const {
       [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
         const Binding inside = TRY(Binding{execution, outer, true, depth}.deeper(kLevelsOfSubquery));
         BoundQuery query = TRY(bind_select(select, inside));
+        hide_row_ids(query, select);
         SchemaPtr schema = schema_of(query);
         return deferred(std::move(schema), [query = std::move(query)] { return open(query); });
       });
@@ -52,6 +53,16 @@ BoundQuery with_columns_of(const arrow::Schema& schema, RelationPtr rows) {
     query.columns.push_back({field->name(), logical_type(field->type()), static_cast<int>(query.columns.size())});
   }
   return query;
+}
+
+void hide_row_ids(BoundQuery& bound, const SqlStatement& query) {
+  if (const auto* select = query.get_if<statement::Select>()) hide_row_ids(bound, select->select);
+  if (const auto* compound = query.get_if<statement::Union>()) hide_row_ids(bound, *compound->compound.left);
+}
+
+void hide_row_ids(BoundQuery& bound, const SelectStatement& select) {
+  if (select.columns.size() != 1 || !select.columns[0].is<item::All>() || bound.columns.size() == 1) return;
+  std::erase_if(bound.columns, [](const OutputColumn& column) { return column.name == kIdColumn; });
 }
 
 SchemaPtr schema_of(const BoundQuery& query) {

@@ -18,6 +18,9 @@ struct OutputColumn {
 struct BoundQuery {
   RelationPtr rows;
   std::vector<OutputColumn> columns;
+  // Of a bare table, which MATCH can search; else null.
+  TablePtr table;
+  SnapshotPtr snapshot;
 };
 
 // Where in its statement a query stands.
@@ -48,6 +51,10 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
 
 // The columns of `rows`, which are those of `schema`.
 BoundQuery with_columns_of(const arrow::Schema& schema, RelationPtr rows);
+
+// `SELECT *` alone also shows `_id`. This takes it away where columns are told apart by their position.
+void hide_row_ids(BoundQuery& bound, const SqlStatement& query);
+void hide_row_ids(BoundQuery& bound, const SelectStatement& select);
 
 SchemaPtr schema_of(const BoundQuery& query);
 // All rows of the query, under its names.

@@ -1,5 +1,6 @@
 #include "query/executor/bind/calls.h"
 
+#include "base/numbers.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
@@ -34,6 +35,7 @@ Result<Window> bind_window(const expr::Window& written, const Scope& scope, Bind
   Window window;
   for (const std::string& key : written.partition_by) window.partition_by.push_back(TRY(bind(expr::Column{key})));
   for (const OrderByClause& key : written.order_by) {
+    if (!key.expr && parse_unsigned(key.column) && !scope.find(key.column)) continue;  // a number sorts nothing here
     Expression value = TRY(bind(key_tree(key, scope)));
     window.order_by.push_back({std::move(value), key.descending, key.nulls_first});
   }

@@ -56,13 +56,6 @@ void add_columns(Scope& scope, std::vector<OutputColumn> columns, const SourceNa
   }
 }
 
-bool counts_rows_alone(const SelectStatement& select) {
-  if (select.columns.size() != 1 || select.where_clause || select.having || !select.group_by.empty()) return false;
-  const auto* call = select.columns[0].get_if<item::Aggregate>();
-  return call && call->func == AggregateFunction::Count && !call->distinct &&
-         (!call->column || (!call->column->empty() && is_digit(call->column->front())));
-}
-
 BoundQuery one_row(QueryContext& context) {
   static const SchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});
   Batches row = {make_batch(schema, 1, {make_array(arrow::int64(), Vector<int64_t>{0})})};
@@ -107,6 +100,8 @@ class FromBinder {
     } else {
       source = one_row(binding_.context());
     }
+    from_.scope.set_text_search(
+        std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select));
     from_.rows = std::move(source.rows);
     add_columns(from_.scope, std::move(source.columns), names, 0);
     return {};
@@ -223,6 +218,13 @@ class FromBinder {
 };
 
 }  // namespace
+
+bool counts_rows_alone(const SelectStatement& select) {
+  if (select.columns.size() != 1 || select.where_clause || select.having || !select.group_by.empty()) return false;
+  const auto* call = select.columns[0].get_if<item::Aggregate>();
+  return call && call->func == AggregateFunction::Count && !call->distinct &&
+         (!call->column || (!call->column->empty() && is_digit(call->column->front())));
+}
 
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {
   if (select.joins.empty()) return FromBinder(binding).bind(select);

@@ -19,6 +19,9 @@ struct BoundFrom {
   }
 };
 
+// Whether it is a lone COUNT(*) over all rows of its source.
+bool counts_rows_alone(const SelectStatement& select);
+
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding);
 
 }  // namespace corvane

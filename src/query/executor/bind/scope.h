@@ -9,6 +9,8 @@
 
 namespace corvane {
 
+class TextSearch;
+
 // `c` of `t.c`, `t` of `db.t`.
 inline std::string_view unqualified(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
@@ -72,6 +74,10 @@ class Scope {
   void allow_subqueries(OpenSubquery open) { open_subquery_ = std::move(open); }
   const OpenSubquery& open_subquery() const { return open_subquery_; }
 
+  // What MATCH and FTS_SCORE search. Without this, they are refused.
+  void set_text_search(std::shared_ptr<const TextSearch> search) { text_search_ = std::move(search); }
+  const TextSearch* text_search() const { return text_search_.get(); }
+
   // Makes this a scope inside a subquery. Null is none.
   void set_outer(OuterRow* outer) { outer_ = outer; }
   OuterRow* outer() const { return outer_; }
@@ -88,6 +94,7 @@ class Scope {
   std::vector<ScopeColumn> shadows_;
   std::vector<Offer> offers_;
   OpenSubquery open_subquery_;
+  std::shared_ptr<const TextSearch> text_search_;
   OuterRow* outer_ = nullptr;
 };
 

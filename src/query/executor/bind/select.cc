@@ -3,7 +3,10 @@
 #include "query/ast/tree_calls.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/calls.h"
+#include "query/executor/bind/json_count.h"
+#include "query/executor/bind/nearest_rows.h"
 #include "query/executor/bind/select_list.h"
+#include "query/planner/distance_order.h"
 
 namespace corvane {
 namespace {
@@ -162,6 +165,11 @@ class SelectBinder {
       return named;
     if (number && !stage_.scope.find(key.column))
       return invalid_input("ORDER BY position ", *number, " is not in select list");
+    if (!stage_.scope.find(key.column)) {
+      const auto alias = find_item(
+          [&](const SelectItem& item) { return item.tree && equals_ignoring_case(item.output.name, key.column); });
+      if (alias) return alias;
+    }
 
     // `sum(PRICE)` finds the item `SUM(price)`, unless there is a column PRICE too.
     const std::optional<SqlExpr> call = aggregate_call_named(key.column);
@@ -224,12 +232,25 @@ class SelectBinder {
   std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
 };
 
+std::vector<SelectItem> all_columns(const Scope& scope) {
+  std::vector<SelectItem> items;
+  for (const ScopeColumn& column : scope.columns()) {
+    items.push_back({{column.name, column.type, column.index, column.nullable}, nullptr});
+  }
+  return items;
+}
+
 }  // namespace
 
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
-  BoundFrom from = TRY(bind_from(select, binding));
-  note_route(binding.context(), "generic_executor");
-  std::vector<SelectItem> items = TRY(expand_select_list(select, from));
+  const bool is_search = exploded_search(select) != nullptr;
+  std::optional<BoundFrom> json_count = TRY(bind_json_count(select, binding));
+  BoundFrom from = json_count  ? std::move(*json_count)
+                   : is_search ? TRY(bind_exploded_search(select, binding))
+                               : TRY(bind_from(select, binding));
+  const std::string_view route = is_search ? "topk_explode" : distance_order_route(select);
+  note_route(binding.context(), route.empty() ? "generic_executor" : route);
+  std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
   if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});
   return SelectBinder(select, binding, std::move(from), std::move(items)).bind();

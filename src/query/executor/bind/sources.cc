@@ -2,6 +2,7 @@
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/cte.h"
+#include "query/executor/bind/nearest_rows.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/files/file_source.h"
 
@@ -30,9 +31,11 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
   const arrow::Schema& schema = *source.snapshot->arrow_schema();
-  auto scanner = [table = std::move(source.snapshot)](ScanRequest request) { return scan(table, std::move(request)); };
+  auto scanner = [table = source.snapshot](ScanRequest request) { return scan(table, std::move(request)); };
   BoundQuery table = with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
   table.columns[0].nullable = false;  // `_id`
+  table.table = std::move(source.table);
+  table.snapshot = std::move(source.snapshot);
   return table;
 }
 
@@ -49,7 +52,10 @@ Result<BoundQuery> bind_source(const FromItem& source, const Binding& binding) {
         note_route(binding.context(), "direct_file");
         return bind_file(TRY(table_function_for_file(direct.file)), binding);
       },
-      [](const from::TopkDistance&) -> Bound { return unsupported("topk_distance is not supported yet"); },
+      [&](const from::TopkDistance& search) -> Bound {
+        note_route(binding.context(), "topk_distance");
+        return bind_nearest_rows(search, binding);
+      },
       [](const auto&) -> Bound { return invalid_input("LATERAL VIEW requires a base FROM source"); },
   });
 }

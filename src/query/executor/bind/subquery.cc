@@ -359,6 +359,7 @@ Result<Subquery> bind_subquery(Consumer consumer, const SelectStatement& select,
   NodePtr value;
   if (consumer != Consumer::Exists) {
     if (schema->num_fields() == 0) return invalid_data("Subquery must return at least one column");
+    if (schema->num_fields() > 1) return invalid_data("Subquery must return only one column");
     value = std::make_shared<ColumnNode>(0, schema->field(0)->type());
   }
   return Subquery{consumer, select, scope.open_subquery(), context, std::move(references), std::move(value)};

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "query/ast/syntax_tree.h"
+#include "query/executor/context/text_search.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {
@@ -24,6 +25,7 @@ struct StatementState {
   std::vector<NamedSource> sources;
   std::atomic<bool> joins = false;  // outside of subqueries
   std::vector<std::shared_ptr<OpenedFile>> files;
+  TextSearches text;
   bool only_described = false;  // only the names and types of the answer are wanted
   bool may_run_again = true;    // after a failure, with better types for its files
 };

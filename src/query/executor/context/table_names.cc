@@ -76,4 +76,8 @@ Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& exe
   return transaction ? TRY(transaction->view(table)).snapshot() : table->snapshot();
 }
 
+Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state) {
+  return find_temporary_table(name, state) || TRY(find_view(table.path.parent_path(), table.name));
+}
+
 }  // namespace corvane

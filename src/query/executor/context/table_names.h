@@ -3,6 +3,7 @@
 
 #include "query/executor/context/execution.h"
 #include "query/executor/context/statement_state.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 
@@ -23,5 +24,8 @@ bool same_table(std::string_view a, std::string_view b, const SessionState& stat
 
 // A table as this statement sees it: now, or as at BEGIN and with the transaction's own changes.
 Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& execution);
+
+// Whether a temporary table or a view goes by `name`, and so would hide the new `table`.
+Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state);
 
 }  // namespace corvane

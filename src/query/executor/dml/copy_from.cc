@@ -42,6 +42,10 @@ Result<uint64_t> load_into_existing(std::string_view name, ForeignFilePtr file, 
   const WriteTarget target = TRY(write_target(name, execution));
   const SnapshotPtr table = TRY(visible_snapshot(target.table, execution));
   const FileSchema& schema = *table->schema();
+  const auto is_missing = [&](const SchemaColumn& column) { return file->schema()->GetFieldIndex(column.name) < 0; };
+  if (has_names && std::ranges::any_of(schema.columns, is_missing)) {
+    if (ForeignFilePtr whole = TRY(file->with_all_columns())) file = std::move(whole);
+  }
   const Names targets = TRY(targets_of(*file, has_names, schema));
   if (!schema.columns.empty()) {
     std::vector<TypePtr> types;

@@ -3,6 +3,7 @@
 #include "data/array_value.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/query.h"
+#include "query/executor/context/text_search.h"
 #include "query/executor/expressions/expression.h"
 #include "storage/index/index_lookup.h"
 #include "storage/on_demand/mmap_scan/scan.h"
@@ -46,7 +47,9 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
     if (!fields.empty()) found.cells = TRY(gather(*snapshot, TRY(locate(*snapshot, found.ids)), fields))->columns();
     return found;
   }
-  const Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
+  Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
+  scope.set_text_search(
+      std::make_shared<TextSearch>(execution, std::string(name), table.table(), snapshot, &*condition));
   const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
   return find_rows(snapshot, to_scan_predicate(predicate), fields, execution.context);
 }

@@ -53,7 +53,7 @@ Result<bool> replace_row(const WriteTarget& target, RowId id, const ColumnBatch&
     const ColumnBatch cells = whole_row(table.schema(), row);
     TableChange change{.changes = {.schema = TRY(with_columns_of(snapshot->schema(), cells))}, .count = 1};
     if (change.changes.schema != snapshot->schema()) snapshot = TRY(snapshot->with_changes(change.changes, 0));
-    CellChanges changed = TRY(differences(*snapshot, TRY(coerce_changes(*snapshot, {id}, cells))));
+    CellChanges changed = TRY(differences(*snapshot, TRY(coerce_changes(*snapshot, {id}, cells, /*exact=*/true))));
     if (!changed.columns.empty()) change.changes.changed.push_back(std::move(changed));
     return change;
   };

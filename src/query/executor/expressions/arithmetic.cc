@@ -132,12 +132,8 @@ Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right
 
 Result<NodePtr> minus(NodePtr operand) {
   if (!is_number(*operand)) return unsupported("Unary minus only supported for numeric types");
-  if (const Value* value = constant_of(operand); value && !value->is_null()) {  // every negative literal
-    return constant(value->is_float() ? Value::float64(-value->as_float64())
-                                      : Value::int64(wrapping_minus(value->as_int64())));
-  }
   if (!is_integer(*operand)) return apply_per_row<negative>({std::move(operand)}, Effort::Light);
-  return apply_per_row<wrapping_minus>({widened(std::move(operand), arrow::int64())}, Effort::Light);
+  return arithmetic(constant(Value::int64(0)), BinaryOperator::Sub, std::move(operand));
 }
 
 }  // namespace corvane

@@ -9,7 +9,4 @@ namespace corvane {
 Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right);
 Result<NodePtr> minus(NodePtr operand);
 
-// In two's complement: the smallest integer stays itself.
-constexpr int64_t wrapping_minus(int64_t value) { return static_cast<int64_t>(0 - static_cast<uint64_t>(value)); }
-
 }  // namespace corvane

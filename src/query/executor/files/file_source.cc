@@ -55,15 +55,29 @@ class NarrowedFile final : public ForeignFile {
   ScanPredicate filter_;
 };
 
-// A test of the texts that spell numbers; no other text passes.
-ScanPredicate spelled_numbers(int column, ColumnPredicate test) {
-  return ScanPredicate::function({column}, [test](const BatchPtr& batch) -> Result<Bitmap> {
+// Compares the texts that spell numbers with one, by true value; no other text passes.
+Result<ScanPredicate> spelled_numbers(int column, Comparison comparison, const Value& number) {
+  const ColumnPredicate integer_test = TRY(ColumnPredicate::compare(arrow::int64(), comparison, number));
+  const ColumnPredicate float_test = TRY(ColumnPredicate::compare(arrow::float64(), comparison, number));
+  return ScanPredicate::function({column}, [=](const BatchPtr& batch) -> Result<Bitmap> {
     const auto texts = std::static_pointer_cast<arrow::StringArray>(TRY(plain(batch->column(0))));
-    Vector<double> numbers(texts->length());
-    for (size_t row = 0; row < numbers.size(); ++row) {
-      numbers[row] = texts->IsValid(row) ? parse_float(texts->GetView(row)).value_or(NAN) : NAN;
+    Vector<int64_t> integers(texts->length());
+    Vector<double> floats(texts->length(), NAN);
+    Bitmap is_integer(texts->length(), false);
+    for (size_t row = 0; row < integers.size(); ++row) {
+      if (texts->IsNull(row)) continue;
+      const std::optional<int64_t> integer = parse_integer(texts->GetView(row));
+      if (integer) {
+        integers[row] = *integer;
+        is_integer.set(row);
+      } else {
+        floats[row] = parse_float(texts->GetView(row)).value_or(NAN);
+      }
     }
-    return test.passing(*make_array(arrow::float64(), std::move(numbers)));
+    Bitmap passing = TRY(integer_test.passing(*make_array(arrow::int64(), std::move(integers))));
+    passing.keep(is_integer);
+    passing.add(TRY(float_test.passing(*make_array(arrow::float64(), std::move(floats)))));
+    return passing;
   });
 }
 
@@ -87,7 +101,7 @@ Result<ScanPredicate> parse_filter_operator(std::string_view text, const arrow::
   if (arrow::is_numeric(type->id()))
     return ScanPredicate::test(column, TRY(ColumnPredicate::compare(type, comparison, constant)));
   if (format == FileFormat::Parquet) return ScanPredicate();
-  return spelled_numbers(column, TRY(ColumnPredicate::compare(arrow::float64(), comparison, constant)));
+  return spelled_numbers(column, comparison, constant);
 }
 
 // A name that a CSV file lacks is passed over; one that a Parquet file lacks voids the list. No list means all.
@@ -132,6 +146,21 @@ Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& executio
   ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
   if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   return narrowed(std::move(file), spec);
+}
+
+Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
+                                       const Value& number) {
+  ForeignFilePtr file = TRY(open_json(spec.path));
+  if (file->schema()->GetFieldIndex(member) < 0) {
+    if (ForeignFilePtr complete = TRY(file->with_all_columns())) file = std::move(complete);
+  }
+  const int column = file->schema()->GetFieldIndex(member);
+  if (file->schema()->num_fields() == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
+  if (column < 0) return not_found("Column '", member, "' not found");
+  std::vector<TypePtr> types(file->schema()->num_fields());
+  types[column] = arrow::utf8();
+  return std::make_shared<NarrowedFile>(file->read_as(types), Columns(),
+                                        TRY(spelled_numbers(column, comparison, number)));
 }
 
 // A wrong guess shows when a value does not fit, but also before any is read: LIKE refuses a column that seems to hold

@@ -27,30 +27,49 @@ bool character(std::string& out, int64_t code) {
   return true;
 }
 
-// Text of ASCII alone keeps its offsets, so a whole column is changed in one loop.
+// A column of texts in which each character is one byte, so that the offsets say all about lengths and positions.
+struct AsciiTexts {
+  std::span<const int32_t> offsets;
+  Text bytes;  // from the first offset on
+};
+
+std::optional<AsciiTexts> as_ascii(const Operand& operand, size_t rows) {
+  const arrow::Array& array = *operand.array;
+  if (operand.is_constant || array.type_id() != arrow::Type::STRING) return std::nullopt;
+  const std::span<const int32_t> offsets(array.data()->GetValues<int32_t>(1), rows + 1);
+  const Text bytes(array.data()->GetValues<char>(2, offsets.front()), offsets.back() - offsets.front());
+  return is_ascii(bytes) ? std::optional(AsciiTexts{offsets, bytes}) : std::nullopt;
+}
+
 template <bool kUpper>
 Result<ArrayPtr> case_kernel(const Arguments& arguments) {
-  const arrow::Array& array = *arguments[0].array;
-  if (array.type_id() == arrow::Type::STRING) {
-    const std::span<const int32_t> offsets(array.data()->GetValues<int32_t>(1), arguments.rows + 1);
-    const Text all(array.data()->GetValues<char>(2, offsets.front()), offsets.back() - offsets.front());
-    if (is_ascii(all)) {
-      const BufferPtr letters = TRY(allocate<char>(all.size())), moved = TRY(allocate<int32_t>(offsets.size()));
-      std::ranges::transform(all, letters->mutable_data(),
-                             [](char c) { return kUpper ? ascii_upper(c) : ascii_lower(c); });
-      std::ranges::transform(offsets, moved->mutable_data_as<int32_t>(),
-                             [first = offsets[0]](int32_t at) { return at - first; });
-      return std::make_shared<arrow::StringArray>(arguments.rows, moved, letters, arguments.common_validity());
-    }
-  }
-  return map_rows(arguments, kUpper ? &append_upper : &append_lower);
+  const std::optional<AsciiTexts> texts = as_ascii(arguments[0], arguments.rows);
+  if (!texts) return map_rows(arguments, kUpper ? &append_upper : &append_lower);
+  const auto& [offsets, bytes] = *texts;
+  const BufferPtr letters = TRY(allocate<char>(bytes.size())), moved = TRY(allocate<int32_t>(offsets.size()));
+  std::ranges::transform(bytes, letters->mutable_data(),
+                         [](char c) { return kUpper ? ascii_upper(c) : ascii_lower(c); });
+  std::ranges::transform(offsets, moved->mutable_data_as<int32_t>(),
+                         [first = offsets[0]](int32_t at) { return at - first; });
+  return std::make_shared<arrow::StringArray>(arguments.rows, moved, letters, arguments.common_validity());
+}
+
+Result<ArrayPtr> length_kernel(const Arguments& arguments) {
+  const std::optional<AsciiTexts> texts = as_ascii(arguments[0], arguments.rows);
+  if (!texts) return map_rows(arguments, &length);
+  const BufferPtr lengths = TRY(allocate<int64_t>(arguments.rows));
+  int64_t* const out = lengths->mutable_data_as<int64_t>();
+  const int32_t* const offsets = texts->offsets.data();
+  for (size_t row = 0, rows = arguments.rows; row < rows; ++row) out[row] = offsets[row + 1] - offsets[row];
+  return std::make_shared<arrow::Int64Array>(arguments.rows, lengths, arguments.common_validity());
 }
 
 template <bool kUpper>
 Result<NodePtr> change_case(Call& call) {
-  if (call.arguments[0]->type_id() == arrow::Type::NA) return null_of(arrow::utf8());
-  if (!is_text(*call.arguments[0])) return invalid_data(call.name, " requires string argument");
-  return apply_kernel(case_kernel<kUpper>, arrow::utf8(), std::move(call.arguments));
+  const NodePtr& text = call.arguments[0];
+  const bool fits = is_text(*text) || is_temporal(*text) || text->type_id() == arrow::Type::NA;
+  if (!fits) return invalid_data(call.name, " requires string argument");
+  return apply_kernel(case_kernel<kUpper>, arrow::utf8(), {as_text(text)});
 }
 
 void capitalize_words(std::string& out, Text text) {
@@ -79,6 +98,39 @@ Text substring(Text text, int64_t start, OptionalInteger count) {
   if (start > 1) text.remove_prefix(first_characters(text, start - 1).size());
   return count ? first_characters(text, *count) : text;
 }
+
+// `SUBSTR(column, 3, 5)`: the same bytes of each row.
+Result<ArrayPtr> substring_kernel(const Arguments& arguments) {
+  const Operand &start = arguments[1], &count = arguments[2];
+  const bool is_fixed = start.is_constant && start.array->null_count() == 0 && count.is_constant;
+  const std::optional<AsciiTexts> texts = is_fixed ? as_ascii(arguments[0], arguments.rows) : std::nullopt;
+  if (!texts) return map_rows(arguments, &substring);
+  const int64_t skipped = std::max<int64_t>(Cells<int64_t>(start)[0], 1) - 1;
+  const Cells<int64_t> counts(count);
+  const int64_t most = counts.is_null(0) ? INT64_MAX : std::max<int64_t>(counts[0], 0);
+  const auto& [offsets, bytes] = *texts;
+  const BufferPtr ends = TRY(allocate<int32_t>(offsets.size()));
+  int32_t* const end = ends->mutable_data_as<int32_t>();
+  end[0] = 0;
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    const int64_t size = offsets[row + 1] - offsets[row];
+    end[row + 1] = end[row] + static_cast<int32_t>(std::min(size - std::min(size, skipped), most));
+  }
+  const BufferPtr kept = TRY(allocate<char>(end[arguments.rows]));
+  char* const out = kept->mutable_data_as<char>();
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    const int32_t size = end[row + 1] - end[row];
+    if (size > 0) std::copy_n(bytes.data() + (offsets[row] - offsets[0]) + skipped, size, out + end[row]);
+  }
+  return std::make_shared<arrow::StringArray>(arguments.rows, ends, kept, arguments.common_validity());
+}
+
+template <Result<ArrayPtr> (*kKernel)(const Arguments&)>
+Result<NodePtr> text_from(Call& call) {
+  return apply_kernel(kKernel, arrow::utf8(), std::move(call.arguments));
+}
+
+Result<NodePtr> length_of(Call& call) { return apply_kernel(length_kernel, arrow::int64(), std::move(call.arguments)); }
 
 void reverse(std::string& out, Text text) {
   if (is_ascii(text)) {
@@ -114,8 +166,8 @@ Status pad(TextWriter& out, Text text, int64_t width, OptionalText optional_fill
 }
 
 // The empty text is found at every boundary of characters.
-Status replace(TextWriter& out, Text text, OptionalText optional_from, OptionalText optional_to) {
-  const Text from = optional_from.value_or(""), to = optional_to.value_or("");
+Status replace(TextWriter& out, Text text, Text from, OptionalText optional_to) {
+  const Text to = optional_to.value_or("");
   for (size_t found; (found = find_text(text, from)) != Text::npos;) {
     TRY(out.make_room(found + to.size()));
     out.text().append(text.substr(0, found)).append(to);
@@ -154,16 +206,6 @@ Result<ArrayPtr> concat_kernel(const Arguments& arguments) {
   return std::move(writer).finish();
 }
 
-// Texts and integers count, and no other type.
-Result<NodePtr> concat_all(Call& call) {
-  Nodes pieces;
-  for (const NodePtr& argument : call.arguments) {
-    if (is_text(*argument) || is_integer(*argument)) pieces.push_back(as_text(argument));
-  }
-  call.arguments = std::move(pieces);
-  return growing<concat_kernel>(call);
-}
-
 // The elements of a list are pieces of their own.
 Result<ArrayPtr> concat_separated_kernel(const Arguments& arguments) {
   const TextCells separators(arguments[0]);
@@ -189,7 +231,7 @@ constexpr Text kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments"
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
     {"LENGTH LEN CHAR_LENGTH CHARACTER_LENGTH", 1, 1, "LENGTH requires 1 argument", "T",
-     "LENGTH requires string argument", per_row<length>},
+     "LENGTH requires string argument", length_of},
     {"UPPER UCASE", 1, 1, kOne, "*", "", change_case<true>},
     {"LOWER LCASE", 1, 1, kOne, "*", "", change_case<false>},
     {"INITCAP", 1, 1, kOne, "T", kString, per_row<capitalize_words>},
@@ -200,10 +242,11 @@ constexpr FunctionEntry kFunctions[] = {
     {"RPAD", 3, 3, kThree, "TIT", kTypeError, growing<pad<false>>},
     {"LEFT", 2, 2, kTwo, "TI", kTypeError, per_row<first_characters>},
     {"RIGHT", 2, 2, kTwo, "TI", kTypeError, per_row<last_characters>},
-    {"SUBSTR SUBSTRING", 2, 3, "SUBSTR requires 2 or 3 arguments", "TIi", "SUBSTR type mismatch", per_row<substring>},
+    {"SUBSTR SUBSTRING", 2, 3, "SUBSTR requires 2 or 3 arguments", "TIi", "SUBSTR type mismatch",
+     text_from<substring_kernel>},
     {"MID", 2, 3, "SUBSTR requires 2-3 arguments", "TIi", "SUBSTR requires string and integer arguments",
-     per_row<substring>},
-    {"CONCAT", 0, kMany, "", "*", "", concat_all},
+     text_from<substring_kernel>},
+    {"CONCAT", 0, kMany, "", "t", "", growing<concat_kernel>},
     {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", growing<concat_separated_kernel>},
     {"REPLACE", 3, 3, kThree, "T", kStrings, growing<replace>},
     {"REVERSE", 1, 1, kOne, "T", kString, per_row<reverse>},

@@ -1,93 +1,103 @@
 #include "storage/on_demand/format/stats_file.h"
 
-#include <arrow/util/bit_run_reader.h>
+#include <sys/stat.h>
 
 #include <cmath>
 
 namespace corvane {
+namespace {
 
-template <class T>
-void ColumnStatsAccumulator::add_numbers(const arrow::Array& values) {
-  constexpr bool kWhole = std::is_integral_v<T>;
-  using Limits = std::numeric_limits<T>;
-  const std::span<const T> numbers = values_of<T>(values);
-  std::conditional_t<kWhole, __int128, double> sum = 0;
-  T least = kWhole ? Limits::max() : Limits::infinity(), greatest = kWhole ? Limits::min() : -Limits::infinity();
-  arrow::internal::VisitSetBitRunsVoid(values.null_bitmap_data(), values.offset(), values.length(),
-                                       [&](int64_t first, int64_t count) {
-                                         for (const T number : numbers.subspan(first, count)) {
-                                           sum += number;
-                                           least = number < least ? number : least;
-                                           greatest = number > greatest ? number : greatest;
-                                         }
-                                       });
-  if constexpr (kWhole) {
-    whole_sum_ += sum;
-  } else {
-    sum_ += sum;
+constexpr std::string_view kMagic = "CORVSTAT";
+
+bool holds_whole_numbers(ColumnType type) {
+  const StorageClass storage = info(type).storage;
+  return type != ColumnType::Null && (storage == StorageClass::Bool || storage == StorageClass::Int64);
+}
+
+bool holds_floats(ColumnType type) { return info(type).storage == StorageClass::Float64; }
+
+// 2^53 itself may be 2^53 + 1, rounded.
+bool is_exact(double figure) { return std::abs(figure) < 0x1p53; }
+
+// Says whether the column has an entry.
+Result<bool> write_entry(const SchemaColumn& column, const ColumnTotals& totals, ByteWriter& out) {
+  const bool is_whole = holds_whole_numbers(column.type);
+  double figures[3] = {};
+  if (is_whole && totals.count() > 0) {
+    figures[0] = static_cast<double>(totals.whole_sum());
+    figures[1] = static_cast<double>(totals.whole_least());
+    figures[2] = static_cast<double>(totals.whole_greatest());
+    if (!std::ranges::all_of(figures, is_exact)) return false;
+  } else if (holds_floats(column.type) && totals.count() > 0) {
+    constexpr double kInfinity = std::numeric_limits<double>::infinity();
+    figures[0] = totals.float_sum();
+    figures[1] = totals.has_number() ? totals.float_least() : kInfinity;
+    figures[2] = totals.has_number() ? totals.float_greatest() : -kInfinity;
   }
-  min_ = std::min<double>(min_, least);
-  max_ = std::max<double>(max_, greatest);
-}
-
-void ColumnStatsAccumulator::add(const arrow::Array& values) {
-  const int64_t count = values.length() - values.null_count();
-  if (count == 0) return;
-  count_ += count;
-  switch (values.type_id()) {
-    case arrow::Type::BOOL: {
-      const int64_t trues = static_cast<const arrow::BooleanArray&>(values).true_count();
-      whole_sum_ += trues;
-      min_ = std::min<double>(min_, trues == count);
-      max_ = std::max<double>(max_, trues > 0);
-      return;
-    }
-    case arrow::Type::DATE32:
-      return add_numbers<int32_t>(values);
-    case arrow::Type::INT64:
-    case arrow::Type::TIMESTAMP:
-      return add_numbers<int64_t>(values);
-    case arrow::Type::DOUBLE:
-      return add_numbers<double>(values);
-    default:
-      return;
-  }
-}
-
-void ColumnStatsAccumulator::merge(const ColumnStatsAccumulator& other) {
-  count_ += other.count_;
-  whole_sum_ += other.whole_sum_;
-  sum_ += other.sum_;
-  min_ = std::min(min_, other.min_);
-  max_ = std::max(max_, other.max_);
-}
-
-Result<bool> ColumnStatsAccumulator::write(const SchemaColumn& column, ByteWriter& out) const {
-  const StorageClass storage = info(column.type).storage;
-  const bool integral =
-      column.type != ColumnType::Null && (storage == StorageClass::Bool || storage == StorageClass::Int64);
-  const bool has_numbers = count_ > 0 && (integral || storage == StorageClass::Float64);
-  const double figures[] = {integral ? static_cast<double>(whole_sum_) : sum_, has_numbers ? min_ : 0,
-                            has_numbers ? max_ : 0};
-  // 2^53 itself may be 2^53 + 1, rounded.
-  if (integral && std::ranges::any_of(figures, [](double figure) { return std::abs(figure) >= 0x1p53; })) return false;
-
   TRY(out.text<uint16_t>(column.name, "a column name"));
-  out.write<uint64_t>(count_);
+  out.write<uint64_t>(totals.count());
   for (const double figure : figures) out.write<double>(figure);
-  out.write<uint8_t>(integral);
+  out.write<uint8_t>(is_whole);
   return true;
 }
 
-Status write_column_stats(const FileSchema& schema, std::span<const ColumnStatsAccumulator> columns, ByteWriter& out) {
-  out.bytes("CORVSTAT");
+std::optional<ColumnTotals> totals_from(ColumnType type, bool is_whole, uint64_t count, const double (&figures)[3]) {
+  const auto& [sum, least, greatest] = figures;
+  if (is_whole != holds_whole_numbers(type)) return std::nullopt;
+  if (holds_floats(type)) {
+    if (count > 0 && !(least <= greatest)) return std::nullopt;
+    return count > 0 ? ColumnTotals::of_floats(count, sum, least, greatest) : ColumnTotals();
+  }
+  const auto is_whole_number = [](double figure) { return is_exact(figure) && figure == std::trunc(figure); };
+  if (!std::ranges::all_of(figures, is_whole_number)) return std::nullopt;
+  return ColumnTotals::of_whole_numbers(count, sum, least, greatest);
+}
+
+Result<TableTotals> parse(const FileSchema& schema, Bytes file) {
+  constexpr std::string_view kCut = "statistics are cut off";
+  ByteReader reader(file);
+  if (!reader.accept(kMagic)) return invalid_data("no statistics");
+  TableTotals totals(schema.columns.size());
+  for (uint32_t entries = TRY(reader.read<uint32_t>(kCut)); entries > 0; --entries) {
+    const std::string_view name = TRY(reader.text<uint16_t>(kCut));
+    const uint64_t count = TRY(reader.read<uint64_t>(kCut));
+    double figures[3];
+    for (double& figure : figures) figure = TRY(reader.read<double>(kCut));
+    const bool is_whole = TRY(reader.read<uint8_t>(kCut)) != 0;
+    const std::optional<size_t> column = schema.column_index(name);
+    if (column) totals[*column] = totals_from(schema.columns[*column].type, is_whole, count, figures);
+  }
+  return reader.at_end() ? Result<TableTotals>(std::move(totals)) : invalid_data("more than statistics");
+}
+
+}  // namespace
+
+Result<ByteWriter> encode_statistics(const FileSchema& schema, const TableTotals& totals) {
+  ByteWriter out;
+  out.bytes(kMagic);
   const size_t count_position = out.size();
   uint32_t count = 0;
   out.write<uint32_t>(count);
-  for (size_t index = 0; index < columns.size(); ++index)
-    count += TRY(columns[index].write(schema.columns[index], out));
+  for (size_t column = 0; column < totals.size(); ++column) {
+    if (totals[column]) count += TRY(write_entry(schema.columns[column], *totals[column], out));
+  }
   out.patch<uint32_t>(count_position, count);
-  return {};
+  return out;
+}
+
+Status write_statistics_file(const Path& path, const FileSchema& schema, const TableTotals& totals, const File& table) {
+  constexpr int64_t kNanoseconds = 1'000'000'000;
+  const ByteWriter bytes = TRY(encode_statistics(schema, totals));
+  const int64_t modified = TRY(table.stamp()).modified_ns;
+  AtomicFile file = TRY(AtomicFile::create(path));
+  TRY(file.file().write_at(0, bytes.view()));
+  const timespec times[] = {{0, UTIME_OMIT}, {modified / kNanoseconds, modified % kNanoseconds}};
+  if (::futimens(file.file().descriptor(), times) != 0) return file_error(errno, path);
+  return file.replace_target(Sync::None);
+}
+
+TableTotals decode_statistics(const FileSchema& schema, Bytes file) {
+  return parse(schema, file).value_or(TableTotals(schema.columns.size()));
 }
 
 }  // namespace corvane

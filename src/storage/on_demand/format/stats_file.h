@@ -1,4 +1,5 @@
-// The statistics file, `<table file>.stats`, which a rewrite leaves and the next change removes. Little-endian:
+// The statistics file, `<table file>.stats`, which a rewrite leaves, and any reader that had to read all rows.
+// Little-endian:
 //
 //   "CORVSTAT", u32 N, and N times:
 //     u16 length, bytes   the column's name
@@ -7,35 +8,25 @@
 //     u8                  1 for whole numbers: booleans, integers, dates, timestamps
 //
 // A column of whole numbers whose figures an f64 cannot hold exactly is left out.
+//
+// It counts only if it has the table file's own modification time, while nothing is deleted or pending. Whoever writes
+// it holds the table's lock.
 #pragma once
 
-#include <limits>
-
-#include "base/bytes.h"
-#include "data/arrays.h"
+#include "base/file.h"
+#include "storage/on_demand/format/column_totals.h"
 #include "storage/schema.h"
 
 namespace corvane {
 
-class ColumnStatsAccumulator {
- public:
-  void add(const arrow::Array& values);
-  void merge(const ColumnStatsAccumulator& other);
-  // Says whether the column has an entry.
-  Result<bool> write(const SchemaColumn& column, ByteWriter& out) const;
+// By column. One without an entry has nothing.
+using TableTotals = std::vector<std::optional<ColumnTotals>>;
 
- private:
-  template <class T>
-  void add_numbers(const arrow::Array& values);
+Result<ByteWriter> encode_statistics(const FileSchema& schema, const TableTotals& totals);
+// Nothing for a column without an entry, or with one that cannot answer; nothing at all from a damaged file.
+TableTotals decode_statistics(const FileSchema& schema, Bytes file);
 
-  uint64_t count_ = 0;
-  __int128 whole_sum_ = 0;
-  double sum_ = 0;
-  double min_ = std::numeric_limits<double>::infinity();
-  double max_ = -std::numeric_limits<double>::infinity();
-};
-
-// One accumulator for each column.
-Status write_column_stats(const FileSchema& schema, std::span<const ColumnStatsAccumulator> columns, ByteWriter& out);
+// Puts the statistics of `table` at `path`, whole and with its modification time.
+Status write_statistics_file(const Path& path, const FileSchema& schema, const TableTotals& totals, const File& table);
 
 }  // namespace corvane

@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "data/cell.h"
+#include "data/vector_squares.h"
 #include "storage/on_demand/format/row_choice.h"
 
 namespace corvane {
@@ -105,6 +106,8 @@ class StoredColumn {
 
   // The texts are checked in 64 blocks. A set bit is a block whose offsets ascend and whose texts are UTF-8.
   mutable std::atomic<uint64_t> sound_blocks_ = 0;
+  mutable std::once_flag squares_made_;
+  mutable VectorSquares squares_;  // of TurboQuant vectors that it has padded
   mutable std::once_flag dictionary_made_;
   mutable std::shared_ptr<arrow::ArrayData> dictionary_;  // stays null unless every entry is sound
 };

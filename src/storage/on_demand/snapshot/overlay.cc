@@ -2,6 +2,9 @@
 
 #include <numeric>
 
+#include "data/bitmap.h"
+#include "data/keys/row_keys.h"
+
 namespace corvane {
 namespace {
 
@@ -9,6 +12,8 @@ constexpr size_t kRowColumn = 0, kValueColumn = 1;
 constexpr uint32_t kNoEntry = UINT32_MAX;
 // A log is not tidied below this length: looking through it costs less than the calls into Arrow.
 constexpr uint32_t kShortLog = 1024;
+// A dictionary is copied for changed texts up to so many entries for each row that is read.
+constexpr int64_t kEntriesPerRow = 4;
 
 // Goes back in stretches, since a loop without an exit is vectorised.
 uint32_t last_entry_of(uint32_t row, RowSpan log) {
@@ -65,14 +70,87 @@ Selection present_entries(RowSpan log) {
   return entries;
 }
 
-// Numbers without NULLs are the usual case, and need one pass instead of three.
-ArrayPtr patch_words(const arrow::Array& stored, const arrow::Array& values, RowSpan entries) {
-  const std::span<const int64_t> old_words = values_of<int64_t>(stored), new_words = values_of<int64_t>(values);
-  Vector<int64_t> words(old_words.begin(), old_words.end());
-  for (size_t index = 0; index < words.size(); ++index) {
-    if (entries[index] != kNoEntry) words[index] = new_words[entries[index]];
+// Changed cells among the rows that are read: where they stand there, ascending, and the last entry of each.
+struct Patches {
+  Selection places, entries;
+};
+
+Patches patches_among(RowSpan log, RowChoice rows) {
+  constexpr size_t kFewEntries = 64;
+  Patches patches;
+  const auto add = [&](uint32_t place, uint32_t entry) {
+    patches.places.push_back(place);
+    patches.entries.push_back(entry);
+  };
+  if (!rows.is_range() || log.size() > rows.size() / kFewEntries) {
+    const Selection entries = last_entries(log, rows);
+    for (uint32_t place = 0; place < entries.size(); ++place) {
+      if (entries[place] != kNoEntry) add(place, entries[place]);
+    }
+    return patches;
   }
-  return make_array(stored.type(), std::move(words));
+  std::vector<std::pair<uint32_t, uint32_t>> found;
+  for (uint32_t entry = 0; entry < log.size(); ++entry) {
+    if (const uint32_t place = log[entry] - rows.first(); place < rows.size()) found.emplace_back(place, entry);
+  }
+  std::ranges::sort(found);
+  for (size_t i = 0; i < found.size(); ++i) {
+    if (i + 1 == found.size() || found[i + 1].first != found[i].first) add(found[i].first, found[i].second);
+  }
+  return patches;
+}
+
+BufferPtr patched_validity(const arrow::Array& stored, const arrow::Array& values, const Patches& patches) {
+  if (stored.null_count() == 0 && values.null_count() == 0) return nullptr;
+  Bitmap valid = Bitmap::validity_of(stored);
+  for (size_t i = 0; i < patches.places.size(); ++i) {
+    values.IsValid(patches.entries[i]) ? valid.set(patches.places[i]) : valid.clear(patches.places[i]);
+  }
+  return std::move(valid).into_buffer();
+}
+
+ArrayPtr with_words(const arrow::Array& stored, const arrow::Array& values, const Patches& patches) {
+  const std::span<const int64_t> old = values_of<int64_t>(stored), changed = values_of<int64_t>(values);
+  Vector<int64_t> words(old.begin(), old.end());
+  for (size_t i = 0; i < patches.places.size(); ++i) words[patches.places[i]] = changed[patches.entries[i]];
+  return make_array(stored.type(), std::move(words), patched_validity(stored, values, patches));
+}
+
+// The changed texts go behind those of the dictionary, so that the column stays dictionary-encoded.
+Result<ArrayPtr> with_texts(const ArrayPtr& stored, const ArrayPtr& values, const Patches& patches) {
+  const std::shared_ptr<arrow::ArrayData>& dictionary = stored->data()->dictionary;
+  const ArrayPtr changed = TRY(take(values, patches.entries));
+  RowKeys keys({arrow::utf8()}, KeyEquality::Comparison);
+  const KeyBatch numbered = TRY(keys.insert({changed}));
+  const ArrayPtr added = TRY(plain(TRY(take(changed, numbered.first_rows))));
+  const ArrayPtr texts = TRY(concatenate(arrow::utf8(), {arrow::MakeArray(dictionary), added}));
+
+  const std::span<const uint32_t> old = values_of<uint32_t>(*stored);
+  Vector<uint32_t> codes(old.begin(), old.end());
+  for (size_t i = 0; i < patches.places.size(); ++i) {
+    const uint32_t number = numbered.numbers[i];
+    codes[patches.places[i]] = number == kNoKey ? 0 : dictionary->length + number;  // none is that of a NULL
+  }
+  const auto patched = arrow::ArrayData::Make(
+      stored->type(), stored->length(), {patched_validity(*stored, *values, patches), to_buffer(std::move(codes))});
+  patched->dictionary = texts->data();
+  return arrow::MakeArray(patched);
+}
+
+// Between a few changed cells the others are copied as they lie.
+Result<ArrayPtr> spliced(const ArrayPtr& stored, const ArrayPtr& values, const Patches& patches) {
+  arrow::ArrayVector pieces;
+  int64_t next = 0;
+  const auto copy_until = [&](int64_t place) {
+    if (place > next) pieces.push_back(stored->Slice(next, place - next));
+    next = place + 1;
+  };
+  for (size_t i = 0; i < patches.places.size(); ++i) {
+    copy_until(patches.places[i]);
+    pieces.push_back(values->Slice(patches.entries[i], 1));
+  }
+  copy_until(stored->length());
+  return concatenate(values->type(), pieces);
 }
 
 }  // namespace
@@ -115,25 +193,25 @@ Status Overlay::record(int column, RowSpan rows, const ArrayPtr& values) {
 Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice rows) const {
   const Log* log = find(column);
   if (!log) return stored;
-  Selection entries = last_entries(log->entries.values<uint32_t>(kRowColumn), rows);
-  const size_t untouched = std::ranges::count(entries, kNoEntry);
-  if (untouched == entries.size() || is_valueless(*stored->type())) return stored;
+  if (is_valueless(*stored->type())) return stored;
+  const Patches patches = patches_among(log->entries.values<uint32_t>(kRowColumn), rows);
+  if (patches.places.empty()) return stored;
 
   ArrayPtr values = log->entries.column(kValueColumn);
   if (!values) values = TRY(arrow::MakeArrayOfNull(logical_type(stored->type()), log->entries.rows()));
-  if (untouched == 0) return take(values, entries);
-  const bool holds_words = arrow::is_primitive(stored->type_id()) && stored->type()->byte_width() == 8;
-  if (holds_words && stored->null_count() == 0 && values->null_count() == 0)
-    return patch_words(*stored, *values, entries);
-
-  Selection used;
-  used.reserve(entries.size() - untouched);
-  for (uint32_t index = 0; index < entries.size(); ++index) {
-    if (entries[index] != kNoEntry) used.push_back(entries[index]);
-    entries[index] = entries[index] == kNoEntry ? index : entries.size() + used.size() - 1;
+  if (patches.places.size() == rows.size()) return take(values, patches.entries);
+  const TypePtr& type = stored->type();
+  if (arrow::is_primitive(type->id()) && type->byte_width() == 8) return with_words(*stored, *values, patches);
+  const auto& dictionary = stored->data()->dictionary;
+  if (dictionary && dictionary->GetNullCount() == 0 && dictionary->length / kEntriesPerRow <= stored->length()) {
+    return with_texts(stored, values, patches);
   }
-  const ArrayPtr changed = TRY(take(values, used));
-  return take(TRY(concatenate(values->type(), {stored, changed})), entries);
+  constexpr size_t kRowsPerSplice = 64;
+  if (patches.places.size() <= rows.size() / kRowsPerSplice) return spliced(stored, values, patches);
+  RawVector<uint32_t> sources(rows.size());
+  std::iota(sources.begin(), sources.end(), 0);
+  for (size_t i = 0; i < patches.places.size(); ++i) sources[patches.places[i]] = rows.size() + i;
+  return take(TRY(concatenate(values->type(), {stored, TRY(take(values, patches.entries))})), sources);
 }
 
 std::optional<Cell> Overlay::cell(int column, uint32_t row) const {

@@ -61,12 +61,33 @@ Status make_and_consume(size_t count, size_t ahead, FunctionRef<Result<Item>(siz
   });
 }
 
+// The totals of one row group, in the morsels in which a scan will read it.
+void add_row_group(std::span<const BatchPtr> batches, std::vector<ColumnTotals>& totals) {
+  int64_t morsel_rows = 0;
+  const auto end_morsel = [&] {
+    std::ranges::for_each(totals, &ColumnTotals::end_morsel);
+    morsel_rows = 0;
+  };
+  for (const BatchPtr& batch : batches) {
+    for (int64_t first = 0; first < batch->num_rows();) {
+      const int64_t count = std::min(kBatchRows - morsel_rows, batch->num_rows() - first);
+      for (size_t column = 0; column < totals.size(); ++column) {
+        totals[column].add(*batch->column(column)->Slice(first, count));
+      }
+      first += count;
+      morsel_rows += count;
+      if (morsel_rows == kBatchRows) end_morsel();
+    }
+  }
+  end_morsel();
+}
+
 }  // namespace
 
 struct FileWriter::Encoded {
   const RowGroup* copied = nullptr;
   std::vector<EncodedRowGroup> records;  // more than one only where a group turned out too large
-  std::vector<ColumnStatsAccumulator> statistics;
+  std::vector<ColumnTotals> statistics;
 };
 
 FileWriter::FileWriter(FileHeader header, FileSchemaPtr schema, bool is_temporary)
@@ -155,19 +176,18 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
   const GroupRows rows = TRY(read_planned(table, group, columns));
   Encoded encoded;
   encoded.statistics.resize(statistics_.size());
-  for (const BatchPtr& batch : rows.batches) {
-    for (size_t column = 0; column < statistics_.size(); ++column)
-      encoded.statistics[column].add(*batch->column(column));
-  }
-
   if (!columns && std::ranges::equal(table.schema()->columns, footer_.schema->columns, {}, &SchemaColumn::type,
                                      &SchemaColumn::type)) {
     encoded.copied = untouched_row_group(table, group);
-    if (encoded.copied) return encoded;
+    if (encoded.copied) {
+      add_row_group(rows.batches, encoded.statistics);
+      return encoded;
+    }
   }
   std::span<const RowId> ids = rows.ids;
   for (const Batches& some : cut_into_row_groups(rows.batches, ids.size())) {
     const size_t count = count_rows(some);
+    add_row_group(some, encoded.statistics);
     encoded.records.push_back(TRY(encode_row_group(*footer_.schema, some, ids.first(count), format_)));
     ids = ids.subspan(count);
   }
@@ -223,10 +243,8 @@ Status FileWriter::switch_header(bool sync_header) {
   return synced;
 }
 
-Status FileWriter::write_statistics(const Path& path) const {
-  ByteWriter bytes;
-  TRY(write_column_stats(*footer_.schema, statistics_, bytes));
-  return replace_file(path, bytes.view(), Sync::None);
+Status FileWriter::write_statistics(const Path& path) {
+  return write_statistics_file(path, *footer_.schema, {statistics_.begin(), statistics_.end()}, file());
 }
 
 }  // namespace corvane

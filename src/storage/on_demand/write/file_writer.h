@@ -41,7 +41,7 @@ class FileWriter {
   Status switch_header(bool sync_header);
 
   // The statistics file for a file that was written anew.
-  Status write_statistics(const Path& path) const;
+  Status write_statistics(const Path& path);
 
  private:
   struct Encoded;
@@ -61,7 +61,7 @@ class FileWriter {
   uint64_t start_ = kFileHeaderSize;
   uint64_t end_ = kFileHeaderSize;
   uint64_t written_back_ = 0;  // up to here the disk has been asked to begin
-  std::vector<ColumnStatsAccumulator> statistics_;
+  std::vector<ColumnTotals> statistics_;
   std::vector<Encoded> unplaced_;  // by `begin_groups`
 };
 

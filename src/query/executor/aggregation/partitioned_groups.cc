@@ -1,0 +1,377 @@
+#include "query/executor/aggregation/partitioned_groups.h"
+
+#include <array>
+#include <map>
+#include <numeric>
+
+#include "base/parallel.h"
+#include "data/bitmap.h"
+#include "query/executor/aggregation/accumulator_parts.h"
+
+namespace corvane {
+namespace {
+
+constexpr uint16_t kNoPartition = UINT16_MAX;
+constexpr uint64_t kUnchargedTextBytes = 8 << 20;
+
+// By the upper bits; the tables of the partitions use the lower ones.
+uint32_t partition_of(uint64_t hash) { return hash >> 56; }
+
+HashedBytes hashed(std::string_view bytes, uint32_t& partition) {
+  const uint64_t hash = hash_bytes(bytes);
+  partition = partition_of(hash);
+  return {bytes.data(), static_cast<uint32_t>(bytes.size()), static_cast<uint32_t>(hash)};
+}
+
+template <class T>
+RawVector<T> scattered(std::span<const T> values, RowSpan places) {
+  RawVector<T> result(values.size());
+  for (size_t row = 0; row < values.size(); ++row) result[places[row]] = values[row];
+  return result;
+}
+
+// Row `i` of `column` at `places[i]`, which `row_at` lists by place.
+Result<ArrayPtr> scattered(const ArrayPtr& column, RowSpan places, RowSpan row_at) {
+  if (column->null_count() > 0 || !arrow::is_primitive(column->type_id()) || column->type()->byte_width() != 8) {
+    return take(column, row_at);
+  }
+  // Numbers have not been read yet, and memory gives them much faster in their order.
+  const BufferPtr buffer = TRY(allocate<uint64_t>(places.size()));
+  const uint64_t* from = values_of<uint64_t>(*column).data();
+  uint64_t* to = buffer->mutable_data_as<uint64_t>();
+  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = from[row];
+  return arrow::MakeArray(arrow::ArrayData::Make(column->type(), column->length(), {nullptr, buffer}, 0));
+}
+
+}  // namespace
+
+struct PartitionedGroups::Partition {
+  explicit Partition(QueryMemoryBudget& budget) : reservation(budget) {}
+
+  size_t size() const { return has_null ? 1 : table.size() + bytes.size(); }
+
+  KeyTable table;
+  ByteKeys bytes;
+  bool has_null = false;
+  Accumulators accumulators;
+  RawVector<uint32_t> first_rows;  // of the groups that are new since the order was noted
+  RawVector<uint64_t> words;       // the table's, once it is finished
+  arrow::ArrayVector results;
+  MemoryReservation reservation;
+};
+
+bool PartitionedGroups::supports(std::span<const TypePtr> key_types) {
+  return !key_types.empty() && std::ranges::all_of(key_types, [](const TypePtr& type) {
+    return is_text(*type) || (arrow::is_primitive(type->id()) && type->id() != arrow::Type::NA);
+  });
+}
+
+PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls,
+                                     QueryMemoryBudget& budget)
+    : key_types_(std::move(key_types)),
+      calls_(std::move(calls)),
+      budget_(budget),
+      has_word_keys_(key_types_.size() == 1 && !is_text(*key_types_[0])),
+      reservation_(budget) {
+  partitions_.reserve(kPartitions);
+  for (size_t i = 0; i < kPartitions; ++i) {
+    partitions_.emplace_back(budget);
+    for (const AggregateCall* call : calls_) partitions_[i].accumulators.push_back(make_accumulator(*call, budget));
+  }
+}
+
+PartitionedGroups::~PartitionedGroups() = default;
+
+bool PartitionedGroups::has_null() const { return partitions_[kNullPartition].has_null; }
+
+Result<PartitionedGroups::Part> PartitionedGroups::cut(GroupingInput input, Accumulators partial) const {
+  const size_t rows = input.rows;
+  Part part{.rows = rows, .partial = std::move(partial)};
+  for (size_t i = 0; i < key_types_.size(); ++i) part.columns.emplace_back(TRY(comparable(input.heads[i])));
+  part.further_heads.assign(input.heads.begin() + key_types_.size(), input.heads.end());
+
+  const ComparableColumn& first = part.columns[0];
+  RawVector<uint32_t> places(rows);  // at first the partitions
+  RawVector<uint64_t> words(has_word_keys_ ? rows : 0);
+  RawVector<HashedBytes> keys(has_word_keys_ ? 0 : rows);
+  if (has_word_keys_) {
+    if (first.kind() == ComparableColumn::Kind::Integer) {
+      std::copy_n(first.integers(), rows, words.begin());
+    } else {
+      std::transform(first.floats(), first.floats() + rows, words.begin(), canonical_bits);
+    }
+    // Not the hash of `KeyTable`, whose bits must differ within a partition.
+    static const uint64_t seed = hash_seed() * kHashMultiplier;
+    std::ranges::transform(words, places.begin(), [seed = seed](uint64_t word) {
+      return partition_of(folded_product(word ^ seed, ~kHashMultiplier));
+    });
+  } else if (key_types_.size() > 1) {
+    // A text that a join repeats is one in the column, and many in the tuples.
+    if (const uint64_t bytes = text_bytes(part.columns); bytes > kUnchargedTextBytes) {
+      TRY(part.charge.emplace(budget_).grow(bytes));
+    }
+    part.tuples = encode_tuples(part.columns);
+    for (size_t row = 0; row < rows; ++row) keys[row] = hashed(part.tuples[row], places[row]);
+  } else if (first.codes() && first.dictionary_size() < rows) {
+    RawVector<HashedBytes> entries(first.dictionary_size());
+    RawVector<uint32_t> partitions(entries.size());
+    for (size_t i = 0; i < entries.size(); ++i) entries[i] = hashed(first.entry_bytes(i), partitions[i]);
+    for (size_t row = 0; row < rows; ++row) {
+      if (first.is_null(row)) continue;
+      keys[row] = entries[first.codes()[row]];
+      places[row] = partitions[first.codes()[row]];
+    }
+  } else {
+    for (size_t row = 0; row < rows; ++row) {
+      if (!first.is_null(row)) keys[row] = hashed(first.bytes(row), places[row]);
+    }
+  }
+  if (key_types_.size() == 1 && first.has_nulls()) {
+    for (const uint32_t row : null_rows(*first.array())) places[row] = kNullPartition;
+  }
+
+  std::array<uint32_t, kPartitions> next{};
+  for (const uint32_t partition : places) ++next[partition];
+  std::partial_sum(next.begin(), next.end(), part.begins.begin() + 1);
+  std::copy_n(part.begins.begin(), kPartitions, next.begin());
+  part.row_at.resize(rows);
+  for (size_t row = 0; row < rows; ++row) {
+    places[row] = next[places[row]]++;
+    part.row_at[places[row]] = row;
+  }
+  part.words = scattered<uint64_t>(words, places);
+  part.keys = scattered<HashedBytes>(keys, places);
+
+  std::map<ArrayPtr, ArrayPtr> known;  // calls often share a column
+  for (arrow::ArrayVector& columns : input.arguments) {
+    for (ArrayPtr& column : columns) {
+      ArrayPtr& reordered = known[column];
+      if (!reordered) reordered = TRY(scattered(column, places, part.row_at));
+      column = reordered;
+    }
+  }
+  part.arguments = std::move(input.arguments);
+  return part;
+}
+
+Status PartitionedGroups::absorb(std::span<Part> parts) {
+  if (parts.empty()) return {};
+  TRY(parallel_for(kPartitions, [&](size_t partition) { return absorb(partition, parts); }));
+  for (Part& part : parts) {
+    for (size_t call = 0; call < part.partial.size(); ++call) {
+      TRY(partitions_[0].accumulators[call]->take_charge(*part.partial[call]));
+    }
+  }
+  return note_order(parts);
+}
+
+Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
+  Partition& partition = partitions_[index];
+  size_t rows = 0;
+  for (const Part& part : parts) rows += part.count(index);
+  if (rows == 0) return {};
+  uint32_t next_group = partition.size();
+  RawVector<uint32_t> groups(rows);
+  if (index == kNullPartition) {
+    std::ranges::fill(groups, 0);
+    partition.has_null = true;
+  } else {
+    std::vector<KeyTable::Run> runs;
+    uint32_t* numbers = groups.data();
+    for (const Part& part : parts) {
+      const size_t first = part.begins[index], count = part.count(index);
+      if (has_word_keys_) {
+        runs.push_back({std::span(part.words).subspan(first, count), numbers});
+      } else if (count > 0) {
+        partition.bytes.insert(std::span(part.keys).subspan(first, count), numbers);
+      }
+      numbers += count;
+    }
+    TRY(partition.table.insert(runs));
+  }
+  TRY(partition.reservation.resize(partition.table.byte_size() + partition.bytes.byte_size()));
+  for (const auto& accumulator : partition.accumulators) TRY(accumulator->resize(partition.size()));
+
+  // A group is new where its number is the next one.
+  partition.first_rows.resize(partition.size() - next_group + 1);
+  uint32_t *first_rows = partition.first_rows.data(), rows_before = 0;
+  const uint32_t* group = groups.data();
+  for (const Part& part : parts) {
+    for (size_t place = part.begins[index]; place < part.begins[index + 1]; ++place) {
+      *first_rows = rows_before + part.row_at[place];
+      const bool is_new = *group++ == next_group;
+      first_rows += is_new;
+      next_group += is_new;
+    }
+    rows_before += part.rows;
+  }
+  partition.first_rows.pop_back();
+
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    Accumulator& accumulator = *partition.accumulators[call];
+    const uint32_t* first_group = groups.data();
+    for (const Part& part : parts) {
+      const size_t first = part.begins[index], count = part.count(index);
+      if (count == 0) continue;
+      if (part.partial.empty()) {
+        TRY(accumulator.update({part.arguments[call], first, count, first_group}));
+      } else {
+        TRY(accumulator.merge(*part.partial[call], {first_group, count}, &part.row_at[first]));
+      }
+      first_group += count;
+    }
+  }
+  return {};
+}
+
+// Marks the rows that brought a new group, and reads the marks in order.
+Status PartitionedGroups::note_order(std::span<const Part> parts) {
+  std::vector<size_t> rows_before(parts.size() + 1);
+  for (size_t i = 0; i < parts.size(); ++i) rows_before[i + 1] = rows_before[i] + parts[i].rows;
+  const size_t old_size = size();
+  size_t new_groups = 0;
+  for (const Partition& partition : partitions_) new_groups += partition.first_rows.size();
+  if (new_groups == 0) return {};
+  TRY(reservation_.grow(new_groups * sizeof(uint16_t)));
+
+  RawVector<uint16_t> marks(rows_before.back());
+  std::ranges::fill(marks, kNoPartition);
+  TRY(parallel_for(kPartitions, [&](size_t index) {
+    for (const uint32_t row : partitions_[index].first_rows) marks[row] = index;
+    partitions_[index].first_rows.clear();
+    return Status();
+  }));
+  const auto marks_of = [&](size_t part) { return std::span(marks).subspan(rows_before[part], parts[part].rows); };
+  std::vector<size_t> groups_before(parts.size() + 1, old_size);
+  TRY(parallel_for(parts.size(), [&](size_t part) {
+    groups_before[part + 1] = parts[part].rows - std::ranges::count(marks_of(part), kNoPartition);
+    return Status();
+  }));
+  std::partial_sum(groups_before.begin(), groups_before.end(), groups_before.begin());
+
+  grow_with_keys(partition_of_group_, old_size + new_groups);
+  const size_t old_pieces = further_heads_.size(), head_count = parts[0].further_heads.size();
+  if (head_count > 0) {
+    further_heads_.resize(old_pieces + parts.size());
+    ends_of_heads_.insert(ends_of_heads_.end(), groups_before.begin() + 1, groups_before.end());
+  }
+  return parallel_for(parts.size(), [&](size_t part) -> Status {
+    uint16_t* next = partition_of_group_.data() + groups_before[part];
+    for (const uint16_t mark : marks_of(part)) {
+      if (mark != kNoPartition) *next++ = mark;
+    }
+    if (head_count == 0) return {};
+    const std::span<const uint16_t> own = marks_of(part);
+    const Selection rows = Bitmap::from(own.size(), [&](size_t row) { return own[row] != kNoPartition; }).rows();
+    for (const ArrayPtr& column : parts[part].further_heads) {
+      further_heads_[old_pieces + part].push_back(TRY(take(column, rows)));
+      TRY(reservation_.grow(byte_size(*further_heads_[old_pieces + part].back()->data())));
+    }
+    return {};
+  });
+}
+
+Status PartitionedGroups::finish() {
+  TRY(parallel_for(kPartitions, [&](size_t index) -> Status {
+    Partition& partition = partitions_[index];
+    const size_t groups = partition.size();
+    if (has_word_keys_ && groups > 0 && index != kNullPartition) {
+      partition.words = partition.table.words();
+      partition.table = {};
+      TRY(partition.reservation.resize(groups * sizeof(uint64_t)));
+    }
+    for (std::unique_ptr<Accumulator>& accumulator : partition.accumulators) {
+      const ArrayPtr& results = partition.results.emplace_back(TRY(accumulator->finish(0, groups)));
+      accumulator = nullptr;
+      TRY(partition.reservation.grow(byte_size(*results->data())));
+    }
+    return {};
+  }));
+
+  groups_before_.assign(size() / kBatchRows + 2, RawVector<uint32_t>(kPartitions, 0));
+  TRY(parallel_ranges(size(), kBatchRows, [&](size_t begin, size_t end) {
+    RawVector<uint32_t>& counts = groups_before_[begin / kBatchRows + 1];
+    for (size_t group = begin; group < end; ++group) ++counts[partition_of_group_[group]];
+    return Status();
+  }));
+  for (size_t batch = 1; batch < groups_before_.size(); ++batch) {
+    std::ranges::transform(groups_before_[batch], groups_before_[batch - 1], groups_before_[batch].begin(),
+                           std::plus());
+  }
+  return {};
+}
+
+Result<arrow::ArrayVector> PartitionedGroups::heads(size_t begin, size_t end) const {
+  RawVector<uint32_t> next = groups_before_[begin / kBatchRows];
+  arrow::ArrayVector heads;
+  if (has_word_keys_) {
+    Vector<uint64_t> words(end - begin);
+    std::optional<size_t> null_row;
+    for (size_t row = 0; row < words.size(); ++row) {
+      const uint16_t partition = partition_of_group_[begin + row];
+      if (partition == kNullPartition) {
+        null_row = row;
+      } else {
+        words[row] = partitions_[partition].words[next[partition]++];
+      }
+    }
+    BufferPtr validity;
+    if (null_row) {
+      Bitmap valid(words.size(), true);
+      valid.clear(*null_row);
+      validity = std::move(valid).into_buffer();
+    }
+    const bool is_float = key_types_[0]->id() == arrow::Type::DOUBLE;
+    heads.push_back(make_array(is_float ? arrow::float64() : arrow::int64(), std::move(words), std::move(validity)));
+  } else {
+    std::vector<std::string_view> keys(end - begin);
+    for (size_t row = 0; row < keys.size(); ++row) {
+      const uint16_t partition = partition_of_group_[begin + row];
+      if (partition != kNullPartition) keys[row] = partitions_[partition].bytes[next[partition]++];
+    }
+    heads = key_types_.size() == 1 ? arrow::ArrayVector{TRY(text_array(keys))} : TRY(decode_tuples(keys, key_types_));
+  }
+  for (size_t i = 0; i < key_types_.size(); ++i) heads[i] = TRY(restored(heads[i], logical_type(key_types_[i])));
+
+  if (further_heads_.empty()) return heads;
+  for (size_t column = 0; column < further_heads_[0].size(); ++column) {
+    arrow::ArrayVector pieces;
+    size_t piece = std::ranges::upper_bound(ends_of_heads_, begin) - ends_of_heads_.begin();
+    for (size_t at = begin; at < end; ++piece) {
+      const ArrayPtr& values = further_heads_[piece][column];
+      const size_t count = std::min(end, ends_of_heads_[piece]) - at;
+      if (count > 0) pieces.push_back(values->Slice(at - (ends_of_heads_[piece] - values->length()), count));
+      at += count;
+    }
+    heads.push_back(TRY(concatenate(logical_type(pieces[0]->type()), pieces)));
+  }
+  return heads;
+}
+
+Result<ArrayPtr> PartitionedGroups::results(size_t call, size_t begin, size_t end) const {
+  RawVector<uint32_t> next = groups_before_[begin / kBatchRows];
+  const TypePtr& type = partitions_[0].results[call]->type();
+  const bool has_nulls = std::ranges::any_of(
+      partitions_, [&](const Partition& partition) { return partition.results[call]->null_count() > 0; });
+  if (!has_nulls && arrow::is_primitive(type->id()) && type->byte_width() == 8) {
+    std::array<const uint64_t*, kPartitions> from;
+    for (size_t i = 0; i < kPartitions; ++i)
+      from[i] = values_of<uint64_t>(*partitions_[i].results[call]).data() + next[i];
+    Vector<uint64_t> values(end - begin);
+    for (size_t row = 0; row < values.size(); ++row) values[row] = *from[partition_of_group_[begin + row]]++;
+    return make_array(type, std::move(values));
+  }
+  const RawVector<uint32_t>& after = groups_before_[begin / kBatchRows + 1];
+  arrow::ArrayVector pieces;
+  for (uint32_t partition = 0, place = 0; partition < kPartitions; ++partition) {
+    const uint32_t first = next[partition], count = after[partition] - first;
+    next[partition] = place;
+    place += count;
+    if (count > 0) pieces.push_back(partitions_[partition].results[call]->Slice(first, count));
+  }
+  RawVector<uint32_t> places(end - begin);
+  for (size_t row = 0; row < places.size(); ++row) places[row] = next[partition_of_group_[begin + row]]++;
+  return take(TRY(concatenate(type, pieces)), places);
+}
+
+}  // namespace corvane

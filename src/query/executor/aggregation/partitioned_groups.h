@@ -1,0 +1,97 @@
+// Groups by the hundred thousand and more.
+//
+// Each batch is cut by the hash of its keys into partitions, whose tables fit a core's cache, and each partition takes
+// in its own rows, in their order. So no key is looked up in a table of millions, and threads share nothing:
+//
+//   batch 0  ──┬─ part 0 ─┐                         first rows      partition of each group
+//              └─ part 1 ─┼─┐      partition 0   →  0, 3, 8, 9  ─┐
+//   batch 1  ──┬─ part 0 ─┘ │                                    ├→  0 1 1 0 1 1 1 1 0 0
+//              └─ part 1 ───┘      partition 1   →  1, 2, 4 to 7 ┘
+//
+// A partition numbers its groups as they appear. The list on the right then gives the order of all groups.
+#pragma once
+
+#include <array>
+
+#include "data/keys/byte_keys.h"
+#include "data/keys/key_table.h"
+#include "data/keys/key_tuples.h"
+#include "query/executor/aggregation/accumulator.h"
+
+namespace corvane {
+
+// One batch as a grouping reads it.
+struct GroupingInput {
+  size_t rows;
+  arrow::ArrayVector heads;  // the keys, then other columns of which a group keeps the value in its first row
+  std::vector<arrow::ArrayVector> arguments;  // for each call
+};
+
+using Accumulators = std::vector<std::unique_ptr<Accumulator>>;
+
+class PartitionedGroups {
+ public:
+  // A batch, or groups made from earlier rows, in the order of their partitions.
+  struct Part;
+
+  // Whether keys of these types can be held: numbers and text.
+  static bool supports(std::span<const TypePtr> key_types);
+
+  // The calls must outlive this.
+  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
+  ~PartitionedGroups();
+
+  // Any number of threads may cut batches. `partial` has the states of groups whose keys stand in `input`; without it
+  // `input` has rows.
+  Result<Part> cut(GroupingInput input, Accumulators partial = {}) const;
+  // Takes in what was cut, in the order of its rows, on all cores.
+  Status absorb(std::span<Part> parts);
+
+  size_t size() const { return partition_of_group_.size(); }
+  // Whether NULL is a group, where there is one key.
+  bool has_null() const;
+
+  // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
+  Status finish();
+  // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`.
+  Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
+  Result<ArrayPtr> results(size_t call, size_t begin, size_t end) const;
+
+ private:
+  // NULL has a partition of its own, unless it stands in a tuple.
+  static constexpr size_t kNullPartition = 256, kPartitions = kNullPartition + 1;
+
+  struct Partition;
+
+  Status absorb(size_t partition, std::span<Part> parts);
+  Status note_order(std::span<const Part> parts);
+
+  const std::vector<TypePtr> key_types_;
+  const std::vector<const AggregateCall*> calls_;
+  QueryMemoryBudget& budget_;
+  const bool has_word_keys_;  // one column of numbers
+  std::vector<Partition> partitions_;
+  RawVector<uint16_t> partition_of_group_;
+  std::vector<arrow::ArrayVector> further_heads_;  // piece by piece, in the order of the groups
+  std::vector<size_t> ends_of_heads_;
+  std::vector<RawVector<uint32_t>> groups_before_;  // for each batch of results, the groups before it in each partition
+  MemoryReservation reservation_;
+};
+
+struct PartitionedGroups::Part {
+  size_t count(size_t partition) const { return begins[partition + 1] - begins[partition]; }
+
+  size_t rows;
+  std::array<uint32_t, kPartitions + 1> begins{};
+  RawVector<uint32_t> row_at;  // by place
+  RawVector<uint64_t> words;   // one of the two, by place
+  RawVector<HashedBytes> keys;
+  KeyTuples tuples;  // these two hold what `keys` points to
+  std::vector<ComparableColumn> columns;
+  std::optional<MemoryReservation> charge;
+  arrow::ArrayVector further_heads;           // by row
+  std::vector<arrow::ArrayVector> arguments;  // by place
+  Accumulators partial;                       // by row
+};
+
+}  // namespace corvane

@@ -1,0 +1,92 @@
+#include "query/executor/aggregation/table_totals.h"
+
+#include "query/executor/aggregation/accumulator_parts.h"
+#include "query/executor/aggregation/folds.h"
+#include "query/executor/operators/materialized_rows.h"
+#include "storage/engine/database.h"
+#include "storage/engine/table_totals.h"
+#include "storage/on_demand/mmap_scan/whole_table.h"
+
+namespace corvane {
+namespace {
+
+using enum AggregateKind;
+
+bool is_known(const AggregateCall& call) {
+  if (call.kind == Count && call.arguments.empty()) return true;
+  if (std::ranges::count(std::array{Count, Sum, Avg, Min, Max}, call.kind) == 0) return false;
+  const bool is_extreme = call.kind == Min || call.kind == Max;
+  return call.arguments[0].as_column() && (!is_extreme || arrow::is_primitive(call.type->id()));
+}
+
+template <class T>
+Result<ArrayPtr> single_value(Result<std::optional<T>> value) {
+  const std::optional<T> found = TRY(std::move(value));
+  return make_array(arrow::CTypeTraits<T>::type_singleton(), Vector<T>{found.value_or(T())},
+                    found ? nullptr : Bitmap(1, false).into_buffer());
+}
+
+IntegerSum integer_sum(const ColumnTotals& totals) {
+  const auto wrapped = static_cast<int64_t>(totals.whole_sum());
+  return {wrapped, static_cast<int64_t>(totals.count()), static_cast<int64_t>((totals.whole_sum() - wrapped) >> 64)};
+}
+
+FloatSum float_sum(const ColumnTotals& totals) { return {totals.float_sum(), static_cast<int64_t>(totals.count())}; }
+
+Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals) {
+  const bool is_float = call.arguments[0].type()->id() == arrow::Type::DOUBLE;
+  const bool has_values = totals.count() > 0;
+  const auto extreme = [&](auto whole, double of_floats) {
+    return is_float ? single_value<double>(has_values ? std::optional(of_floats) : std::nullopt)
+                    : single_value<int64_t>(has_values ? std::optional(whole) : std::nullopt);
+  };
+  switch (call.kind) {
+    case Count:
+      return single_value<int64_t>(static_cast<int64_t>(totals.count()));
+    case Sum:
+      return is_float ? single_value<double>(float_sum(totals).result())
+                      : single_value<int64_t>(integer_sum(totals).result());
+    case Avg:
+      return single_value<double>(is_float ? Average<FloatSum>{float_sum(totals)}.result()
+                                           : Average<IntegerSum>{integer_sum(totals)}.result());
+    case Min:
+      return extreme(totals.whole_least(), totals.float_least());
+    default:
+      return extreme(totals.whole_greatest(), totals.float_greatest());
+  }
+}
+
+}  // namespace
+
+SourcePtr known_totals(const BatchSource& input, const Aggregation& aggregation, SchemaPtr schema,
+                       const QueryContext& context) {
+  const std::optional<WholeTable> whole = as_whole_table(input);
+  if (!whole || !aggregation.keys.empty() || !aggregation.sets.empty() || aggregation.calls.empty() ||
+      !std::ranges::all_of(aggregation.calls, is_known)) {
+    return nullptr;
+  }
+  const auto answer = [=, &context, whole = *whole, calls = aggregation.calls](size_t) -> Result<BatchPtr> {
+    std::vector<int> columns;
+    for (const AggregateCall& call : calls) {
+      if (!call.arguments.empty()) columns.push_back(whole.columns[*call.arguments[0].as_column()]);
+    }
+    std::ranges::sort(columns);
+    columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
+    const std::vector<ColumnTotals> totals = TRY(
+        read_totals(open_table(whole.table->path()), whole.table, columns, [&] { return context.check_cancelled(); }));
+    arrow::ArrayVector results;
+    for (const AggregateCall& call : calls) {
+      if (call.arguments.empty()) {
+        results.push_back(TRY(single_value<int64_t>(static_cast<int64_t>(whole.table->row_count()))));
+        continue;
+      }
+      const int column = whole.columns[*call.arguments[0].as_column()];
+      const size_t position = std::ranges::lower_bound(columns, column) - columns.begin();
+      results.push_back(TRY(restored(TRY(result_of(call, totals[position])), call.type)));
+    }
+    return make_batch(schema, 1, std::move(results));
+  };
+  return generated(schema, 1, answer);
+}
+
+}  // namespace corvane

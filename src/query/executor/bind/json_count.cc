@@ -1,0 +1,59 @@
+#include "query/executor/bind/json_count.h"
+
+#include "query/executor/files/file_source.h"
+
+namespace corvane {
+namespace {
+
+struct MemberTest {
+  std::string member;
+  Comparison comparison;
+  Value number;
+};
+
+// `5 < x` is `x > 5`.
+Comparison mirrored(Comparison comparison) {
+  using enum Comparison;
+  constexpr Comparison kMirrors[] = {Eq, NotEq, Gt, Ge, Lt, Le};
+  return kMirrors[static_cast<size_t>(comparison)];
+}
+
+std::string member_name(std::string_view reference) {
+  const auto without_quotes = [](std::string_view name) {
+    while (name.starts_with('"')) name.remove_prefix(1);
+    while (name.ends_with('"')) name.remove_suffix(1);
+    return name;
+  };
+  return std::string(without_quotes(unqualified(without_quotes(reference))));
+}
+
+std::optional<MemberTest> member_test(const SqlExpr& condition) {
+  const auto* comparison = condition.get_if<expr::BinaryOp>();
+  if (!comparison || comparison->op > BinaryOperator::Ge) return std::nullopt;
+  const bool number_first = comparison->left->is<expr::Literal>();
+  const auto* column = (number_first ? comparison->right : comparison->left)->get_if<expr::Column>();
+  const auto* literal = (number_first ? comparison->left : comparison->right)->get_if<expr::Literal>();
+  if (!column || !literal || !(literal->value.is_signed() || literal->value.is_float())) return std::nullopt;
+  const auto written = static_cast<Comparison>(comparison->op);
+  return MemberTest{member_name(column->name), number_first ? mirrored(written) : written, literal->value};
+}
+
+}  // namespace
+
+Result<std::optional<BoundFrom>> bind_json_count(const SelectStatement& select, const Binding& binding) {
+  const auto* function = select.from ? select.from->get_if<from::TableFunction>() : nullptr;
+  if (!function || !equals_ignoring_case(function->func, "read_json") || !select.where_clause) return std::nullopt;
+  const std::optional<MemberTest> test = member_test(*select.where_clause);
+  SelectStatement rest = select;
+  rest.where_clause.reset();
+  if (!test || !counts_rows_alone(rest) || rest != SelectStatement{.columns = select.columns, .from = select.from}) {
+    return std::nullopt;
+  }
+  note_route(binding.context(), "table_function");
+  const ForeignFilePtr file =
+      TRY(open_json_where(TRY(file_of(*function)), test->member, test->comparison, test->number));
+  const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
+  return BoundFrom{scanned(0, scanner), binding.scope()};
+}
+
+}  // namespace corvane

@@ -1,0 +1,148 @@
+#include "storage/engine/table_totals.h"
+
+#include <map>
+
+#include "base/parallel.h"
+#include "data/bitmap.h"
+#include "storage/catalog/settled_stamp.h"
+#include "storage/on_demand/format/stats_file.h"
+#include "storage/on_demand/snapshot/file_state.h"
+#include "storage/table/load_snapshot.h"
+
+namespace corvane {
+namespace {
+
+// A smaller table is read in the time that it takes to write a file.
+constexpr uint64_t kRowsWorthAFile = 1 << 16;
+
+// The totals of row groups, for as long as these exist. Safe for many threads.
+class KnownTotals {
+ public:
+  using TotalsPtr = std::shared_ptr<const ColumnTotals>;
+
+  // Null unless they are known with the very deletions that the segment has.
+  TotalsPtr find(const Segment& segment, int column) {
+    const std::lock_guard lock(mutex_);
+    const auto found = entries_.find({segment.group().get(), column});
+    const bool counts =
+        found != entries_.end() && !found->second.group.expired() && found->second.deleted == segment.deleted();
+    return counts ? found->second.totals : nullptr;
+  }
+
+  void keep(const Segment& segment, int column, TotalsPtr totals) {
+    const std::lock_guard lock(mutex_);
+    if (entries_.size() >= 2 * size_when_tidied_ + 64) {
+      std::erase_if(entries_, [](const auto& entry) { return entry.second.group.expired(); });
+      size_when_tidied_ = entries_.size();
+    }
+    entries_[{segment.group().get(), column}] = {segment.group(), segment.deleted(), std::move(totals)};
+  }
+
+ private:
+  struct Entry {
+    std::weak_ptr<const RowGroup> group;
+    DeletionBitsPtr deleted;
+    TotalsPtr totals;
+  };
+
+  std::mutex mutex_;
+  std::map<std::pair<const RowGroup*, int>, Entry> entries_;
+  size_t size_when_tidied_ = 0;
+};
+
+using TotalsPtr = KnownTotals::TotalsPtr;
+
+// Rows outside row groups, and columns with changed cells, are read each time: they are few, and soon folded in.
+bool can_be_known(const Segment& segment, int column) { return segment.group() && !segment.has_changes(column); }
+
+// In the morsels in which a scan reads them.
+Result<TotalsPtr> read_segment(const TableSnapshot& table, size_t index, int column) {
+  const Segment& segment = table.segment(index);
+  const auto totals = std::make_shared<ColumnTotals>();
+  for (uint32_t first = 0; first < segment.rows(); first += kBatchRows) {
+    const uint32_t count = std::min<uint32_t>(kBatchRows, segment.rows() - first);
+    ArrayPtr values = TRY(table.column(index, column, {first, count}));
+    if (segment.deletion_bits()) {
+      Bitmap live = Bitmap::copy_of(segment.deletion_bits(), first, count);
+      live.invert();
+      if (const Selection rows = live.rows(); rows.size() < count) values = TRY(take(values, rows));
+    }
+    totals->add(*values);
+    totals->end_morsel();
+  }
+  return totals;
+}
+
+// Whether the table file says all: nothing is deleted, changed or outside row groups.
+bool is_pure(const TableSnapshot& table) {
+  return table.has_file() && !table.has_delta_changes() && table.row_count() == table.stored_rows() &&
+         table.stored_rows() == table.files().base->stored_rows;
+}
+
+// Nothing unless the file belongs to this very snapshot. The table is looked at last, so that a file that was written
+// for a later state of it is noticed.
+Result<std::optional<TableTotals>> load_statistics(const TableSnapshot& table) {
+  const std::optional<File> file = TRY(File::open_if_present(table.files().paths->statistics, OpenMode::Read));
+  if (!file) return std::nullopt;
+  const int64_t modified = TRY(file->stamp()).modified_ns;
+  const BufferPtr bytes = TRY(file->read_from(0));
+  const File& table_file = table.files().base->seen.held->file();
+  if (TRY(table_file.stamp()).modified_ns != modified || !TRY(table_file_unchanged(table))) return std::nullopt;
+  return decode_statistics(*table.schema(), bytes->span_as<uint8_t>());
+}
+
+// A failure only means that the next process reads the rows again.
+Status leave_statistics(const TablePtr& table, const SnapshotPtr& snapshot, std::span<const int> columns,
+                        const std::vector<ColumnTotals>& totals) {
+  const std::optional<WriteScope> scope = TRY(WriteScope::try_begin(table, DurabilityLevel::Fast));
+  if (!scope || scope->snapshot() != snapshot) return {};
+  const File& file = snapshot->files().base->seen.held->file();
+  // A change within the same tick of the clock would leave the same modification time.
+  if (!is_stamp_final(TRY(file.stamp()), std::chrono::system_clock::now())) return {};
+  TableTotals all = TRY(load_statistics(*snapshot)).value_or(TableTotals(snapshot->schema()->columns.size()));
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i] > 0) all[columns[i] - 1] = totals[i];
+  }
+  return write_statistics_file(snapshot->files().paths->statistics, *snapshot->schema(), all, file);
+}
+
+}  // namespace
+
+Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
+                                              std::span<const int> columns, FunctionRef<Status()> check_cancelled) {
+  std::vector<ColumnTotals> totals(columns.size());
+  const size_t segments = snapshot->segment_count();
+  const std::shared_ptr<KnownTotals> known = table->slot<KnownTotals>();
+  std::vector<TotalsPtr> parts(segments * columns.size());
+  std::vector<size_t> missing;
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const Segment& segment = snapshot->segment(i % segments);
+    const int column = columns[i / segments];
+    if (can_be_known(segment, column)) parts[i] = known->find(segment, column);
+    if (!parts[i]) missing.push_back(i);
+  }
+  if (!missing.empty() && is_pure(*snapshot)) {
+    const std::optional<TableTotals> stored = load_statistics(*snapshot).value_or(std::nullopt);
+    const auto is_stored = [&](int column) { return column > 0 && stored && (*stored)[column - 1]; };
+    if (std::ranges::all_of(columns, is_stored)) {
+      for (size_t i = 0; i < columns.size(); ++i) totals[i] = *(*stored)[columns[i] - 1];
+      return totals;
+    }
+  }
+  TRY(parallel_for(missing.size(), [&](size_t i) -> Status {
+    TRY(check_cancelled());
+    const size_t part = missing[i], index = part % segments;
+    const Segment& segment = snapshot->segment(index);
+    const int column = columns[part / segments];
+    parts[part] = TRY(read_segment(*snapshot, index, column));
+    if (can_be_known(segment, column)) known->keep(segment, column, parts[part]);
+    return {};
+  }));
+  for (size_t i = 0; i < parts.size(); ++i) totals[i / segments].merge(*parts[i]);
+  if (!missing.empty() && snapshot->row_count() >= kRowsWorthAFile && is_pure(*snapshot)) {
+    (void)leave_statistics(table, snapshot, columns, totals);
+  }
+  return totals;
+}
+
+}  // namespace corvane

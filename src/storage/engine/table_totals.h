@@ -1,0 +1,16 @@
+// The totals of whole columns, which are kept in memory and beside the table file, so that most of them are had without
+// reading a row.
+#pragma once
+
+#include "base/functional.h"
+#include "storage/on_demand/format/column_totals.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+
+// For each of `columns`, numbered as in the snapshot's Arrow schema, the totals over its live rows. Only segments whose
+// totals nobody has asked for yet are read, on all cores. Who had to read a large table leaves its statistics file.
+Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
+                                              std::span<const int> columns, FunctionRef<Status()> check_cancelled);
+
+}  // namespace corvane

@@ -1,0 +1,88 @@
+"""Groups by the thousand and by the hundred thousand, beside Polars, in order of first appearance."""
+
+import numpy as np
+import polars as pl
+import pytest
+from support import arrow, open_database, run_python
+
+ROWS = 600_000
+
+
+@pytest.fixture(scope="module")
+def frame():
+    random = np.random.default_rng(1)
+    texts = pl.Series([f"text {number:07}" for number in range(400_000)])
+    return pl.DataFrame(
+        {
+            "few": random.integers(5, size=ROWS),
+            "some": random.integers(-3000, 3000, size=ROWS),
+            "many": random.integers(-200_000, 200_000, size=ROWS) * 7_368_787_123,
+            "f": random.integers(300_000, size=ROWS) / 8,
+            "code": texts[random.integers(2000, size=ROWS)],
+            "name": texts[random.integers(400_000, size=ROWS)],
+            "v": random.integers(1000, size=ROWS),
+            "x": random.integers(1000, size=ROWS) / 4,
+        }
+    ).with_columns(pl.when(pl.col("v") % 7 != 3).then(pl.col(name)).alias(name) for name in ["many", "f", "name", "x"])
+
+
+@pytest.fixture(scope="module")
+def db(frame, tmp_path_factory):
+    database = open_database(tmp_path_factory.mktemp("groups"))
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    return database
+
+
+@pytest.mark.parametrize(
+    "keys",
+    [["few"], ["some"], ["many"], ["f"], ["name"], ["code", "few"], ["some", "few"], ["many", "name"], ["f", "code"]],
+    ids="-".join,
+)
+@pytest.mark.parametrize("threads", [None, "1", "4"])
+def test_groups(db, frame, keys, threads, monkeypatch):
+    if threads:
+        monkeypatch.setenv("CORV_PARALLEL_SCAN", threads)
+    expected = frame.group_by(keys, maintain_order=True).agg(
+        pl.len().alias("n"),
+        pl.col("x").count().alias("c"),
+        pl.when(pl.col("x").count() > 0).then(pl.col("x").sum()).alias("s"),
+        pl.col("v").sum().alias("v"),
+        pl.col("name").min().alias("least"),
+        pl.col("v").drop_nulls().n_unique().alias("d"),
+        pl.col("code").first().alias("first"),
+    )
+    calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, SUM(v) AS v, MIN(name) AS least, COUNT(DISTINCT v) AS d"
+    answer = arrow(db, f"SELECT {', '.join(keys)}, {calls}, code AS first FROM t GROUP BY {', '.join(keys)}")
+    assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
+
+
+def test_distinct_counts(db, frame):
+    for name in frame.columns:
+        [count] = db.execute(f"SELECT COUNT(DISTINCT {name}) AS n FROM t")["columns_dict"]["n"]
+        assert count == frame[name].drop_nulls().n_unique()
+
+
+@pytest.mark.parametrize("keys", ["many", "name", "many, few", "name, x", "f"])
+def test_more_groups_than_fit_into_the_budget(db, keys, monkeypatch):
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "4")
+    with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+        db.execute(f"SELECT {keys}, COUNT(*), SUM(x) FROM t GROUP BY {keys}")
+    assert db.execute("SELECT COUNT(*) AS n FROM t")["columns_dict"]["n"] == [ROWS]
+
+
+def test_the_number_of_workers_is_a_setting(tmp_path):
+    code = """
+        import sys
+        from pathlib import Path
+        from support import open_database
+        db = open_database(sys.argv[1])
+        db.create_table("t")
+        db.store_columnar({"a": list(range(1_000_000))})
+        for _ in range(50):
+            db.execute("SELECT a % 1000, COUNT(*) FROM t GROUP BY a % 1000")
+        names = [(task / "comm").read_text().strip() for task in Path("/proc/self/task").iterdir()]
+        print(*sorted(name for name in names if name.startswith("corv-scan-")))
+    """
+    names = run_python(code, tmp_path, env={"CORV_SCAN_THREADS": " 3 "}).split()
+    assert names == ["corv-scan-0", "corv-scan-1", "corv-scan-2"]
