@@ -53,3 +53,12 @@ def test_examples(document, db, tmp_path, monkeypatch):
         run_python(code, names, f"{document.name}:{line}")
     for line, code in blocks(document, "sql"):
         run_sql(code, db, f"{document.name}:{line}")
+
+
+def test_every_function_is_documented():
+    """The names in the tables of `src/query/executor/functions/` are those in the tables of docs/sql.md."""
+    entries = "".join(path.read_text() for path in (ROOT / "src/query/executor/functions").glob("*.cc"))
+    names = {name for row in re.findall(r'^    \{"([A-Z0-9_ ]+)", \d', entries, re.MULTILINE) for name in row.split()}
+    assert len(names) > 100
+    text = (ROOT / "docs/sql.md").read_text()
+    assert {name for name in names if not re.search(rf"`{name}\b", text)} == set()
