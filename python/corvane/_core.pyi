@@ -64,6 +64,22 @@ class CorvStorage:
     def retrieve_projected(self, id: int, columns: Sequence[str]) -> _Answer | None: ...
     def retrieve_projected_row(self, id: int, columns: Sequence[str]) -> _Row | None: ...
     def retrieve_many_projected(self, ids: Sequence[int], columns: Sequence[str]) -> _Answer | None: ...
+    def retrieve_first_by_string_eq_limit1(self, column: str, value: str) -> _Answer | None:
+        """`{"columns_dict": row}`. None also while rows wait in the table's side file."""
+    def retrieve_projected_first_by_string_eq_limit1(
+        self, filter_column: str, value: str, columns: Sequence[str]
+    ) -> _Answer | None: ...
+    def retrieve_projected_by_string_eq_limit(
+        self, filter_column: str, value: str, columns: Sequence[str], limit: int, offset: int
+    ) -> _Answer | None: ...
+    def retrieve_by_numeric_range_limit(
+        self, filter_column: str, op: str, value: float, limit: int, offset: int
+    ) -> _Answer | None:
+        """`op` is one of <, <=, =, >= and >."""
+    def execute_filtered_numeric_agg(
+        self, sql: str, table: str, filter_column: str, op: str, value: float
+    ) -> _Answer | None:
+        """The aggregates of the select list of `sql`, over the rows of `table` that meet the comparison."""
     def replace(self, id: int, data: _Row) -> bool:
         """Columns that `data` leaves out become NULL, and new names new columns. False when there is no such row."""
     def delete(self, id: int) -> bool: ...

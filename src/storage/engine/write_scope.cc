@@ -116,10 +116,9 @@ Status WriteScope::open() {
     adopt(std::move(*view));
   } else if (state.working) {
     self.slot<FtsEngine>()->enter(*this);
-    TRY(rest_log());
   }
   if (!state.working) return missing(self.path());
-  return {};
+  return rest_log();
 }
 
 WalWriter& WriteScope::log() { return table_->impl_->log; }

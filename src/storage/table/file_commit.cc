@@ -416,7 +416,7 @@ Status FileCommit::finish(FileWriter& file) {
                                               : replaces_rows     ? Sync::Content
                                                                   : Sync::None));
   removal_ = remove_folded_files(true);
-  (void)file.write_statistics(files().paths->statistics);
+  (void)file.write_statistics(files().paths->statistics, placed->file());
   follow(placed);
   return {};
 }

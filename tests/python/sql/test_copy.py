@@ -125,6 +125,7 @@ def test_the_table_says_how_fields_are_read(db):
         ("1,2,3,4", "(HEADER false)", "The file has 4 columns but the table has 3"),
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
+        ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
     ]:
         Path("x.csv").write_text(content)
         with pytest.raises(RuntimeError, match=re.escape(message)):

@@ -127,7 +127,7 @@ Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right
   if (!is_number(*left) || !is_number(*right)) return invalid_data("Cannot ", entry.verb, " non-numeric types");
   const TypePtr& type = integers ? arrow::int64() : arrow::float64();
   return apply_kernel(integers ? entry.integers : entry.floats, type,
-                      {widened(std::move(left), type), widened(std::move(right), type)}, Effort::Light);
+                      {widened(std::move(left), type), widened(std::move(right), type)}, Effort::Light, integers);
 }
 
 Result<NodePtr> minus(NodePtr operand) {

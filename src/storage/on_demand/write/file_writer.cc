@@ -246,8 +246,8 @@ Status FileWriter::switch_header(bool sync_header) {
   return synced;
 }
 
-Status FileWriter::write_statistics(const Path& path) {
-  return write_statistics_file(path, *footer_.schema, {statistics_.begin(), statistics_.end()}, file());
+Status FileWriter::write_statistics(const Path& path, const File& table) {
+  return write_statistics_file(path, *footer_.schema, {statistics_.begin(), statistics_.end()}, table);
 }
 
 }  // namespace corvane

@@ -41,8 +41,8 @@ class FileWriter {
   // Syncs what was written, and only then lets the header point at it.
   Status switch_header(bool sync_header);
 
-  // The statistics file for a file that was written anew.
-  Status write_statistics(const Path& path);
+  // The statistics file for `table`, which `replace` has put in place.
+  Status write_statistics(const Path& path, const File& table);
 
  private:
   struct Encoded;

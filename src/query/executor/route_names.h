@@ -1,0 +1,21 @@
+// The "Actual Path" of EXPLAIN ANALYZE: the name that tools know for a query of this shape. One executor answers them
+// all, so a name says what is asked and not how it is done.
+#pragma once
+
+#include "query/ast/syntax_tree.h"
+#include "storage/schema.h"
+
+namespace corvane {
+
+struct RoutedTable {
+  const FileSchema& schema;
+  bool has_indexes = false;
+  bool has_pending_changes = false;
+};
+
+// The name of a SELECT over one table that gave `rows` rows; empty when it has none of its own. Of a SELECT with one
+// JOIN, `joined` is the table behind it.
+std::string_view route_name(const SelectStatement& select, const RoutedTable& table, const FileSchema* joined,
+                            int64_t rows);
+
+}  // namespace corvane
