@@ -116,9 +116,10 @@ Status WriteScope::open() {
     adopt(std::move(*view));
   } else if (state.working) {
     self.slot<FtsEngine>()->enter(*this);
+    TRY(rest_log());
   }
   if (!state.working) return missing(self.path());
-  return rest_log();
+  return {};
 }
 
 WalWriter& WriteScope::log() { return table_->impl_->log; }
