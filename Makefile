@@ -19,6 +19,7 @@ test: build
 	python -m pytest -n auto $(ARGS)
 
 bench: build
+	@pip install --quiet --disable-pip-version-check -r benchmarks/requirements.txt
 	python benchmarks/run.py $(ARGS)
 
 format: setup

@@ -15,10 +15,13 @@ endif()
 add_compile_options(-ffp-contract=off -ffunction-sections -fdata-sections)
 add_link_options(-Wl,--gc-sections)
 
-include(CheckCXXSourceRuns)
-check_cxx_source_runs("int main() { return !__builtin_cpu_supports(\"x86-64-v3\"); }" CORVANE_X86_64_V3)
+# src/python/processor.cc makes the module refuse others.
+option(CORVANE_X86_64_V3 "Use AVX2 and FMA, which x86-64 processors have since about 2013" OFF)
 if(CORVANE_X86_64_V3)
   add_compile_options(-march=x86-64-v3)
+  set_source_files_properties(src/python/processor.cc PROPERTIES COMPILE_OPTIONS -mneeded SKIP_PRECOMPILE_HEADERS ON)
+else()
+  add_compile_options(-Wno-psabi)  # only inline functions pass vectors that are wider than the registers
 endif()
 
 find_program(CCACHE ccache)

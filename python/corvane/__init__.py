@@ -3,6 +3,8 @@
 try:
     from . import _core
 except ImportError as error:
+    if "ISA level" in str(error):
+        raise ImportError("This build of Corvane needs a processor with AVX2 and FMA (x86-64-v3)") from error
     if not any(library in str(error) for library in ("libarrow", "libparquet")):
         raise
     # The module looks for Arrow's libraries in the pyarrow beside this package. Any other pyarrow must load them first.
@@ -12,5 +14,23 @@ except ImportError as error:
     from . import _core
 
 CorvStorage = _core.CorvStorage
+ScheduledHandle = _core.ScheduledHandle
 __version__ = _core.__version__
-__all__ = ["CorvStorage"]
+execute_scheduled = _core.execute_scheduled
+execute_scheduled_batch = _core.execute_scheduled_batch
+get_scheduler_status = _core.get_scheduler_status
+init_query_scheduler = _core.init_query_scheduler
+start_flight_server = _core.start_flight_server
+start_pg_server = _core.start_pg_server
+submit_scheduled = _core.submit_scheduled
+__all__ = [
+    "CorvStorage",
+    "ScheduledHandle",
+    "execute_scheduled",
+    "execute_scheduled_batch",
+    "get_scheduler_status",
+    "init_query_scheduler",
+    "start_flight_server",
+    "start_pg_server",
+    "submit_scheduled",
+]

@@ -1,5 +1,5 @@
 from collections.abc import Sequence
-from typing import Any, Literal, Self, TypeAlias
+from typing import Any, Literal, Self, TypeAlias, final
 
 _Row: TypeAlias = dict[str, Any]
 _Answer: TypeAlias = dict[str, Any]
@@ -64,12 +64,43 @@ class CorvStorage:
     def retrieve_projected(self, id: int, columns: Sequence[str]) -> _Answer | None: ...
     def retrieve_projected_row(self, id: int, columns: Sequence[str]) -> _Row | None: ...
     def retrieve_many_projected(self, ids: Sequence[int], columns: Sequence[str]) -> _Answer | None: ...
+    def retrieve_first_by_string_eq_limit1(self, column: str, value: str) -> _Answer | None:
+        """`{"columns_dict": row}`. None also while rows wait in the table's side file."""
+    def retrieve_projected_first_by_string_eq_limit1(
+        self, filter_column: str, value: str, columns: Sequence[str]
+    ) -> _Answer | None: ...
+    def retrieve_projected_by_string_eq_limit(
+        self, filter_column: str, value: str, columns: Sequence[str], limit: int, offset: int
+    ) -> _Answer | None: ...
+    def retrieve_by_numeric_range_limit(
+        self, filter_column: str, op: str, value: float, limit: int, offset: int
+    ) -> _Answer | None:
+        """`op` is one of <, <=, =, >= and >."""
+    def execute_filtered_numeric_agg(
+        self, sql: str, table: str, filter_column: str, op: str, value: float
+    ) -> _Answer | None:
+        """The aggregates of the select list of `sql`, over the rows of `table` that meet the comparison."""
     def replace(self, id: int, data: _Row) -> bool:
         """Columns that `data` leaves out become NULL, and new names new columns. False when there is no such row."""
     def delete(self, id: int) -> bool: ...
     def delete_batch(self, ids: Sequence[int]) -> bool: ...
+    def update_numeric_by_id_inplace(self, id: int, column: str, value: float) -> int | None: ...
+    def update_numeric_by_id_batch(
+        self, ids: Sequence[int], column: str, values: Sequence[float]
+    ) -> list[int] | None: ...
     def delete_where(self, where_clause: str) -> int: ...
     def delete_all(self) -> int: ...
+
+    # Searches of the current table's vectors. Query vectors are packed 32-bit floats; metrics have the names that
+    # `topk_distance` takes.
+    def _topk_distance_ffi(self, col: str, query_bytes: bytes, k: int, metric: str) -> tuple[int, int]:
+        """Columns `_id` and `dist`, the nearest row first, as `_execute_arrow_ffi` hands them over."""
+    def _topk_rescore_ffi(
+        self, source_col: str, accelerator_col: str, query_bytes: bytes, k: int, candidate_k: int, metric: str
+    ) -> tuple[int, int]:
+        """The same among the `candidate_k` rows that lie nearest by a quantised companion column."""
+    def _batch_topk_ffi(self, col: str, queries_bytes: bytes, n_queries: int, k: int, metric: str) -> bytes:
+        """For each query `k` pairs of 64-bit floats: `_id` and distance, or -1 and infinity where rows ran out."""
 
     # Blob cells.
     def read_blob(self, column: str, id: int) -> bytes | None: ...
@@ -90,6 +121,35 @@ class CorvStorage:
     def drop_quantized_column(self, target_column: str) -> None: ...
     def list_fields(self) -> list[str]: ...
     def get_column_dtype(self, column_name: str) -> str | None: ...
+
+    # Text search in the current table. Before `_init_fts` the searches fail, and the other methods do nothing.
+    def _init_fts(
+        self, index_fields: Sequence[str] | None = None, lazy_load: bool = False, cache_size: int = 10000
+    ) -> None:
+        """Indexes these columns, or all text columns. From then on the index follows every write."""
+    def search_text(self, query: str, limit: int | None = None) -> list[tuple[int, float]]:
+        """The `_id`s and scores of the best rows that hold every word, or the "phrase"; 100 unless limited."""
+    def fuzzy_search_text(
+        self, query: str, limit: int | None = None, min_results: int = 1, max_distance: int | None = None
+    ) -> list[tuple[int, float]]:
+        """Also finds similar words when fewer than `min_results` rows match. The rows come in the order of their ids."""
+    def search_and_retrieve(self, query: str, limit: int | None = None, offset: int = 0) -> _Answer: ...
+    def index_for_fts(self, id: int, data: _Row) -> None:
+        """Adds a document that is no row of the table."""
+    def _fts_index(self, id: int, text: str) -> None: ...
+    def _fts_index_columns(self, ids: Sequence[int], columns: dict[str, Sequence[str]]) -> int: ...
+    def _fts_remove(self, id: int) -> None: ...
+    def _fts_flush(self) -> None: ...
+    def _fts_compact(self) -> None: ...
+    def _fts_remove_engine(self, delete_files: bool = False) -> None: ...
+    def _fts_set_fuzzy_config(self, threshold: float, max_distance: int, max_candidates: int) -> None: ...
+    def _fts_warmup(self, terms: Sequence[str]) -> int:
+        """How many of the words the index knows."""
+    def get_fts_stats(self) -> tuple[int, int] | None:
+        """The numbers of documents and of distinct terms."""
+    def _is_fts_enabled(self) -> bool: ...
+    def _get_fts_config(self) -> list[str] | None: ...
+    def _fts_table_config(self) -> str | None: ...
 
     # Temporary tables.
     def register_temp_table(self, name: str, file_path: str, on_bad_lines: str = "error") -> None:
@@ -114,3 +174,33 @@ class CorvStorage:
     def estimate_memory_bytes(self) -> int: ...
     def _table_epoch(self) -> int: ...
     def _stable_table_epoch(self) -> int | None: ...
+
+# SQL in the background. Each thread has a scheduler of its own, or none. `table_path` names a table file: other tables
+# are looked up beside it, and `default` is the table itself.
+def init_query_scheduler(num_threads: int | None = None, max_queue: int | None = None) -> None: ...
+def get_scheduler_status() -> tuple[bool, int]:
+    """Whether this thread has a scheduler, and how many statements it is running, or -1."""
+
+def execute_scheduled(
+    sql: str, table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+) -> tuple[bool, str]:
+    """Whether the statement has succeeded, and else its error."""
+
+def execute_scheduled_batch(
+    sqls: Sequence[str], table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+) -> list[tuple[bool, str]]: ...
+def submit_scheduled(
+    sql: str, table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+) -> ScheduledHandle: ...
+
+@final
+class ScheduledHandle:
+    """A statement that `submit_scheduled` has handed in."""
+
+    def wait(self) -> tuple[bool, str]:
+        """Whether the statement has succeeded, and else its error. Can be asked once."""
+    def cancel(self) -> None: ...
+
+# Both block until Ctrl-C. They have no login: whoever reaches the port can run any statement.
+def start_pg_server(data_dir: str, host: str = "127.0.0.1", port: int = 5432) -> None: ...
+def start_flight_server(data_dir: str, host: str = "127.0.0.1", port: int = 50051) -> None: ...

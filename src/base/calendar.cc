@@ -54,6 +54,17 @@ struct FieldReader {
     return (hour * 3600 + minute * 60 + second) * kMicrosPerSecond + fraction;
   }
 
+  // What to subtract for UTC, of "Z", "+02:00", "-0530" or "+02". Nothing at all is UTC as well.
+  std::optional<int64_t> offset() {
+    if (accept('Z') || rest.empty()) return 0;
+    const bool west = accept('-');
+    int hours, minutes = 0;
+    if (!(west || accept('+')) || !number(2, 2, hours)) return {};
+    if ((accept(':') || !rest.empty()) && !number(2, 2, minutes)) return {};
+    if (hours > 23 || minutes > 59) return {};
+    return (west ? -1 : 1) * (hours * 60 + minutes) * 60 * kMicrosPerSecond;
+  }
+
   std::string_view rest;
 };
 
@@ -104,19 +115,21 @@ std::optional<int32_t> parse_leading_date(std::string_view text) { return parse_
 std::optional<int64_t> parse_timestamp(std::string_view text) {
   FieldReader reader{text};
   const std::optional<int32_t> days = reader.date();
-  std::optional<int64_t> time = 0;
+  std::optional<int64_t> time = 0, offset = 0;
   if (reader.accept(' ') || reader.accept('T')) {
     time = reader.time_of_day();
-    reader.accept('Z');
+    offset = reader.offset();
   }
-  if (!days || !time || !reader.rest.empty()) return {};
-  return *days * kMicrosPerDay + *time;
+  if (!days || !time || !offset || !reader.rest.empty()) return {};
+  return *days * kMicrosPerDay + *time - *offset;
 }
 
 std::optional<int32_t> parse_date32_text(std::string_view text) {
   if (const std::optional<int64_t> micros = parse_timestamp(text)) return day_of(*micros);
+  // Day numbers beyond the year 9999 are dates without their hyphens, such as "20240315".
+  constexpr int64_t kLastDay = 2'932'896;
   const std::optional<int64_t> number = parse_integer(text);
-  if (!number || !std::in_range<int32_t>(*number)) return {};
+  if (!number || *number < INT32_MIN || *number > kLastDay) return {};
   return *number;
 }
 

@@ -37,8 +37,8 @@ int64_t now_micros();
 std::optional<int32_t> parse_date(std::string_view text);
 // The first ten bytes as a date, whatever follows them.
 std::optional<int32_t> parse_leading_date(std::string_view text);
-// The whole text as a date, alone or before " 12:30", " 12:30:00" or " 12:30:00.5". A "T" may stand for the space and a
-// "Z" at the end. Digits beyond microseconds are cut off.
+// The whole text as a date, alone or before " 12:30", " 12:30:00" or " 12:30:00.5". A "T" may stand for the space. A
+// "Z" or an offset such as "+02:00", "+0200" or "+02" may follow the time. Digits beyond microseconds are cut off.
 std::optional<int64_t> parse_timestamp(std::string_view text);
 
 // What DATE and TIMESTAMP columns take as text: that of `parse_timestamp`, or their own number in decimal.

@@ -223,7 +223,7 @@ Result<RowWriter> json_writer(const ArrayPtr& foreign) {
 
 }  // namespace
 
-TypePtr native_type(const TypePtr& foreign) {
+TypePtr native_type(const TypePtr& foreign, const TypePtr& wanted) {
   const Id::type id = foreign->id();
   if (id == Id::EXTENSION) return native_type(static_cast<const arrow::ExtensionType&>(*foreign).storage_type());
   if (id == Id::DICTIONARY) return native_type(static_cast<const arrow::DictionaryType&>(*foreign).value_type());
@@ -231,6 +231,7 @@ TypePtr native_type(const TypePtr& foreign) {
   if (arrow::is_integer(id)) return arrow::int64();
   if (arrow::is_floating(id)) return arrow::float64();
   if (arrow::is_decimal(id)) {
+    if (wanted && (wanted->id() == Id::STRING || wanted->id() == Id::INT64)) return wanted;
     const auto& decimal = static_cast<const arrow::DecimalType&>(*foreign);
     return decimal.scale() == 0 && decimal.precision() <= 18 ? arrow::int64() : arrow::float64();
   }
@@ -247,7 +248,7 @@ TypePtr native_type(const TypePtr& foreign) {
   return arrow::utf8();
 }
 
-Result<ArrayPtr> to_native(const ArrayPtr& foreign) {
+Result<ArrayPtr> to_native(const ArrayPtr& foreign, const TypePtr& wanted) {
   if (foreign->type_id() == Id::DICTIONARY) {
     const auto& encoded = static_cast<const arrow::DictionaryArray&>(*foreign);
     const ArrayPtr& entries = encoded.dictionary();
@@ -256,7 +257,7 @@ Result<ArrayPtr> to_native(const ArrayPtr& foreign) {
   }
   const ArrayPtr array = TRY(unwrapped(foreign));
   const Id::type id = array->type_id();
-  const TypePtr type = native_type(array->type());
+  const TypePtr type = native_type(array->type(), wanted);
   if (is_any_text(id)) return checked_texts(array);
   if (id == Id::TIMESTAMP) return timestamps(array);
   if (id == Id::DURATION) return durations(*array);
@@ -264,7 +265,11 @@ Result<ArrayPtr> to_native(const ArrayPtr& foreign) {
   if (arrow::is_nested(id)) return texts_of(*array, TRY(json_writer(array)));
   if (arrow::is_decimal(id)) {
     if (type->id() == Id::DOUBLE) return decimals_as_floats(*array);
-    return cast(TRY(cast(array, arrow::decimal128(18, 0))), type);
+    if (type->id() == Id::STRING) return texts_of(*array, TRY(scalar_writer(array)));
+    arrow::compute::CastOptions options = arrow::compute::CastOptions::Safe();
+    options.allow_decimal_truncate = true;  // places are cut as those of a float are
+    const int scale = static_cast<const arrow::DecimalType&>(*array->type()).scale();
+    return TRY(arrow::compute::Cast(*TRY(cast(array, arrow::decimal128(38, scale))), type, options));
   }
   return cast(array, type);
 }

@@ -13,10 +13,10 @@
 
 namespace corvane {
 
-// The logical type.
-TypePtr native_type(const TypePtr& foreign);
+// The logical type. For a column of `wanted` type, decimals become text or integers without a detour through floats.
+TypePtr native_type(const TypePtr& foreign, const TypePtr& wanted = nullptr);
 
 // Text that is not UTF-8 is an error.
-Result<ArrayPtr> to_native(const ArrayPtr& foreign);
+Result<ArrayPtr> to_native(const ArrayPtr& foreign, const TypePtr& wanted = nullptr);
 
 }  // namespace corvane

@@ -1,30 +1,18 @@
 #include "data/vector_codec.h"
 
 #include <arrow/util/bit_util.h>
-#include <arrow/util/float16.h>
 
 #include <cmath>
 
 #include "base/parallel.h"
 #include "data/bitmap.h"
-
-#ifdef __F16C__
-#include <immintrin.h>
-#endif
+#include "data/vector_reader.h"
 
 namespace corvane {
 namespace {
 
 using Floats = std::span<const float>;
 using enum VectorCodec;
-
-// The Lloyd-Max centroids of the standard normal distribution.
-constexpr float kCentroids2[] = {-1.510418f, -0.45278f, 0.45278f, 1.510418f};
-constexpr float kCentroids3[] = {-2.151946f, -1.343909f, -0.756005f, -0.245094f,
-                                 0.245094f,  0.756005f,  1.343909f,  2.151946f};
-constexpr float kCentroids4[] = {-2.732589f, -2.069017f, -1.618046f, -1.256231f, -0.942341f, -0.656759f,
-                                 -0.388049f, -0.128396f, 0.128396f,  0.388049f,  0.656759f,  0.942341f,
-                                 1.256231f,  1.618046f,  2.069017f,  2.732589f};
 
 // No codec overflows on the way to or from values up to this, whatever the dimension.
 constexpr float kHarmlessMagnitude = 1e12f;
@@ -33,7 +21,7 @@ constexpr float kHarmlessMagnitude = 1e12f;
 constexpr size_t kFloatsPerTask = 1 << 18;
 
 template <class T>
-void store(uint8_t* address, T value) {
+void store(void* address, T value) {
   std::memcpy(address, &value, sizeof value);
 }
 
@@ -103,40 +91,37 @@ void encode_bit1(Floats values, uint8_t* out) {
   for (size_t i = 0; i < values.size(); ++i) out[4 + i / 8] |= (values[i] >= 0) << i % 8;
 }
 
+// The lower code wins a tie; NaN has code 0.
+BitLanes nearest_centroids(Floats centroids, Lanes values) {
+  BitLanes nearest = {};
+  Lanes least = Lanes() + INFINITY;
+  for (uint32_t code = 0; code < centroids.size(); ++code) {
+    const Lanes distance = magnitude(values - centroids[code]);
+    nearest = distance < least ? BitLanes() + code : nearest;
+    least = distance < least ? distance : least;
+  }
+  return nearest;
+}
+
 void encode_turboquant(VectorCodec codec, Floats values, uint8_t* out) {
   float squares = 0;
   for (const float value : values) squares += value * value;
   const float norm = std::sqrt(squares);
   store(out, norm);
 
-  const size_t padded = std::bit_ceil(values.size());
-  std::vector<float> scratch(2 * padded);
-  const std::span<float> rotated(scratch.data(), padded), nearest(scratch.data() + padded, padded);
+  const size_t padded = std::bit_ceil(values.size()), bits = code_bits(codec);
+  std::vector<float> scratch(std::max<size_t>(padded, 8));  // whole lanes
+  const std::span rotated = std::span(scratch).first(padded);
   if (squares != 0) {
     for (size_t i = 0; i < values.size(); ++i) rotated[i] = values[i] / norm;
     turboquant_rotate(rotated);
   }
-
-  // One centroid after the other, so that the loop over the coordinates vectorises. The lower code wins a tie.
   const float stretch = std::sqrt(static_cast<float>(padded));
-  const Floats centroids = turboquant_centroids(codec);
-  std::ranges::fill(nearest, INFINITY);
-  std::vector<uint32_t> codes(padded);
-  for (uint32_t code = 0; code < centroids.size(); ++code) {
-    const float centroid = centroids[code];
-    for (size_t i = 0; i < padded; ++i) {
-      const float distance = std::abs(stretch * rotated[i] - centroid), least = nearest[i];
-      codes[i] = std::max(codes[i], distance < least ? code : 0);
-      nearest[i] = std::min(least, distance);
-    }
-  }
-
-  // Eight codes fill whole bytes.
-  const size_t bits = code_bits(codec);
   for (size_t first = 0; first < padded; first += 8) {
+    const BitLanes codes = nearest_centroids(turboquant_centroids(codec), stretch * load<Lanes>(&scratch[first]));
     const size_t count = std::min<size_t>(8, padded - first);
     uint32_t packed = 0;
-    for (size_t i = 0; i < count; ++i) packed |= codes[first + i] << i * bits;
+    for (size_t i = 0; i < count; ++i) packed |= codes[i] << i * bits;
     for (size_t byte = 0; 8 * byte < count * bits; ++byte) out[4 + first / 8 * bits + byte] = packed >> 8 * byte;
   }
 }
@@ -163,56 +148,21 @@ void encode_payload(VectorCodec codec, Floats values, uint8_t* out) {
   }
 }
 
-void decode_halves(const uint8_t* payload, std::span<float> out) {
-  size_t i = 0;
-#ifdef __F16C__
-  for (; i + 8 <= out.size(); i += 8) _mm256_storeu_ps(&out[i], _mm256_cvtph_ps(load<__m128i>(payload + 2 * i)));
-#endif
-  for (; i < out.size(); ++i) out[i] = arrow::util::Float16::FromBits(load<uint16_t>(payload + 2 * i)).ToFloat();
-}
-
 void decode_turboquant(VectorCodec codec, const uint8_t* payload, std::span<float> out) {
   std::vector<float> rotated(std::bit_ceil(out.size()));
-  const float unit = load<float>(payload) / std::sqrt(static_cast<float>(rotated.size()));
-  const Floats centroids = turboquant_centroids(codec);
-  const size_t bits = code_bits(codec);
-  for (size_t first = 0; first < rotated.size(); first += 8) {
-    const size_t count = std::min<size_t>(8, rotated.size() - first);
-    uint32_t packed = 0;
-    for (size_t byte = 0; 8 * byte < count * bits; ++byte) packed |= payload[4 + first / 8 * bits + byte] << 8 * byte;
-    for (size_t i = 0; i < count; ++i) {
-      rotated[first + i] = unit * centroids[packed >> i * bits & (centroids.size() - 1)];
-    }
-  }
+  unpack_vector(codec, payload, rotated);
+  const float unit = vector_unit(codec, payload, rotated.size());
+  for (float& value : rotated) value *= unit;
   fast_walsh_hadamard_transform(rotated);
   std::copy_n(rotated.begin(), out.size(), out.begin());
   negate_by_seed(out);
 }
 
 void decode_payload(VectorCodec codec, const uint8_t* payload, std::span<float> out) {
-  const auto fill = [&](auto value_at) {
-    for (size_t i = 0; i < out.size(); ++i) out[i] = value_at(i);
-  };
-  switch (codec) {
-    case Float32:
-      std::memcpy(out.data(), payload, out.size_bytes());
-      return;
-    case Float16:
-      return decode_halves(payload, out);
-    case BFloat16:
-      return fill([&](size_t i) { return std::bit_cast<float>(uint32_t{load<uint16_t>(payload + 2 * i)} << 16); });
-    case Int8:
-      return fill([&, scale = load<float>(payload)](size_t i) { return scale * static_cast<int8_t>(payload[4 + i]); });
-    case UInt8:
-      return fill([&, low = load<float>(payload), scale = load<float>(payload + 4)](size_t i) {
-        return low + payload[8 + i] * scale;
-      });
-    case Bit1:
-      return fill(
-          [&, mean = load<float>(payload)](size_t i) { return payload[4 + i / 8] >> i % 8 & 1 ? mean : -mean; });
-    default:
-      return decode_turboquant(codec, payload, out);
-  }
+  if (codec >= TurboQuant2) return decode_turboquant(codec, payload, out);
+  unpack_vector(codec, payload, out);
+  if (codec != Bit1) return;
+  for (float& value : out) value *= vector_unit(codec, payload, out.size());
 }
 
 Status decode_checked(VectorCodec codec, const uint8_t* payload, std::span<float> out) {
@@ -258,6 +208,20 @@ Status decode_quantized_vector(VectorCodec codec, Bytes payload, std::span<float
   return decode_checked(codec, payload.data(), out);
 }
 
+void unpack_vector(VectorCodec codec, const uint8_t* payload, std::span<float> out) {
+  with_reader(codec, [&]<VectorCodec known>() {
+    const VectorReader<known> reader(payload);
+    size_t i = 0;
+    for (; i + 8 <= out.size(); i += 8) store(&out[i], reader.lanes(i));
+    for (; i < out.size(); ++i) out[i] = reader[i];
+  });
+}
+
+float vector_unit(VectorCodec codec, const uint8_t* payload, size_t coordinates) {
+  const float stored = load<float>(payload);
+  return codec == Bit1 ? stored : stored / std::sqrt(static_cast<float>(coordinates));
+}
+
 void fast_walsh_hadamard_transform(std::span<float> values) {
   const auto butterflies = [](float* block, size_t half) {
     for (size_t i = 0; i < half; ++i) {
@@ -286,10 +250,6 @@ void fast_walsh_hadamard_transform(std::span<float> values) {
 void turboquant_rotate(std::span<float> values) {
   negate_by_seed(values);
   fast_walsh_hadamard_transform(values);
-}
-
-Floats turboquant_centroids(VectorCodec codec) {
-  return codec == TurboQuant2 ? Floats(kCentroids2) : codec == TurboQuant3 ? Floats(kCentroids3) : Floats(kCentroids4);
 }
 
 Bytes vector_payload(const arrow::Array& vectors, int64_t row) {

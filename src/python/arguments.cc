@@ -8,6 +8,7 @@ namespace {
 
 PyObject* default_of(std::string_view literal) {
   if (literal == "None") return Py_None;
+  if (literal == "...") return Py_Ellipsis;  // the function's own default, which the signature leaves out
   if (literal == "False") return Py_False;
   if (const auto number = parse_integer(literal)) return owned(PyLong_FromLongLong(*number)).release().ptr();
   return nb::str(literal.data() + 1, literal.size() - 2).release().ptr();
@@ -32,6 +33,18 @@ void read(nb::handle object, int64_t& out) {
 void read(nb::handle object, uint64_t& out) {
   out = PyLong_AsUnsignedLongLong(owned(PyNumber_Index(object.ptr())).ptr());
   if (out == UINT64_MAX && PyErr_Occurred()) nb::raise_python_error();
+}
+
+void read(nb::handle object, uint16_t& out) {
+  const auto number = read<int64_t>(object);
+  if (!std::in_range<uint16_t>(number)) {
+    raise(PyExc_OverflowError, "out of range integral type conversion attempted");
+  }
+  out = static_cast<uint16_t>(number);
+}
+void read(nb::handle object, double& out) {
+  out = PyFloat_AsDouble(object.ptr());
+  if (out == -1 && PyErr_Occurred()) nb::raise_python_error();
 }
 
 void read(nb::handle object, std::string_view& out) {

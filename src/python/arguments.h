@@ -1,4 +1,4 @@
-// Makes methods of `CorvStorage` from plain functions and their text signatures:
+// Makes methods, and functions of the module, from plain functions and their text signatures:
 //
 //   nb::object retrieve(CorvStorage& self, int64_t id);
 //   method<retrieve>("retrieve($self, id)")
@@ -17,7 +17,11 @@
 namespace corvane {
 
 class CorvStorage;
-CorvStorage& storage_of(PyObject* self);
+class ScheduledHandle;
+
+// What a Python object of these classes holds.
+void read_self(PyObject* self, CorvStorage*& out);
+void read_self(PyObject* self, ScheduledHandle*& out);
 
 // TypeError: `object` is not of the kind `expected`.
 [[noreturn]] void raise_wrong_type(nb::handle object, std::string_view expected);
@@ -26,17 +30,34 @@ CorvStorage& storage_of(PyObject* self);
 void read(nb::handle object, bool& out);
 void read(nb::handle object, int64_t& out);
 void read(nb::handle object, uint64_t& out);
+void read(nb::handle object, uint16_t& out);
+void read(nb::handle object, double& out);
 void read(nb::handle object, std::string_view& out);
 void read(nb::handle object, std::string& out);
+
+// A dict from str, in its order.
+template <class T>
+struct EntriesOf : std::vector<std::pair<std::string, T>> {
+  using Value = T;
+};
 
 template <class T>
 T read(nb::handle object) {
   if constexpr (std::is_same_v<T, nb::dict>) {
     if (!PyDict_Check(object.ptr())) raise_wrong_type(object, "PyDict");
     return nb::borrow<nb::dict>(object);
+  } else if constexpr (std::is_same_v<T, nb::bytes>) {
+    if (!PyBytes_Check(object.ptr())) raise_wrong_type(object, "PyBytes");
+    return nb::borrow<nb::bytes>(object);
   } else if constexpr (std::is_same_v<T, nb::list>) {
     if (!PyList_Check(object.ptr())) raise_wrong_type(object, "PyList");
     return nb::borrow<nb::list>(object);
+  } else if constexpr (requires { typename T::Value; }) {
+    T entries;
+    for (const auto [key, value] : read<nb::dict>(object)) {
+      entries.emplace_back(read<std::string>(key), read<typename T::Value>(value));
+    }
+    return entries;
   } else if constexpr (requires(T optional) { optional.has_value(); }) {
     return object.is_none() ? T() : T(read<typename T::value_type>(object));
   } else if constexpr (requires(T list) { list.emplace_back(); }) {
@@ -90,28 +111,34 @@ class Signature {
 
 namespace detail {
 
-template <auto function, class = decltype(function)>
-struct Method;
-
-template <auto function, class Return, class... Parameters>
-struct Method<function, Return (*)(CorvStorage&, Parameters...)> {
+// `Self` is the class of a method, or nothing.
+template <auto function, class Return, class Self, class... Parameters>
+struct Call {
   static inline const Signature* signature;
 
   static PyObject* call(PyObject* self, PyObject* const* arguments, Py_ssize_t positional, PyObject* keywords) {
     return call_guarded([&] {
       std::array<PyObject*, sizeof...(Parameters)> objects;
       signature->match(arguments, positional, keywords, objects);
-      return convert_and_call(storage_of(self), objects, std::index_sequence_for<Parameters...>());
+      return convert_and_call(self, objects, std::index_sequence_for<Parameters...>());
     });
   }
 
   template <size_t... positions>
-  static nb::object convert_and_call(CorvStorage& self, [[maybe_unused]] std::span<PyObject*> objects,
+  static nb::object convert_and_call([[maybe_unused]] PyObject* self, [[maybe_unused]] std::span<PyObject*> objects,
                                      std::index_sequence<positions...>) {
     // Braces read the arguments from left to right.
     std::tuple<std::remove_cvref_t<Parameters>...> values{
         signature->argument<std::remove_cvref_t<Parameters>>(positions, objects[positions])...};
-    const auto run = [&] { return function(self, std::move(std::get<positions>(values))...); };
+    const auto run = [&] {
+      if constexpr (std::is_void_v<Self>) {
+        return function(std::move(std::get<positions>(values))...);
+      } else {
+        Self* object;
+        read_self(self, object);
+        return function(*object, std::move(std::get<positions>(values))...);
+      }
+    };
     if constexpr (std::is_void_v<Return>) {
       return run(), nb::none();
     } else if constexpr (std::is_base_of_v<nb::object, Return>) {
@@ -121,6 +148,16 @@ struct Method<function, Return (*)(CorvStorage&, Parameters...)> {
     }
   }
 };
+
+template <auto function, class = decltype(function)>
+struct Method;
+
+template <auto function, class Return, class... Parameters>
+struct Method<function, Return (*)(Parameters...)> : Call<function, Return, void, Parameters...> {};
+
+template <auto function, class Return, class Self, class... Parameters>
+requires requires(Self* self) { read_self(nullptr, self); }
+struct Method<function, Return (*)(Self&, Parameters...)> : Call<function, Return, Self, Parameters...> {};
 
 }  // namespace detail
 
@@ -135,13 +172,18 @@ PyMethodDef method(std::string_view text, std::string_view description = "") {
           METH_FASTCALL | METH_KEYWORDS, Entry::signature->docstring()};
 }
 
-// The methods of each file of this folder.
+// What each file of `bindings/` adds to the class and to the module.
 Methods database_methods();
 Methods table_methods();
 Methods store_methods();
 Methods row_methods();
+Methods filtered_read_methods();
 Methods blob_methods();
 Methods sql_methods();
+Methods text_search_methods();
 Methods temp_table_methods();
+Methods vector_methods();
+Methods scheduler_functions();
+Methods server_functions();
 
 }  // namespace corvane

@@ -2,6 +2,7 @@
 
 #include "base/functional.h"
 #include "data/array_value.h"
+#include "data/distinct_names.h"
 
 namespace corvane {
 namespace {
@@ -147,9 +148,10 @@ nb::object to_python(const Value& value) {
 nb::dict column_lists(const QueryOutput& output) {
   const Batches batches = output.batches();
   const arrow::Schema& schema = *output.schema();
+  const std::vector<std::string> names = distinct_names(schema.field_names());
   nb::dict lists;
   for (int column = 0; column < schema.num_fields(); ++column) {
-    lists[to_python(schema.field(column)->name())] = column_list(batches, column);
+    lists[to_python(names[column])] = column_list(batches, column);
   }
   return lists;
 }

@@ -10,7 +10,7 @@ namespace corvane {
 nb::object to_python(std::string_view text);
 nb::object to_python(const Value& value);
 
-// {name: [values]}. Of two columns with one name the later stays.
+// {name: [values]}, with `distinct_names`.
 nb::dict column_lists(const QueryOutput& output);
 // [{name: value}]
 nb::list row_dicts(const QueryOutput& output);

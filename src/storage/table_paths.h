@@ -1,7 +1,7 @@
 // From names to paths, for SQL, Python and the servers alike, and the names of the files that belong to a table.
 //
 //   <root>/                    the database "default"
-//     .corv_tables  .corv_tables.lock  .corv_schemas
+//     .corv_tables  .corv_tables.lock  .corv_schemas  .corv_views.json
 //     t.corv  t.corv.lock  t.corv.wal  …  t.corv.blobs/
 //     indexes/                 t.idxcat and the index files of every table
 //     .corv_tmp/               temporary tables
@@ -18,6 +18,7 @@ namespace corvane {
 // A path that begins so names nothing on disk.
 inline constexpr std::string_view kMemoryPrefix = "corvane_memory:";
 inline constexpr std::string_view kTableExtension = ".corv";
+inline constexpr std::string_view kViewsFile = ".corv_views.json";
 inline constexpr std::string_view kTemporaryDirectory = ".corv_tmp";
 inline constexpr std::string_view kIndexDirectory = "indexes";
 inline constexpr std::string_view kFtsDirectory = "fts_indexes";

@@ -15,8 +15,17 @@ TEST_CASE("full-text settings are kept by table, and a damaged file stays as it 
   CHECK((*must(read_file(file)))->ToString() ==
         R"({"a":{"config":{"cache_size":10000,"lazy_load":false},"enabled":true,"index_fields":null},)"
         R"("b":{"config":{"cache_size":5,"lazy_load":true},"enabled":true,"index_fields":["ti\"tle","body"]}})");
-  CHECK(must(load_fts_config(directory)).at("b") == titled);
+  CHECK(*must(load_fts_config(directory))->find("b") == titled);
   CHECK(must(fts_enabled_databases(root.path)) == std::vector<std::string>{"sales"});
+
+  // What others have written stays, and so does the rest of an entry.
+  must(replace_file(file, as_bytes(R"({"z":{"x":[1.5],"enabled":true},"a":7})"), Sync::None));
+  must(set_fts_enabled(directory, "z", false));
+  must(set_fts_enabled(directory, "a", true));
+  CHECK((*must(read_file(file)))->ToString() == R"({"a":7,"z":{"enabled":false,"x":[1.5]}})");
+  must(remove_fts_config(directory, "a"));
+  must(remove_fts_config(directory, "a"));
+  CHECK((*must(read_file(file)))->ToString() == R"({"z":{"enabled":false,"x":[1.5]}})");
 
   must(replace_file(file, as_bytes("[1]"), Sync::None));
   CHECK(error_of(apply_fts_index_config(directory, "a", {})).starts_with("Corrupt fts_config.json"));

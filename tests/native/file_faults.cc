@@ -29,15 +29,28 @@ int kill_hook(const FileChange&) {
 
 int fail_hook(const FileChange& change) {
   using enum FileChange::Kind;
-  if (stays_broken && (change.kind == Remove || change.kind == Resize || change.kind == PunchHole)) return 0;
+  if (stays_broken && (change.kind == Remove || change.kind == Resize || change.kind == PunchHole)) {
+    // With a table file goes enough for all that may follow.
+    if (countdown < 0 && change.kind == Remove && change.path.extension() == ".corv") stays_broken = false;
+    return 0;
+  }
   const int64_t left = countdown--;
   return left == 0 || (left < 0 && stays_broken) ? ENOSPC : 0;
 }
 
 int trace_hook(const FileChange& change) {
+  std::string bytes(as_text(change.bytes));
+  if (change.kind == FileChange::Kind::Sync) {
+    // A mapped file has changed without a trace. Those are small.
+    constexpr uint64_t kLongestMapped = 1 << 16;
+    const auto stamp = stamp_of(change.path);
+    if (stamp && *stamp && (*stamp)->size <= kLongestMapped) {
+      if (const auto content = read_file(change.path); content && *content) bytes = (**content)->ToString();
+    }
+  }
   const std::lock_guard lock(trace_mutex);
-  trace.push_back({change.kind, change.path, change.target ? *change.target : Path(),
-                   std::string(as_text(change.bytes)), change.offset, change.size});
+  trace.push_back({change.kind, change.path, change.target ? *change.target : Path(), std::move(bytes), change.offset,
+                   change.size});
   return 0;
 }
 
@@ -65,7 +78,10 @@ const TestingFunctions functions([](nb::module_& module) {
   module.def(
       "end_faults", [] { return set_file_hook(nullptr), countdown < 0; }, "Says whether the fault was reached.");
   module.def("begin_trace", [] { set_file_hook(trace_hook); });
-  module.def("take_trace", take_trace, "Ends the trace: a list of (kind, path, target, offset, size, bytes).");
+  module.def(
+      "take_trace", take_trace,
+      "Ends the trace: a list of (kind, path, target, offset, size, bytes). Those of a sync are the whole content of a "
+      "small file.");
 });
 
 }  // namespace

@@ -158,8 +158,8 @@ def check_failures(scenario: Scenario, directory: Path, durability: str):
             except (OSError, RuntimeError) as error:
                 assert "No space left" in str(error)
                 # What was visible before its sync failed cannot always be taken back.
-                is_sync = changes[number][0] in ("sync", "sync_directory")
-                allowed = run.states[index : index + 1 + is_sync]
+                may_have_happened = changes[number][0] in ("sync", "sync_directory") or "outcome=unknown" in str(error)
+                allowed = run.states[index : index + 1 + may_have_happened]
             finally:
                 testing.end_faults()
             run.check(allowed, f"{changes[number][:3]} failed in step {index}, full disk: {full_disk}")
@@ -187,8 +187,9 @@ class DiskFile:
                 data[offset : offset + size] = bytes(len(data[offset : offset + size]))
         return bytes(data)
 
-    def sync(self):
-        self.synced, self.unsynced = self.content(lambda _: True), []
+    def sync(self, content=b""):
+        """A mapped file changes without a trace, so that its `content` has to be told."""
+        self.synced, self.unsynced = content or self.content(lambda _: True), []
 
 
 class Disk:
@@ -215,7 +216,7 @@ class Disk:
         elif kind == "remove":
             self.change_names({name: None for name in self.names if name.is_relative_to(path)})
         elif kind == "sync":
-            self.names[path].sync()
+            self.names[path].sync(written)
             if self.like_ext4:
                 self.sync_names(self.place)
         elif kind == "sync_directory":

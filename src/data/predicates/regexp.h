@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "base/result.h"
@@ -20,9 +21,11 @@ class Regexp {
 
  private:
   friend class RegexpSearch;
-  explicit Regexp(std::shared_ptr<pcre2_real_code_8> code) : code_(std::move(code)) {}
+  Regexp(std::shared_ptr<pcre2_real_code_8> code, std::string_view pattern)
+      : code_(std::move(code)), pattern_(std::make_shared<const std::string>(pattern)) {}
 
   std::shared_ptr<pcre2_real_code_8> code_;
+  std::shared_ptr<const std::string> pattern_;
 };
 
 // One thread's searches for a pattern. A search that runs wild is an error, not a hang.
@@ -30,7 +33,10 @@ class RegexpSearch {
  public:
   explicit RegexpSearch(Regexp regexp);
 
-  // Whether the pattern matches anywhere in `text`, which has to outlive the use of its groups.
+  // Whether the pattern matches anywhere in `text`. Where backtracking takes too long, a slower matcher decides that
+  // does without; it can't tell the groups.
+  Result<bool> matches(std::string_view text);
+  // The first match in `text`, which has to outlive the use of its groups.
   Result<bool> find(std::string_view text);
   // The next match, which does not overlap the last.
   Result<bool> find_next();
@@ -44,9 +50,11 @@ class RegexpSearch {
     void operator()(pcre2_real_match_data_8* match) const;
   };
 
+  int run(size_t start, uint32_t options);
   Result<bool> search(size_t start, uint32_t options);
 
   Regexp regexp_;
+  std::shared_ptr<pcre2_real_code_8> slow_code_;  // null until backtracking has taken too long
   std::unique_ptr<pcre2_real_match_data_8, Release> match_;
   std::string_view text_;
   size_t groups_ = 0;

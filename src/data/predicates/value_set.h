@@ -36,12 +36,35 @@ class NumberList {
  private:
   static constexpr size_t kFew = 8;
 
+  void make_bits();
+  void make_slots();
   size_t home_slot(T value) const;
   bool contains(T value) const;
 
   std::vector<T> values_;
-  // Beyond `kFew` values, a hash table with linear probing. The least value marks an empty slot.
+  // Beyond `kFew` values: of integers that lie close together, one bit for each number from the least on.
+  std::vector<uint64_t> bits_;
+  // Else a hash table with linear probing. The least value marks an empty slot.
   std::vector<T> slots_;
+  int hash_shift_ = 0;
+};
+
+// The keys of a join's build side: a bit for each integer between the least and the greatest. Where those lie too far
+// apart it is a Bloom filter, for which a few others are members too, so it must never be negated.
+class IntegerKeys {
+ public:
+  // Of arrays without an offset between the key's parts; NULLs are left out.
+  explicit IntegerKeys(std::span<const ArrayPtr> pieces);
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(int64_t least, int64_t greatest) const;
+  size_t byte_size() const { return bits_.size() * sizeof(uint32_t); }
+
+ private:
+  bool is_dense() const { return hash_shift_ == 0; }
+
+  int64_t least_ = INT64_MAX, greatest_ = INT64_MIN;
+  Vector<uint32_t> bits_;  // dense: with a clear word at the end, for all integers outside
   int hash_shift_ = 0;
 };
 

@@ -7,6 +7,7 @@
 
 #include <numeric>
 
+#include "base/check.h"
 #include "base/unicode.h"
 #include "fts/analyzer/tokenizer.h"
 #include "fts/analyzer/unicode_16.h"
@@ -73,6 +74,11 @@ void add_token(DocumentBatch& batch, std::string_view term) {
 }  // namespace
 
 void Tokenizer::add_ascii(DocumentBatch& batch, std::string_view text) {
+  constexpr size_t kWordsAtOnce = 16;
+  const auto flush_words = [&] {
+    for (const std::string_view word : words_) add_token(batch, word);
+    words_.clear();
+  };
   lower_.resize(text.size());
   for (size_t i = 0; i < text.size(); ++i) lower_[i] = kWordLetters[static_cast<uint8_t>(text[i])];
   const char* const end = lower_.data() + lower_.size();
@@ -84,8 +90,12 @@ void Tokenizer::add_ascii(DocumentBatch& batch, std::string_view text) {
     const char* const begin = at;
     do ++at;
     while (at < end && *at != 0);
-    if (at - begin >= static_cast<ptrdiff_t>(kMinTokenLen)) add_token(batch, {begin, at});
+    if (at - begin < static_cast<ptrdiff_t>(kMinTokenLen)) continue;
+    words_.emplace_back(begin, at);
+    batch.terms.prefetch(words_.back());
+    if (words_.size() == kWordsAtOnce) flush_words();
   }
+  flush_words();
 }
 
 void Tokenizer::add_unicode(DocumentBatch& batch, std::string_view text) {
@@ -140,6 +150,7 @@ void Tokenizer::add_unicode(DocumentBatch& batch, std::string_view text) {
 }
 
 void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields) {
+  DCHECK(batch.has_room_for(0));
   const size_t known_terms = batch.terms.size();
   const size_t first = batch.tokens.size();
   for (const std::string_view field : fields) {

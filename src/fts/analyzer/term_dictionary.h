@@ -18,6 +18,8 @@ class TermDictionary {
 
   // The number of `term`, which is added when it is new. All texts together must stay below 2 GiB.
   uint32_t intern(std::string_view term);
+  // Fetches what `intern` will read, so that several terms wait for memory at once.
+  void prefetch(std::string_view term) const;
   std::optional<uint32_t> find(std::string_view term) const;
   void clear();
 
@@ -25,12 +27,20 @@ class TermDictionary {
   Result<ArrayPtr> to_array(std::span<const uint32_t> numbers) const;
 
  private:
-  struct Slot {
-    uint32_t hash;
+  // Up to 15 bytes stand in the slot, so that most look-ups touch one cache line.
+  struct Key {
+    uint64_t low;   // bytes 0 to 7, or a hash of a longer term
+    uint64_t high;  // bytes 8 to 14, and the length in the top byte; 0xFF and the length of a longer term
+    bool operator==(const Key&) const = default;
+  };
+  struct [[gnu::packed]] Slot {
+    Key key;
     uint32_t end;  // the term's number + 1; 0 in a free slot
   };
 
-  size_t slot_of(std::string_view term, uint32_t hash) const;
+  static Key key_of(std::string_view term);
+  size_t home_slot(const Key& key) const;
+  size_t slot_of(std::string_view term, const Key& key) const;
   void grow();
 
   Vector<Slot> slots_;  // open addressing with linear probing, at most half full

@@ -19,6 +19,8 @@ struct DocumentBatch {
   };
 
   size_t size() const { return ids.size(); }
+  // Makes room once instead of step by step.
+  void expect_text(uint64_t text_bytes) { tokens.reserve(text_bytes / 4); }
   // Whether a document with so much text may be added. Normalising it can make it 11 times as long.
   bool has_room_for(uint64_t text_bytes) const { return terms.text_bytes() + 11 * text_bytes <= INT32_MAX; }
   std::span<const uint32_t> tokens_of(size_t document) const {
@@ -45,6 +47,7 @@ class Tokenizer {
 
   // Room that is used again for each text.
   std::string lower_;
+  std::vector<std::string_view> words_;
   std::vector<char32_t> characters_;
   std::vector<CharacterClass> classes_;
   std::vector<size_t> offsets_;

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "base/check.h"
+
 namespace corvane {
 
 DocumentSet::DocumentSet(DocumentIds ids) : ids_(std::move(ids)) {
   constexpr uint64_t kBitsPerId = 64;  // as many as the id itself takes
+  DCHECK(std::ranges::adjacent_find(ids_, std::greater_equal()) == ids_.end());
   if (ids_.empty()) return;
   const uint64_t words = (ids_.back() - ids_.front()) / 64 + 1;
   if (words > ids_.size() * (kBitsPerId / 64)) return;

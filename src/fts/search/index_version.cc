@@ -1,8 +1,11 @@
 #include "fts/search/index_version.h"
 
+#include "base/check.h"
+
 namespace corvane {
 
 void FtsIndex::Version::append(ChangeLayer::Writer& newest, const FtsWalRecord& record) {
+  DCHECK(newest.size() == changes.back().records);
   // Only the last layer that knows the id can have a document of it that counts.
   const auto hide = [&](SharedBitmap& hidden, uint32_t document, uint32_t length) {
     if (hidden.contains(document)) return;

@@ -18,6 +18,8 @@ class LayerReader {
   virtual std::optional<uint32_t> term_id(std::string_view term) const = 0;
   virtual uint64_t id(uint32_t document) const = 0;
   virtual TokenSpan tokens(uint32_t document) const = 0;
+  // Fetches what `tokens` will read, so that several documents wait for memory at once.
+  virtual void prefetch_tokens(uint32_t) const {}
   // How many tokens each document has, without those between fields.
   virtual const uint32_t* lengths() const = 0;
   virtual void for_each_term(FunctionRef<void(std::string_view)> visit) const = 0;
@@ -40,6 +42,7 @@ class SnapshotReader : public LayerReader {
   }
   uint64_t id(uint32_t document) const override { return snapshot_.documents().id(document); }
   TokenSpan tokens(uint32_t document) const override { return snapshot_.documents().tokens(document); }
+  void prefetch_tokens(uint32_t document) const override { snapshot_.documents().prefetch_tokens(document); }
   const uint32_t* lengths() const override { return snapshot_.documents().lengths().data(); }
   void for_each_term(FunctionRef<void(std::string_view)> visit) const override {
     for (size_t i = 0; i < snapshot_.terms().size(); ++i) visit(snapshot_.terms().term(i));

@@ -5,12 +5,18 @@
 namespace corvane {
 namespace {
 
-// The documents of `few` that are also in `many`.
-DocumentNumbers intersection(std::span<const uint32_t> few, std::span<const uint32_t> many) {
+// The documents of `few` that are also in `many`, which are those with a number in `by_document` unless that is empty.
+DocumentNumbers intersection(std::span<const uint32_t> few, std::span<const uint32_t> many,
+                             std::span<const uint8_t> by_document) {
   constexpr size_t kSearchFrom = 32;  // times as many: then searching beats stepping through
   DocumentNumbers both(few.size());
   size_t count = 0;
-  if (many.size() / kSearchFrom > few.size()) {
+  if (!by_document.empty()) {
+    for (const uint32_t document : few) {
+      both[count] = document;
+      count += by_document[document] != 0;
+    }
+  } else if (many.size() / kSearchFrom > few.size()) {
     for (const uint32_t document : few) {
       size_t step = 1;
       while (step < many.size() && many[step] < document) step *= 2;
@@ -46,12 +52,17 @@ class Evaluation {
     }
     if (!found) return std::make_shared<DocumentNumbers>();
     if (!hidden_.empty()) {
-      found = TRY(filtered(*found, [&](uint32_t document) { return !hidden_.contains(document); }));
+      found = TRY(filtered(*found, [&](size_t i) { return !hidden_.contains((*found)[i]); }));
     }
     return found;
   }
 
  private:
+  struct TermSet {
+    DocumentNumbersPtr documents;
+    std::span<const uint8_t> by_document;  // as in `Postings`
+  };
+
   Result<DocumentNumbersPtr> evaluate(const FtsGroup& group) const {
     DocumentNumbersPtr found = TRY(all_terms(group.wanted));
     for (const FtsClause& clause : group.wanted) {
@@ -69,30 +80,32 @@ class Evaluation {
 
   // The documents that have every term of `clauses`.
   Result<DocumentNumbersPtr> all_terms(std::span<const FtsClause> clauses) const {
-    std::vector<DocumentNumbersPtr> sets;
+    std::vector<TermSet> sets;
     for (const FtsClause& clause : clauses) {
       for (const std::vector<std::string>& words : clause.terms) {
         sets.push_back(TRY(any_term(words)));
-        if (sets.back()->empty()) return sets.back();
+        if (sets.back().documents->empty()) return sets.back().documents;
       }
     }
-    std::ranges::sort(sets, {}, [](const DocumentNumbersPtr& set) { return set->size(); });
-    DocumentNumbersPtr found = sets[0];
+    std::ranges::sort(sets, {}, [](const TermSet& set) { return set.documents->size(); });
+    DocumentNumbersPtr found = sets[0].documents;
     for (size_t i = 1; i < sets.size() && !found->empty(); ++i) {
-      found = std::make_shared<DocumentNumbers>(intersection(*found, *sets[i]));
+      found = std::make_shared<DocumentNumbers>(intersection(*found, *sets[i].documents, sets[i].by_document));
     }
     return found;
   }
 
   // The documents that have one of `words` or more.
-  Result<DocumentNumbersPtr> any_term(std::span<const std::string> words) const {
-    DocumentNumbersPtr found;
+  Result<TermSet> any_term(std::span<const std::string> words) const {
+    TermSet found;
     for (const std::string& word : words) {
       const PostingsPtr postings = TRY(layer_.postings(word, false));
       const DocumentNumbersPtr documents(postings, &postings->documents);
-      found = found ? either(*found, *documents) : documents;
+      if (words.size() == 1) return TermSet(documents, postings->by_document);
+      found.documents = found.documents ? either(*found.documents, *documents) : documents;
     }
-    return found ? found : std::make_shared<DocumentNumbers>();
+    if (!found.documents) found.documents = std::make_shared<DocumentNumbers>();
+    return found;
   }
 
   static DocumentNumbersPtr either(const DocumentNumbers& a, const DocumentNumbers& b) {
@@ -106,16 +119,22 @@ class Evaluation {
     for (const std::string& word : words) {
       if (const std::optional<uint32_t> id = layer_.term_id(word)) phrase.push_back(*id);
     }
-    return filtered(documents, [&](uint32_t document) { return layer_.tokens(document).contains(phrase); });
+    if (phrase.empty()) return std::make_shared<DocumentNumbers>();
+    constexpr size_t kAhead = 16;
+    return filtered(documents, [&](size_t i) {
+      layer_.prefetch_tokens(documents[std::min(i + kAhead, documents.size() - 1)]);
+      return layer_.tokens(documents[i]).contains(phrase);
+    });
   }
 
+  // The documents for whose place `keep` is true.
   Result<DocumentNumbersPtr> filtered(const DocumentNumbers& documents, auto keep) const {
-    const size_t grain = layer_.is_snapshot() ? 1 << 13 : std::max<size_t>(documents.size(), 1);
+    const size_t grain = layer_.is_snapshot() ? 1 << 12 : std::max<size_t>(documents.size(), 1);
     std::vector<DocumentNumbers> kept((documents.size() + grain - 1) / grain);
     TRY(parallel_ranges(documents.size(), grain, [&](size_t begin, size_t end) -> Status {
       DocumentNumbers& out = kept[begin / grain];
       for (size_t i = begin; i < end; ++i) {
-        if (keep(documents[i])) out.push_back(documents[i]);
+        if (keep(i)) out.push_back(documents[i]);
       }
       return {};
     }));

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "base/check.h"
+
 namespace corvane {
 namespace {
 
@@ -14,6 +16,10 @@ uint64_t count_visible(const Postings& postings, const SharedBitmap& hidden) {
 
 // How often each of `documents` has the term.
 void find_frequencies(const Postings& postings, std::span<const uint32_t> documents, float* frequencies) {
+  if (!postings.by_document.empty()) {
+    for (size_t i = 0; i < documents.size(); ++i) frequencies[i] = postings.by_document[documents[i]];
+    return;
+  }
   const RawVector<uint32_t>& all = postings.documents;
   size_t at = std::ranges::lower_bound(all, documents[0]) - all.begin();
   for (size_t i = 0; i < documents.size(); ++i) {
@@ -51,6 +57,7 @@ Result<Ranking> Ranking::of(const FtsIndex::Version& index, std::span<const std:
 
 void Ranking::score(size_t layer, const uint32_t* lengths, std::span<const uint32_t> documents, size_t begin,
                     std::span<float> scores) const {
+  DCHECK(begin + scores.size() <= documents.size());
   float norms[kBlock], found[kBlock];
   for (size_t first = 0; first < scores.size(); first += kBlock) {
     const std::span<float> sums = scores.subspan(first, std::min(kBlock, scores.size() - first));

@@ -12,6 +12,11 @@ Status FtsIndexBuilder::add(size_t piece, std::span<const uint64_t> ids,
     const std::lock_guard lock(mutex_);
     batches = &pieces_[piece];
   }
+  uint64_t new_bytes = 0;
+  for (const std::span<const std::string_view> column : columns) {
+    for (const std::string_view text : column) new_bytes += text.size();
+  }
+  if (batches->empty()) batches->emplace_back().expect_text(new_bytes);
   Tokenizer tokenizer;
   std::vector<std::string_view> fields(columns.size());
   for (size_t row = 0; row < ids.size(); ++row) {

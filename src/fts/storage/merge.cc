@@ -55,7 +55,8 @@ struct BatchPostings {
 // The distinct terms of all batches, numbered from 0 batch by batch.
 class TermNumbers {
  public:
-  static Result<TermNumbers> of(std::span<const DocumentBatch> batches) {
+  static Result<TermNumbers> of(std::span<const DocumentBatch> batches,
+                                std::span<const std::unique_ptr<BatchPostings>> postings) {
     std::vector<arrow::ArrayVector> columns(batches.size());
     TRY(parallel_for(batches.size(), [&](size_t i) -> Status {
       columns[i] = {TRY(batches[i].terms.to_array(batches[i].term_order))};
@@ -80,21 +81,22 @@ class TermNumbers {
       for (size_t row = 0; row < numbered[i].numbers.size(); ++row) {
         const uint32_t number = numbered[i].numbers[row], term = batches[i].term_order[row];
         numbers.of_batch_[i][term] = number;
-        numbers.holders_[numbers.holder_ends_[number]++] = {i, term};
+        numbers.holders_[numbers.holder_ends_[number]++] = {postings[i]->of(term), i};
       }
     }
     return numbers;
   }
 
+  // A batch with the term, and its documents that have it.
   struct Holder {
+    std::span<const uint32_t> documents;
     uint32_t batch;
-    uint32_t term;  // its number there
   };
 
   size_t size() const { return texts_.size(); }
   std::string_view text(uint32_t number) const { return texts_[number]; }
   uint32_t number(uint32_t batch, uint32_t term) const { return of_batch_[batch][term]; }
-  // The batches that have the term, ascending.
+  // By ascending batch.
   std::span<const Holder> holders(uint32_t number) const {
     const uint64_t begin = number == 0 ? 0 : holder_ends_[number - 1];
     return {holders_.data() + begin, holder_ends_[number] - begin};
@@ -133,14 +135,14 @@ class Merge {
 
   Status write(ByteSink sink) {
     TRY(order_documents());
-    terms_ = TRY(TermNumbers::of(batches_));
-    TRY(give_term_ids());
     std::vector<std::unique_ptr<BatchPostings>> postings(batches_.size());
     TRY(parallel_for(batches_.size(), [&](size_t i) -> Status {
       postings[i] = std::make_unique<BatchPostings>(batches_[i]);
       return {};
     }));
-    std::vector<TermRange> ranges = TRY(merge_terms(postings));
+    terms_ = TRY(TermNumbers::of(batches_, postings));
+    TRY(give_term_ids());
+    std::vector<TermRange> ranges = TRY(merge_terms());
     postings.clear();
 
     DocumentIds ids(documents_.size());
@@ -202,8 +204,9 @@ class Merge {
   }
 
   // Both files' terms in order, cut into ranges that are made in parallel.
-  Result<std::vector<TermRange>> merge_terms(std::span<const std::unique_ptr<BatchPostings>> postings) const {
+  Result<std::vector<TermRange>> merge_terms() const {
     constexpr size_t kTermsInRange = 1 << 12;
+    constexpr size_t kAhead = 4;
     const RawVector<uint32_t> sorted =
         TRY(sorted_numbers(terms_.size(), [&](uint32_t a, uint32_t b) { return terms_.text(a) < terms_.text(b); }));
     const size_t known = base_ ? base_->terms().size() : 0;
@@ -243,9 +246,14 @@ class Merge {
             continue;
           }
         }
+        // In the order of their texts the terms lie all over the memory.
+        if (fresh + 2 * kAhead < fresh_end) __builtin_prefetch(terms_.holders(sorted[fresh + 2 * kAhead]).data());
+        if (fresh + kAhead < fresh_end) {
+          for (const auto& holder : terms_.holders(sorted[fresh + kAhead])) __builtin_prefetch(holder.documents.data());
+        }
         const uint32_t number = sorted[fresh++];
-        for (const auto [batch, term] : terms_.holders(number)) {
-          for (const uint32_t document : postings[batch]->of(term)) ids.push_back(batches_[batch].ids[document]);
+        for (const auto& [documents, batch] : terms_.holders(number)) {
+          for (const uint32_t document : documents) ids.push_back(batches_[batch].ids[document]);
         }
         if (!std::ranges::is_sorted(ids)) std::ranges::sort(ids);
         merged[range].add(terms_.text(number), term_ids_[number], ids);

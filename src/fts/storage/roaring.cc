@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "base/check.h"
+
 namespace corvane {
 namespace {
 
@@ -119,6 +121,7 @@ Status read_bucket(ByteReader& reader, uint64_t high, uint64_t most, DocumentIds
 }  // namespace
 
 void append_bitmap(ByteWriter& out, std::span<const uint64_t> ids) {
+  DCHECK(std::ranges::adjacent_find(ids, std::greater_equal()) == ids.end());
   const size_t count_at = out.size();
   out.write<uint64_t>(0);
   uint64_t buckets = 0;

@@ -116,16 +116,29 @@ Result<PostingsPtr> FtsSnapshot::read_postings(size_t index, PostingsPtr known, 
     }
     postings->documents.resize(count);
   }
+  // At least one in so many documents has a frequent term.
+  constexpr size_t kFrequent = 32;
+  const bool is_frequent = postings->documents.size() > documents_.size() / kFrequent;
+  if (is_frequent) {
+    postings->by_document.resize(documents_.size());
+    std::ranges::fill(postings->by_document, 0);
+    for (const uint32_t document : postings->documents) postings->by_document[document] = 1;
+  }
   if (with_frequencies) {
     postings->frequencies.resize(postings->documents.size());
+    std::atomic<bool> fits_byte = true;
     constexpr size_t kGrain = 1 << 13;
     TRY(parallel_ranges(postings->documents.size(), kGrain, [&](size_t begin, size_t end) -> Status {
       for (size_t i = begin; i < end; ++i) {
         const uint32_t count = documents_.tokens(postings->documents[i]).count(postings->term_id);
         postings->frequencies[i] = static_cast<float>(count);
+        if (!is_frequent) continue;
+        postings->by_document[postings->documents[i]] = static_cast<uint8_t>(count);
+        if (count == 0 || count > UINT8_MAX) fits_byte = false;
       }
       return {};
     }));
+    if (!fits_byte) postings->by_document = {};
   }
   return postings;
 }

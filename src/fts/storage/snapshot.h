@@ -40,6 +40,9 @@ struct Postings {
   RawVector<uint32_t> documents;
   // How often each has it; 0 for an n-gram. Left out until somebody ranks by this term.
   RawVector<float> frequencies;
+  // For a frequent term the frequency in every document of the layer, or any number but 0 before somebody ranks by it.
+  // Else empty. Looking a document up here takes 1 ns, stepping through two long lists 5.
+  RawVector<uint8_t> by_document;
 };
 using PostingsPtr = std::shared_ptr<const Postings>;
 

@@ -57,7 +57,7 @@ struct TokenRecords {
 Status write_snapshot(std::span<TermRange> terms, std::span<const uint64_t> documents, TokenRecords tokens,
                       ByteSink sink);
 
-// What `write` hands to its sink, in one buffer.
+// The snapshot file that `write` hands to its sink, in one buffer.
 Result<BufferPtr> write_to_buffer(FunctionRef<Status(ByteSink)> write);
 
 }  // namespace corvane

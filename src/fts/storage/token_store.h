@@ -15,7 +15,7 @@ class TokenSpan {
   Bytes bytes() const { return {bytes_, 4 * size_}; }
 
   uint32_t count(uint32_t term_id) const;
-  // Whether the ids in `phrase` stand in it one after the other.
+  // Whether the ids in `phrase`, at least one, stand in it one after the other.
   bool contains(std::span<const uint32_t> phrase) const;
 
  private:
@@ -30,8 +30,14 @@ inline uint32_t TokenSpan::count(uint32_t term_id) const {
 }
 
 inline bool TokenSpan::contains(std::span<const uint32_t> phrase) const {
+  const auto follows = [&](size_t at) {
+    for (size_t i = 1; i < phrase.size(); ++i) {
+      if ((*this)[at + i] != phrase[i]) return false;
+    }
+    return true;
+  };
   for (size_t i = 0; i + phrase.size() <= size_; ++i) {
-    if (std::memcmp(bytes_ + 4 * i, phrase.data(), phrase.size_bytes()) == 0) return true;
+    if ((*this)[i] == phrase[0] && follows(i)) return true;
   }
   return false;
 }
@@ -55,6 +61,7 @@ class TokenStore {
     const uint8_t* const record = section_.data() + offsets_[position];
     return {record + 12, load<uint32_t>(record + 8)};
   }
+  void prefetch_tokens(uint32_t position) const { __builtin_prefetch(section_.data() + offsets_[position]); }
   // How many tokens it has, without those between fields.
   uint32_t length(uint32_t position) const { return lengths_[position]; }
   const RawVector<uint32_t>& lengths() const { return lengths_; }

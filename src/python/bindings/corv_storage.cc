@@ -111,18 +111,26 @@ CalledTable CorvStorage::table_named(std::string_view name) {
   return table;
 }
 
+bool CorvStorage::has_pending_overlay_writes() {
+  if (!session.state()->table) return false;
+  const CalledTable table = current_table();
+  const SnapshotPtr present = table.snapshot();
+  return present->buffered_rows() > 0 || (present == unflushed_state.lock() && table.plain_schema());
+}
+
 Session CorvStorage::session_apart() const {
   SessionState state = *session.state();
   state.transaction.reset();
   return Session(std::move(state));
 }
 
-CorvStorage& storage_of(PyObject* self) { return *reinterpret_cast<StorageObject*>(self)->storage; }
+void read_self(PyObject* self, CorvStorage*& out) { out = reinterpret_cast<StorageObject*>(self)->storage; }
 
 nb::object make_storage_type() {
   static Methods methods;
-  for (const Methods& some : {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(),
-                              sql_methods(), temp_table_methods()}) {
+  for (const Methods& some :
+       {database_methods(), table_methods(), store_methods(), row_methods(), filtered_read_methods(), blob_methods(),
+        sql_methods(), temp_table_methods(), vector_methods(), text_search_methods()}) {
     methods.insert(methods.end(), some.begin(), some.end());
   }
   methods.emplace_back();

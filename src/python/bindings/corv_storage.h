@@ -57,6 +57,9 @@ class CorvStorage {
   // ValueError when there is none.
   CalledTable table_named(std::string_view name);
 
+  // Whether the current table has rows in memory, or a change that counts as pending (see `unflushed_state`).
+  bool has_pending_overlay_writes();
+
   // A session like the object's own, but outside its transaction. What it changes of itself is lost with it.
   Session session_apart() const;
 
@@ -65,6 +68,9 @@ class CorvStorage {
   // What the last `replace` or delete at `fast` has made of its table. The change counts as pending until `flush`,
   // `close` or the table's next write.
   std::weak_ptr<const TableSnapshot> unflushed_state;
+  // Set by `_init_fts`, with the columns that it was given for each table.
+  bool has_fts = false;
+  std::map<std::string, Names> fts_fields;
 
  private:
   // Finding a table by its name would cost a good part of reading a row.

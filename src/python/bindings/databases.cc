@@ -2,7 +2,7 @@
 #include "python/bindings/corv_storage.h"
 #include "python/input.h"
 #include "python/type_names.h"
-#include "query/executor/context/views.h"
+#include "query/executor/context/table_names.h"
 #include "storage/engine/database.h"
 #include "storage/table_paths.h"
 
@@ -48,7 +48,7 @@ void create_table_named(CorvStorage& self, std::string_view name, const std::opt
   const auto state = self.session.state();
   const auto create = [&] -> Result<bool> {
     const TableName table = TRY(resolve_table_name(state->root, state->directory, name));
-    if (TRY(find_view(table.path.parent_path(), table.name))) return false;
+    if (TRY(would_be_hidden(name, table, *state))) return false;
     return create_table(table, std::move(schema), state->durability);
   };
   if (!unlocked(Work::Storage, [&] { return prefixed(create(), "Failed to create table: "); })) {
@@ -79,15 +79,10 @@ void save(CorvStorage&) {}
 
 void close(CorvStorage& self) {
   self.unflushed_state.reset();
-  std::map<std::string, Path> temporary_tables;
-  self.session.update([&](SessionState& state) {
-    if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();
-    temporary_tables.swap(state.temporary_tables);
-  });
   unlocked(Work::Storage, [&] {
-    // One that stays behind costs only space.
-    for (const auto& [name, path] : temporary_tables) std::ignore = drop_table(path, DurabilityLevel::Fast);
-    return close_database(self.session.state()->root);
+    self.session.drop_temporary_tables();
+    const std::shared_ptr<const SessionState> state = self.session.state();
+    return close_database(state->root, state->durability);
   });
 }
 

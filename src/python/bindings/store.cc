@@ -9,8 +9,8 @@
 namespace corvane {
 namespace {
 
-constexpr InsertOptions kOneRow{.coerce = {.add_columns = true}};
-constexpr InsertOptions kManyRows{.coerce = {.add_columns = true, .name_rows = true}};
+constexpr InsertOptions kOneRow{.coerce = {.add_columns = true, .exact = true}};
+constexpr InsertOptions kManyRows{.coerce = {.add_columns = true, .name_rows = true, .exact = true}};
 constexpr InsertOptions kWholeColumns{.coerce = kManyRows.coerce, .mode = WriteMode::Unlogged};
 
 Written insert(const CalledTable& table, const ColumnBatch& batch, const InsertOptions& options) {

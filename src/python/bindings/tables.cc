@@ -106,12 +106,7 @@ bool has_buffered_rows(CorvStorage& self) {
   return self.session.state()->table && self.current_table().snapshot()->buffered_rows() > 0;
 }
 
-bool has_unwritten_state(CorvStorage& self) {
-  if (!self.session.state()->table) return false;
-  const CalledTable table = self.current_table();
-  const SnapshotPtr present = table.snapshot();
-  return present->buffered_rows() > 0 || (present == self.unflushed_state.lock() && table.plain_schema());
-}
+bool has_unwritten_state(CorvStorage& self) { return self.has_pending_overlay_writes(); }
 
 std::optional<uint64_t> stable_table_epoch(CorvStorage& self) {
   if (!self.session.state()->table || has_unwritten_state(self)) return std::nullopt;

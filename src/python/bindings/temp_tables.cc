@@ -11,7 +11,7 @@ namespace {
 void register_temp_table(CorvStorage& self, std::string_view name, const std::string& file_path,
                          const std::string& on_bad_lines) {
   const auto load = [&] -> Result<bool> {
-    if (TRY(table_exists(TRY(temp_table_path(self.session.state()->root, name))))) return false;
+    if (TRY(table_exists(TRY(temporary_table_path(name, *self.session.state()))))) return false;
     TRY(self.session.run([&](Execution& execution) {
       return load_temporary_table(name, file_path, {{"on_bad_lines", on_bad_lines}}, execution);
     }));
@@ -26,15 +26,14 @@ void register_temp_table(CorvStorage& self, std::string_view name, const std::st
 void drop_temp_table(CorvStorage& self, std::string_view name) {
   unlocked(Work::Storage, [&] -> Status {
     const std::shared_ptr<const SessionState> before = self.session.state();
-    const Result<Path> path = temp_table_path(before->root, name);
+    const Result<Path> path = temporary_table_path(name, *before);
     if (!path) return {};  // no table has such a name
     if (Transaction* transaction = before->transaction.get()) {
       if (const Result<Transaction::Turn> turn = transaction->take_turn()) transaction->table_dropped(*path);
     }
     TRY(drop_table(*path, DurabilityLevel::Fast));
     self.session.update([&](SessionState& state) {
-      const Path* current = state.table ? find_temporary_table(*state.table, state) : nullptr;
-      if (current && *current == *path) state.table.reset();
+      if (state.table && find_temporary_table(*state.table, state) == *path) state.table.reset();
       std::erase_if(state.temporary_tables, [&](const auto& entry) { return entry.second == *path; });
     });
     return {};

@@ -15,13 +15,6 @@ std::optional<std::string_view> between(std::string_view text, std::string_view 
   return text.substr(prefix.size(), text.size() - prefix.size() - suffix.size());
 }
 
-std::optional<AggregateFunction> aggregate_function_named(std::string_view name) {
-  for (size_t index = 0; index < kEnumNames<AggregateFunction>.size(); ++index) {
-    if (equals_ignoring_case(name, name_of(AggregateFunction(index)))) return AggregateFunction(index);
-  }
-  return {};
-}
-
 // The constant that the argument of a COUNT item stands for, unless it is a column.
 std::optional<Value> counted_constant(std::string_view text) {
   if (text == "null") return Value();
@@ -46,6 +39,13 @@ bool survives_as_text(const SqlExpr& argument) {
 }
 
 }  // namespace
+
+std::optional<AggregateFunction> aggregate_function_named(std::string_view name) {
+  for (size_t index = 0; index < kEnumNames<AggregateFunction>.size(); ++index) {
+    if (equals_ignoring_case(name, name_of(AggregateFunction(index)))) return AggregateFunction(index);
+  }
+  return {};
+}
 
 std::string aggregate_name(const item::Aggregate& aggregate) {
   return concat(name_of(aggregate.func), "(", aggregate.distinct ? kDistinct : "", aggregate.column.value_or("*"), ")");

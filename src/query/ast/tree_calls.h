@@ -9,6 +9,9 @@ namespace corvane {
 // What COUNT(DISTINCT ...) is called, as a function and as a window.
 inline constexpr std::string_view kCountDistinct = "COUNT_DISTINCT";
 
+// Letter case does not count.
+std::optional<AggregateFunction> aggregate_function_named(std::string_view name);
+
 // `SUM(t.a)`, `COUNT(*)`, `COUNT(1)`, `COUNT(DISTINCT x)`: the name of the item when it has no alias.
 std::string aggregate_name(const item::Aggregate& aggregate);
 

@@ -4,6 +4,7 @@
 #include "query/executor/bind/query.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/ddl/alter_table.h"
+#include "query/executor/ddl/create_fts_index.h"
 #include "query/executor/ddl/create_index.h"
 #include "query/executor/ddl/create_table.h"
 #include "query/executor/ddl/create_view.h"
@@ -32,9 +33,7 @@ struct KindList {
 };
 
 // `execute_statement` runs queries itself.
-using WithoutHandler =
-    KindList<statement::Select, statement::Union, statement::CreateFtsIndex, statement::DropFtsIndex,
-             statement::AlterFtsIndexDisable, statement::AlterFtsIndexEnable, statement::ShowFtsIndexes>;
+using WithoutHandler = KindList<statement::Select, statement::Union>;
 
 // Each handler is declared in the header of its statement. A kind that has none and isn't listed doesn't compile.
 template <class Kind>

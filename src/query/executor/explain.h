@@ -6,6 +6,8 @@
 
 namespace corvane {
 
+// The columns of the answer.
+SchemaPtr explain_schema();
 Result<QueryOutput> run(const statement::Explain& explain, Execution& execution);
 
 }  // namespace corvane

@@ -4,13 +4,17 @@
 #include "base/thread_limit.h"
 #include "data/array_value.h"
 #include "data/concatenation.h"
+#include "query/executor/bind/binding.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/statement_state.h"
 #include "query/executor/dispatch.h"
+#include "query/executor/explain.h"
 #include "query/executor/files/file_source.h"
 #include "query/executor/transaction_statements.h"
+#include "query/executor/utility/analyze.h"
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
+#include "storage/engine/database.h"
 
 namespace corvane {
 namespace {
@@ -57,9 +61,11 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   StatementState statement;
   Execution execution{state_, state(), context, statement};
   context.variables = execution.state->variables;
+  context.cancelled = execution.state->cancelled;
   for (;;) {
     Result<QueryOutput> output = body(execution);
-    if (output || !statement.may_run_again || !correct_guessed_types(output.error(), execution)) return output;
+    if (output || !statement.may_run_again) return output;
+    if (!open_missing_text_index(execution) && !correct_guessed_types(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();
@@ -69,6 +75,7 @@ Result<QueryOutput> Session::execute(const SqlStatement& statement) {
   const SqlStatement& acting = acting_part(statement);
   const ThreadLimit limit(is_query(acting) ? query_threads_from_env() : SIZE_MAX);
   return run([&](Execution& execution) {
+    execution.statement.tree = &statement;
     return run_in_turn(acting, execution, [&] { return execute_statement(statement, execution); });
   });
 }
@@ -84,12 +91,32 @@ Result<QueryOutput> Session::execute_sql(std::string_view sql) {
   return execute(*statements);
 }
 
+Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
+  using namespace statement;
+  if (is_query(statement)) {
+    const QueryOutput columns = TRY(run([&](Execution& execution) {
+      execution.statement.only_described = true;
+      return run_in_turn(statement, execution, [&]() -> Result<QueryOutput> {
+        return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
+      });
+    }));
+    return columns.schema();
+  }
+  const SqlStatement& main = behind_with(statement);
+  if (main.is<Explain>()) return explain_schema();
+  if (main.is<AnalyzeTable>()) return analyze_schema();
+  const bool lists = main.is<ShowTables>() || main.is<ShowDatabases>() || main.is<ShowColumns>() ||
+                     main.is<ShowFtsIndexes>() || main.is<Describe>() || main.is<Pragma>();
+  return lists ? TRY(execute(statement)).schema() : QueryOutput::affected(0).schema();
+}
+
 ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
   const Result<ParsedStatements> statements = parse_cached(sql);
   if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
   const SqlStatement& query = (*statements)->front();
   const ThreadLimit limit(query_threads_from_env());
   const QueryOutput delivered = TRY(run([&](Execution& execution) {
+    execution.statement.tree = &query;
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));
       const auto pass_on = [&](const BatchPtr& batch) {
@@ -100,6 +127,31 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
     });
   }));
   return delivered.rows_affected();
+}
+
+void Session::drop_temporary_tables() {
+  std::map<std::string, Path> tables;
+  state_.update([&](SessionState& state) {
+    if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();
+    if (state.temp_dir.empty()) tables.swap(state.temporary_tables);
+  });
+  // One that stays behind costs only space.
+  for (const auto& [name, path] : tables) std::ignore = drop_table(path, DurabilityLevel::Fast);
+}
+
+SessionState state_for_directory(std::string_view directory) {
+  const Path root = root_of((Path(directory) / kServedTable).native());
+  return {.root = root, .directory = root, .table = std::string(kServedTable)};
+}
+
+Result<QueryOutput> execute_apart(SessionState state, std::string_view sql) {
+  Session session(std::move(state));
+  Result<QueryOutput> output = session.execute_sql(sql);
+  if (output && session.state()->transaction) {
+    output = invalid_input("The transaction was left open and has been rolled back");
+  }
+  session.drop_temporary_tables();
+  return output;
 }
 
 }  // namespace corvane

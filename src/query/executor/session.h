@@ -22,6 +22,9 @@ class Session {
   Result<QueryOutput> execute(std::span<const SqlStatement> statements);
   Result<QueryOutput> execute(const SqlStatement& statement);
 
+  // The columns that the answer would have. Changes nothing; of a query no row is read, and no subquery is run.
+  Result<SchemaPtr> describe(const SqlStatement& statement);
+
   // Runs `body` as a statement of this session, for callers that have no syntax tree.
   Result<QueryOutput> run(FunctionRef<Result<QueryOutput>(Execution&)> body);
 
@@ -29,8 +32,20 @@ class Session {
   // it delivered. Any other text is not run.
   ScanOutcome<uint64_t> stream(std::string_view sql, FunctionRef<Result<Flow>(const BatchPtr&)> consume);
 
+  // For the end of the session: until then their names stay taken.
+  void drop_temporary_tables();
+
  private:
   CurrentState state_;
 };
+
+// The table that `default` stands for in a session of a server.
+inline constexpr std::string_view kServedTable = "corvane";
+
+// How a server finds the database in `directory`. Touches no file.
+SessionState state_for_directory(std::string_view directory);
+
+// Runs a text in a session of its own. Fails if it leaves a transaction open, which is then rolled back.
+Result<QueryOutput> execute_apart(SessionState state, std::string_view sql);
 
 }  // namespace corvane

@@ -55,27 +55,33 @@ Number combine(Number left, BinaryOperator op, Number right) {
   return invalid_input("DEFAULT unary minus requires numeric literal, got ", value.debug_text());
 }
 
-Result<int32_t> parse_default_date(std::string_view text) {
-  if (const std::optional<int32_t> days = parse_leading_date(text)) return *days;
+Result<int64_t> parse_default_timestamp(std::string_view text) {
+  if (const std::optional<int64_t> micros = parse_timestamp(text)) return *micros;
   return invalid_input("Invalid DEFAULT DATE literal");
 }
 
-Result<int64_t> parse_default_timestamp(std::string_view text) {
-  if (const std::optional<int64_t> micros = parse_timestamp(text)) return *micros;
-  return TRY(parse_default_date(text)) * kMicrosPerDay;
+// NULL has none.
+std::string text_of(const Value& value) {
+  if (value.is_null()) return "";
+  if (value.kind() == ValueKind::Date) return date_text(value.as_int64());
+  if (value.kind() == ValueKind::Timestamp) return timestamp_text(value.as_int64(), TimePrecision::Exact);
+  return render_sql_expr(value);
 }
 
 [[gnu::noinline]] Result<Value> call(const std::string& name, const std::vector<Value>& arguments) {
   const std::string function = ascii_upper(name);
   if (function == "CONCAT") {
     std::string text;
-    for (const Value& argument : arguments) text += render_sql_expr(argument);
+    for (const Value& argument : arguments) text += text_of(argument);
     return Value::string(std::move(text));
   }
   if (arguments.size() == 1) {
     const Value& argument = arguments[0];
-    if (function == "LOWER" || function == "LCASE") return Value::string(ascii_lower(render_sql_expr(argument)));
-    if (function == "UPPER" || function == "UCASE") return Value::string(ascii_upper(render_sql_expr(argument)));
+    const bool lower = function == "LOWER" || function == "LCASE";
+    if (lower || function == "UPPER" || function == "UCASE") {
+      if (argument.is_null()) return argument;
+      return Value::string(lower ? ascii_lower(text_of(argument)) : ascii_upper(text_of(argument)));
+    }
     if (function == "ABS") {
       if (is_integer(argument)) return argument.as_int64() < 0 ? wrapping_negation(argument) : argument;
       if (is_real(argument)) return Value::float64(std::abs(argument.as_float64()));
@@ -89,9 +95,10 @@ Result<int64_t> parse_default_timestamp(std::string_view text) {
   return invalid_input("Unsupported function '", name, "' in DEFAULT expression");
 }
 
-Value to_boolean(const Value& value) {
+Result<Value> to_boolean(const Value& value) {
   if (value.kind() == ValueKind::Bool) return value;
-  if (!is_text(value)) return Value::boolean(holds_integer(value) && value.as_int64() != 0);
+  if (holds_integer(value)) return Value::boolean(value.as_int64() != 0);
+  if (!is_text(value)) return invalid_input("Invalid DEFAULT boolean cast");
   const std::string word = ascii_lower(value.as_bytes());
   return Value::boolean(word == "1" || word == "t" || word == "yes" || word == "true");
 }
@@ -117,16 +124,17 @@ Result<Value> to_timestamp(const Value& value) {
 }
 
 Result<Value> to_date(const Value& value) {
-  if (is_text(value)) return Value::date(TRY(parse_default_date(value.as_bytes())));
+  if (is_text(value)) return Value::date(day_of(TRY(parse_default_timestamp(value.as_bytes()))));
   if (!holds_integer(value)) return invalid_input("Invalid DEFAULT DATE cast");
   return Value::date(value.kind() == ValueKind::Timestamp ? day_of(value.as_int64()) : value.as_int64());
 }
 
 [[gnu::noinline]] Result<Value> cast(const Value& value, DataType target) {
+  if (value.is_null()) return value;
   if (target == DataType::Bool) return to_boolean(value);
   if (target >= DataType::Int8 && target <= DataType::UInt64) return to_integer(value);
   if (target == DataType::Float32 || target == DataType::Float64) return to_real(value);
-  if (target == DataType::String) return Value::string(render_sql_expr(value));
+  if (target == DataType::String) return Value::string(text_of(value));
   if (target == DataType::Timestamp) return to_timestamp(value);
   if (target == DataType::Date) return to_date(value);
   return invalid_input("Unsupported DEFAULT cast target: ", sql_name_of(target));

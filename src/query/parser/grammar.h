@@ -94,7 +94,7 @@ void parse_truncate(SqlParser& parser, SqlStatement& out);
 
 ColumnDef parse_column_def(SqlParser& parser);
 DataType parse_data_type(SqlParser& parser);
-DataType cast_type_from_name(std::string_view name);
+DataType parse_cast_type(SqlParser& parser);
 
 // parse_utility.cc
 

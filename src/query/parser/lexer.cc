@@ -64,6 +64,9 @@ constexpr auto kPunctuation = [] {
 // The length of a text says little of its tokens when it is one long string.
 constexpr size_t kMostTokensReserved = 1 << 22;
 
+// As many as a message of PostgreSQL's protocol can bind.
+constexpr int64_t kMostParameters = 65'535;
+
 constexpr bool begins_word(char c) { return is_letter(c) || c == '_'; }
 constexpr bool continues_word(char c) { return begins_word(c) || is_digit(c); }
 constexpr bool is_blank(char c) { return is_space(c) && c != '\v'; }
@@ -71,7 +74,7 @@ constexpr bool is_blank(char c) { return is_space(c) && c != '\v'; }
 // Each `read` takes the offset at which something begins and answers the one behind it.
 class Lexer {
  public:
-  explicit Lexer(std::string_view sql) : sql_(sql) {}
+  Lexer(std::string_view sql, bool for_client) : sql_(sql), for_client_(for_client) {}
 
   Result<Tokens> run() && {
     if (sql_.size() > UINT32_MAX) return parse_error("Statement is too large");
@@ -130,11 +133,20 @@ class Lexer {
         break;
       case '$':
         if (begins_word(second)) return start + 1 + add(Variable, start, word_at(start + 1)).size;
+        if (for_client_ && is_digit(second)) return read_parameter(start);
         break;
     }
-    std::string shown;  // a lone byte above 127 would make the message invalid UTF-8
-    append_utf8(shown, static_cast<uint8_t>(first));
-    return stop_at(start, "Unexpected character: ", shown);
+    const Token& unknown = add(Unknown, start, sql_.substr(start, 1));
+    return for_client_ ? start + 1 : stop(unexpected_character(unknown));
+  }
+
+  size_t read_parameter(size_t start) {
+    size_t end = start + 1;
+    while (is_digit(letter(end))) ++end;
+    const std::optional<int64_t> number = parse_integer(sql_.substr(start + 1, end - start - 1));
+    if (!number || *number < 1 || *number > kMostParameters) return stop_at(start, "Invalid number of a parameter");
+    add(Parameter, start).integer = *number;
+    return end;
   }
 
   std::string_view word_at(size_t start) const {
@@ -202,6 +214,7 @@ class Lexer {
   }
 
   std::string_view sql_;
+  const bool for_client_;
   Tokens tokens_;
   std::string scratch_;
   std::optional<Failure> failure_;
@@ -224,7 +237,7 @@ std::string Token::debug_text() const {
     append_integer(out += '(', integer);
   } else if (kind == FloatLit) {
     append_float(out += '(', real, FloatStyle::Debug);
-  } else if (kind == Identifier || kind == StringLit || kind == Variable) {
+  } else if (kind == Identifier || kind == StringLit || kind == Variable || kind == Unknown) {
     append_debug_string(out += '(', unescaped());
   } else {
     return out;
@@ -232,6 +245,14 @@ std::string Token::debug_text() const {
   return out += ')';
 }
 
-Result<Tokens> tokenize(std::string_view sql) { return Lexer(sql).run(); }
+Result<Tokens> tokenize(std::string_view sql) { return Lexer(sql, /*for_client=*/false).run(); }
+
+Result<Tokens> tokenize_for_client(std::string_view sql) { return Lexer(sql, /*for_client=*/true).run(); }
+
+Failure unexpected_character(const Token& unknown) {
+  std::string shown;  // a lone byte above 127 would make the message invalid UTF-8
+  append_utf8(shown, static_cast<uint8_t>(unknown.text()[0]));
+  return parse_error("Syntax error at byte ", unknown.start, ": Unexpected character: ", shown);
+}
 
 }  // namespace corvane

@@ -20,7 +20,7 @@ TREE_ENUM(TokenKind,
   View, Table, Alter, Add, Column, Rename, To, If, Truncate, Index, Unique, Using, Insert, Into, Values, Delete, Update,
   Set, Variable, Begin, Commit, Rollback, Transaction, Read, Exclude, Replace, ColumnsKw, With, Explain, Recursive,
   Star, Comma, Dot, LParen, RParen, Semicolon, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent, LBracket,
-  RBracket, Identifier, StringLit, IntLit, FloatLit, Eof)
+  RBracket, Identifier, StringLit, IntLit, FloatLit, Parameter, Unknown, Eof)
 // clang-format on
 
 // It points into the SQL text, which must outlive it.
@@ -41,7 +41,7 @@ struct Token {
   size_t start;  // in bytes
   union {
     const char* characters;
-    int64_t integer;  // IntLit
+    int64_t integer;  // IntLit, Parameter
     double real;      // FloatLit
   };
 };
@@ -50,6 +50,13 @@ using Tokens = Vector<Token>;
 
 // The last token, and no other, is `Eof`.
 Result<Tokens> tokenize(std::string_view sql);
+
+// The same for the text of a client, who may write more than the engine's own SQL: `$1` is a `Parameter`, and a
+// character that begins no token is an `Unknown` one.
+Result<Tokens> tokenize_for_client(std::string_view sql);
+
+// The error that such a character is to the engine.
+Failure unexpected_character(const Token& unknown);
 
 // The error of a text that is no SQL.
 Failure parse_error(const auto&... pieces) { return invalid_input("Query parse error: ", pieces...); }

@@ -7,11 +7,11 @@ namespace {
 
 using enum TokenKind;
 
-// The words for types. A column refuses a word that it doesn't know; CAST takes it for text.
+// The words for types. CAST knows all of them, and the definition of a column most.
 struct TypeWords {
   std::array<std::string_view, 4> words;
   std::optional<DataType> in_column;
-  DataType in_cast = in_column.value_or(DataType::String);
+  std::optional<DataType> in_cast = in_column;
 };
 
 constexpr TypeWords kTypeWords[] = {
@@ -19,13 +19,13 @@ constexpr TypeWords kTypeWords[] = {
     {{"TINYINT", "INT1"}, DataType::Int8},
     {{"SMALLINT", "INT2"}, DataType::Int16},
     {{"INT", "INTEGER", "INT4"}, DataType::Int32},
-    {{"BIGINT"}, DataType::Int64},
+    {{"BIGINT", "INT64"}, DataType::Int64},
     {{"UTINYINT"}, DataType::UInt8},
     {{"USMALLINT"}, DataType::UInt16},
     {{"UINTEGER"}, DataType::UInt32},
     {{"UBIGINT"}, DataType::UInt64},
-    {{"FLOAT"}, DataType::Float32},
-    {{"DOUBLE"}, DataType::Float64},
+    {{"FLOAT", "FLOAT32"}, DataType::Float32},
+    {{"DOUBLE", "FLOAT64"}, DataType::Float64},
     {{"STRING", "TEXT", "VARCHAR"}, DataType::String},
     {{"BINARY", "VARBINARY", "BYTES", "BYTEA"}, DataType::Binary},
     {{"JSON"}, DataType::Json},
@@ -41,14 +41,12 @@ constexpr TypeWords kTypeWords[] = {
     {{"TQ2_VECTOR", "TURBOQUANT2_VECTOR"}, DataType::TurboQuant2Vector},
     {{"TQ3_VECTOR", "TURBOQUANT3_VECTOR"}, DataType::TurboQuant3Vector},
     {{"TQ4_VECTOR", "TURBOQUANT4_VECTOR"}, DataType::TurboQuant4Vector},
+    {{"VECTOR", "FLOATVECTOR", "FLOAT_VECTOR"}, DataType::Binary},
+    {{"ARRAY"}, DataType::Array},
     // From here on the two differ.
-    {{"INT64"}, DataType::Int64, DataType::String},
-    {{"FLOAT32"}, DataType::Float32, DataType::String},
-    {{"FLOAT64"}, DataType::Float64, DataType::String},
     {{"REAL"}, DataType::Float64, DataType::Float32},
     {{"DECIMAL", "NUMERIC"}, DataType::String, DataType::Decimal},
-    {{"VECTOR", "FLOATVECTOR", "FLOAT_VECTOR"}, DataType::Binary, DataType::String},
-    {{"ARRAY"}, DataType::Array, DataType::String},
+    {{"CHAR"}, std::nullopt, DataType::String},
     {{"INT8", "LONG"}, std::nullopt, DataType::Int64},
     {{"FLOAT4"}, std::nullopt, DataType::Float32},
     {{"FLOAT8"}, std::nullopt, DataType::Float64},
@@ -140,7 +138,12 @@ std::vector<ColumnConstraintKind> parse_constraints(SqlParser& parser) {
 
 }  // namespace
 
-DataType cast_type_from_name(std::string_view name) { return find_type(name).in_cast; }
+DataType parse_cast_type(SqlParser& parser) {
+  const std::string_view word = parser.advance().text();
+  const TypeWords& type = find_type(word);
+  if (!type.in_cast) parser.fail(concat("Unknown data type: ", word));
+  return type.in_cast.value_or(DataType::Null);
+}
 
 DataType parse_data_type(SqlParser& parser) {
   if (!parser.at(Identifier)) parser.syntax_error("Expected data type");

@@ -90,7 +90,7 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
   parse_expr(parser, *out.expr);
   parser.expect(As);
   if (!parser.at(Identifier)) parser.fail_got("Expected type name after AS in CAST()");
-  out.data_type = cast_type_from_name(parser.advance().text());
+  out.data_type = parse_cast_type(parser);
   parser.expect(RParen);
 }
 
@@ -141,6 +141,7 @@ void parse_primary(SqlParser& parser, SqlExpr& out) {
     case IntLit:
     case FloatLit:
     case StringLit:
+    case Parameter:
       return parse_leaf(parser, out);
     case LParen:
       parser.advance();
@@ -173,18 +174,33 @@ std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predi
   return {};
 }
 
+// A name in quotes counts as a string; a bare one would look like a column.
 std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
-  if (parser.at(StringLit) || parser.at(Identifier)) return parser.advance().unescaped();
+  if (parser.at(Parameter)) return render_sql_expr(parser.parameter(parser.advance()));
+  const bool is_quoted =
+      parser.at(Identifier) && std::string_view("\"`").contains(parser.sql()[parser.current().start]);
+  if (parser.at(StringLit) || is_quoted) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
   return {};
 }
 
+// Without a pattern the answer is NULL, as it is without the right side of an equality.
+bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
+  if (!parser.at(Parameter) || !parser.parameter(parser.current()).is_null()) return false;
+  parser.push_down(1);
+  parser.advance();
+  become_binary(out, Operand(std::move(out)), BinaryOperator::Eq, Operand(SqlExpr(expr::Literal())));
+  return true;
+}
+
 [[gnu::noinline]] void parse_like(SqlParser& parser, SqlExpr& out, bool negated) {
+  if (accept_null_pattern(parser, out)) return;
   std::string column = take_column(parser, out, "LIKE");
   out.kind.emplace<expr::Like>(std::move(column), parse_pattern(parser, "LIKE"), negated);
 }
 
 [[gnu::noinline]] void parse_regexp(SqlParser& parser, SqlExpr& out, bool negated) {
+  if (accept_null_pattern(parser, out)) return;
   std::string pattern = parse_pattern(parser, "REGEXP");
   if (out.is<expr::Column>()) {
     out.kind.emplace<expr::Regexp>(take_column(parser, out, "REGEXP"), std::move(pattern), negated);

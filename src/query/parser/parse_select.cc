@@ -2,6 +2,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "base/numbers.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_text.h"
 #include "query/ast/tree_walk.h"
@@ -71,6 +72,11 @@ class GroupKeyFinder {
   explicit GroupKeyFinder(SelectStatement& select) : select_(select), may_add_(select.group_by.empty()) {
     for (size_t position = 0; position < select.group_by.size(); ++position) {
       positions_.try_emplace(identity(position), position);
+    }
+    for (size_t position = 0; position < select.group_by.size(); ++position) {  // `GROUP BY t.i GROUPING SETS ((i))`
+      if (select.group_by_exprs[position]) continue;
+      const std::string& name = select.group_by[position];
+      positions_.try_emplace(debug_text(expr::Column{name.substr(name.rfind('.') + 1)}), position);
     }
   }
 
@@ -161,6 +167,12 @@ std::vector<GroupingSet> cube_sets(SqlParser& parser, size_t keys) {
 
 std::optional<uint64_t> parse_row_count(SqlParser& parser, std::string_view message) {
   if (parser.at(IntLit)) return parser.advance().integer;
+  if (parser.at(Parameter)) {
+    const Value& count = parser.parameter(parser.current());
+    if (count.is_null()) return parser.advance(), std::nullopt;
+    const std::optional<uint64_t> rows = parse_unsigned(render_sql_expr(count));
+    if (rows) return parser.advance(), rows;
+  }
   parser.fail(message);
   return {};
 }

@@ -82,7 +82,7 @@ OptionalName accept_option_value(SqlParser& parser, std::initializer_list<TokenK
 
 bool begins_constant(TokenKind kind) {
   return kind == Null || kind == True || kind == False || kind == StringLit || kind == IntLit || kind == FloatLit ||
-         kind == Minus || kind == LBracket;
+         kind == Minus || kind == LBracket || kind == Parameter;
 }
 
 Value parse_literal_value(SqlParser& parser) {
@@ -98,6 +98,8 @@ Value parse_literal_value(SqlParser& parser) {
       return Value::float64(token.real);
     case StringLit:
       return Value::string(token.unescaped());
+    case Parameter:
+      return parser.parameter(token);
     case LBracket:
       return parse_float_array(parser);
     case Minus:

@@ -8,14 +8,19 @@ namespace {
 using enum TokenKind;
 
 template <class Tree>
-Result<Tree> parse_text(std::string_view sql, void (*rule)(SqlParser&, Tree&)) {
-  Tokens tokens = TRY(tokenize(sql));
+Result<Tree> parse_tokens(std::string_view sql, Tokens tokens, std::span<const Value> parameters,
+                          void (*rule)(SqlParser&, Tree&)) {
   TRY(rewrite_stack_select(sql, tokens));
-  SqlParser parser(sql, tokens);
+  SqlParser parser(sql, tokens, parameters);
   Tree tree;
   rule(parser, tree);
   if (parser.failure()) return *parser.failure();
   return tree;
+}
+
+template <class Tree>
+Result<Tree> parse_text(std::string_view sql, void (*rule)(SqlParser&, Tree&)) {
+  return parse_tokens(sql, TRY(tokenize(sql)), {}, rule);
 }
 
 // Whether a token follows the semicolons.
@@ -26,6 +31,11 @@ bool skip_semicolons(SqlParser& parser) {
 
 void refuse_rest(SqlParser& parser, std::string_view whole) {
   parser.syntax_error_with_suggestion(concat("Unexpected token ", parser.current().debug_text(), " after ", whole));
+}
+
+void parse_only_statement(SqlParser& parser, SqlStatement& statement) {
+  parse_statement(parser, statement);
+  if (skip_semicolons(parser)) refuse_rest(parser, "statement");
 }
 
 }  // namespace
@@ -40,10 +50,13 @@ Result<std::vector<SqlStatement>> parse_statements(std::string_view sql) {
 }
 
 Result<SqlStatement> parse_single_statement(std::string_view sql) {
-  return parse_text<SqlStatement>(sql, [](SqlParser& parser, SqlStatement& statement) {
-    parse_statement(parser, statement);
-    if (skip_semicolons(parser)) refuse_rest(parser, "statement");
-  });
+  return parse_text<SqlStatement>(sql, parse_only_statement);
+}
+
+Result<SqlStatement> parse_client_statement(std::string_view sql, Tokens tokens, std::span<const Value> parameters) {
+  const auto unknown = std::ranges::find(tokens, Unknown, &Token::kind);
+  if (unknown != tokens.end()) return unexpected_character(*unknown);
+  return parse_tokens<SqlStatement>(sql, std::move(tokens), parameters, parse_only_statement);
 }
 
 Result<SqlExpr> parse_expression(std::string_view sql) {

@@ -3,6 +3,7 @@
 
 #include "base/result.h"
 #include "query/ast/syntax_tree.h"
+#include "query/parser/lexer.h"
 
 namespace corvane {
 
@@ -11,6 +12,10 @@ Result<std::vector<SqlStatement>> parse_statements(std::string_view sql);
 
 // A text that is exactly one statement.
 Result<SqlStatement> parse_single_statement(std::string_view sql);
+
+// The statement that `tokens` are, from a client's text `sql`. A `Parameter` stands for the value that its number has
+// among `parameters`, wherever a constant may stand.
+Result<SqlStatement> parse_client_statement(std::string_view sql, Tokens tokens, std::span<const Value> parameters);
 
 // A text that is one expression and nothing else, such as a stored CHECK.
 Result<SqlExpr> parse_expression(std::string_view sql);

@@ -1,5 +1,6 @@
 // `SELECT stack(2, 'a', 1, 'b', 2.5) AS (name, value)` is short for
 // `SELECT 'a' AS name, CAST(1 AS DOUBLE) AS value UNION ALL SELECT 'b' AS name, CAST(2.5 AS DOUBLE) AS value`.
+// What follows, such as FROM and WHERE, belongs to each of these SELECTs; ORDER BY and LIMIT to all of them.
 // The tokens are spliced, not the text, so strings and comments stay what they are and positions stay true.
 #include "query/ast/tree_walk.h"
 #include "query/parser/grammar.h"
@@ -43,6 +44,16 @@ std::vector<TokenSpan> split_top_level_commas(TokenSpan tokens) {
   return pieces;
 }
 
+// The first token that belongs to no single SELECT, from `begin` on.
+size_t end_of_select(TokenSpan tokens, const Vector<size_t>& closing, size_t begin) {
+  constexpr std::array kEnds = {Order, Limit, Offset, Union, Intersect, Except, RParen, Semicolon, Eof};
+  size_t end = begin;
+  for (; std::ranges::count(kEnds, tokens[end].kind) == 0; end = std::max(end, closing[end]) + 1) {
+    if (tokens[end].kind == LParen && closing[end] == 0) return begin;  // the parser will say so
+  }
+  return end;
+}
+
 // Whether a column holds only numbers, a float among them.
 bool needs_cast(const std::vector<TokenSpan>& values, size_t column, size_t columns) {
   bool has_float = false;
@@ -55,7 +66,8 @@ bool needs_cast(const std::vector<TokenSpan>& values, size_t column, size_t colu
   return has_float;
 }
 
-void append_rows(const std::vector<TokenSpan>& values, const std::vector<TokenSpan>& names, Tokens& out) {
+void append_rows(const std::vector<TokenSpan>& values, const std::vector<TokenSpan>& names, TokenSpan clauses,
+                 Tokens& out) {
   std::vector<bool> cast;
   for (size_t column = 0; column < names.size(); ++column) cast.push_back(needs_cast(values, column, names.size()));
 
@@ -70,7 +82,10 @@ void append_rows(const std::vector<TokenSpan>& values, const std::vector<TokenSp
       }
     };
     const size_t column = index % names.size();
-    if (index > 0 && column == 0) add({Union, All});
+    if (index > 0 && column == 0) {
+      out.insert(out.end(), clauses.begin(), clauses.end());
+      add({Union, All});
+    }
     add({column == 0 ? Select : Comma});
     if (cast[column]) add({Cast, LParen});
     out.insert(out.end(), value.begin(), value.end());
@@ -78,9 +93,11 @@ void append_rows(const std::vector<TokenSpan>& values, const std::vector<TokenSp
     add({As});
     out.push_back(names[column].front());
   }
+  out.insert(out.end(), clauses.begin(), clauses.end());
 }
 
-Status splice(SqlParser& parser, uint64_t rows, TokenSpan value_tokens, TokenSpan name_tokens, Tokens& out) {
+Status splice(SqlParser& parser, uint64_t rows, TokenSpan value_tokens, TokenSpan name_tokens, TokenSpan clauses,
+              Tokens& out) {
   const std::vector<TokenSpan> values = split_top_level_commas(value_tokens);
   const std::vector<TokenSpan> names = split_top_level_commas(name_tokens);
   uint64_t wanted;
@@ -94,10 +111,31 @@ Status splice(SqlParser& parser, uint64_t rows, TokenSpan value_tokens, TokenSpa
     if (name.size() != 1) parser.syntax_error(*name.data(), "Expected identifier");
     name_bytes += name.data()->size;
   }
-  if (rows * name_bytes / kBytesPerNode > kMaxCopiedNodes)
+  if (rows * (name_bytes / kBytesPerNode + clauses.size()) > kMaxCopiedNodes)
     parser.syntax_error(name_tokens[0], "Statement is too large");
   if (parser.failure()) return *parser.failure();
-  append_rows(values, names, out);
+  append_rows(values, names, clauses, out);
+  return {};
+}
+
+// Appends the tokens from `begin` to `end`, rewritten.
+Status rewrite(SqlParser& parser, TokenSpan tokens, const Vector<size_t>& closing, size_t begin, size_t end,
+               size_t depth, Tokens& out) {
+  if (depth > kMaxTreeDepth) return parse_error("Statement is nested too deeply");
+  for (size_t index = begin; index < end; ++index) {
+    const size_t values_end = begins_stack_select(&tokens[index]) ? closing[index + 2] : 0;
+    const size_t names_end = values_end != 0 && tokens[values_end + 1].kind == As ? closing[values_end + 2] : 0;
+    if (names_end == 0) {
+      out.push_back(tokens[index]);
+      continue;
+    }
+    const size_t select_end = end_of_select(tokens, closing, names_end + 1);
+    Tokens clauses;
+    TRY(rewrite(parser, tokens, closing, names_end + 1, select_end, depth + 1, clauses));
+    TRY(splice(parser, tokens[index + 3].integer, tokens.subspan(index + kHeadTokens, values_end - index - kHeadTokens),
+               tokens.subspan(values_end + 3, names_end - values_end - 3), clauses, out));
+    index = select_end - 1;
+  }
   return {};
 }
 
@@ -107,19 +145,8 @@ Status rewrite_stack_select(std::string_view sql, Tokens& tokens) {
   if (std::ranges::none_of(tokens, [](const Token& token) { return begins_stack_select(&token); })) return {};
 
   SqlParser parser(sql, tokens);
-  const Vector<size_t> closing = pair_parentheses(tokens);
   Tokens out;
-  for (size_t index = 0; index < tokens.size(); ++index) {
-    const size_t values_end = begins_stack_select(&tokens[index]) ? closing[index + 2] : 0;
-    const size_t names_end = values_end != 0 && tokens[values_end + 1].kind == As ? closing[values_end + 2] : 0;
-    if (names_end == 0) {
-      out.push_back(tokens[index]);
-      continue;
-    }
-    TRY(splice(parser, tokens[index + 3].integer, {&tokens[index + kHeadTokens], &tokens[values_end]},
-               {&tokens[values_end + 3], &tokens[names_end]}, out));
-    index = names_end;
-  }
+  TRY(rewrite(parser, tokens, pair_parentheses(tokens), 0, tokens.size(), 0, out));
   tokens = std::move(out);
   return {};
 }

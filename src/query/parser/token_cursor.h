@@ -13,8 +13,8 @@ namespace corvane {
 
 class SqlParser {
  public:
-  SqlParser(std::string_view sql, std::span<const Token> tokens)
-      : sql_(sql), current_(&tokens.front()), last_(&tokens.back()) {}
+  SqlParser(std::string_view sql, std::span<const Token> tokens, std::span<const Value> parameters = {})
+      : sql_(sql), current_(&tokens.front()), last_(&tokens.back()), parameters_(parameters) {}
 
   std::string_view sql() const { return sql_; }
   const Token& current() const { return *current_; }
@@ -32,6 +32,9 @@ class SqlParser {
   void expect(TokenKind kind) {
     if (!accept(kind)) fail_expecting(kind);
   }
+
+  // What a token of the kind `Parameter` stands for.
+  const Value& parameter(const Token& token) const { return parameters_[token.integer]; }
 
   const std::optional<Failure>& failure() const { return failure_; }
   // The message alone, and the same with ", got" and the current token behind it.
@@ -81,6 +84,7 @@ class SqlParser {
   std::string_view sql_;
   const Token* current_;
   const Token* last_;
+  std::span<const Value> parameters_;
   std::optional<Failure> failure_;
   size_t depth_ = 0;
   size_t deepest_ = 0;

@@ -8,8 +8,12 @@
 namespace corvane {
 
 // The root directory of the storage that `path` names: its parent, absolute and normalised. An in-memory path without
-// `/` is its own root. With `drop_if_exists` the tables in it are dropped. The directory is made if that is possible.
+// `/` is its own root. With `drop_if_exists` the tables and views in it are dropped. The directory is made if that is
+// possible.
 Path open_root(std::string_view path, bool drop_if_exists);
+
+// The same directory when nothing is to be made or dropped.
+Path root_of(std::string_view path);
 
 // Saves what the tables under `root` hold in memory only and forgets all about them; in-memory tables are gone.
 // Every save is tried, and the first failure is the answer. Later calls open the tables again.

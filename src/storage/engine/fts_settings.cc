@@ -1,7 +1,9 @@
 #include "storage/engine/fts_settings.h"
 
+#include "base/functional.h"
 #include "base/json.h"
 #include "storage/catalog/catalog.h"
+#include "storage/catalog/settled_stamp.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
@@ -9,10 +11,11 @@ namespace {
 
 constexpr std::string_view kFileName = "fts_config.json";
 
-// Stands for the file in an in-memory database.
-struct MemoryConfig {
+// What was last read of the file; for an in-memory database, the document itself.
+struct KnownConfig {
   std::mutex mutex;
-  FtsConfig config;
+  FtsConfigPtr config = std::make_shared<const FtsConfig>();
+  std::optional<FileStamp> stamp;  // nothing when `config` may be out of date
 };
 
 const json::Value& member(const json::Value& object, const char* name) {
@@ -38,62 +41,166 @@ FtsSettings parse_settings(const json::Value& entry) {
   return settings;
 }
 
-std::string json_string(std::string_view text) {
-  std::string out;
-  append_json_string(out, text);
-  return out;
+// False when the value is nested deeper than any that we write, and than recursion should follow.
+bool sort_members(json::Value& value, int depth = 0) {
+  if (depth > 100) return false;
+  const auto is_sorted = [&](json::Value& inner) { return sort_members(inner, depth + 1); };
+  if (value.IsArray()) return std::ranges::all_of(value.GetArray(), is_sorted);
+  if (!value.IsObject()) return true;
+  std::sort(value.MemberBegin(), value.MemberEnd(),
+            [](const auto& a, const auto& b) { return text_of(a.name) < text_of(b.name); });
+  return std::ranges::all_of(value.GetObject(), [&](auto& one) { return is_sorted(one.value); });
+}
+
+std::string to_json(const json::Value& value) {
+  json::StringBuffer text;
+  json::Writer<json::StringBuffer> writer(text);
+  value.Accept(writer);
+  return {text.GetString(), text.GetSize()};
+}
+
+Result<json::Document> parse(std::string_view text) {
+  json::Document document;
+  document.Parse<kJsonParseFlags>(text.data(), text.size());
+  if (document.HasParseError() || !document.IsObject() || !sort_members(document)) {
+    return invalid_input("Corrupt fts_config.json");
+  }
+  return document;
+}
+
+FtsConfigPtr config_of(const json::Document& document) {
+  auto config = std::make_shared<FtsConfig>();
+  for (const auto& entry : document.GetObject()) {
+    config->tables[text_of(entry.name)] = parse_settings(entry.value);
+    config->entries[text_of(entry.name)] = to_json(entry.value);
+  }
+  return config;
 }
 
 std::string to_json(const FtsConfig& config) {
-  const auto truth = [](bool value) { return value ? "true" : "false"; };
-  std::vector<std::string> entries;
-  for (const auto& [table, settings] : config) {
-    std::vector<std::string> fields = settings.index_fields.value_or(std::vector<std::string>());
-    for (std::string& field : fields) field = json_string(field);
-    entries.push_back(concat(json_string(table), R"(:{"config":{"cache_size":)", settings.cache_size,
-                             R"(,"lazy_load":)", truth(settings.lazy_load), R"(},"enabled":)", truth(settings.enabled),
-                             R"(,"index_fields":)",
-                             settings.index_fields ? concat('[', join(fields, ","), ']') : "null", '}'));
+  std::string text = "{";
+  for (const auto& [table, entry] : config.entries) {
+    if (text.size() > 1) text += ',';
+    append_json_string(text, table);
+    text += ':' + entry;
   }
-  return concat('{', join(entries, ","), '}');
+  return text + '}';
+}
+
+using Allocator = json::Document::AllocatorType;
+
+json::Value string_value(const std::string& text, Allocator& allocator) { return json::Value(text, allocator); }
+
+void set_member(json::Value& object, const std::string& name, json::Value value, Allocator& allocator) {
+  const auto found = object.FindMember(name.c_str());
+  if (found != object.MemberEnd()) {
+    found->value = std::move(value);
+  } else {
+    object.AddMember(string_value(name, allocator), std::move(value), allocator);
+  }
+}
+
+json::Value fields_value(const std::optional<std::vector<std::string>>& fields, Allocator& allocator) {
+  if (!fields) return json::Value();
+  json::Value list(json::kArrayType);
+  for (const std::string& field : *fields) list.PushBack(string_value(field, allocator), allocator);
+  return list;
+}
+
+json::Value entry_value(const FtsSettings& settings, Allocator& allocator) {
+  json::Value options(json::kObjectType), entry(json::kObjectType);
+  set_member(options, "cache_size", json::Value(settings.cache_size), allocator);
+  set_member(options, "lazy_load", json::Value(settings.lazy_load), allocator);
+  set_member(entry, "config", std::move(options), allocator);
+  set_member(entry, "enabled", json::Value(settings.enabled), allocator);
+  set_member(entry, "index_fields", fields_value(settings.index_fields, allocator), allocator);
+  return entry;
+}
+
+Status change_config(const Path& directory, FunctionRef<void(json::Document& document)> change) {
+  const CatalogLock catalog_lock = TRY(CatalogLock::acquire(directory));
+  const std::string before = to_json(*TRY(load_fts_config(directory)));
+  json::Document document = TRY(parse(before));
+  change(document);
+  sort_members(document);
+  const std::string after = to_json(document);
+  if (after == before) return {};
+  const auto known = database_state(directory)->slot<KnownConfig>();
+  if (!is_memory_path(directory)) {
+    const Path path = directory / kFileName;
+    TRY(document.ObjectEmpty() ? remove_file(path) : replace_file(path, as_bytes(after), Sync::Content));
+  }
+  const std::lock_guard lock(known->mutex);
+  known->stamp.reset();
+  if (is_memory_path(directory)) known->config = config_of(document);
+  return {};
 }
 
 }  // namespace
 
-Result<FtsConfig> load_fts_config(const Path& directory) {
+Result<FtsConfigPtr> load_fts_config(const Path& directory) {
+  const auto known = database_state(directory)->slot<KnownConfig>();
   if (is_memory_path(directory)) {
-    const auto kept = database_state(directory)->slot<MemoryConfig>();
-    const std::lock_guard lock(kept->mutex);
-    return kept->config;
+    const std::lock_guard lock(known->mutex);
+    return known->config;
   }
   const Path path = directory / kFileName;
-  const std::optional<BufferPtr> file = TRY(read_file(path));
-  if (!file) return FtsConfig();
-  json::Document document;
-  document.Parse<kJsonParseFlags>((*file)->data_as<char>(), (*file)->size());
-  if (document.HasParseError() || !document.IsObject()) return invalid_data("Corrupt fts_config.json: ", path);
+  const auto now = std::chrono::system_clock::now();
+  const std::optional<FileStamp> stamp = TRY(stamp_of(path));
+  if (!stamp) return std::make_shared<const FtsConfig>();
+  if (const std::lock_guard lock(known->mutex); known->stamp == stamp) return known->config;
 
-  FtsConfig config;
-  for (const auto& entry : document.GetObject()) config[text_of(entry.name)] = parse_settings(entry.value);
-  return config;
+  const std::optional<BufferPtr> file = TRY(read_file(path));
+  FtsConfigPtr config = config_of(TRY(parse(file ? std::string_view(**file) : "{}")));
+  const std::lock_guard lock(known->mutex);
+  known->stamp = is_stamp_final(*stamp, now) ? stamp : std::nullopt;
+  return known->config = std::move(config);
 }
 
-Status apply_fts_index_config(const Path& directory, const std::string& table, FtsSettings settings) {
-  const CatalogLock catalog_lock = TRY(CatalogLock::acquire(directory));
-  FtsConfig config = TRY(load_fts_config(directory));
-  config[table] = std::move(settings);
-  if (!is_memory_path(directory)) return replace_file(directory / kFileName, as_bytes(to_json(config)), Sync::Content);
-  const auto kept = database_state(directory)->slot<MemoryConfig>();
-  const std::lock_guard lock(kept->mutex);
-  kept->config = std::move(config);
-  return {};
+Status apply_fts_index_config(const Path& directory, const std::string& table, const FtsSettings& settings) {
+  return change_config(directory, [&](json::Document& document) {
+    set_member(document, table, entry_value(settings, document.GetAllocator()), document.GetAllocator());
+  });
+}
+
+Status set_fts_enabled(const Path& directory, const std::string& table, bool enabled) {
+  return change_config(directory, [&](json::Document& document) {
+    Allocator& allocator = document.GetAllocator();
+    const auto entry = document.FindMember(table.c_str());
+    if (entry == document.MemberEnd()) {
+      if (enabled) set_member(document, table, entry_value({.enabled = true}, allocator), allocator);
+    } else if (entry->value.IsObject()) {
+      set_member(entry->value, "enabled", json::Value(enabled), allocator);
+    }
+  });
+}
+
+Status set_fts_fields(const Path& directory, const std::string& table,
+                      const std::optional<std::vector<std::string>>& index_fields) {
+  return change_config(directory, [&](json::Document& document) {
+    const auto entry = document.FindMember(table.c_str());
+    if (entry == document.MemberEnd() || !entry->value.IsObject()) return;
+    Allocator& allocator = document.GetAllocator();
+    set_member(entry->value, "index_fields", fields_value(index_fields, allocator), allocator);
+  });
+}
+
+Status remove_fts_config(const Path& directory, const std::string& table) {
+  if (const Result<FtsConfigPtr> config = load_fts_config(directory); config && !(*config)->find(table)) return {};
+  return change_config(directory, [&](json::Document& document) { document.RemoveMember(table.c_str()); });
 }
 
 Result<std::vector<std::string>> fts_enabled_databases(const Path& root) {
   std::vector<std::string> names;
-  if (is_memory_path(root)) return names;
+  if (is_memory_path(root)) {
+    for (std::string& name : list_databases(root)) {
+      if (name != kDefaultDatabase && !TRY(load_fts_config(root / name))->tables.empty())
+        names.push_back(std::move(name));
+    }
+    return names;
+  }
   for (const DirectoryEntry& entry : TRY(list_directory(root))) {
-    if (!entry.is_directory || entry.name == kFtsDirectory) continue;
+    if (!entry.is_directory || entry.name.starts_with('.') || entry.name == kFtsDirectory) continue;
     if (TRY(stamp_of(root / entry.name / kFileName))) names.push_back(entry.name);
   }
   return names;

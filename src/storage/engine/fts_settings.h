@@ -1,6 +1,8 @@
 // Which tables of a directory have a full-text index, kept in its `fts_config.json` with keys in ascending order:
 //
 //   {"docs":{"config":{"cache_size":10000,"lazy_load":false},"enabled":true,"index_fields":["title"]}}
+//
+// A table goes by the name of its file. What others have written beside these members stays.
 #pragma once
 
 #include <map>
@@ -18,12 +20,30 @@ struct FtsSettings {
   bool operator==(const FtsSettings&) const = default;
 };
 
-using FtsConfig = std::map<std::string, FtsSettings>;  // by table name
+struct FtsConfig {
+  std::map<std::string, FtsSettings> tables;
+  std::map<std::string, std::string> entries;  // of the same tables, as JSON
 
-Result<FtsConfig> load_fts_config(const Path& directory);
+  const FtsSettings* find(const std::string& table) const {
+    const auto found = tables.find(table);
+    return found == tables.end() ? nullptr : &found->second;
+  }
+};
+using FtsConfigPtr = std::shared_ptr<const FtsConfig>;
 
-// Sets the entry of one table, under the directory's catalog lock. A damaged file is left as it is.
-Status apply_fts_index_config(const Path& directory, const std::string& table, FtsSettings settings);
+// Fails with "Corrupt fts_config.json" while the file is damaged.
+Result<FtsConfigPtr> load_fts_config(const Path& directory);
+
+// Each changes the entry of one table under the directory's catalog lock. A damaged file is left as it is.
+
+// A new entry in place of any other.
+Status apply_fts_index_config(const Path& directory, const std::string& table, const FtsSettings& settings);
+// Makes an entry only in order to enable it.
+Status set_fts_enabled(const Path& directory, const std::string& table, bool enabled);
+// For a table that has an entry.
+Status set_fts_fields(const Path& directory, const std::string& table,
+                      const std::optional<std::vector<std::string>>& index_fields);
+Status remove_fts_config(const Path& directory, const std::string& table);
 
 // The named databases under `root` that have such a file, sorted.
 Result<std::vector<std::string>> fts_enabled_databases(const Path& root);

@@ -1,5 +1,6 @@
 #include "storage/index/index_maintenance.h"
 
+#include "storage/fts/fts_engine.h"
 #include "storage/index/index_file.h"
 #include "storage/table/rewrite.h"
 #include "storage/table_paths.h"
@@ -46,9 +47,10 @@ Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) 
 // Other processes keep the catalog for as long as the table's files are the same. So the footer is written anew first,
 // and they look again even if this process is killed before it raises the epoch.
 Status replace_catalog(WriteScope& scope, const IndexCatalog& catalog) {
+  const KeyedTable before = TRY(KeyedTable::of(scope));
   TRY(change_schema(scope, *scope.snapshot()->schema()));
   const Status written = write_index_catalog(scope, catalog);
-  KeyedTable::forget(scope);
+  before.catalog_changed(scope);
   return written;
 }
 
@@ -65,7 +67,10 @@ Status check_stored_keys(const KeyedTable& table, const IndexMeta& index) {
 
 }  // namespace
 
-Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowChanges* changes) {
+IndexMaintenance::IndexMaintenance(WriteScope& scope, KeyedTable before)
+    : scope_(&scope), before_(std::move(before)), text_(scope.table().slot<FtsEngine>()) {}
+
+Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowChanges* changes, Rows rows) {
   IndexMaintenance upkeep(scope, TRY(KeyedTable::of(scope)));
   const auto is_affected = [&](const IndexMeta& index) {
     if (!changes || !changes->new_rows.empty() || !changes->deleted.empty()) return true;
@@ -74,18 +79,29 @@ Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowCha
   };
   upkeep.is_marked_ = std::ranges::any_of(*TRY(upkeep.before_.secondary_indexes()), is_affected);
   if (upkeep.is_marked_) TRY(mark_index_stale(scope));
+  if (rows == Rows::Change) upkeep.text_->begin_write(scope, changes);
   return upkeep;
 }
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
+  if (scope_->has_dropped_view()) return KeyedTable::forget(*scope_);
   std::ignore = before_.hand_on(*scope_, changes, first_id);
   save_if_cheap(rows_of(changes));
+  text_->finish_write(*scope_, changes, first_id);
 }
 
 void IndexMaintenance::finish() {
   KeyedTable::forget(*scope_);
+  if (scope_->has_dropped_view()) return;
   save_if_cheap(scope_->snapshot()->row_count());
 }
+
+void IndexMaintenance::finish_append(RowId first_id, uint64_t rows) {
+  finish();
+  if (!scope_->has_dropped_view()) text_->finish_append(*scope_, first_id, rows);
+}
+
+void IndexMaintenance::cancel() { text_->cancel_write(); }
 
 void IndexMaintenance::save_if_cheap(uint64_t rows_written) {
   if (!is_marked_) return;
@@ -109,6 +125,8 @@ Status create_index(WriteScope& scope, IndexMeta index) {
   TRY(write_index_files(scope, {&index, 1}));
   const Status created = replace_catalog(scope, catalog);
   if (!created && !scope.table().in_memory()) std::ignore = remove_file(index.file_path(scope.table().path()));
+  // Whoever creates an index is about to use it. Other processes build it once it is worth it.
+  if (created) std::ignore = TRY(KeyedTable::of(scope)).index(index.key_columns(*scope.snapshot()->schema()));
   return created;
 }
 
@@ -152,7 +170,7 @@ Status change_indexed_column(WriteScope& scope, std::string_view column, std::op
   IndexCatalog next = catalog;
   if (!new_name) std::erase_if(next, has_column);
   for (IndexMeta& index : next) std::ranges::replace(index.columns, column, new_name.value_or(column));
-  IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
+  IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope, nullptr, IndexMaintenance::Rows::Stay));
   TRY(change_columns_with_catalog(scope, next, change));
   for (const IndexMeta& index : catalog) {
     if (new_name || !has_column(index) || scope.table().in_memory()) continue;

@@ -5,6 +5,8 @@
 
 namespace corvane {
 
+class FtsEngine;
+
 // Stands around one write:
 //
 //   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));    before the first byte of the change
@@ -13,23 +15,33 @@ namespace corvane {
 //
 // The mark `<table>.corv.index.stale` says that the index files are behind the table. `begin` sets it. `finish` writes
 // the files and clears it, unless they would cost more than the write did: then that waits for `save_index_files`.
+//
+// The text index has its own mark and log (storage/fts/fts_engine.h).
 class IndexMaintenance {
  public:
+  enum class Rows : uint8_t { Change, Stay };
+
   // Where the `changes` are known, those that no index sees set no mark.
-  static Result<IndexMaintenance> begin(WriteScope& scope, const RowChanges* changes = nullptr);
+  static Result<IndexMaintenance> begin(WriteScope& scope, const RowChanges* changes = nullptr,
+                                        Rows rows = Rows::Change);
 
   // Neither can fail: what is not brought up to date here is built from the table when it is needed.
   void finish(const RowChanges& changes, RowId first_id);
-  // After a write that is no `RowChanges`: a stream of rows, a replay, a rewrite.
+  // After a write that is no `RowChanges`: a replay, a rewrite. If it has changed rows, the text index is stale.
   void finish();
+  // After a stream of rows, which have the ids from `first_id` on.
+  void finish_append(RowId first_id, uint64_t rows);
+  // After a stream that was refused before anything changed.
+  void cancel();
 
  private:
-  IndexMaintenance(WriteScope& scope, KeyedTable before) : scope_(&scope), before_(std::move(before)) {}
+  IndexMaintenance(WriteScope& scope, KeyedTable before);
 
   void save_if_cheap(uint64_t rows_written);
 
   WriteScope* scope_;
   KeyedTable before_;
+  std::shared_ptr<FtsEngine> text_;
   bool is_marked_ = false;
 };
 

@@ -103,6 +103,7 @@ Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
       rules_(rules_for(table)),
       now_(now_micros()) {
   rules_.name_rows = options.name_rows;
+  rules_.exact = options.exact;
   rules_.first_row = options.from_file ? 1 : 0;
 }
 
@@ -196,10 +197,11 @@ Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, 
   return RowChanges{coercion.schema(), {std::move(rows)}};
 }
 
-Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch) {
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch, bool exact) {
   const FileSchema& schema = *table.schema();
   const auto type_at = [&](size_t position) { return table.arrow_schema()->field(position + 1)->type(); };
   ConversionRules rules = rules_for(table);
+  rules.exact = exact;
   rules.is_update = true;
   const int64_t now = now_micros();
 

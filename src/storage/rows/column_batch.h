@@ -27,6 +27,7 @@ struct ColumnBatch {
 struct CoerceOptions {
   bool add_columns = false;  // a name that the table lacks makes a new column; else it is an error
   bool name_rows = false;    // a message about a value says in which row it stands
+  bool exact = false;        // an integer column refuses a float with a fraction; else it is cut
   bool from_file = false;    // then rows count from 1, and new columns keep their order
 };
 
@@ -60,7 +61,9 @@ class Coercion {
   int64_t now_;
 };
 
-// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it.
-Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch);
+// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it. With
+// `exact` an integer column refuses a float with a fraction.
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch,
+                                   bool exact = false);
 
 }  // namespace corvane

@@ -292,11 +292,15 @@ Result<ArrayPtr> convert_cells(std::span<const Value> cells, const SchemaColumn&
 
   const Conversion conversion = conversion_for(column.type);
   const auto fits = [&](const Value& cell) { return cell.kind() == conversion.kind || cell.is_null(); };
+  const auto loses_fraction = [&](const Value& cell) {
+    return conversion.kind == Int64 && cell.is_float() && std::trunc(cell.as_float64()) != cell.as_float64();
+  };
   std::vector<Value> converted;
   if (!std::ranges::all_of(cells, fits)) {
     converted.reserve(cells.size());
     for (const Value& cell : cells) {
       Converted value = fits(cell) ? cell : conversion.convert(cell);
+      if (rules.exact && loses_fraction(cell)) value.reset();
       if (!value) return unfit(refusal(cell.kind(), column, rules.is_update), converted.size(), rules);
       converted.push_back(std::move(*value));
     }

@@ -1,7 +1,7 @@
 // The one table by which a value becomes one of its column's type, for INSERT, UPDATE, defaults and direct writes.
 //
 //   column      takes
-//   integer     integers; floats up to 2^63, cut toward zero; dates and timestamps as their number
+//   integer     integers; floats up to 2^63, cut toward zero or `exact`; dates and timestamps as their number
 //   float       all numbers
 //   text        everything that has a text: not vectors, nor bytes that aren't UTF-8
 //   boolean     booleans
@@ -19,6 +19,7 @@ namespace corvane {
 
 struct ConversionRules {
   bool is_update = false;       // words one message differently
+  bool exact = false;           // integer columns refuse a float with a fraction
   bool name_rows = false;       // a message says in which row the value stands
   uint64_t first_row = 0;       // the number by which it calls the first
   bool width_fidelity = false;  // Float32 columns are rounded to single precision

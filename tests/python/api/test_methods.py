@@ -63,9 +63,12 @@ def test_drop_if_exists_leaves_nothing_for_the_next_table(db, tmp_path):
     db.execute("CREATE UNIQUE INDEX by_a ON t (a)")
     db.store({"a": 40})
     db.replace(1, {"a": 11})
+    db.execute("CREATE VIEW v AS SELECT a FROM t")
     again = open_database(tmp_path, drop_if_exists=True)
     assert again.list_tables() == []
     again.create_table("t")
+    again.create_table("v")
+    again.use_table("t")
     assert again.store_batch([{"a": 40}, {"a": 40}]) == [1, 2]
     assert again.retrieve_all() == [{"_id": 1, "a": 40}, {"_id": 2, "a": 40}]
 
@@ -247,6 +250,8 @@ def test_key_reads_and_like(db):
 
 def test_answers_of_statements(db):
     assert db.execute("SELECT a FROM t WHERE a < 0") == {"columns_dict": {"a": []}, "rows_affected": 0}
+    repeated = db.execute("SELECT x.a, x.a * 2, y.a, y.a + 1 FROM t x JOIN t y ON x._id = y._id WHERE x.a = 10")
+    assert repeated["columns_dict"] == {"a": [10], "expr": [20], "a_1": [10], "expr_1": [11]}
     assert db.execute("DELETE FROM t WHERE a = 10") == counted("rows_affected", 1)
     assert db._execute_pylist("DELETE FROM t WHERE a = 10") == {"result": [0]}
     assert [db.execute(sql) for sql in ("COMMIT", "ROLLBACK", "SAVEPOINT a", "RELEASE a")] == [NOTHING] * 4

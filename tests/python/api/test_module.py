@@ -16,7 +16,7 @@ def test_stubs_have_the_signatures_of_the_class():
     [stub] = [
         node
         for node in ast.parse((Path(corvane.__file__).parent / "_core.pyi").read_text()).body
-        if isinstance(node, ast.ClassDef)
+        if isinstance(node, ast.ClassDef) and node.name == "CorvStorage"
     ]
     stubbed = {}
     for function in filter(lambda node: isinstance(node, ast.FunctionDef), stub.body):

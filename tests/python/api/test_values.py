@@ -126,6 +126,8 @@ def test_values_of_other_types(db, value, stored):
         ("store", {"v": ["x"]}, "unsupported Python value of type 'list'"),
         ("store", {"n": datetime.date.min}, "type 'date' for an Corvane column; convert it explicitly or pass None"),
         ("store", {"n": "x"}, "'n'"),
+        ("store", {"n": 0.75}, "'n'"),
+        ("store_columnar", {"n": np.array([1.0, 0.5])}, "'n'"),
         ("store", {"v": [1.0]}, "'v'"),
         ("store_one", {"v": [1.5, 2.5]}, "type 'list'"),
         ("store_batch", [{"n": 1}, {"n": "x"}], "'n'.*row 1|row 1.*'n'"),

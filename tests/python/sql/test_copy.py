@@ -3,6 +3,7 @@
 import os
 import re
 from concurrent.futures import ThreadPoolExecutor
+from decimal import Decimal
 from pathlib import Path
 
 import polars as pl
@@ -67,11 +68,17 @@ def test_what_an_export_looks_like(db):
 
     for target, message in {
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
+        "'t.corv'": "Cannot export to 't.corv'",
         "'none/y.parquet'": "Cannot create parquet file 'none/y.parquet': No such file",
     }.items():
         with pytest.raises(RuntimeError, match=message):
             db.execute(f"COPY t TO {target}")
     assert not list(Path().glob("y*"))
+
+    db.create_table("bytes")
+    db.store({"raw": b"\xff\x00"})
+    with pytest.raises(RuntimeError, match="cannot hold bytes that are not UTF-8"):
+        db.execute("COPY bytes TO 'y.csv'")
 
 
 def test_an_export_keeps_links_pipes_and_permissions(db):
@@ -118,6 +125,7 @@ def test_the_table_says_how_fields_are_read(db):
         ("1,2,3,4", "(HEADER false)", "The file has 4 columns but the table has 3"),
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
+        ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
     ]:
         Path("x.csv").write_text(content)
         with pytest.raises(RuntimeError, match=re.escape(message)):
@@ -126,6 +134,23 @@ def test_the_table_says_how_fields_are_read(db):
     with pytest.raises(RuntimeError, match=r"column 'n' \(row 40001\)"):
         db.execute("COPY t FROM 'x.parquet'")
     assert rows(db, "SELECT * FROM t") == stored
+
+
+def test_an_import_loses_no_column_and_no_digit(db):
+    db.execute("CREATE TABLE t (n BIGINT, late VARCHAR DEFAULT 'none', price DECIMAL(38, 2))")
+    Path("x.jsonl").write_text('{"n":1}\n' * 150 + '{"n":2,"late":"here"}\n')
+    db.execute("COPY t FROM 'x.jsonl'")
+    assert rows(db, "SELECT late FROM t WHERE n = 2") == [("here",)]
+    db.execute("COPY fresh FROM 'x.jsonl'")
+    assert rows(db, "SELECT n, late FROM fresh WHERE n = 2") == [(2, "here")]
+
+    numbers = [Decimal("9007199254740993.25"), None]
+    table = pa.table({"n": numbers, "price": numbers}).cast(
+        pa.schema({"n": pa.decimal128(30, 2), "price": pa.decimal128(30, 2)})
+    )
+    pq.write_table(table, "x.parquet")
+    db.execute("DELETE FROM t; COPY t FROM 'x.parquet'")
+    assert rows(db, "SELECT n, price FROM t") == [(9007199254740993, "9007199254740993.25"), (None, None)]
 
 
 def test_new_tables_take_the_columns_of_the_file(db):
@@ -223,6 +248,13 @@ def test_temporary_tables(tmp_path, in_memory):
         db.register_temp_table("t", "x.TSV")
     db.register_temp_table("t", "x.TSV", on_bad_lines="skip")
     assert rows(db, "SELECT * FROM t") == [(1, 1, "a,b")]
+    # It would hide a new table of its name, whose rows would then be gone with it.
+    db.register_temp_table("hiding", "x.TSV", on_bad_lines="skip")
+    with pytest.raises(ValueError, match="Table already exists: hiding"):
+        db.create_table("hiding")
+    with pytest.raises(RuntimeError, match="already exists"):
+        db.execute("CREATE TABLE hiding AS SELECT 1 AS n")
+    db.drop_temp_table("hiding")
     with pytest.raises(ValueError, match=re.escape("Temp table 't' already exists. Use drop_temp_table() first.")):
         db.register_temp_table("t", "x.TSV")
 

@@ -54,6 +54,7 @@ def columns(db, source) -> str:
         ('"a,,";b|c;d\n1;2;3\n', ", sep = 'Auto'", {"a,,": [1], "b|c": [2], "d": [3]}),
         ('a§b\nç§"§"\n', ", delim = '§§'", {"a": ["ç"], "b": ["§"]}),
         ('a,b\n1,2,3\n4,"x,y"\n5\n', ", on_bad_lines = 'error', ignore_errors = true", {"a": [4], "b": ["x,y"]}),
+        ("a,a,b,a_1,a\n1,2,3,4,5\n", "", {"a": [1], "a_2": [2], "b": [3], "a_1": [4], "a_3": [5]}),
         ("a,b\n9,x\n10,y\n,z\n", ", filter = 'a>=10', columns = 'b\x1fnone'", {"b": ["y"]}),
         ("a\n9\n10\nten\n", ", filter = 'a>9.5'", {"a": ["10"]}),
     ],
@@ -198,6 +199,7 @@ def test_json_shapes(db, content, expected):
         ("x.json", None, "Cannot open JSON file 'x.json': No such file"),
         ("x.parquet", None, "Cannot open Parquet file 'x.parquet': No such file"),
         ("x.csv", b"a\nx\n\xc3\n\xa9\n", "CSV row 2: column 'a' holds bytes that are not UTF-8"),
+        ("x.csv", "a,b\r1,2\r", "CSV lines must end in a line feed"),
         ("x.json", "7", "Unsupported top-level JSON type"),
         ("x.json", '[1,{"a":1}]', "Expected array of objects"),
         ("x.json", '7\n{"a":1}', "JSON schema inference: Expected JSON record to be an object, found number"),
@@ -206,7 +208,7 @@ def test_json_shapes(db, content, expected):
         ("x.json", '{"a":' * 100_000, "Nested too deeply"),
         ("x.json", '{"a":{"0":1,"1":2},"b":{"1":5,"2":6}}', "columns 'a' and 'b' do not have the same row numbers"),
     ],
-    ids=range(12),
+    ids=range(13),
 )
 def test_refusals(db, name, content, message):
     if content is not None:

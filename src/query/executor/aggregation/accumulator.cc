@@ -146,8 +146,6 @@ Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const 
     const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
     if (call.kind == AggregateKind::First || (call.kind == AggregateKind::Count && !is_text(*values->type()))) {
       columns.push_back(values);
-    } else if (call.kind == AggregateKind::CollectList || call.kind == AggregateKind::CollectSet) {
-      columns.push_back(TRY(comparable(TRY(as_collected_text(values)))));
     } else {
       columns.push_back(TRY(comparable(values)));
       // Their bytes do not lead back to them.

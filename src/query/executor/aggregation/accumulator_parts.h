@@ -81,7 +81,5 @@ std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, Query
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget);
 // The inverse of `comparable`, for the types that it makes integers of.
 Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type);
-// Booleans and numbers as they are collected. Every other type but text is NULL.
-Result<ArrayPtr> as_collected_text(const ArrayPtr& values);
 
 }  // namespace corvane

@@ -1,5 +1,8 @@
 #include "query/executor/aggregation/aggregate_call.h"
 
+#include "data/common_type.h"
+#include "query/executor/expressions/cast.h"
+
 namespace corvane {
 namespace {
 
@@ -19,24 +22,27 @@ constexpr std::pair<std::string_view, AggregateKind> kAggregates[] = {
     {"LISTAGG", GroupConcat},
 };
 
-bool is_number(const Expression& expression) {
-  return expression.type()->id() == arrow::Type::INT64 || expression.type()->id() == arrow::Type::DOUBLE;
-}
-
-// The median, unless the second argument is a constant number.
-double fraction_of(std::span<const Expression> arguments) {
-  const Value* given = arguments.size() > 1 ? arguments[1].as_constant() : nullptr;
-  if (!given || !(given->is_float() || given->is_signed())) return 0.5;
+// The median, unless there is a second argument.
+Result<double> fraction_of(std::span<const Expression> arguments) {
+  if (arguments.size() < 2) return 0.5;
+  const Value* given = arguments[1].as_constant();
+  if (!given || !(given->is_float() || given->is_signed())) {
+    return invalid_data("PERCENTILE_APPROX requires a constant number as its second argument");
+  }
   const double fraction = given->is_float() ? given->as_float64() : given->as_int64();
   return fraction > 0 ? std::min(fraction, 1.0) : 0;
 }
 
 Result<AggregateCall> concatenation_call(std::span<const Expression> arguments) {
-  if (arguments.empty()) return invalid_input("GROUP_CONCAT requires 1+ argument");
-  if (!is_text(*arguments[0].type())) return invalid_data("GROUP_CONCAT requires string");
-  const bool has_separator = arguments.size() > 1 && is_text(*arguments[1].type());
-  const Expression separator = has_separator ? arguments[1] : Expression::constant(Value::string(","));
-  return AggregateCall{GroupConcat, {arguments[0], separator}, arrow::utf8()};
+  const auto text = [](const Expression& argument) {
+    return is_text(*argument.root()) || is_temporal(*argument.root()) ? as_text(argument.root()) : nullptr;
+  };
+  NodePtr value = text(arguments[0]);
+  if (!value) return invalid_data("GROUP_CONCAT requires string");
+  NodePtr separator = constant(Value::string(","));
+  if (arguments.size() > 1 && arguments[1].type()->id() != arrow::Type::NA) separator = text(arguments[1]);
+  if (!separator) return invalid_data("GROUP_CONCAT requires a string as its separator");
+  return AggregateCall{GroupConcat, {Expression(std::move(value)), Expression(std::move(separator))}, arrow::utf8()};
 }
 
 }  // namespace
@@ -51,6 +57,9 @@ std::optional<AggregateKind> find_aggregate(std::string_view name) {
 Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expression> arguments) {
   const std::optional<AggregateKind> kind = find_aggregate(name);
   if (!kind) return invalid_input("Unsupported aggregate function ", name);
+  if (kind == GroupConcat && arguments.empty()) return invalid_input("GROUP_CONCAT requires 1+ argument");
+  const size_t most_arguments = kind == GroupConcat || kind == Percentile ? 2 : 1;
+  if (arguments.size() > most_arguments) return invalid_input(name, " takes only ", most_arguments, " argument(s)");
   if (kind == GroupConcat) return concatenation_call(arguments);
   if (kind == Count) {
     const Value* constant = arguments.empty() ? nullptr : arguments[0].as_constant();
@@ -63,17 +72,20 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
   switch (*kind) {
     case Sum:
     case Avg:
-      if (!is_number(value)) return invalid_data(ascii_upper(name), " requires numeric column");
+      if (!is_number(*value.root())) return invalid_data(ascii_upper(name), " requires numeric column");
       return AggregateCall{*kind, {value}, kind == Avg ? arrow::float64() : value.type()};
     case Min:
     case Max:
       return AggregateCall{*kind, {value}, value.type()};
-    case Percentile:
-      if (!is_number(value)) value = Expression::constant(Value());
-      return AggregateCall{Percentile, {value.widened(arrow::float64())}, arrow::float64(), fraction_of(arguments)};
+    case Percentile: {
+      if (!is_number(*value.root())) return invalid_data("PERCENTILE_APPROX requires numeric column");
+      const double fraction = TRY(fraction_of(arguments));
+      return AggregateCall{Percentile, {value.widened(arrow::float64())}, arrow::float64(), fraction};
+    }
     case CollectList:
     case CollectSet:
-      return AggregateCall{*kind, {value}, arrow::utf8()};
+      if (NodePtr text = as_text(value.root())) return AggregateCall{*kind, {Expression(text)}, arrow::utf8()};
+      return invalid_data(ascii_upper(name), " cannot take a value of type ", type_name(*value.type()));
     default:
       return AggregateCall{*kind, {value}, arrow::int64()};
   }

@@ -119,8 +119,7 @@ class Aggregator {
     if (group_bound_ && distinct_calls_.empty() && !set.empty()) consumers_.back().grouping->set_bound(*group_bound_);
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
-      types.push_back(calls_[call].kind == AggregateKind::CollectSet ? arrow::utf8()
-                                                                     : calls_[call].arguments[0].type());
+      types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
           {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>(), context_.budget)});
     }

@@ -1,5 +1,4 @@
 // The aggregates that keep text: MIN and MAX, COLLECT_LIST and COLLECT_SET, GROUP_CONCAT.
-#include "base/numbers.h"
 #include "query/executor/aggregation/accumulator_parts.h"
 
 namespace corvane {
@@ -116,17 +115,6 @@ class TextJoiner final : public StateAccumulator<JoinedText> {
   }
 };
 
-Result<ArrayPtr> rendered(const arrow::Array& values, auto append_row) {
-  arrow::StringBuilder builder;
-  std::string text;
-  for (int64_t row = 0; row < values.length(); ++row) {
-    text.clear();
-    append_row(text, row);
-    TRY(values.IsNull(row) ? builder.AppendNull() : builder.Append(text));
-  }
-  return to_result(builder.Finish());
-}
-
 }  // namespace
 
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget) {
@@ -135,27 +123,6 @@ std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, Query
 
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget) {
   return std::make_unique<TextJoiner>(budget);
-}
-
-Result<ArrayPtr> as_collected_text(const ArrayPtr& values) {
-  switch (values->type_id()) {
-    case arrow::Type::STRING:
-    case arrow::Type::DICTIONARY:
-      return values;
-    case arrow::Type::BOOL:
-      return rendered(*values, [&](std::string& out, int64_t row) {
-        out += static_cast<const arrow::BooleanArray&>(*values).Value(row) ? "true" : "false";
-      });
-    case arrow::Type::INT64:
-      return rendered(*values,
-                      [&](std::string& out, int64_t row) { append_integer(out, values_of<int64_t>(*values)[row]); });
-    case arrow::Type::DOUBLE:
-      return rendered(*values, [&](std::string& out, int64_t row) {
-        append_float(out, values_of<double>(*values)[row], FloatStyle::Plain);
-      });
-    default:
-      return to_result(arrow::MakeArrayOfNull(arrow::utf8(), values->length()));
-  }
 }
 
 }  // namespace corvane

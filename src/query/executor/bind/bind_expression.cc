@@ -3,12 +3,14 @@
 #include "base/bytes.h"
 #include "query/ast/tree_text.h"
 #include "query/executor/bind/subquery.h"
+#include "query/executor/context/text_search.h"
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/choice.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/expressions/expression.h"
 #include "query/executor/expressions/logic.h"
+#include "query/executor/expressions/text_score.h"
 #include "query/executor/functions/functions.h"
 
 namespace corvane {
@@ -43,9 +45,9 @@ class Binder {
     if (const auto* paren = tree.get_if<expr::Paren>()) return condition(*paren->inner);
     TRY(check_is_predicate(tree));
     NodePtr node = TRY(value(tree));
+    if (node->type_id() == arrow::Type::BOOL) return node;
     if (tree.is<expr::ScalarSubquery>()) return tested(std::move(node), ColumnPredicate::is_null().negated());
-    if (node->type_id() != arrow::Type::BOOL) return invalid_data("Predicate function must return BOOLEAN");
-    return node;
+    return invalid_data("Predicate function must return BOOLEAN");
   }
 
  private:
@@ -54,11 +56,6 @@ class Binder {
   }
 
   [[gnu::noinline]] static Result<NodePtr> refuse(const SqlExpr& tree) {
-    if (tree.is<expr::FtsScore>()) {
-      return invalid_data("FTS_SCORE() was not resolved; initialise FTS and provide MATCH() or an explicit query");
-    }
-    if (is_one_of<expr::TopkDistance, expr::ExplodeRename>(tree))
-      return unsupported("topk_distance is not supported yet");
     return unsupported("Unsupported expression type: ", debug_text(tree));
   }
 
@@ -73,11 +70,11 @@ class Binder {
       if (unary->op == UnaryOperator::Not) return {};
       return unsupported("Unsupported unary operator in predicate");
     }
-    if (tree.is<FtsMatch>()) return unsupported("MATCH is not supported yet");
     if (is_one_of<FtsScore, FtsScoreResolved>(tree)) {
       return invalid_data("FTS_SCORE() is numeric and cannot be used as a predicate directly");
     }
-    if (is_one_of<Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery, ScalarSubquery>(tree))
+    if (is_one_of<FtsMatch, Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery,
+                  ScalarSubquery>(tree))
       return {};
     return unsupported("Unsupported expression type in predicate: ", debug_text(tree));
   }
@@ -189,6 +186,7 @@ class Binder {
 
   Result<NodePtr> bind(const expr::Like& node) const {
     NodePtr column = TRY(subject(node.column));
+    if (is_temporal(*column)) column = as_text(std::move(column));
     if (!is_text(*column)) return invalid_data("LIKE requires string column");
     return negated_if(node.negated, tested(std::move(column), ColumnPredicate::like(node.pattern)));
   }
@@ -217,6 +215,18 @@ class Binder {
   Result<NodePtr> bind(const expr::InSubquery& node) const {
     return negated_if(node.negated, TRY(in_subquery(TRY(subject(node.column)), *node.stmt, scope_, context_)));
   }
+  // `_id` is the first column of the first source.
+  Result<NodePtr> bind(const expr::FtsMatch& call) const {
+    if (!scope_.text_search()) return unsupported("MATCH() needs a table to search");
+    return tested(std::make_shared<ColumnNode>(0, arrow::int64()), TRY(scope_.text_search()->match(call)));
+  }
+  Result<NodePtr> bind(const expr::FtsScore& call) const {
+    if (!scope_.text_search()) {
+      return invalid_data("FTS_SCORE() was not resolved; initialise FTS and provide MATCH() or an explicit query");
+    }
+    return text_score(std::make_shared<ColumnNode>(0, arrow::int64()), TRY(scope_.text_search()->scores(call)));
+  }
+
   Result<NodePtr> bind(const expr::ExistsSubquery& node) const { return exists_subquery(*node.stmt, scope_, context_); }
   Result<NodePtr> bind(const expr::ScalarSubquery& node) const { return scalar_subquery(*node.stmt, scope_, context_); }
 
@@ -238,8 +248,9 @@ Result<NodePtr> resolve_reference(std::string_view reference, const Scope& scope
   const ScopeColumn* column = scope.has_offers() ? scope.find_offered(expr::Column{std::string(reference)}) : nullptr;
   if (!column) column = scope.find(reference);
   if (column) return column_node(*column);
-  const ArrayPtr outer = scope.find_outer(reference);
-  return outer ? constant_from(outer) : nullptr;
+  const OuterValue outer = scope.find_outer(reference);
+  if (outer.column) return column_node(*outer.column);
+  return outer.constant ? constant_from(outer.constant) : nullptr;
 }
 
 Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context) {

@@ -18,6 +18,8 @@ struct OutputColumn {
 struct BoundQuery {
   RelationPtr rows;
   std::vector<OutputColumn> columns;
+  TablePtr table;  // where it is a bare table, that and its rows; else null
+  SnapshotPtr snapshot;
 };
 
 // Where in its statement a query stands.
@@ -25,12 +27,15 @@ struct Binding {
   Execution execution;
   OuterRow* outer = nullptr;
   bool repeated = false;  // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
+  bool together = false;  // it is a subquery for all rows of `outer` at once
   size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
 
   QueryContext& context() const { return execution.context; }
 
   // `levels` further down. Binding and reading recurse, so the depth has a limit as that of a tree has.
   Result<Binding> deeper(size_t levels) const;
+  // For a source in the FROM of this query.
+  Binding inside_source() const;
   // Without columns yet.
   Scope scope() const;
 };
@@ -48,6 +53,10 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
 
 // The columns of `rows`, which are those of `schema`.
 BoundQuery with_columns_of(const arrow::Schema& schema, RelationPtr rows);
+
+// `SELECT *` alone also shows `_id`. This takes it away where columns are told apart by their position.
+void hide_row_ids(BoundQuery& bound, const SqlStatement& query);
+void hide_row_ids(BoundQuery& bound, const SelectStatement& select);
 
 SchemaPtr schema_of(const BoundQuery& query);
 // All rows of the query, under its names.

@@ -1,5 +1,6 @@
 #include "query/executor/bind/calls.h"
 
+#include "base/numbers.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
@@ -34,6 +35,7 @@ Result<Window> bind_window(const expr::Window& written, const Scope& scope, Bind
   Window window;
   for (const std::string& key : written.partition_by) window.partition_by.push_back(TRY(bind(expr::Column{key})));
   for (const OrderByClause& key : written.order_by) {
+    if (!key.expr && parse_unsigned(key.column) && !scope.find(key.column)) continue;  // a number sorts nothing here
     Expression value = TRY(bind(key_tree(key, scope)));
     window.order_by.push_back({std::move(value), key.descending, key.nulls_first});
   }
@@ -72,6 +74,11 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
     const Expression& key = aggregation.keys[i];
     if (!key.as_column() && !key.as_constant()) stage.scope.offer(keys[i], key.type(), column);
   }
+  if (stage.outer_number) {
+    if (select.grouping_sets) return unsupported("Grouping sets answer for one outer row");
+    aggregation.keys.push_back(*stage.outer_number);
+    ++column;
+  }
   offer(stage.scope, bound, column);
   if (select.grouping_sets) {
     for (const std::vector<uint64_t>& set : *select.grouping_sets) {
@@ -86,6 +93,7 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
 }
 
 Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context) {
+  if (stage.outer_number) return unsupported("Totals answer for one outer row");
   BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
   offer(stage.scope, bound, stage.rows->width());
   stage.rows = with_totals(std::move(stage.rows), std::move(bound.calls), context);
@@ -98,6 +106,7 @@ Status add_windows(Stage& stage, std::span<const SqlExpr> calls, BindTree bind, 
     if (done[first]) continue;
     const expr::Window& shared = *calls[first].get_if<expr::Window>();
     Window window = TRY(bind_window(shared, stage.scope, bind));
+    if (stage.outer_number) window.partition_by.push_back(*stage.outer_number);
     for (size_t i = first; i < calls.size(); ++i) {
       const expr::Window& call = *calls[i].get_if<expr::Window>();
       if (call.partition_by != shared.partition_by || call.order_by != shared.order_by) continue;

@@ -1,7 +1,9 @@
 #include "query/executor/bind/cte.h"
 
 #include "data/keys/row_keys.h"
+#include "data/stream/wave_reader.h"
 #include "query/ast/tree_walk.h"
+#include "query/executor/context/statement_state.h"
 #include "query/executor/operators/set_operations.h"
 
 namespace corvane {
@@ -21,6 +23,13 @@ class CommonTable {
     return *result_;
   }
 
+  // Of rows that no statement has written down.
+  CommonTable(std::string name, std::shared_ptr<CommonTable> outer)
+      : unwritten(std::make_unique<statement::Cte>()), entry(*unwritten), outer(std::move(outer)) {
+    unwritten->name = std::move(name);
+  }
+
+  const std::unique_ptr<statement::Cte> unwritten;
   const statement::Cte& entry;
   const std::shared_ptr<CommonTable> outer;  // the entries that its body sees
   size_t mentions = 0;
@@ -34,8 +43,8 @@ class CommonTable {
 
 namespace {
 
-// A recursion that still finds rows ends here, with those it has. That is the dialect's rule, and no error.
-constexpr int kMaxIterations = 1000;
+// A recursion that still finds rows after so many rounds is taken for an endless one.
+constexpr int kMostRounds = 1'000'000;
 
 bool names_itself(const statement::Cte& entry, const SqlStatement& part) {
   return entry.recursive && count_table_references(part, entry.name) > 0;
@@ -44,6 +53,7 @@ bool names_itself(const statement::Cte& entry, const SqlStatement& part) {
 // A list of names also drops the columns beyond it.
 Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases, const Binding& binding) {
   BoundQuery bound = TRY(bind_query(query, binding));
+  if (!aliases.empty()) hide_row_ids(bound, query);
   if (!aliases.empty() && aliases.size() < bound.columns.size()) bound.columns.resize(aliases.size());
   for (size_t i = 0; i < std::min(aliases.size(), bound.columns.size()); ++i) bound.columns[i].name = aliases[i];
   return bound;
@@ -51,108 +61,146 @@ Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases,
 
 BoundQuery as_query(const RowsPtr& rows) { return with_columns_of(*rows->schema, in_memory(rows)); }
 
-// Runs the terms of an entry that names itself, each time over the rows that the last round has added.
-class Recursion {
- public:
-  Recursion(const statement::Cte& entry, const Binding& binding)
-      : entry_(entry), binding_(binding), held_(binding.context().budget), keys_held_(binding.context().budget) {}
+BoundQuery without_rows(const SchemaPtr& schema, QueryContext& context) {
+  return as_query(collected_rows(schema, {}, MemoryReservation(context.budget)));
+}
 
-  Result<BoundQuery> run() {
-    const BoundQuery anchor = TRY(bind_renamed(*TRY(split_terms()), entry_.column_aliases, binding_));
-    schema_ = schema_of(anchor);
-    TRY(settle_types());
-    if (unique_) {
-      std::vector<TypePtr> types;
-      for (const auto& field : schema_->fields()) types.push_back(field->type());
-      seen_.emplace(std::move(types));
+// An entry that names itself: the rows of `anchor`, then round after round those that `terms` make of the rows before.
+struct Recursion {
+  const statement::Cte& entry;
+  Binding binding;
+  BoundQuery anchor;
+  std::vector<const SqlStatement*> terms;
+  bool unique = false;
+  SchemaPtr schema;
+
+  // One of `terms` over the rows of the last round. It is bound anew each time, since subqueries keep their answers.
+  Result<BoundQuery> bind_term(const SqlStatement& term, Batches latest) const {
+    Binding inside = binding;
+    inside.repeated = true;
+    inside.execution.common_tables = std::make_shared<CommonTable>(entry, binding.execution.common_tables);
+    inside.execution.common_tables->keep(
+        as_query(collected_rows(schema, std::move(latest), MemoryReservation(binding.context().budget))));
+    return bind_renamed(term, entry.column_aliases, inside);
+  }
+};
+
+// Each round is a run of this source, so whoever has enough rows ends the recursion.
+class RecursionRounds {
+ public:
+  explicit RecursionRounds(const std::shared_ptr<const Recursion>& recursion)
+      : recursion_(recursion), keys_held_(recursion->binding.context().budget) {
+    std::vector<TypePtr> types;
+    for (const auto& field : recursion->schema->fields()) types.push_back(field->type());
+    if (recursion->unique) seen_.emplace(std::move(types));
+  }
+
+  Result<std::optional<Batches>> next() {
+    if (round_++ > kMostRounds) {
+      return invalid_data("Recursive CTE '", recursion_->entry.name, "' has not ended after ", kMostRounds, " rounds");
     }
-    const UnionStatement& compound = entry_.body->get_if<statement::Union>()->compound;
-    TRY(add_rows_of(anchor));
-    size_t done = 0;
-    for (int iteration = 0; iteration < kMaxIterations && done < rows_.size(); ++iteration) {
-      if (fills_page(compound)) break;
-      const Batches latest(rows_.begin() + std::exchange(done, rows_.size()), rows_.end());
-      for (const SqlStatement* term : terms_) TRY(add_rows_of(TRY(bind_term(*term, latest))));
+    Batches rows;
+    MemoryReservation held(recursion_->binding.context().budget);
+    if (round_ == 1) {
+      TRY(add_rows_of(recursion_->anchor, rows, held));
+    } else {
+      for (const SqlStatement* term : recursion_->terms) {
+        TRY(add_rows_of(TRY(recursion_->bind_term(*term, latest_)), rows, held));
+      }
     }
-    return order_combined_rows(as_query(collected_rows(schema_, std::move(rows_), std::move(held_))), compound,
-                               binding_);
+    latest_ = std::move(rows);
+    latest_held_.emplace(std::move(held));
+    return latest_.empty() ? std::nullopt : std::optional(latest_);
   }
 
  private:
-  // Finds the terms at the end of the body's chain of UNIONs, and gives what stands before them.
-  Result<const SqlStatement*> split_terms() {
-    const SqlStatement* rest = &*entry_.body;
-    while (names_itself(entry_, *rest)) {
-      const auto* link = rest->get_if<statement::Union>();
-      if (!link)
-        return invalid_input("Recursive CTE '", entry_.name, "' must begin with a SELECT that does not read it");
-      if (link->compound.set_op != SetOperation::Union) {
-        return invalid_input("Recursive CTE '", entry_.name, "' must use UNION or UNION ALL");
-      }
-      if (!names_itself(entry_, *link->compound.right)) {
-        return invalid_input("Recursive CTE '", entry_.name, "' must end with the SELECTs that read it");
-      }
-      unique_ |= !link->compound.all;
-      terms_.insert(terms_.begin(), &*link->compound.right);
-      rest = &*link->compound.left;
-    }
-    return rest;
-  }
-
-  Result<BoundQuery> bind_term(const SqlStatement& term, Batches latest) const {
-    Binding binding = binding_;
-    binding.repeated = true;
-    binding.execution.common_tables = std::make_shared<CommonTable>(entry_, binding_.execution.common_tables);
-    binding.execution.common_tables->keep(
-        as_query(collected_rows(schema_, std::move(latest), MemoryReservation(binding.context().budget))));
-    return bind_renamed(term, entry_.column_aliases, binding);
-  }
-
-  // A term may widen a column, and with it what the terms make of that column. Types only widen, so this ends.
-  Status settle_types() {
-    for (SchemaPtr before; !before || !before->Equals(*schema_);) {
-      before = schema_;
-      for (const SqlStatement* term : terms_) {
-        const SchemaPtr term_schema = schema_of(TRY(bind_term(*term, {})));
-        schema_ = TRY(common_schema(*schema_, *term_schema));
-      }
-    }
-    return {};
-  }
-
-  Status add_rows_of(const BoundQuery& query) {
-    const SourcePtr source = widen(TRY(open(query)), schema_);
-    const RowsPtr round = TRY(collect_charged(*source, binding_.context()));
-    for (BatchPtr batch : round->batches) {
+  Status add_rows_of(const BoundQuery& query, Batches& rows, MemoryReservation& held) {
+    const SourcePtr source = widen(TRY(open(query)), recursion_->schema);
+    for (BatchPtr batch : TRY(collect(*source, recursion_->binding.context(), {}, &held))) {
       if (seen_) {
         const KeyBatch keys = TRY(seen_->insert(batch->columns()));
         TRY(keys_held_.resize(seen_->byte_size()));
         if (keys.first_rows.empty()) continue;
         batch = TRY(take(batch, keys.first_rows));
       }
-      TRY(held_.grow(byte_size(*batch)));
-      rows_.push_back(std::move(batch));
+      rows.push_back(std::move(batch));
     }
     return {};
   }
 
-  bool fills_page(const UnionStatement& compound) const {
-    if (!compound.limit || !compound.order_by.empty()) return false;
-    const uint64_t rows = count_rows(rows_);
-    return rows >= *compound.limit && rows - *compound.limit >= compound.offset.value_or(0);
-  }
-
-  const statement::Cte& entry_;
-  const Binding& binding_;
-  std::vector<const SqlStatement*> terms_;
-  bool unique_ = false;
-  SchemaPtr schema_;
-  Batches rows_;
+  std::shared_ptr<const Recursion> recursion_;
+  int round_ = 0;
+  Batches latest_;
+  std::optional<MemoryReservation> latest_held_;
   std::optional<RowKeys> seen_;
-  MemoryReservation held_, keys_held_;
+  MemoryReservation keys_held_;
 };
 
+class RecursiveRows final : public Relation {
+ public:
+  explicit RecursiveRows(std::shared_ptr<const Recursion> recursion)
+      : Relation(recursion->schema->num_fields()), recursion_(std::move(recursion)) {}
+
+  TypePtr type(int column) const override { return recursion_->schema->field(column)->type(); }
+  // Nobody knows the rounds beforehand.
+  double estimate_rows(const Expressions&) const override {
+    constexpr double kGuessedRounds = 10;
+    return kGuessedRounds * recursion_->anchor.rows->estimate_rows({});
+  }
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
+      auto rounds = std::make_unique<RecursionRounds>(recursion_);
+      return pick(from_waves(recursion_->schema, [rounds = std::move(rounds)] { return rounds->next(); }), columns);
+    });
+  }
+
+ private:
+  std::shared_ptr<const Recursion> recursion_;
+};
+
+// Finds the terms at the end of the body's chain of UNIONs, and gives what stands before them.
+Result<const SqlStatement*> split_terms(Recursion& recursion) {
+  const statement::Cte& entry = recursion.entry;
+  const SqlStatement* rest = &*entry.body;
+  while (names_itself(entry, *rest)) {
+    const auto* link = rest->get_if<statement::Union>();
+    if (!link) return invalid_input("Recursive CTE '", entry.name, "' must begin with a SELECT that does not read it");
+    if (link->compound.set_op != SetOperation::Union) {
+      return invalid_input("Recursive CTE '", entry.name, "' must use UNION or UNION ALL");
+    }
+    if (!names_itself(entry, *link->compound.right)) {
+      return invalid_input("Recursive CTE '", entry.name, "' must end with the SELECTs that read it");
+    }
+    recursion.unique |= !link->compound.all;
+    recursion.terms.insert(recursion.terms.begin(), &*link->compound.right);
+    rest = &*link->compound.left;
+  }
+  return rest;
+}
+
+Result<BoundQuery> bind_recursion(const statement::Cte& entry, const Binding& binding) {
+  const auto recursion = std::make_shared<Recursion>(entry, binding);
+  recursion->anchor = TRY(bind_renamed(*TRY(split_terms(*recursion)), entry.column_aliases, binding));
+  recursion->schema = schema_of(recursion->anchor);
+  // A term may widen a column, and with it what the terms make of that column. Types only widen, so this ends.
+  for (SchemaPtr before; !before || !before->Equals(*recursion->schema);) {
+    before = recursion->schema;
+    for (const SqlStatement* term : recursion->terms) {
+      const SchemaPtr term_schema = schema_of(TRY(recursion->bind_term(*term, {})));
+      recursion->schema = TRY(common_schema(*recursion->schema, *term_schema));
+    }
+  }
+  return order_combined_rows(with_columns_of(*recursion->schema, std::make_shared<RecursiveRows>(recursion)),
+                             entry.body->get_if<statement::Union>()->compound, binding);
+}
+
 bool is_plain(const CommonTable& table) { return !table.recursive && table.entry.column_aliases.empty(); }
+
+// Whether its rows may go straight to the one place that mentions it.
+bool can_stream(const CommonTable& table, const Binding& mention) {
+  return (table.recursive || is_plain(table)) && table.mentions == 1 && !mention.repeated;
+}
 
 Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   if (std::optional<BoundQuery> known = table.result()) return std::move(*known);
@@ -162,10 +210,13 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   body.outer = nullptr;
   body.repeated = false;
 
-  if (table.recursive) return table.keep(TRY(Recursion(entry, body).run()));
-  BoundQuery query = TRY(bind_renamed(*entry.body, entry.column_aliases, body));
-  if (is_plain(table) && table.mentions == 1 && !mention.repeated) return query;
-  if (table.names_route) mention.context().route = "cte_materialize";
+  BoundQuery query =
+      TRY(table.recursive ? bind_recursion(entry, body) : bind_renamed(*entry.body, entry.column_aliases, body));
+  if (can_stream(table, mention)) return query;
+  if (mention.execution.statement.only_described) {
+    return table.keep(without_rows(schema_of(query), mention.context()));
+  }
+  if (table.names_route && !table.recursive) mention.context().route = "cte_materialize";
   const SourcePtr rows = TRY(open(query));
   return table.keep(as_query(TRY(collect_charged(*rows, mention.context()))));
 }
@@ -182,6 +233,12 @@ Execution with_entry(const statement::Cte& entry, const Execution& execution) {
     note_route(execution.context, table.recursive ? "cte_recursive" : "cte_inline");
   }
   return inside;
+}
+
+void add_common_table(std::string name, const QueryOutput& rows, Execution& execution) {
+  execution.common_tables = std::make_shared<CommonTable>(std::move(name), execution.common_tables);
+  execution.common_tables->keep(
+      as_query(collected_rows(rows.schema(), rows.batches(), MemoryReservation(execution.context.budget))));
 }
 
 Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding) {

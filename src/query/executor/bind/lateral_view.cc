@@ -1,9 +1,8 @@
 #include "query/executor/bind/lateral_view.h"
 
-#include "data/common_type.h"
-#include "data/keys/comparable_column.h"
 #include "query/executor/bind/bind_expression.h"
-#include "query/executor/expressions/kernel.h"
+#include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/choice.h"
 #include "query/executor/plan/lateral_views.h"
 
 namespace corvane {
@@ -21,29 +20,17 @@ Result<bool> bind_explode(const auto& view, const std::string* position_alias, B
   return true;
 }
 
-// The type that holds all values of a column. Failing that, text comes before floats, and floats before integers.
-TypePtr stacked_type(const std::vector<Expressions>& blocks, size_t column) {
-  TypePtr common = arrow::null();
-  bool has_text = false, has_floats = false;
-  for (const Expressions& block : blocks) {
-    const TypePtr& type = block[column].type();
-    if (common) common = common_type(common, type);
-    has_text |= is_text(*type);
-    has_floats |= type->id() == arrow::Type::DOUBLE;
+// The values of one column. Among integers, a date or a timestamp is its number.
+Result<TypePtr> unify_stacked(Nodes& values) {
+  const auto has = [&](auto test) { return std::ranges::any_of(values, test); };
+  const bool has_integer = has([](const NodePtr& value) { return value->type_id() == arrow::Type::INT64; });
+  if (has_integer && !has([](const NodePtr& value) { return is_text(*value); })) {
+    for (NodePtr& value : values) value = is_temporal(*value) ? as_number(value) : value;
   }
-  if (common && common->id() != arrow::Type::NA) return common;
-  return has_text ? arrow::utf8() : has_floats ? arrow::float64() : arrow::int64();
-}
-
-// Among integers, a date or a timestamp is its number. Any other value that `type` cannot hold is NULL.
-Expression stacked_value(const Expression& value, const TypePtr& type) {
-  if (type->id() == arrow::Type::INT64 && arrow::is_temporal(value.type()->id())) {
-    const auto as_number = [](const Arguments& arguments) -> Result<ArrayPtr> {
-      return to_result(TRY(comparable(arguments[0].array))->View(arrow::int64()));
-    };
-    return Expression(apply_kernel(as_number, type, {value.root()}, Effort::Light));
-  }
-  return (common_type(type, value.type()) ? value : Expression::constant(Value())).widened(type);
+  const TypePtr type = TRY(unify("STACK", values));
+  if (type->id() != arrow::Type::NA) return type;
+  for (NodePtr& value : values) value = null_of(arrow::int64());
+  return arrow::int64();
 }
 
 Result<bool> bind_stack(const from::LateralStack& view, BoundFrom& from, QueryContext& context) {
@@ -57,8 +44,10 @@ Result<bool> bind_stack(const from::LateralStack& view, BoundFrom& from, QueryCo
     blocks[i / columns].push_back(TRY(bind_expression(view.values[i], from.scope, context)));
   }
   for (size_t column = 0; column < columns; ++column) {
-    const TypePtr type = stacked_type(blocks, column);
-    for (Expressions& block : blocks) block[column] = stacked_value(block[column], type);
+    Nodes values;
+    for (const Expressions& block : blocks) values.push_back(block[column].root());
+    const TypePtr type = TRY(unify_stacked(values));
+    for (size_t row = 0; row < blocks.size(); ++row) blocks[row][column] = Expression(std::move(values[row]));
     from.scope.add(
         {view.table_alias, view.column_aliases[column], type, from.rows->width() + static_cast<int>(column)});
   }

@@ -2,6 +2,7 @@
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/cte.h"
+#include "query/executor/bind/nearest_rows.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/files/file_source.h"
 
@@ -19,7 +20,7 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
   const ForeignFilePtr file = TRY(open_file(spec, binding.execution));
   const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
-  return with_columns_of(*file->schema(), scanned(file->schema()->num_fields(), scanner));
+  return with_columns_of(*file->schema(), scanned(file->schema(), scanner));
 }
 
 }  // namespace
@@ -29,9 +30,9 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   NamedSource source = TRY(resolve_source(name, binding.execution));
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
-  const arrow::Schema& schema = *source.snapshot->arrow_schema();
-  auto scanner = [table = std::move(source.snapshot)](ScanRequest request) { return scan(table, std::move(request)); };
-  BoundQuery table = with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
+  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot));
+  table.table = std::move(source.table);
+  table.snapshot = std::move(source.snapshot);
   table.columns[0].nullable = false;  // `_id`
   return table;
 }
@@ -49,7 +50,10 @@ Result<BoundQuery> bind_source(const FromItem& source, const Binding& binding) {
         note_route(binding.context(), "direct_file");
         return bind_file(TRY(table_function_for_file(direct.file)), binding);
       },
-      [](const from::TopkDistance&) -> Bound { return unsupported("topk_distance is not supported yet"); },
+      [&](const from::TopkDistance& search) -> Bound {
+        note_route(binding.context(), "topk_distance");
+        return bind_nearest_rows(search, binding);
+      },
       [](const auto&) -> Bound { return invalid_input("LATERAL VIEW requires a base FROM source"); },
   });
 }

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "query/executor/bind/bind_expression.h"
-#include "query/executor/expressions/expression.h"
+#include "query/executor/expressions/cast.h"
 #include "query/parser/parser.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table_paths.h"
@@ -90,45 +90,68 @@ struct Condition {
   Expression predicate;
   ColumnPositions columns;
   SchemaPtr schema;
+  std::vector<Expression> inputs;  // what `predicate` gets for each of the columns
 
-  // Nothing when it can't be said of any row, as when it names a column that is gone.
-  static std::optional<Condition> bind(const SqlExpr& tree, const TableSnapshot& table, QueryContext& context) {
-    const SchemaPtr own_columns = table.arrow_schema()->RemoveField(0).ValueOrDie();
-    const Result<Expression> bound =
-        bind_predicate(tree, Scope(table_name_of_path(table.path()), *own_columns), context);
-    if (!bound) return std::nullopt;
-    Condition condition;
-    std::vector<int> new_index(own_columns->num_fields());
-    arrow::FieldVector fields;
-    for (const int column : bound->columns()) {
-      new_index[column] = std::ssize(fields);
-      fields.push_back(own_columns->field(column));
-      condition.columns.push_back(column);
+  // `table` has the columns of the table `name` without `_id`. A DECIMAL column holds text, and so the text in the
+  // `own` column of the CHECK is read as a number where that alone makes sense of it.
+  static Result<Condition> bind(const SqlExpr& tree, std::string_view name, const SchemaPtr& table,
+                                const std::string& own, QueryContext& context) {
+    Result<Expression> bound = bind_predicate(tree, Scope(name, *table), context);
+    const int own_position = table->GetFieldIndex(own);
+    const bool as_number = !bound && is_text(*table->field(own_position)->type());
+    if (as_number) {
+      const SchemaPtr numbers = TRY(table->SetField(own_position, arrow::field(own, arrow::float64())));
+      if (Result<Expression> other = bind_predicate(tree, Scope(name, *numbers), context)) bound = std::move(other);
     }
-    condition.predicate = bound->remapped(new_index);
+    const Expression root = TRY(std::move(bound));
+
+    Condition condition;
+    std::vector<int> new_index(table->num_fields());
+    arrow::FieldVector fields;
+    for (const int column : root.columns()) {
+      const int position = new_index[column] = std::ssize(fields);
+      fields.push_back(table->field(column));
+      condition.columns.push_back(column);
+      const Expression input = Expression::column(position, logical_type(table->field(column)->type()));
+      const bool is_number = as_number && column == own_position;
+      condition.inputs.push_back(is_number ? Expression(TRY(cast(input.root(), DataType::Float64))) : input);
+    }
+    condition.predicate = root.remapped(new_index);
     condition.schema = arrow::schema(std::move(fields));
     return condition;
   }
 
-  // A row passes when the condition is true, NULL, or can't be computed for it.
+  // A row passes when the condition is true or NULL.
   Result<std::optional<int64_t>> first_refused(const BatchPtr& rows) const {
-    const Result<ArrayPtr> truth = predicate.evaluate(rows);
-    if (!truth) {
-      if (truth.error().kind == ErrorKind::OutOfMemory) return Failure(truth.error());
-      const int64_t half = rows->num_rows() / 2;
-      if (half == 0) return std::nullopt;
-      if (const std::optional<int64_t> row = TRY(first_refused(rows->Slice(0, half)))) return row;
-      const std::optional<int64_t> row = TRY(first_refused(rows->Slice(half)));
-      return row ? std::optional(half + *row) : std::nullopt;
-    }
-    if ((*truth)->type_id() != arrow::Type::BOOL) return std::nullopt;
-    const auto& answers = static_cast<const arrow::BooleanArray&>(**truth);
+    arrow::ArrayVector values;
+    for (const Expression& input : inputs) values.push_back(TRY(input.evaluate(rows)));
+    const ArrayPtr truth = TRY(predicate.evaluate(make_batch(schema, rows->num_rows(), std::move(values))));
+    const auto& answers = static_cast<const arrow::BooleanArray&>(*truth);
     if (answers.false_count() == 0) return std::nullopt;
     return std::find(answers.begin(), answers.end(), std::optional(false)) - answers.begin();
   }
 };
 
 }  // namespace
+
+Status validate_checks(const FileSchema& schema, std::string_view name) {
+  arrow::FieldVector fields;
+  for (const SchemaColumn& column : schema.columns) {
+    fields.push_back(arrow::field(column.name, arrow_type_of(column.type, 0)));
+  }
+  const SchemaPtr columns = arrow::schema(std::move(fields));
+  QueryContext context;
+  for (const SchemaColumn& column : schema.columns) {
+    if (!column.constraints.check) continue;
+    const auto validate = [&] -> Status {
+      const SqlExpr tree = TRY(parse_expression(*column.constraints.check));
+      TRY(Condition::bind(tree, name, columns, column.name, context));
+      return {};
+    };
+    TRY(prefixed(validate(), "CHECK of column '", column.name, "': "));
+  }
+  return {};
+}
 
 Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given) {
   for (size_t column = 0; column < table.schema().columns.size(); ++column) {
@@ -181,27 +204,33 @@ Status ConstraintSet::check_not_null(const RowChanges& changes) const {
 
 Status ConstraintSet::check_conditions(const KeyedTable& table, const RowChanges& changes) const {
   if (changes.new_rows.empty() && changes.changed.empty()) return {};
+  const SchemaPtr own_columns = TRY(table.snapshot()->arrow_schema()->RemoveField(0));
   for (const SchemaColumn& column : table.schema().columns) {
     if (!column.constraints.check) continue;
     const std::shared_ptr<const SqlExpr> tree = table.table()->slot<ParsedChecks>()->get(*column.constraints.check);
     QueryContext context;
-    const std::optional<Condition> condition = tree ? Condition::bind(*tree, *table.snapshot(), context) : std::nullopt;
-    if (!condition) continue;
+    if (!tree) continue;
+    const Result<Condition> condition =
+        Condition::bind(*tree, table_name_of_path(table.snapshot()->path()), own_columns, column.name, context);
+    if (!condition) continue;  // no CREATE TABLE accepts such a one any more
     const auto violation = [&](const auto&... place) {
       return invalid_input("CHECK constraint violated: ", *column.constraints.check, " (column '", column.name, "'",
                            place..., ")");
     };
+    const auto first_refused = [&](const BatchPtr& rows) {
+      return prefixed(condition->first_refused(rows), "CHECK constraint of column '", column.name, "': ");
+    };
     uint64_t rows_before = rows_before_;
     for (const BatchPtr& rows : changes.new_rows) {
       const BatchPtr cells = make_batch(condition->schema, rows->num_rows(), columns_of(*rows, condition->columns));
-      if (const auto row = TRY(condition->first_refused(cells))) return violation(", row ", rows_before + *row + 1);
+      if (const auto row = TRY(first_refused(cells))) return violation(", row ", rows_before + *row + 1);
       rows_before += rows->num_rows();
     }
     for (const CellChanges& changed : changes.changed) {
       if (!touches(changed, condition->columns)) continue;
       arrow::ArrayVector cells = TRY(finished_cells(*table.snapshot(), changed, condition->columns));
       const BatchPtr rows = make_batch(condition->schema, std::ssize(changed.ids), std::move(cells));
-      if (TRY(condition->first_refused(rows))) return violation();
+      if (TRY(first_refused(rows))) return violation();
     }
   }
   return {};

@@ -15,6 +15,9 @@ struct StatementFacts {
   bool deletes_all = false;                                   // DELETE without WHERE, and TRUNCATE
 };
 
+// Fails for a CHECK of the table `name` that means nothing over its columns.
+Status validate_checks(const FileSchema& schema, std::string_view name);
+
 // Judges the finished rows of one write, under its locks and before anything is written. A write of which the rows
 // come in several parts is judged by one object.
 class ConstraintSet {

@@ -1,6 +1,6 @@
 #include "query/executor/context/execution.h"
 
-#include "storage/table_paths.h"
+#include "storage/engine/database.h"
 
 namespace corvane {
 
@@ -17,13 +17,22 @@ void CurrentState::update(FunctionRef<void(SessionState&)> change) {
   before = std::exchange(state_, std::move(next));
 }
 
-const Path* find_temporary_table(std::string_view name, const SessionState& state) {
-  if (state.temporary_tables.empty()) return nullptr;
+std::optional<Path> find_temporary_table(std::string_view name, const SessionState& state) {
+  if (!state.temp_dir.empty()) {
+    const Result<Path> path = temporary_table_path(name, state);
+    if (path && table_exists(*path).value_or(false)) return *path;
+  }
+  if (state.temporary_tables.empty()) return std::nullopt;
   const std::string stem = sanitized_name(unquoted(name));
   for (const auto& [given, path] : state.temporary_tables) {
-    if (sanitized_name(given) == stem) return &path;
+    if (sanitized_name(given) == stem) return path;
   }
-  return nullptr;
+  return std::nullopt;
+}
+
+Result<Path> temporary_table_path(std::string_view name, const SessionState& state) {
+  if (state.temp_dir.empty()) return temp_table_path(state.root, name);
+  return Path(concat(state.temp_dir / sanitized_name(unquoted(name)), kTableExtension));
 }
 
 }  // namespace corvane

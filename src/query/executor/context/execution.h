@@ -23,8 +23,11 @@ struct SessionState {
   OptionalName table;    // the current table
   DurabilityLevel durability = DurabilityLevel::Fast;
   std::map<std::string, Path> temporary_tables;  // by their names as given
+  // Where CREATE TEMP TABLE writes, and whose tables hide stored ones. If empty, temporary tables end with the session.
+  Path temp_dir;
   std::shared_ptr<const Variables> variables;    // by their names in lower case
   std::shared_ptr<Transaction> transaction;      // null when none is open
+  const std::atomic<bool>* cancelled = nullptr;  // set by whoever wants the session's statements to stop
 };
 
 // The state of a session, which its threads replace as a whole. Safe to call from any thread.
@@ -50,7 +53,9 @@ struct Execution {
   std::shared_ptr<CommonTable> common_tables;  // the innermost WITH entry in sight, which leads to the others
 };
 
-// The file of the temporary table `name`; null when the session has none.
-const Path* find_temporary_table(std::string_view name, const SessionState& state);
+// The file of the temporary table `name`; nothing when the session has none.
+std::optional<Path> find_temporary_table(std::string_view name, const SessionState& state);
+// The file that a new one gets.
+Result<Path> temporary_table_path(std::string_view name, const SessionState& state);
 
 }  // namespace corvane

@@ -3,6 +3,7 @@
 
 #include "query/executor/context/execution.h"
 #include "query/executor/context/statement_state.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 
@@ -18,10 +19,16 @@ Result<TablePtr> resolve_table(std::string_view name, const SessionState& state)
 // table has the same rows: those that the open transaction sees.
 Result<NamedSource> resolve_source(std::string_view name, const Execution& execution);
 
+// The tables that a statement reads, also through views and subqueries. One that does not exist may be among them.
+std::vector<TablePtr> tables_read_by(const SqlStatement& statement, const SessionState& state);
+
 // Whether two names lead to one file. Here `default` is a name like any other.
 bool same_table(std::string_view a, std::string_view b, const SessionState& state);
 
 // A table as this statement sees it: now, or as at BEGIN and with the transaction's own changes.
 Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& execution);
+
+// Whether a temporary table or a view goes by `name`, and so would hide the new `table`.
+Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state);
 
 }  // namespace corvane

@@ -12,8 +12,6 @@
 namespace corvane {
 namespace {
 
-constexpr std::string_view kViewsFile = "/.corv_views.json";
-
 using Views = std::shared_ptr<const ViewMap>;  // null for none
 
 // The views of a directory as last read; in memory, the views themselves.
@@ -44,7 +42,7 @@ Result<Views> load_views(const Path& directory) {
     return catalog->views;
   }
   // Every query comes by here, and most databases have no views.
-  const std::string name = concat(directory, kViewsFile);
+  const std::string name = concat(directory, '/', kViewsFile);
   if (access(name.c_str(), F_OK) != 0 && errno == ENOENT) return nullptr;
 
   const Path path(name);
@@ -126,7 +124,7 @@ Status change_views(const SessionState& state, FunctionRef<bool(ViewMap&)> chang
   ViewMap views = before ? *before : ViewMap();
   if (!change(views)) return {};
 
-  const Path path = concat(state.directory, kViewsFile);
+  const Path path = concat(state.directory, '/', kViewsFile);
   const bool durable = state.durability == DurabilityLevel::Max;
   if (is_memory_path(state.directory)) {
     const auto catalog = catalog_of(state.directory);

@@ -1,10 +1,11 @@
 #include "query/executor/ddl/alter_table.h"
 
-#include "query/executor/constraints/foreign_keys.h"
+#include "query/executor/constraints/constraint_set.h"
 #include "query/executor/constraints/key_rename.h"
 #include "query/executor/context/table_names.h"
 #include "query/parser/lexer.h"
 #include "query/planner/table_statistics.h"
+#include "storage/engine/fts_index.h"
 #include "storage/engine/table_lifecycle.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/rewrite.h"
@@ -51,7 +52,10 @@ Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLo
   }
   rename_in_foreign_keys(schema, table->path(), table->path(), rename);
   return rename_with_children(table, children, locks, rename, [&] {
-    return change_indexed_column(scope, rename.old_name, rename.new_name, [&] { return change_schema(scope, schema); });
+    return change_fts_column(scope, rename.old_name, rename.new_name, [&] {
+      return change_indexed_column(scope, rename.old_name, rename.new_name,
+                                   [&] { return change_schema(scope, schema); });
+    });
   });
 }
 
@@ -65,7 +69,14 @@ Status add(WriteScope& scope, SchemaColumn column) {
 }
 
 Status drop(WriteScope& scope, const std::string& column) {
-  return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
+  FileSchema schema = *scope.snapshot()->schema();
+  const std::string table = table_name_of_path(scope.snapshot()->path());
+  const bool had_valid_checks = validate_checks(schema, table).has_value();
+  std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
+  if (had_valid_checks) TRY(prefixed(validate_checks(schema, table), "Cannot drop column '", column, "': "));
+  return change_fts_column(scope, column, std::nullopt, [&] {
+    return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
+  });
 }
 
 // Runs a change of columns with the locks of `table` and of `children`, which are none or all that refer to it.

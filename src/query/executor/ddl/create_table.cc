@@ -1,59 +1,70 @@
 #include "query/executor/ddl/create_table.h"
 
-#include "query/executor/context/views.h"
+#include "query/executor/constraints/constraint_set.h"
+#include "query/executor/context/table_names.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
 namespace {
 
-// A literal of a kind that the schema cannot store counts as NULL.
-Value stored_constant(const Value& literal) {
-  using enum ValueKind;
-  return std::ranges::count(std::array{Int64, Float64, Bool, String, Timestamp, Date}, literal.kind()) ? literal
-                                                                                                       : Value();
+// Gives a column a constraint that it can have once.
+Status set_once(auto& place, auto value, std::string_view constraint, const ColumnDef& column) {
+  if (place) return invalid_input("Column '", column.name, "' has more than one ", constraint);
+  place = std::move(value);
+  return {};
 }
 
-// Where a constraint is given twice, the first holds.
-ColumnConstraints constraints_of(const ColumnDef& column) {
+Result<ColumnConstraints> constraints_of(const ColumnDef& column) {
   ColumnConstraints constraints;
-  const auto set = [](auto& place, auto value) {
-    if (!place) place = std::move(value);
+  const auto set_default = [&](StoredDefault value) {
+    return set_once(constraints.default_value, std::move(value), "DEFAULT", column);
   };
   for (const ColumnConstraintKind& kind : column.constraints) {
-    kind.visit(Overloaded{
-        [&](const constraint::NotNull&) { constraints.not_null = true; },
-        [&](const constraint::PrimaryKey&) { constraints.primary_key = true; },
-        [&](const constraint::Unique&) { constraints.unique = true; },
-        [&](const constraint::Autoincrement&) { constraints.autoincrement = true; },
-        [&](const constraint::Default& given) { set(constraints.default_value, stored_constant(given.value)); },
-        [&](const constraint::DefaultFunction& given) { set(constraints.default_value, given.kind); },
-        [&](const constraint::Check& given) { set(constraints.check, given.condition); },
-        [&](const constraint::ForeignKey& given) {
-          set(constraints.foreign_key, ForeignKey{given.ref_table, given.ref_column});
+    TRY(kind.visit(Overloaded{
+        [&](const constraint::NotNull&) { return constraints.not_null = true, Status(); },
+        [&](const constraint::PrimaryKey&) { return constraints.primary_key = true, Status(); },
+        [&](const constraint::Unique&) { return constraints.unique = true, Status(); },
+        [&](const constraint::Autoincrement&) { return constraints.autoincrement = true, Status(); },
+        [&](const constraint::Default& given) -> Status {
+          using enum ValueKind;
+          constexpr std::array kStorable = {Null, Int64, Float64, Bool, String, Timestamp, Date};
+          if (std::ranges::count(kStorable, given.value.kind()) > 0) return set_default(given.value);
+          return unsupported("DEFAULT of column '", column.name, "' cannot be a ", given.value.kind_name());
         },
-    });
+        [&](const constraint::DefaultFunction& given) { return set_default(given.kind); },
+        [&](const constraint::Check& given) -> Status {
+          std::optional<std::string>& check = constraints.check;
+          check = check ? concat('(', *check, ") AND (", given.condition, ')') : given.condition;
+          return {};
+        },
+        [&](const constraint::ForeignKey& given) {
+          return set_once(constraints.foreign_key, ForeignKey{given.ref_table, given.ref_column}, "REFERENCES", column);
+        },
+    }));
   }
   return constraints;
 }
 
-FileSchema schema_of(const std::vector<ColumnDef>& columns) {
+Result<FileSchema> schema_of(const statement::CreateTable& create, std::string_view name) {
   FileSchema schema;
-  for (const ColumnDef& column : columns) {
-    schema.columns.push_back({column.name, column_type_of(column.data_type), constraints_of(column)});
+  for (const ColumnDef& column : create.columns) {
+    schema.columns.push_back({column.name, column_type_of(column.data_type)});
+    schema.columns.back().constraints = TRY(constraints_of(column));
   }
+  TRY(validate_checks(schema, name));
   return schema;
 }
 
 Result<bool> create_stored(const statement::CreateTable& create, const SessionState& state) {
   const TableName table = TRY(resolve_table_name(state.root, state.directory, create.table));
-  if (TRY(find_view(table.path.parent_path(), table.name))) return false;
-  return create_table(table, schema_of(create.columns), state.durability);
+  if (TRY(would_be_hidden(create.table, table, state))) return false;
+  return create_table(table, TRY(schema_of(create, table.name)), state.durability);
 }
 
 Result<bool> create_temporary(const statement::CreateTable& create, Execution& execution) {
   const SessionState& state = *execution.state;
-  const TableName table{TRY(temp_table_path(state.root, create.table)), std::string(unquoted(create.table))};
-  if (!TRY(create_table(table, schema_of(create.columns), state.durability))) return false;
+  const TableName table{TRY(temporary_table_path(create.table, state)), std::string(unquoted(create.table))};
+  if (!TRY(create_table(table, TRY(schema_of(create, table.name)), state.durability))) return false;
   execution.session.update([&](SessionState& next) { next.temporary_tables[table.name] = table.path; });
   return true;
 }

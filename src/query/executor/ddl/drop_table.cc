@@ -7,7 +7,7 @@ namespace corvane {
 // A temporary table hides a stored one. `default` is a table of that name here, never the current one.
 Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) {
   const SessionState& state = *execution.state;
-  const Path temporary = TRY(temp_table_path(state.root, drop.table));
+  const Path temporary = TRY(temporary_table_path(drop.table, state));
   const auto is_that = [&](const auto& entry) { return entry.second == temporary; };
   const bool is_temporary = std::ranges::any_of(state.temporary_tables, is_that);
 

@@ -1,6 +1,6 @@
 #include "query/executor/dml/create_table_as.h"
 
-#include "query/executor/context/views.h"
+#include "query/executor/context/table_names.h"
 #include "query/executor/dml/new_rows.h"
 #include "storage/engine/database.h"
 
@@ -9,12 +9,12 @@ namespace {
 
 Result<TableName> new_table_name(std::string_view name, bool temporary, const SessionState& state) {
   if (!temporary) return resolve_table_name(state.root, state.directory, name);
-  Path path = TRY(temp_table_path(state.root, name));
+  Path path = TRY(temporary_table_path(name, state));
   return TableName{std::move(path), std::string(unquoted(name))};
 }
 
-Result<bool> is_taken(const TableName& table, bool temporary) {
-  return TRY(table_exists(table.path)) || (!temporary && TRY(find_view(table.path.parent_path(), table.name)));
+Result<bool> is_taken(std::string_view name, const TableName& table, bool temporary, const SessionState& state) {
+  return TRY(table_exists(table.path)) || (!temporary && TRY(would_be_hidden(name, table, state)));
 }
 
 Result<FileSchema> schema_for(const arrow::Schema& result, ColumnType binaries) {
@@ -51,7 +51,7 @@ Failure name_taken(std::string_view name) { return already_exists("Table '", nam
 Result<uint64_t> create_table_from(std::string_view name, bool temporary, BatchSource& source, Execution& execution,
                                    ColumnType binaries) {
   const TableName table = TRY(new_table_name(name, temporary, *execution.state));
-  if (TRY(is_taken(table, temporary))) return name_taken(name);
+  if (TRY(is_taken(name, table, temporary, *execution.state))) return name_taken(name);
   const std::optional<uint64_t> count = TRY(create_filled(table, temporary, source, execution, binaries));
   if (!count) return name_taken(name);
   return *count;
@@ -60,7 +60,7 @@ Result<uint64_t> create_table_from(std::string_view name, bool temporary, BatchS
 Result<QueryOutput> run(const statement::CreateTableAs& create, Execution& execution) {
   const TableName table = TRY(new_table_name(create.table, create.temp, *execution.state));
   std::optional<uint64_t> count;
-  if (!TRY(is_taken(table, create.temp))) {
+  if (!TRY(is_taken(create.table, table, create.temp, *execution.state))) {
     const SourcePtr source = TRY(open_source(*create.query, "CTAS query must return a result set", execution));
     count = TRY(create_filled(table, create.temp, *source, execution, ColumnType::Blob));
   }

@@ -141,7 +141,8 @@ Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right
   if (!is_number(*left) || !is_number(*right)) return invalid_data("Cannot ", entry.verb, " non-numeric types");
   const TypePtr& type = integers ? arrow::int64() : arrow::float64();
   const NodePtr sides[] = {widened(std::move(left), type), widened(std::move(right), type)};
-  NodePtr result = apply_kernel(integers ? entry.integers : entry.floats, type, {sides[0], sides[1]}, Effort::Light);
+  NodePtr result =
+      apply_kernel(integers ? entry.integers : entry.floats, type, {sides[0], sides[1]}, Effort::Light, integers);
   const Value* constant = constant_of(sides[1]);
   const bool shifts = operation == BinaryOperator::Add || operation == BinaryOperator::Sub;
   if (!integers || !shifts || !sides[0]->as<ColumnNode>() || !constant || constant->is_null()) return result;
@@ -161,12 +162,8 @@ std::optional<ShiftedColumn> as_shifted_column(const Node& node) {
 
 Result<NodePtr> minus(NodePtr operand) {
   if (!is_number(*operand)) return unsupported("Unary minus only supported for numeric types");
-  if (const Value* value = constant_of(operand); value && !value->is_null()) {  // every negative literal
-    return constant(value->is_float() ? Value::float64(-value->as_float64())
-                                      : Value::int64(wrapping_minus(value->as_int64())));
-  }
   if (!is_integer(*operand)) return apply_per_row<negative>({std::move(operand)}, Effort::Light);
-  return apply_per_row<wrapping_minus>({widened(std::move(operand), arrow::int64())}, Effort::Light);
+  return arithmetic(constant(Value::int64(0)), BinaryOperator::Sub, std::move(operand));
 }
 
 }  // namespace corvane

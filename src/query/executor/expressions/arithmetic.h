@@ -16,7 +16,4 @@ struct ShiftedColumn {
 };
 std::optional<ShiftedColumn> as_shifted_column(const Node& node);
 
-// In two's complement: the smallest integer stays itself.
-constexpr int64_t wrapping_minus(int64_t value) { return static_cast<int64_t>(0 - static_cast<uint64_t>(value)); }
-
 }  // namespace corvane

@@ -31,6 +31,10 @@ bool means_true(std::string_view text) {
 }
 
 void write_float(std::string& out, double value) { append_float(out, value, FloatStyle::Plain); }
+std::string_view boolean_text(bool value) { return value ? "true" : "false"; }
+int64_t number_of_date(int32_t days) { return days; }
+int64_t number_of_timestamp(int64_t micros) { return micros; }
+void write_timestamp(std::string& out, int64_t micros) { append_timestamp(out, micros, TimePrecision::Exact); }
 
 template <class T, std::optional<T> (*kParse)(std::string_view)>
 NodePtr parsed(NodePtr text, const TypePtr& type, std::string_view target) {
@@ -80,7 +84,7 @@ Result<NodePtr> cast(NodePtr operand, DataType target) {
       result = to_float(std::move(operand));
       break;
     case DataType::String:
-      if (is_number(*operand) || is_text(*operand)) result = as_text(std::move(operand));
+      if (operand->type_id() != Id::BOOL) result = as_text(std::move(operand));
       break;
     default:
       return unsupported("CAST to ", name_of(target), " not supported");
@@ -89,25 +93,68 @@ Result<NodePtr> cast(NodePtr operand, DataType target) {
   return result;
 }
 
+Result<TypePtr> common_type(std::string_view construct, const TypePtr& type, const Node& operand) {
+  TypePtr common = common_type(type, operand.type());
+  if (common) return common;
+  return invalid_data(construct, " cannot mix the types ", type_name(*type), " and ", type_name(*operand.type()));
+}
+
 NodePtr widened(NodePtr operand, const TypePtr& type) {
   if (operand->type_id() == logical_type(type)->id()) return operand;
   if (operand->type_id() == Id::NA) return null_of(logical_type(type));
   if (operand->type_id() == Id::INT64 && type->id() == Id::DOUBLE) {
-    return apply_kernel(integers_as_floats, type, {std::move(operand)}, Effort::Light);
+    return apply_kernel(integers_as_floats, type, {std::move(operand)}, Effort::Light, false);
   }
   const auto kernel = [type](const Arguments& arguments) { return widen(arguments[0].array, type); };
   return apply_kernel(kernel, type, {std::move(operand)}, Effort::Light);
 }
 
 NodePtr as_text(NodePtr operand) {
-  if (operand->type_id() == Id::INT64) return apply_per_row<append_integer>({std::move(operand)});
-  if (operand->type_id() == Id::DOUBLE) return apply_per_row<write_float>({std::move(operand)});
-  return widened(std::move(operand), arrow::utf8());
+  switch (operand->type_id()) {
+    case Id::NA:
+      return null_of(arrow::utf8());
+    case Id::STRING:
+      return operand;
+    case Id::INT64:
+      return apply_per_row<append_integer>({std::move(operand)});
+    case Id::DOUBLE:
+      return apply_per_row<write_float>({std::move(operand)});
+    case Id::BOOL:
+      return apply_per_row<boolean_text>({std::move(operand)});
+    case Id::DATE32:
+      return apply_per_row<append_date>({std::move(operand)});
+    case Id::TIMESTAMP:
+      return apply_per_row<write_timestamp>({std::move(operand)});
+    default:
+      return nullptr;
+  }
 }
 
-NodePtr as_temporal(NodePtr text, const TypePtr& type) {
-  if (type->id() == Id::DATE32) return parsed<int32_t, parse_date32_text>(std::move(text), type, "DATE");
-  return parsed<int64_t, parse_timestamp_micros_text>(std::move(text), type, "TIMESTAMP");
+Result<NodePtr> as_integer(NodePtr operand, const std::string& refusal) {
+  if (is_integer(*operand)) return widened(std::move(operand), arrow::int64());
+  if (operand->type_id() != Id::DOUBLE) return invalid_data(refusal);
+  const auto convert = [refusal](double value) -> Result<int64_t> {
+    if (const std::optional<int64_t> integer = exact_integer(value)) return *integer;
+    return invalid_data(refusal, ": ", float_text(value), " is no integer");
+  };
+  const auto kernel = [convert](const Arguments& arguments) { return map_rows(arguments, convert); };
+  NodePtr integers = apply_kernel(kernel, arrow::int64(), {operand}, Effort::Light);
+  if (constant_of(operand) && !constant_of(integers)) TRY(evaluate_alone(*integers));  // a constant fails at once
+  return integers;
+}
+
+std::optional<int64_t> exact_integer(double value) {
+  if (!(value >= -0x1p63 && value < 0x1p63) || std::trunc(value) != value) return {};
+  return static_cast<int64_t>(value);
+}
+
+NodePtr as_number(NodePtr temporal) {
+  return temporal->type_id() == Id::DATE32 ? apply_per_row<number_of_date>({std::move(temporal)}, Effort::Light)
+                                           : apply_per_row<number_of_timestamp>({std::move(temporal)}, Effort::Light);
+}
+
+NodePtr as_timestamp(NodePtr text) {
+  return parsed<int64_t, parse_timestamp>(std::move(text), timestamp_type(), "TIMESTAMP");
 }
 
 }  // namespace corvane

@@ -17,11 +17,19 @@ inline bool is_temporal(const Node& node) {
 
 Result<NodePtr> cast(NodePtr operand, DataType target);
 
+// `type`, or the type that also holds the values of `operand`. `construct` names what needs one type for all.
+Result<TypePtr> common_type(std::string_view construct, const TypePtr& type, const Node& operand);
 // `operand` as `type`, which `common_type` has given for its own and another.
 NodePtr widened(NodePtr operand, const TypePtr& type);
-// Of a number or a text.
+// `1.5`, `true`, `2024-03-15`, `2024-03-15 10:20:30`. Null for an operand of a type that has no text.
 NodePtr as_text(NodePtr operand);
-// Text as a date or a timestamp; a row that is none is an error.
-NodePtr as_temporal(NodePtr text, const TypePtr& type);
+// Of an integer, or of floats without a fraction. All else fails with `refusal`: a type here, a value in its row.
+Result<NodePtr> as_integer(NodePtr operand, const std::string& refusal);
+// The integer that a float is, unless it has a fraction, is too large or is NaN.
+std::optional<int64_t> exact_integer(double value);
+// The days of a date, the microseconds of a timestamp.
+NodePtr as_number(NodePtr temporal);
+// Text that is a date or a timestamp; a row that is neither is an error.
+NodePtr as_timestamp(NodePtr text);
 
 }  // namespace corvane

@@ -206,37 +206,39 @@ class ChoiceNode final : public Node {
   NodePtr subject_;
 };
 
-// Brings the texts and numbers among the branches to the type that the others leave them.
-Status settle_texts(std::vector<Branch>& branches) {
-  TypePtr temporal;
-  for (const Branch& branch : branches) {
-    if (is_temporal(*branch.value)) temporal = common_type(branch.value->type(), temporal ? temporal : arrow::null());
+// Texts among other types: beside the date `day`, '2000-01-01' is a date, and 'unknown' makes all a text.
+void settle_texts(std::span<NodePtr> values) {
+  const auto date_in = [](const NodePtr& text) {
+    const Value* literal = constant_of(text);
+    return literal ? coerce_literal(*literal, *arrow::date32(), "") : invalid_data("");
+  };
+  const auto is_one = [](const NodePtr& value) { return is_text(*value); };
+  const bool has_date = std::ranges::any_of(values, [](const NodePtr& value) { return is_temporal(*value); });
+  if (std::ranges::none_of(values, is_one)) return;
+  if (has_date && std::ranges::all_of(values, [&](auto& value) { return !is_one(value) || date_in(value); })) {
+    for (NodePtr& value : values) value = is_one(value) ? constant(*date_in(value)) : value;
+    return;
   }
-  const bool has_text = std::ranges::any_of(branches, [](const Branch& branch) { return is_text(*branch.value); });
-  for (auto& [condition, value] : branches) {
-    if (temporal && is_text(*value) && constant_of(value)) {
-      value = TRY(constant_from(TRY(evaluate_alone(*as_temporal(value, temporal))).array));
-    } else if (!temporal && has_text && is_number(*value)) {
-      value = as_text(value);
-    }
+  for (NodePtr& value : values) {
+    if (NodePtr text = as_text(value)) value = std::move(text);
   }
-  return {};
 }
 
 }  // namespace
 
-Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches, NodePtr subject) {
-  TRY(settle_texts(branches));
+Result<TypePtr> unify(std::string_view construct, std::span<NodePtr> values) {
+  settle_texts(values);
   TypePtr type = arrow::null();
-  for (const Branch& branch : branches) {
-    TypePtr common = common_type(type, branch.value->type());
-    if (!common) {
-      return invalid_data(construct, " cannot mix the types ", type_name(*type), " and ",
-                          type_name(*branch.value->type()));
-    }
-    type = std::move(common);
-  }
-  for (Branch& branch : branches) branch.value = widened(std::move(branch.value), type);
+  for (const NodePtr& value : values) type = TRY(common_type(construct, type, *value));
+  for (NodePtr& value : values) value = widened(std::move(value), type);
+  return type;
+}
+
+Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches, NodePtr subject) {
+  Nodes values;
+  for (const Branch& branch : branches) values.push_back(branch.value);
+  const TypePtr type = TRY(unify(construct, values));
+  for (size_t i = 0; i < values.size(); ++i) branches[i].value = std::move(values[i]);
   return folded(std::make_shared<ChoiceNode>(type, std::move(branches), std::move(subject)));
 }
 

@@ -14,8 +14,12 @@ struct Branch {
   NodePtr value;
 };
 
-// Numbers beside text are written as text, and a text constant beside dates is a date. Other types that do not meet
-// are an error, in which `construct` is the name of the whole.
+// Converts `values` to one type, which it returns. Beside text all that has a text becomes text, unless the text is a
+// constant that is a date beside dates. Other types that do not meet are an error, in which `construct` is the name of
+// the whole.
+Result<TypePtr> unify(std::string_view construct, std::span<NodePtr> values);
+
+// The branches' values are unified.
 Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches, NodePtr subject = nullptr);
 
 }  // namespace corvane

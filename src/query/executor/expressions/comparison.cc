@@ -87,17 +87,13 @@ int64_t zero_or_one(bool value) { return value; }
 
 std::optional<double> unless_nan(double value) { return std::isnan(value) ? std::nullopt : std::optional(value); }
 
-std::optional<int64_t> if_integral(double value) {
-  if (!(value >= -0x1p63 && value < 0x1p63) || std::trunc(value) != value) return {};
-  return static_cast<int64_t>(value);
-}
-
 // `operand` converted as far as it has to be to meet `other`.
 NodePtr beside(NodePtr operand, const Node& other) {
   if (operand->type_id() == Id::NA) return null_of(other.type_id() == Id::NA ? arrow::int64() : other.type());
   if (operand->type_id() == Id::BOOL && is_number(other)) return apply_per_row<zero_or_one>({operand}, Effort::Light);
-  if (is_text(*operand) && is_temporal(other)) return as_temporal(std::move(operand), other.type());
+  if (is_text(*operand) && is_temporal(other)) return as_timestamp(std::move(operand));
   if (operand->type_id() == Id::DATE32 && other.type_id() == Id::TIMESTAMP) return widened(operand, other.type());
+  if (is_temporal(*operand) && other.type_id() == Id::INT64) return as_number(std::move(operand));
   return operand;
 }
 
@@ -106,6 +102,7 @@ Status bring_together(NodePtr& left, NodePtr& right) {
     if (right->type_id() == Id::NA) right = beside(right, *left);
     left = beside(left, *right);
     right = beside(right, *left);
+    left = beside(left, *right);  // a date whose other side has become a timestamp
   }
   const Id::type id = left->type_id();
   const bool ordered = id != Id::EXTENSION && id != Id::LIST;
@@ -116,6 +113,7 @@ Status bring_together(NodePtr& left, NodePtr& right) {
 // Whether a test of `operand` takes the constant as it is.
 bool is_ready_for_test(const Node& operand, const NodePtr& bound) {
   if (!constant_of(bound) || operand.type_id() == Id::NA) return false;
+  if (is_temporal(operand) && (is_temporal(*bound) || bound->type_id() == Id::INT64)) return true;
   return operand.type_id() == bound->type_id() || (is_number(operand) && is_number(*bound));
 }
 
@@ -184,10 +182,12 @@ Result<Value> coerce_literal(const Value& value, const arrow::DataType& type, st
       }
       return refuse("floating-point", "numeric");
     case Id::DATE32:
-      if (const std::optional<int32_t> days = parse_date32_text(text)) return Value::date(*days);
+      if (const std::optional<int64_t> micros = parse_timestamp(text)) {
+        return *micros % kMicrosPerDay == 0 ? Value::date(day_of(*micros)) : Value::timestamp(*micros);
+      }
       return refuse("date", "date");
     case Id::TIMESTAMP:
-      if (const std::optional<int64_t> micros = parse_timestamp_micros_text(text)) return Value::timestamp(*micros);
+      if (const std::optional<int64_t> micros = parse_timestamp(text)) return Value::timestamp(*micros);
       return refuse("timestamp", "timestamp");
     default:
       return value;
@@ -196,7 +196,7 @@ Result<Value> coerce_literal(const Value& value, const arrow::DataType& type, st
 
 Result<NodePtr> compare(NodePtr left, Comparison comparison, NodePtr right) {
   if (left->type_id() == Id::NA || right->type_id() == Id::NA) return null_of(arrow::boolean());
-  TRY(bring_together(left, right));
+  if (!is_ready_for_test(*left, right) && !is_ready_for_test(*right, left)) TRY(bring_together(left, right));
   if (!constant_of(right)) {
     if (!constant_of(left)) return std::make_shared<ComparisonNode>(std::move(left), comparison, std::move(right));
     std::swap(left, right);
@@ -222,7 +222,7 @@ Result<NodePtr> in_list(NodePtr operand, std::span<const Value> values) {
   for (size_t i = 0; i < values.size(); ++i) {  // the list takes the types that `=` takes
     if (i > 0 && values[i].kind() == values[i - 1].kind()) continue;
     NodePtr left = operand, right = TRY(literal(values[i]));
-    TRY(bring_together(left, right));
+    if (!is_ready_for_test(*left, right)) TRY(bring_together(left, right));
   }
   return tested(operand, TRY(ColumnPredicate::in_list(operand->type(), values)));
 }
@@ -261,7 +261,7 @@ Result<NodePair> as_keys(NodePtr left, NodePtr right) {
   const auto key = [&](NodePtr side) {
     if (side->type_id() != Id::DOUBLE) return side;
     return both_floats ? apply_per_row<unless_nan>({side}, Effort::Light)
-                       : apply_per_row<if_integral>({side}, Effort::Light);
+                       : apply_per_row<exact_integer>({side}, Effort::Light);
   };
   return NodePair(key(std::move(left)), key(std::move(right)));
 }

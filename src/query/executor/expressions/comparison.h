@@ -1,4 +1,5 @@
-// Comparisons. Numbers compare by true value, booleans as 0 and 1, text beside a date as a date; NaN gives NULL.
+// Comparisons. Numbers compare by true value, booleans as 0 and 1, text beside a date as a date, a date beside an
+// integer as its number; NaN gives NULL.
 #pragma once
 
 #include "data/predicates/column_predicate.h"

@@ -100,16 +100,20 @@ void CellWriter::add_texts(const arrow::StringArray& texts, CellTexts& out) {
       });
 }
 
-void CellWriter::add_value(const Value& value, CellTexts& out) {
+Status CellWriter::add_value(const Value& value, CellTexts& out) {
   std::string text;
   if (value.kind() == ValueKind::FixedList) {
     text = vector_text(value.as_bytes());
   } else if (is_json()) {
     value.to_json(text);
+  } else if (value.kind() == ValueKind::Binary || value.kind() == ValueKind::Blob) {
+    text = value.as_bytes();
+    if (!is_valid_utf8(text)) return invalid_data("Delimited text cannot hold bytes that are not UTF-8");
   } else {
     text = render_sql_expr(value);
   }
   is_json() || value.is_null() ? out.add(text) : add_text(text, out);
+  return {};
 }
 
 Status CellWriter::add_rows(const arrow::Array& array, CellTexts& out) {
@@ -128,7 +132,7 @@ Status CellWriter::add_rows(const arrow::Array& array, CellTexts& out) {
                      return print_float(place, values[row], style);
                    });
   } else {
-    for (int64_t row = 0; row < array.length(); ++row) add_value(TRY(value_at(array, row)), out);
+    for (int64_t row = 0; row < array.length(); ++row) TRY(add_value(TRY(value_at(array, row)), out));
   }
   return {};
 }

@@ -61,7 +61,7 @@ class CellWriter {
 
   void add_texts(const arrow::StringArray& texts, CellTexts& out);
   char* write_text(std::string_view padded, char* out) const;
-  void add_value(const Value& value, CellTexts& out);
+  Status add_value(const Value& value, CellTexts& out);
 
   std::string_view delimiter_;
   std::string scratch_;

@@ -1,6 +1,7 @@
 #include "query/executor/files/csv_reader.h"
 
 #include "base/unicode.h"
+#include "data/distinct_names.h"
 #include "query/executor/files/csv_scanner.h"
 #include "query/executor/files/record_file.h"
 
@@ -125,6 +126,11 @@ std::string column_name(CsvRecords& header, size_t column) {
   return name.empty() ? concat("col_", column) : std::string(name);
 }
 
+bool has_inner_return(std::span<const char> field) {
+  const auto found = std::ranges::find(field, '\r');
+  return found != field.end() && found + 1 != field.end();
+}
+
 // What the first record says.
 struct Layout {
   std::string delimiter;
@@ -149,9 +155,16 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
           first.has_open_quote() ? std::string(kOpenQuote) : concat(" is longer than ", kLongestHeader >> 20, " MiB");
       return file.named({ErrorKind::InvalidData, (has_names ? "CSV header" : "CSV row 1") + flaw});
     }
+    std::vector<std::string> names;
     for (size_t column = 0; column < first.width(0); ++column) {
-      layout.columns.push_back({has_names ? column_name(first, column) : concat('f', column), Guess::Integer});
+      // Such a file would read as one long line.
+      if (const std::span<char> raw = first.raw(0, column); !raw.empty() && raw[0] != '"' && has_inner_return(raw)) {
+        return file.named(
+            {ErrorKind::InvalidData, "CSV lines must end in a line feed, not in a carriage return alone"});
+      }
+      names.push_back(has_names ? column_name(first, column) : concat('f', column));
     }
+    for (std::string& name : distinct_names(std::move(names))) layout.columns.push_back({name, Guess::Integer});
     if (has_names) layout.first_record = mark + first.offset(1);
     return layout;
   }

@@ -143,6 +143,7 @@ ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, Forei
 }  // namespace
 
 Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution) {
+  TRY(check_options(spec, FileUse::Read));
   ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
   if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   return narrowed(std::move(file), spec);
@@ -150,7 +151,10 @@ Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& executio
 
 Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
                                        const Value& number) {
-  const ForeignFilePtr file = TRY(open_json(spec.path, member));
+  ForeignFilePtr file = TRY(open_json(spec.path));
+  if (file->schema()->GetFieldIndex(member) < 0) {
+    if (ForeignFilePtr complete = TRY(file->with_all_columns())) file = std::move(complete);
+  }
   const int column = file->schema()->GetFieldIndex(member);
   if (file->schema()->num_fields() == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
   if (column < 0) return not_found("Column '", member, "' not found");

@@ -23,6 +23,10 @@ class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
   // looks through the whole file, and gives it with the types that hold all its values; null when it has them already.
   virtual Result<ForeignFilePtr> with_true_types(const QueryContext&) const { return nullptr; }
 
+  // The first rows of JSON Lines may lack columns that later ones have. This looks through the whole file, and gives it
+  // with all of them; null for a file that shows them at once.
+  virtual Result<ForeignFilePtr> with_all_columns() const { return nullptr; }
+
   // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.
   virtual ForeignFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }
 

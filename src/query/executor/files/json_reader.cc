@@ -69,6 +69,9 @@ class JsonFields final : public PieceFields {
   JsonRows gathered;
 };
 
+// `whole` looks at all records, and not just the first ones.
+Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole);
+
 class JsonFormat final : public RecordFormat {
  public:
   JsonFormat(Series series, std::vector<FieldColumn> columns) : series_(series), columns_(std::move(columns)) {}
@@ -86,6 +89,11 @@ class JsonFormat final : public RecordFormat {
     return fields;
   }
 
+  Result<ForeignFilePtr> with_all_columns(const RecordText& text) const override {
+    if (series_ == Series::Array) return nullptr;
+    return open_series(text.file, series_, text.first_record, /*whole=*/true);
+  }
+
  private:
   Series series_;
   std::vector<FieldColumn> columns_;
@@ -101,9 +109,8 @@ ParsedPiece survey(Series series, PieceText text, uint64_t most) {
   return piece;
 }
 
-// The columns of the first lines, or of the whole array.
 Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series series, uint64_t first_record,
-                                               bool samples_lines) {
+                                               bool whole) {
   RecordWindows windows(TRY(TextInput::open(file)), first_record, kJsonRowName);
   uint64_t sampled = 0;
   const auto sample = [&](PieceText text) {
@@ -117,7 +124,7 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
   JsonColumns found;
   for (bool ended = false; !ended;) {
     const std::vector<ParsedPiece> pieces =
-        TRY(samples_lines ? windows.sample(sample) : windows.next(window_size_from_env(), {guess_start, survey_all}));
+        TRY(whole ? windows.next(window_size_from_env(), {guess_start, survey_all}) : windows.sample(sample));
     for (const ParsedPiece& piece : pieces) {
       if (piece.error) return file.named({ErrorKind::InvalidData, concat(kInference, piece.error->text())});
       found.merge(piece.guesses);
@@ -129,21 +136,16 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
   return std::move(found.columns());
 }
 
-Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record,
-                                   std::string_view sought) {
-  const bool has_lines = series == Series::Lines;
-  std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record, has_lines));
-  if (has_lines && !sought.empty() && std::ranges::count(columns, sought, &FieldColumn::name) == 0) {
-    columns = TRY(infer_columns(file, series, first_record, false));
-  }
+Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole) {
+  std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record, whole));
   const auto format = std::make_shared<JsonFormat>(series, columns);
-  return record_file({file, first_record, format}, std::move(columns), has_lines);
+  return record_file({file, first_record, format}, std::move(columns), !whole);
 }
 
 }  // namespace
 
 // Reads more and more of the beginning, until that shows what the file is.
-Result<ForeignFilePtr> open_json(const std::string& path, std::string_view sought) {
+Result<ForeignFilePtr> open_json(const std::string& path) {
   const InputFile file = TRY(InputFile::open(path, "JSON"));
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 8) {
@@ -155,13 +157,13 @@ Result<ForeignFilePtr> open_json(const std::string& path, std::string_view sough
     source.first = *value;
     if (source.first == '[') {
       if (char* element = skip_json_space(value + 1); *element == '{')
-        return open_series(file, Series::Array, element - begin, sought);
+        return open_series(file, Series::Array, element - begin, /*whole=*/true);
     }
 
     const auto [behind, fault] = source.splitter.split(value);
     const bool is_all = fault.empty() ? skip_json_space(behind) == end : end - behind <= kLongestToken;
     if (is_all && !text.ends_file) continue;
-    if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin, sought);
+    if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
     return read_json_document(file, std::move(source));
   }
 }

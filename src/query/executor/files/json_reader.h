@@ -9,7 +9,6 @@
 
 namespace corvane {
 
-// When the first lines lack `sought`, all lines are searched for it.
-Result<ForeignFilePtr> open_json(const std::string& path, std::string_view sought = {});
+Result<ForeignFilePtr> open_json(const std::string& path);
 
 }  // namespace corvane

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "query/executor/files/input_file.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 
@@ -18,6 +19,9 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
     if (!is_regular_file(old)) return OutputFile(std::move(file), Sync::None);
     target = fs::canonical(path, error);  // a link stays one
     if (error) return file_error(error.value(), path);
+  }
+  if (target.filename().native().contains(kTableExtension)) {
+    return invalid_input("Cannot export to '", path, "': only databases have files of such names");
   }
   Result<AtomicFile> created = AtomicFile::create(target);
   if (!created) return fail(created.error().kind, system_text(created.error()), ": ", path);

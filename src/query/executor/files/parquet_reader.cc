@@ -7,6 +7,7 @@
 
 #include "base/parallel.h"
 #include "data/array_value.h"
+#include "data/distinct_names.h"
 #include "data/foreign_types.h"
 #include "query/executor/files/input_file.h"
 
@@ -52,6 +53,7 @@ struct Footer {
   std::shared_ptr<parquet::FileMetaData> metadata;
   arrow::FieldVector fields;             // with the types that the library gives
   std::vector<std::vector<int>> leaves;  // the stored columns of each field
+  std::vector<TypePtr> wanted;           // as for `native_type`, one for each field
 };
 
 void add_leaves(const parquet::arrow::SchemaField& field, std::vector<int>& leaves) {
@@ -67,6 +69,7 @@ Status read_footer(Footer& footer) {
     footer.fields.push_back(field.field);
     add_leaves(field, footer.leaves.emplace_back());
   }
+  footer.wanted.resize(footer.fields.size());
   int64_t rows_left = footer.metadata->num_rows();
   for (int group = 0; group < footer.metadata->num_row_groups(); ++group) {
     const int64_t rows = footer.metadata->RowGroup(group)->num_rows();
@@ -166,17 +169,19 @@ class GroupReader {
 
   // The library's batches may be shorter than it is told.
   Result<ArrayPtr> next_array(size_t index, int64_t rows) {
-    const arrow::Field& field = *footer_.fields[scan_.needed_columns()[index]];
+    const int column = scan_.needed_columns()[index];
+    const arrow::Field& field = *footer_.fields[column];
+    const TypePtr& wanted = footer_.wanted[column];
     arrow::ArrayVector parts;
     while (rows > 0) {
       const BatchPtr batch = TRY(columns_[index]->Next());
       if (!batch || batch->num_columns() != 1 || batch->column(0)->length() > rows || batch->column(0)->length() == 0) {
         return invalid_data("Column '", field.name(), "' does not have the rows of its row group");
       }
-      parts.push_back(TRY(prefixed(to_native(batch->column(0)), "Column '", field.name(), "': ")));
+      parts.push_back(TRY(prefixed(to_native(batch->column(0), wanted), "Column '", field.name(), "': ")));
       rows -= parts.back()->length();
     }
-    return parts.size() == 1 ? parts[0] : concatenate(native_type(field.type()), parts);
+    return parts.size() == 1 ? parts[0] : concatenate(native_type(field.type(), wanted), parts);
   }
 
   Status worded(Status status) const {
@@ -237,19 +242,30 @@ class ParquetScan final : public BatchSource {
   std::vector<std::unique_ptr<GroupReader>> run_;
 };
 
-SchemaPtr native_schema(const arrow::FieldVector& foreign) {
+SchemaPtr native_schema(const Footer& footer) {
+  std::vector<std::string> names;
+  for (const auto& field : footer.fields) names.push_back(field->name());
+  names = distinct_names(std::move(names));
   arrow::FieldVector fields;
-  for (const auto& field : foreign) fields.push_back(arrow::field(field->name(), native_type(field->type())));
+  for (size_t column = 0; column < names.size(); ++column) {
+    fields.push_back(arrow::field(names[column], native_type(footer.fields[column]->type(), footer.wanted[column])));
+  }
   return arrow::schema(std::move(fields));
 }
 
 class ParquetFile final : public ForeignFile {
  public:
   explicit ParquetFile(Footer footer)
-      : ForeignFile(native_schema(footer.fields)), footer_(std::make_shared<const Footer>(std::move(footer))) {}
+      : ForeignFile(native_schema(footer)), footer_(std::make_shared<const Footer>(std::move(footer))) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     return std::make_unique<ParquetScan>(footer_, FileScan(*schema(), std::move(request)));
+  }
+
+  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+    Footer footer = *footer_;
+    footer.wanted.assign(types.begin(), types.end());
+    return std::make_shared<ParquetFile>(std::move(footer));
   }
 
  private:

@@ -141,6 +141,10 @@ class RecordFile final : public ForeignFile {
     return std::make_shared<RecordFile>(std::move(found), false);
   }
 
+  Result<ForeignFilePtr> with_all_columns() const override {
+    return contents_.text.format->with_all_columns(contents_.text);
+  }
+
   ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
     return record_file(contents_.text, with_declared_types(contents_.columns, types), false);
   }

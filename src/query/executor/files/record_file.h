@@ -19,6 +19,8 @@ class PieceFields {
   virtual std::span<const Field> column(size_t index) = 0;
 };
 
+struct RecordText;
+
 class RecordFormat {
  public:
   virtual ~RecordFormat() = default;
@@ -30,6 +32,8 @@ class RecordFormat {
   // Finds the `columns` of up to `most_rows` rows, and tells `piece` how far it has come.
   virtual std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
                                              ParsedPiece& piece) const = 0;
+  // As `ForeignFile::with_all_columns`.
+  virtual Result<ForeignFilePtr> with_all_columns(const RecordText&) const { return nullptr; }
 };
 
 struct RecordText {

@@ -71,7 +71,7 @@ Family array_functions() { return kFunctions; }
 
 Result<NodePtr> array_element(NodePtr array, NodePtr index) {
   if (!is_text(*array)) return invalid_data("Array index requires array expression");
-  if (index->type_id() != arrow::Type::INT64) index = null_of(arrow::int64());
+  index = TRY(as_integer(std::move(index), "An array index must be an integer"));
   return apply_per_row<element>({std::move(array), std::move(index)});
 }
 

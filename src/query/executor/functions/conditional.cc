@@ -16,7 +16,9 @@ namespace {
 
 Result<NodePtr> if_else(Call& call) {
   const Nodes& arguments = call.arguments;
-  const NodePtr condition = arguments[0]->type_id() == arrow::Type::BOOL ? arguments[0] : null_of(arrow::boolean());
+  const bool fits = arguments[0]->type_id() == arrow::Type::BOOL || is_integer(*arguments[0]);
+  if (!fits) return invalid_data("IF requires a Boolean or an integer as its condition");
+  const NodePtr condition = TRY(cast(arguments[0], DataType::Bool));
   return choice(call.name, {{condition, arguments[1]}, {nullptr, arguments[2]}});
 }
 
@@ -28,8 +30,9 @@ Result<NodePtr> coalesce(Call& call) {
 
 Result<NodePtr> if_null(Call& call) {
   const NodePtr &value = call.arguments[0], &fallback = call.arguments[1];
-  const bool date_as_text = is_temporal(*value) && is_text(*fallback) && constant_of(fallback);
-  if (!date_as_text && !common_type(value->type(), fallback->type())) {
+  const auto reads_as_text = [](const Node& node) { return is_text(node) || is_temporal(node); };
+  const bool both_texts = reads_as_text(*value) && reads_as_text(*fallback);
+  if (!both_texts && !common_type(value->type(), fallback->type())) {
     return invalid_data("IFNULL/NVL argument types must match");
   }
   return coalesce(call);
@@ -41,11 +44,6 @@ Result<NodePtr> if_not_null(Call& call) {
                 {{tested(arguments[0], ColumnPredicate::is_null().negated()), arguments[1]}, {nullptr, arguments[2]}});
 }
 
-// NULLIF and DECODE compare integers with integers and text with text, and nothing else.
-bool can_be_equal(const Node& a, const Node& b) {
-  return a.type_id() == b.type_id() && (a.type_id() == arrow::Type::INT64 || is_text(a));
-}
-
 template <class T>
 std::optional<T> unless_equal(T value, std::optional<T> other) {
   return value == other ? std::nullopt : std::optional(value);
@@ -54,22 +52,28 @@ std::optional<T> unless_equal(T value, std::optional<T> other) {
 Result<NodePtr> null_if(Call& call) {
   const Node &value = *call.arguments[0], &other = *call.arguments[1];
   if (value.type_id() == arrow::Type::NA || other.type_id() == arrow::Type::NA) return call.arguments[0];
-  if (!can_be_equal(value, other)) return invalid_data("NULLIF type mismatch");
+  const bool fits = value.type_id() == other.type_id() && (is_text(value) || is_integer(value));
+  if (!fits) return invalid_data("NULLIF type mismatch");
   return is_text(value) ? per_row<unless_equal<std::string_view>>(call) : per_row<unless_equal<int64_t>>(call);
 }
 
+// The answer is always a text.
 Result<NodePtr> decode(Call& call) {
-  const Nodes& arguments = call.arguments;
-  const auto text = [](const NodePtr& result) {
-    return is_text(*result) || is_number(*result) ? as_text(result) : null_of(arrow::utf8());
-  };
+  Nodes& arguments = call.arguments;
+  const size_t pairs = (arguments.size() - 1) / 2;
+  TypePtr type = arguments[0]->type();
+  for (size_t pair = 0; pair < pairs; ++pair) type = TRY(common_type(call.name, type, *arguments[2 * pair + 1]));
+
+  if (arguments.size() % 2 != 0) arguments.push_back(null_of(arrow::utf8()));
   std::vector<Branch> branches;
-  for (size_t search = 1; search + 1 < arguments.size(); search += 2) {
-    if (can_be_equal(*arguments[0], *arguments[search]))
-      branches.push_back({arguments[search], text(arguments[search + 1])});
+  for (size_t pair = 0; pair <= pairs; ++pair) {
+    const NodePtr& answer = arguments[std::min(2 * pair + 2, arguments.size() - 1)];
+    branches.push_back({pair < pairs ? widened(arguments[2 * pair + 1], type) : nullptr, as_text(answer)});
+    if (!branches.back().value) {
+      return invalid_data("DECODE cannot answer with a value of type ", type_name(*answer->type()));
+    }
   }
-  branches.push_back({nullptr, arguments.size() % 2 == 0 ? text(arguments.back()) : null_of(arrow::utf8())});
-  return choice(call.name, std::move(branches), arguments[0]);
+  return choice(call.name, std::move(branches), widened(arguments[0], type));
 }
 
 class RandomNode final : public Node {
@@ -102,6 +106,8 @@ Result<NodePtr> get_variable(Call& call) {
   return name->is_null() ? constant({}) : variable(name->as_bytes(), call.context);
 }
 
+constexpr std::string_view kNone = "{} takes no arguments";
+
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
     {"IF", 3, 3, "IF requires 3 arguments", "*", "", if_else},
@@ -110,9 +116,9 @@ constexpr FunctionEntry kFunctions[] = {
     {"NULLIF", 2, 2, "NULLIF requires 2 arguments", "*", "", null_if},
     {"COALESCE", 1, kMany, "COALESCE requires at least one argument", "*", "", coalesce},
     {"DECODE", 3, kMany, "DECODE requires 3+ arguments", "*", "", decode},
-    {"E", 0, kMany, "", "-", "", euler_number},
-    {"PI", 0, kMany, "", "-", "", pi},
-    {"RAND RANDOM", 0, kMany, "", "-", "", random},
+    {"E", 0, 0, kNone, "*", "", euler_number},
+    {"PI", 0, 0, kNone, "*", "", pi},
+    {"RAND RANDOM", 0, 0, kNone, "*", "", random},
     {"GETVARIABLE", 1, 1, "GETVARIABLE requires exactly one argument", "c", "", get_variable},
 };
 // clang-format on

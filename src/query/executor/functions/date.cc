@@ -1,9 +1,11 @@
-// The functions of dates and times. They read and write text, "2024-03-01" and "2024-03-01 12:30:00", always in UTC.
+// The functions of dates and times, always in UTC. They read dates, timestamps and their texts, "2024-03-01" and
+// "2024-03-01 12:30:00", and write such texts.
 #include <locale.h>
 #include <time.h>
 
 #include "base/calendar.h"
 #include "base/numbers.h"
+#include "query/executor/expressions/cast.h"
 #include "query/executor/functions/registry.h"
 
 namespace corvane {
@@ -20,26 +22,91 @@ constexpr int64_t kFarthestDay = 95'000'000;
 Result<NodePtr> now(Call& call) { return constant(Value::string(timestamp_text(call.context.now))); }
 Result<NodePtr> today(Call& call) { return constant(Value::string(date_text(day_of(call.context.now)))); }
 
-// Only the field's own bytes are looked at.
+// Of a text only the field's own bytes are looked at.
 template <size_t kOffset, size_t kSize>
-OptionalInteger field(Text text) {
+OptionalInteger field_in_text(Text text) {
   return text.size() < kOffset + kSize ? std::nullopt : parse_integer(text.substr(kOffset, kSize));
 }
+
+// `civil_date` without a branch or a division, so that the loop below is vectorised. `day` counts from 0000-03-01 and
+// is below 2^30. The method is that of Neri and Schneider, "Euclidean affine functions and their application to
+// calendar algorithms".
+struct QuickDate {
+  explicit QuickDate(uint32_t day) {
+    const uint32_t in_century = (4 * day + 3) % 146'097 / 4;
+    const uint64_t years = uint64_t{2'939'745} * (4 * in_century + 3);
+    const uint32_t in_year = static_cast<uint32_t>(years) / 2'939'745 / 4, months = 2141 * in_year + 197'913;
+    const bool is_after_december = in_year >= 306;
+    year = 100 * ((4 * day + 3) / 146'097) + static_cast<uint32_t>(years >> 32) + is_after_december;
+    month = (months >> 16) - 12 * is_after_december;
+    this->day = (months & 0xFFFF) / 2141 + 1;
+  }
+
+  uint32_t year, month, day;
+};
+
+int32_t day_in(int32_t days) { return days; }
+int32_t day_in(int64_t micros) { return day_of(micros); }
+
+// `T` is how the dates or timestamps are held.
+template <class T, auto QuickDate::*kQuick, auto CivilDate::*kExact>
+Result<ArrayPtr> calendar_kernel(const Arguments& arguments) {
+  constexpr uint32_t kFirstDay = 719'468;
+  const BufferPtr buffer = TRY(allocate<int64_t>(arguments.rows));
+  int64_t* const fields = buffer->mutable_data_as<int64_t>();
+  const T* const values = values_of<T>(*arguments[0].array).data();
+  uint32_t all = 0;
+  for (size_t row = 0, rows = arguments.rows; row < rows; ++row) {
+    const uint32_t day = day_in(values[row]) + kFirstDay;
+    all |= day;
+    fields[row] = QuickDate(day).*kQuick;
+  }
+  if (all >> 30) {  // a day before the year 0, or millions of years ahead
+    for (size_t row = 0; row < arguments.rows; ++row) fields[row] = civil_date(day_in(values[row])).*kExact;
+  }
+  return fixed_width_array(arrow::int64(), arguments.rows, buffer, arguments.common_validity());
+}
+
+int64_t time_of_day(int64_t micros) { return micros - day_of(micros) * kMicrosPerDay; }
+
+template <int64_t kSeconds, int64_t kCount>
+int64_t clock_field(int64_t micros) {
+  return time_of_day(micros) / (kSeconds * kMicrosPerSecond) % kCount;
+}
+
+// A date has no time of day, nor has its text.
+OptionalInteger no_clock_field(int32_t) { return {}; }
+
+template <auto kOfText, auto kOfDay, auto kOfTimestamp>
+Result<NodePtr> by_moment(Call& call) {
+  if (is_text(*call.arguments[0])) return per_row<kOfText>(call);
+  return call.arguments[0]->type_id() == arrow::Type::DATE32 ? per_row<kOfDay>(call) : per_row<kOfTimestamp>(call);
+}
+
+template <size_t kOffset, size_t kSize, auto QuickDate::*kQuick, auto CivilDate::*kExact>
+Result<NodePtr> calendar_field(Call& call) {
+  const NodePtr& moment = call.arguments[0];
+  if (is_text(*moment)) return per_row<field_in_text<kOffset, kSize>>(call);
+  const Kernel kernel = moment->type_id() == arrow::Type::DATE32 ? calendar_kernel<int32_t, kQuick, kExact>
+                                                                 : calendar_kernel<int64_t, kQuick, kExact>;
+  return apply_kernel(kernel, arrow::int64(), std::move(call.arguments), Effort::Light);
+}
+
+template <size_t kOffset, int64_t kSeconds, int64_t kCount>
+constexpr auto time_field = by_moment<field_in_text<kOffset, 2>, no_clock_field, clock_field<kSeconds, kCount>>;
 
 bool is_within_calendar(int64_t days) { return days >= -kFarthestDay && days <= kFarthestDay; }
 
 template <int kDirection>
-bool add_days(std::string& out, Text text, int64_t days) {
-  const std::optional<int32_t> date = parse_leading_date(text);
-  if (!date || !is_within_calendar(days)) return false;
-  append_date(out, static_cast<int32_t>(*date + kDirection * days));
+bool add_days(std::string& out, int32_t date, int64_t days) {
+  if (!is_within_calendar(days) || !is_within_calendar(date + kDirection * days)) return false;
+  append_date(out, static_cast<int32_t>(date + kDirection * days));
   return true;
 }
 
-bool add_months(std::string& out, Text text, int64_t months) {
-  const std::optional<int32_t> days = parse_leading_date(text);
-  if (!days || !is_within_calendar(months)) return false;
-  CivilDate date = civil_date(*days);
+bool add_months(std::string& out, int32_t days, int64_t months) {
+  if (!is_within_calendar(months)) return false;
+  CivilDate date = civil_date(days);
   const int64_t total = date.year * 12 + date.month - 1 + months;
   date.month = static_cast<int>((total % 12 + 12) % 12 + 1);
   date.year = (total - (date.month - 1)) / 12;
@@ -50,47 +117,70 @@ bool add_months(std::string& out, Text text, int64_t months) {
   return true;
 }
 
-OptionalInteger days_between(Text later, Text earlier) {
-  const std::optional<int32_t> a = parse_leading_date(later), b = parse_leading_date(earlier);
-  return a && b ? OptionalInteger(int64_t{*a} - *b) : std::nullopt;
-}
+int64_t days_between(int32_t later, int32_t earlier) { return int64_t{later} - earlier; }
 
-std::optional<double> months_between(Text later, Text earlier) {
-  const std::optional<int32_t> later_day = parse_leading_date(later), earlier_day = parse_leading_date(earlier);
-  if (!later_day || !earlier_day) return {};
-  const CivilDate a = civil_date(*later_day), b = civil_date(*earlier_day);
+double months_between(int32_t later, int32_t earlier) {
+  const CivilDate a = civil_date(later), b = civil_date(earlier);
   return static_cast<double>((a.year - b.year) * 12 + a.month - b.month) + (a.day - b.day) / 31.0;
 }
 
-// One specification, such as "%d" or "%-d". False when it is none, or asks for what a date does not have.
-bool append_specified(std::string& out, const std::tm& time, Text specification) {
-  static const locale_t plain_locale = newlocale(LC_ALL_MASK, "C", nullptr);
-  if (!Text("aAbBCdDeFgGhjmntuUVwWxyY%").contains(specification.back())) return false;
-  std::string format(specification);
-  if (format == "%Y" || format == "%F") format = format == "%Y" ? "%04Y" : "%04Y-%m-%d";
-  char buffer[32];
-  out.append(buffer, strftime_l(buffer, sizeof buffer, format.c_str(), &time, plain_locale));
-  return true;
+std::tm broken_down(int64_t micros) {
+  const int32_t days = day_of(micros);
+  const CivilDate date = civil_date(days);
+  const auto seconds = static_cast<int>(time_of_day(micros) / kMicrosPerSecond);
+  return {.tm_sec = seconds % 60,
+          .tm_min = seconds / 60 % 60,
+          .tm_hour = seconds / 3600,
+          .tm_mday = date.day,
+          .tm_mon = date.month - 1,
+          .tm_year = static_cast<int>(date.year - 1900),
+          .tm_wday = ((days + 4) % 7 + 7) % 7,
+          .tm_yday = days - *day_number({date.year, 1, 1})};
 }
 
-bool format_date(std::string& out, Text text, Text pattern) {
-  const std::optional<int32_t> days = parse_leading_date(text);
-  if (!days) return false;
-  const CivilDate date = civil_date(*days);
-  const std::tm time = {.tm_mday = date.day,
-                        .tm_mon = date.month - 1,
-                        .tm_year = static_cast<int>(date.year - 1900),
-                        .tm_wday = ((*days + 4) % 7 + 7) % 7,
-                        .tm_yday = *days - *day_number({date.year, 1, 1})};
+// One specification, such as "%d" or "%-d".
+Status append_specified(std::string& out, const std::tm& time, Text specification) {
+  static const locale_t plain_locale = newlocale(LC_ALL_MASK, "C", nullptr);
+  if (specification.size() < 2 || !Text("aAbBcCdDeFgGhHIjklmMnpPrRStTuUVwWxXyY%").contains(specification.back())) {
+    return invalid_data("DATE_FORMAT does not know '", specification, '\'');
+  }
+  std::string format(specification);
+  if (format == "%Y" || format == "%F") format = format == "%Y" ? "%04Y" : "%04Y-%m-%d";
+  char buffer[64];
+  out.append(buffer, strftime_l(buffer, sizeof buffer, format.c_str(), &time, plain_locale));
+  return {};
+}
+
+Status format_timestamp(std::string& out, int64_t micros, Text pattern) {
+  const std::tm time = broken_down(micros);
   for (size_t mark; (mark = pattern.find('%')) != Text::npos;) {
     out += pattern.substr(0, mark);
     pattern.remove_prefix(mark);
     const size_t size = pattern.size() > 1 && Text("-_0").contains(pattern[1]) ? 3 : 2;
-    if (pattern.size() < size || !append_specified(out, time, pattern.substr(0, size))) return false;
+    TRY(append_specified(out, time, pattern.substr(0, size)));
     pattern.remove_prefix(size);
   }
   out += pattern;
+  return {};
+}
+
+// A text that only begins with a date stands for its midnight.
+Result<bool> format_text(std::string& out, Text text, Text pattern) {
+  OptionalInteger micros = parse_timestamp(text);
+  if (!micros) {
+    const std::optional<int32_t> days = parse_leading_date(text);
+    if (!days) return false;
+    micros = *days * kMicrosPerDay;
+  }
+  TRY(format_timestamp(out, *micros, pattern));
   return true;
+}
+
+Result<NodePtr> format(Call& call) {
+  NodePtr& moment = call.arguments[0];
+  if (is_text(*moment)) return per_row<format_text>(call);
+  moment = widened(std::move(moment), timestamp_type());
+  return per_row<format_timestamp>(call);
 }
 
 Text date_part(Text text) {
@@ -105,50 +195,48 @@ bool from_seconds(std::string& out, int64_t seconds) {
   return true;
 }
 
-// Anything but a whole "2024-03-01 12:30:00" counts as the midnight of its date.
-OptionalInteger to_seconds(Text text) {
-  if (std::ranges::count(text, ':') == 2 && text.find_first_of(".TZ") == Text::npos) {
-    if (const OptionalInteger micros = parse_timestamp(text)) return *micros / kMicrosPerSecond;
-  }
-  const std::optional<int32_t> days = parse_leading_date(text);
-  return days ? OptionalInteger(*days * kSecondsPerDay) : std::nullopt;
+int64_t seconds_of_day(int32_t days) { return days * kSecondsPerDay; }
+int64_t seconds_of_timestamp(int64_t micros) {
+  return day_of(micros) * kSecondsPerDay + time_of_day(micros) / kMicrosPerSecond;
+}
+OptionalInteger seconds_of_text(Text text) {
+  const OptionalInteger micros = parse_timestamp(text);
+  return micros ? OptionalInteger(seconds_of_timestamp(*micros)) : std::nullopt;
 }
 
 Result<NodePtr> unix_timestamp(Call& call) {
-  if (!call.arguments.empty()) return per_row<to_seconds>(call);
+  if (!call.arguments.empty()) return by_moment<seconds_of_text, seconds_of_day, seconds_of_timestamp>(call);
   return constant(Value::int64(std::max<int64_t>(call.context.now / kMicrosPerSecond, 0)));
 }
 
 Result<NodePtr> months_added(Call& call) {
-  if (call.arguments[1]->type_id() == arrow::Type::NA) return null_of(arrow::utf8());
-  if (call.arguments[1]->type_id() != arrow::Type::INT64)
-    return invalid_data("ADD_MONTHS requires an integer month count");
+  call.arguments[1] = TRY(as_integer(call.arguments[1], "ADD_MONTHS requires an integer month count"));
   return per_row<add_months>(call);
 }
 
-constexpr Text kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments", kTypeError = "{} type error",
-               kFieldCount = "{} requires at least 1 argument", kFieldType = "Date function requires string argument",
+constexpr Text kNone = "{} takes no arguments", kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments",
+               kTypeError = "{} type error", kFieldType = "Date function requires string argument",
                kAddCount = "DATE_ADD/DATE_SUB requires 2 arguments", kAddType = "DATE_ADD type error";
 
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
-    {"NOW CURRENT_TIMESTAMP", 0, kMany, "", "-", "", now},
-    {"CURRENT_DATE", 0, kMany, "", "-", "", today},
-    {"YEAR", 1, kMany, kFieldCount, "T-", kFieldType, per_row<field<0, 4>>},
-    {"MONTH", 1, kMany, kFieldCount, "T-", kFieldType, per_row<field<5, 2>>},
-    {"DAY DAYOFMONTH", 1, kMany, kFieldCount, "T-", kFieldType, per_row<field<8, 2>>},
-    {"HOUR", 1, kMany, kFieldCount, "T-", kFieldType, per_row<field<11, 2>>},
-    {"MINUTE", 1, kMany, kFieldCount, "T-", kFieldType, per_row<field<14, 2>>},
-    {"SECOND", 1, kMany, kFieldCount, "T-", kFieldType, per_row<field<17, 2>>},
-    {"DATE_ADD", 2, 2, kAddCount, "TI", kAddType, per_row<add_days<1>>},
-    {"DATE_SUB", 2, 2, kAddCount, "TI", kAddType, per_row<add_days<-1>>},
-    {"DATEDIFF", 2, 2, kTwo, "T", kTypeError, per_row<days_between>},
-    {"ADD_MONTHS", 2, 2, kTwo, "T*", "ADD_MONTHS requires a date string", months_added},
-    {"MONTHS_BETWEEN", 2, 2, kTwo, "T", "MONTHS_BETWEEN requires date strings", per_row<months_between>},
-    {"DATE_FORMAT", 2, 2, kTwo, "T", kTypeError, per_row<format_date>},
+    {"NOW CURRENT_TIMESTAMP", 0, 0, kNone, "*", "", now},
+    {"CURRENT_DATE", 0, 0, kNone, "*", "", today},
+    {"YEAR", 1, 1, kOne, "W", kFieldType, calendar_field<0, 4, &QuickDate::year, &CivilDate::year>},
+    {"MONTH", 1, 1, kOne, "W", kFieldType, calendar_field<5, 2, &QuickDate::month, &CivilDate::month>},
+    {"DAY DAYOFMONTH", 1, 1, kOne, "W", kFieldType, calendar_field<8, 2, &QuickDate::day, &CivilDate::day>},
+    {"HOUR", 1, 1, kOne, "W", kFieldType, time_field<11, 3600, 24>},
+    {"MINUTE", 1, 1, kOne, "W", kFieldType, time_field<14, 60, 60>},
+    {"SECOND", 1, 1, kOne, "W", kFieldType, time_field<17, 1, 60>},
+    {"DATE_ADD", 2, 2, kAddCount, "DI", kAddType, per_row<add_days<1>>},
+    {"DATE_SUB", 2, 2, kAddCount, "DI", kAddType, per_row<add_days<-1>>},
+    {"DATEDIFF", 2, 2, kTwo, "D", kTypeError, per_row<days_between>},
+    {"ADD_MONTHS", 2, 2, kTwo, "D*", "ADD_MONTHS requires a date string", months_added},
+    {"MONTHS_BETWEEN", 2, 2, kTwo, "D", "MONTHS_BETWEEN requires date strings", per_row<months_between>},
+    {"DATE_FORMAT", 2, 2, kTwo, "WT", kTypeError, format},
     {"TO_DATE", 1, 1, kOne, "T", "TO_DATE requires string argument", per_row<date_part>},
     {"FROM_UNIXTIME", 1, 1, kOne, "I", "FROM_UNIXTIME requires int argument", per_row<from_seconds>},
-    {"UNIX_TIMESTAMP", 0, kMany, "", "T-", kTypeError, unix_timestamp},
+    {"UNIX_TIMESTAMP", 0, 1, kOne, "W", kTypeError, unix_timestamp},
 };
 // clang-format on
 

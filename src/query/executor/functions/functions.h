@@ -8,6 +8,9 @@
 
 namespace corvane {
 
+// Whether a scalar function has this name, in any letter case.
+bool has_function(std::string_view name);
+
 // Checks the name, then the number of arguments, then binds them and checks their types.
 Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument);

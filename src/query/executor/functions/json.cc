@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "base/numbers.h"
-#include "data/array_value.h"
+#include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/json_scan.h"
 #include "query/executor/functions/json_tree.h"
@@ -47,7 +47,7 @@ Result<NodePtr> array_length(Call& call) {
 }
 
 Text type_of(OptionalText document) { return json_type_of(document.value_or("")); }
-int64_t is_valid(OptionalText document) { return json_text_is_valid(document.value_or("")); }
+int64_t is_valid(OptionalText document) { return is_json(document.value_or("")); }
 
 bool get_object(std::string& out, Text document, Text path) {
   while (path.starts_with("$.")) path.remove_prefix(2);
@@ -65,19 +65,18 @@ bool get_object(std::string& out, Text document, Text path) {
   return true;
 }
 
-void write_boolean(std::string& out, bool value) { out += value ? "true" : "false"; }
-
 bool write_finite(std::string& out, double value) {
   if (std::isfinite(value)) append_float(out, value, FloatStyle::Plain);
   return std::isfinite(value);
 }
 
 // The values as JSON text, and NULL for null.
-NodePtr as_json_literal(const NodePtr& value) {
-  if (is_text(*value)) return apply_per_row<append_json_string>({value});
-  if (value->type_id() == arrow::Type::BOOL) return apply_per_row<write_boolean>({value});
+Result<NodePtr> as_json(std::string_view function, const NodePtr& value) {
   if (value->type_id() == arrow::Type::DOUBLE) return apply_per_row<write_finite>({value});
-  return is_integer(*value) ? as_text(value) : null_of(arrow::utf8());
+  NodePtr text = as_text(value);
+  if (!text) return invalid_data(function, " cannot take a value of type ", type_name(*value->type()));
+  if (is_integer(*value) || value->type_id() == arrow::Type::BOOL) return text;
+  return apply_per_row<append_json_string>({std::move(text)});
 }
 
 // The operands are JSON text; in an object, keys and values in turn.
@@ -101,7 +100,7 @@ Result<ArrayPtr> container_kernel(const Arguments& arguments) {
 }
 
 Result<NodePtr> make_array(Call& call) {
-  for (NodePtr& argument : call.arguments) argument = as_json_literal(argument);
+  for (NodePtr& argument : call.arguments) argument = TRY(as_json(call.name, argument));
   return growing<container_kernel<false>>(call);
 }
 
@@ -110,30 +109,21 @@ Result<NodePtr> make_object(Call& call) {
   if (arguments.size() % 2 != 0)
     return invalid_input("JSON_OBJECT requires even number of arguments (key-value pairs)");
   for (size_t i = 0; i < arguments.size(); ++i) {
-    const bool needs_quotes = i % 2 == 0 && !is_text(*arguments[i]);
-    arguments[i] = as_json_literal(arguments[i]);
-    if (needs_quotes) arguments[i] = as_json_literal(arguments[i]);
+    const bool needs_quotes = i % 2 == 0 && (is_number(*arguments[i]) || arguments[i]->type_id() == arrow::Type::BOOL);
+    arguments[i] = TRY(as_json(call.name, arguments[i]));
+    if (needs_quotes) arguments[i] = TRY(as_json(call.name, arguments[i]));
   }
   return growing<container_kernel<true>>(call);
 }
 
-Result<ArrayPtr> values_as_json(const Arguments& arguments) {
-  TextWriter writer(arguments.rows);
-  for (size_t row = 0; row < arguments.rows; ++row) {
-    TRY(value_at(*arguments[0].array, row)).to_json(writer.text());
-    TRY(writer.end_row());
-  }
-  return std::move(writer).finish();
-}
-
 template <JsonChange kChange>
-bool modified(std::string& out, Text document, Text path, Text value) {
-  return modify_json_document(out, document, path, value, kChange);
+bool modified(std::string& out, Text document, Text path, OptionalText value) {
+  return modify_json_document(out, document, path, value.value_or("null"), kChange);
 }
 
 template <JsonChange kChange>
 Result<NodePtr> put(Call& call) {
-  call.arguments[2] = apply_kernel(values_as_json, arrow::utf8(), {call.arguments[2]});
+  call.arguments[2] = TRY(as_json(call.name, call.arguments[2]));
   return growing<modified<kChange>>(call);
 }
 
@@ -146,8 +136,8 @@ constexpr Text kPutCount = "{written} requires 3 arguments (json, path, value)";
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
     {"GET_JSON_OBJECT", 2, 2, "{} requires 2 arguments", "T", "{} requires string arguments", per_row<get_object>},
-    {"JSON_EXTRACT JSON_VALUE", 2, 2, "JSON_EXTRACT requires 2 arguments (json, path)", "e", "", extract},
-    {"JSON_ARRAY_LENGTH", 1, kMany, "{} requires at least 1 argument", "et-", "", array_length},
+    {"JSON_EXTRACT JSON_VALUE", 2, 2, "JSON_EXTRACT requires 2 arguments (json, path)", "t", "", extract},
+    {"JSON_ARRAY_LENGTH", 1, 2, "{} requires 1-2 arguments", "tt", "", array_length},
     {"JSON_TYPE", 1, 1, "{} requires 1 argument", "t", "", per_row<type_of>},
     {"JSON_VALID", 1, 1, "{} requires 1 argument", "t", "", per_row<is_valid>},
     {"JSON_ARRAY", 0, kMany, "", "*", "", make_array},

@@ -1,5 +1,7 @@
 #include "query/executor/functions/json_scan.h"
 
+#include <cmath>
+
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/unicode.h"
@@ -109,29 +111,35 @@ std::optional<Text> element_at(Text array, uint64_t index) {
 JsonScanPath::JsonScanPath(Text path) {
   path = trimmed(path);
   while (path.starts_with('$')) path.remove_prefix(1);
-  for (const Text piece : split(path, '.')) {
-    if (piece.empty()) continue;
-    Segment& segment = segments_.emplace_back(Segment{piece.substr(0, piece.find('['))});
-    if (segment.key.size() == piece.size()) continue;
-    Text index = piece.substr(segment.key.size() + 1);
-    while (index.ends_with(']')) index.remove_suffix(1);
-    segment.index = parse_unsigned(index);
+  for (Text piece : split(path, '.')) {
+    const Text key = piece.substr(0, piece.find('['));
+    if (!key.empty()) steps_.push_back({key, {}});
+    piece.remove_prefix(key.size());
+    while (!piece.empty()) {
+      const size_t close = piece.find(']');
+      const auto index = close == Text::npos ? std::nullopt : parse_unsigned(piece.substr(1, close - 1));
+      if (!index || !piece.starts_with('[')) {
+        leads_nowhere_ = true;
+        return;
+      }
+      steps_.push_back({{}, *index});
+      piece.remove_prefix(close + 1);
+    }
   }
 }
 
 std::optional<Text> JsonScanPath::extract(Text document) const {
+  if (leads_nowhere_) return {};
   Text current = trimmed(document);
-  for (const auto& [key, index] : segments_) {
-    if (!key.empty()) {
-      const std::optional<Text> member = current.starts_with('{') ? Scanner(current).find_member(key) : std::nullopt;
-      if (!member) return {};
-      current = unquoted(*member);
-    }
+  for (const auto& [key, index] : steps_) {
+    std::optional<Text> next;
     if (index) {
-      const std::optional<Text> element = element_at(trimmed(current), *index);
-      if (!element) return {};
-      current = unquoted(*element);
+      next = element_at(trimmed(current), *index);
+    } else if (current.starts_with('{')) {
+      next = Scanner(current).find_member(key);
     }
+    if (!next) return {};
+    current = unquoted(*next);
   }
   return current;
 }
@@ -150,16 +158,9 @@ Text json_type_of(Text text) {
   if (text.starts_with('{')) return "OBJECT";
   if (text.starts_with('"')) return "STRING";
   if (text == "true" || text == "false") return "BOOLEAN";
-  if (!parse_float(text)) return "NULL";
-  return text.contains('.') ? "REAL" : "INTEGER";
-}
-
-bool json_text_is_valid(Text text) {
-  text = trimmed(text);
-  if (text.starts_with('"')) return text.size() >= 2 && text.ends_with('"');
-  if (text.starts_with('[')) return text.ends_with(']');
-  if (text.starts_with('{')) return text.ends_with('}');
-  return text == "true" || text == "false" || text == "null" || parse_float(text);
+  const std::optional<double> number = parse_float(text);
+  if (!number || std::isnan(*number)) return "NULL";
+  return text.contains('.') || std::trunc(*number) != *number ? "REAL" : "INTEGER";
 }
 
 }  // namespace corvane

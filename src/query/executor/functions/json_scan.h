@@ -9,7 +9,7 @@
 
 namespace corvane {
 
-// A path such as "$.a.b[1]". It refers to its text.
+// A path such as "$.a.b[1][0]". It refers to its text.
 class JsonScanPath {
  public:
   explicit JsonScanPath(std::string_view path);
@@ -18,19 +18,20 @@ class JsonScanPath {
   std::optional<std::string_view> extract(std::string_view document) const;
 
  private:
-  struct Segment {
-    std::string_view key;  // may be empty
+  // To a member, or to an element.
+  struct Step {
+    std::string_view key;
     std::optional<uint64_t> index;
   };
 
-  std::vector<Segment> segments_;
+  std::vector<Step> steps_;
+  bool leads_nowhere_ = false;  // as "$[-1]" and "$[x]" do
 };
 
 // 0 for a text that is no array.
 int64_t count_json_array(std::string_view text);
 
-// These two judge by the first and last characters: "ARRAY", "OBJECT", "STRING", "BOOLEAN", "INTEGER", "REAL", "NULL".
+// Judges by the first and last characters: "ARRAY", "OBJECT", "STRING", "BOOLEAN", "INTEGER", "REAL", "NULL".
 std::string_view json_type_of(std::string_view text);
-bool json_text_is_valid(std::string_view text);
 
 }  // namespace corvane

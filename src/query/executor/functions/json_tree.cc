@@ -91,6 +91,13 @@ class TreeBuilder : public json::BaseReaderHandler<json::UTF8<>, TreeBuilder> {
   std::string key_;
 };
 
+// The reader takes a NUL for the end of the text.
+bool read(Text document, auto& handler) {
+  json::MemoryStream stream(document.data(), document.size());
+  return json::Reader().Parse<kJsonParseFlags | json::kParseNumbersAsStringsFlag>(stream, handler) &&
+         stream.Tell() == document.size();
+}
+
 using Step = std::variant<Text, uint64_t>;
 
 std::optional<std::vector<Step>> parse_path(Text path) {
@@ -167,13 +174,8 @@ JsonValue* holder_of(JsonValue& root, std::span<const Step> steps) {
 }  // namespace
 
 std::optional<JsonValue> JsonValue::parse(Text document, std::span<const Text> keys) {
-  json::MemoryStream stream(document.data(), document.size());
   TreeBuilder builder(keys);
-  // The reader takes a NUL for the end of the text.
-  if (!json::Reader().Parse<kJsonParseFlags | json::kParseNumbersAsStringsFlag>(stream, builder) ||
-      stream.Tell() != document.size()) {
-    return {};
-  }
+  if (!read(document, builder)) return {};
   return std::move(builder).root();
 }
 
@@ -223,6 +225,11 @@ bool modify_json_document(std::string& out, Text document, Text path, Text value
   }
   root->write(out);
   return true;
+}
+
+bool is_json(Text text) {
+  json::BaseReaderHandler<> ignore;
+  return read(text, ignore);
 }
 
 }  // namespace corvane

@@ -35,4 +35,7 @@ enum class JsonChange : uint8_t { Set, Insert, Replace, Remove };
 bool modify_json_document(std::string& out, std::string_view document, std::string_view path, std::string_view value,
                           JsonChange change);
 
+// Whether `text` is one whole JSON document.
+bool is_json(std::string_view text);
+
 }  // namespace corvane

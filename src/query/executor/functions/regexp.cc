@@ -1,9 +1,8 @@
-// The functions of regular expressions, and MD5 and STR_TO_MAP. A pattern that does not compile matches nothing.
+// The functions of regular expressions, and MD5 and STR_TO_MAP. A pattern that does not compile is an error.
 #include "data/predicates/regexp.h"
 
 #include "base/md5.h"
 #include "base/numbers.h"
-#include "data/array_value.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/functions/functions.h"
 #include "query/executor/functions/registry.h"
@@ -20,44 +19,33 @@ class Searches {
   // `fixed` is the pattern of every row, if that is a constant which compiles.
   explicit Searches(const std::optional<Regexp>& fixed) : fixed_(fixed) {}
 
-  // Null when the pattern does not compile.
-  RegexpSearch* of(Text pattern) {
+  Result<RegexpSearch*> of(Text pattern) {
     if (fixed_) return &*fixed_;
+    const auto known = known_.find(pattern);
+    if (known != known_.end()) return &known->second;
     if (known_.size() > kMostPatterns) known_.clear();
-    const auto [entry, is_new] = known_.try_emplace(pattern);
-    if (is_new) {
-      if (Result<Regexp> regexp = Regexp::compile(pattern)) entry->second.emplace(std::move(*regexp));
-    }
-    return entry->second ? &*entry->second : nullptr;
+    return &known_.emplace(pattern, RegexpSearch(TRY(Regexp::compile(pattern)))).first->second;
   }
 
  private:
   static constexpr size_t kMostPatterns = 256;
 
   std::optional<RegexpSearch> fixed_;
-  std::unordered_map<Text, std::optional<RegexpSearch>> known_;
+  std::unordered_map<Text, RegexpSearch> known_;
 };
 
 Result<ArrayPtr> like_kernel(const Arguments& arguments, Searches& searches) {
-  const TextCells texts(arguments[0]), patterns(arguments[1]);
-  Bitmap found(arguments.rows, false);
-  NullMarks nulls(arguments.rows);
-  for (size_t row = 0; row < arguments.rows; ++row) {
-    RegexpSearch* search = texts.is_null(row) || patterns.is_null(row) ? nullptr : searches.of(patterns[row]);
-    if (!search) {
-      nulls.mark(row);
-    } else if (TRY(search->find(texts[row]))) {
-      found.set(row);
-    }
-  }
-  return boolean_array(std::move(found), std::move(nulls).into_validity());
+  return map_rows(arguments, [&](Text text, Text pattern) -> Result<bool> {
+    RegexpSearch* const search = TRY(searches.of(pattern));
+    return search->matches(text);
+  });
 }
 
 Result<ArrayPtr> extract_kernel(const Arguments& arguments, Searches& searches) {
   return map_rows(arguments,
                   [&](std::string& out, Text text, Text pattern, std::optional<int64_t> number) -> Result<bool> {
-                    RegexpSearch* search = searches.of(pattern);
-                    if (!search || !TRY(search->find(text))) return false;
+                    RegexpSearch* const search = TRY(searches.of(pattern));
+                    if (!TRY(search->find(text))) return false;
                     const OptionalText group = search->group(number.value_or(0));
                     if (group) out += *group;
                     return group.has_value();
@@ -94,10 +82,10 @@ Status append_expanded(TextWriter& out, Text replacement, const RegexpSearch& ma
 }
 
 Result<ArrayPtr> replace_kernel(const Arguments& arguments, Searches& searches) {
-  return map_rows(arguments, [&](TextWriter& out, Text text, OptionalText pattern, OptionalText replacement) -> Status {
-    RegexpSearch* search = searches.of(pattern.value_or(""));
+  return map_rows(arguments, [&](TextWriter& out, Text text, Text pattern, OptionalText replacement) -> Status {
+    RegexpSearch* const search = TRY(searches.of(pattern));
     size_t copied = 0;
-    for (bool found = search && TRY(search->find(text)); found; found = TRY(search->find_next())) {
+    for (bool found = TRY(search->find(text)); found; found = TRY(search->find_next())) {
       const Text match = *search->group(0);
       const size_t begin = match.data() - text.data();
       out.text() += text.substr(copied, begin - copied);
@@ -121,7 +109,7 @@ template <SearchKernel kKernel>
 Result<NodePtr> searching(Call& call) {
   std::optional<Regexp> fixed;
   if (const Value* pattern = constant_of(call.arguments[1]); pattern && !pattern->is_null()) {
-    if (Result<Regexp> regexp = Regexp::compile(pattern->as_bytes())) fixed = std::move(*regexp);
+    fixed = TRY(Regexp::compile(pattern->as_bytes()));
   }
   const Kernel kernel = with_searches(kKernel, std::move(fixed));
   if (kKernel == like_kernel) return apply_kernel(kernel, arrow::boolean(), std::move(call.arguments));
@@ -130,27 +118,26 @@ Result<NodePtr> searching(Call& call) {
 
 void digest(std::string& out, Text text) { out += md5_hex(text); }
 
-Result<ArrayPtr> digest_of_any(const Arguments& arguments) {
-  TextWriter writer(arguments.rows);
-  for (size_t row = 0; row < arguments.rows; ++row) {
-    const Value value = TRY(value_at(*arguments[0].array, row));
-    if (value.is_null()) {
-      writer.end_null_row();
-    } else {
-      digest(writer.text(), render_sql_expr(value));
-      TRY(writer.end_row());
+// Of the bytes of a binary, and of the text of all else.
+Result<NodePtr> md5(Call& call) {
+  NodePtr& value = call.arguments[0];
+  if (value->type_id() == arrow::Type::BINARY) return per_row<digest>(call);
+  value = as_text(value);
+  if (!value) return invalid_data("MD5 cannot take a vector");
+  return per_row<digest>(call);
+}
+
+// A map is carried as its text, so there is no other form for it.
+Result<NodePtr> text_as_map(Call& call) {
+  constexpr Text kDelimiters[] = {"", ",", ":"};
+  for (size_t i = 1; i < call.arguments.size(); ++i) {
+    const Value* delimiter = constant_of(call.arguments[i]);
+    if (!delimiter || delimiter->is_null() || delimiter->as_bytes() != kDelimiters[i]) {
+      return unsupported("STR_TO_MAP knows only the delimiters ',' and ':'");
     }
   }
-  return std::move(writer).finish();
+  return call.arguments[0];
 }
-
-Result<NodePtr> md5(Call& call) {
-  if (is_text(*call.arguments[0])) return per_row<digest>(call);
-  return apply_kernel(digest_of_any, arrow::utf8(), std::move(call.arguments));
-}
-
-// A map is carried as its text.
-Result<NodePtr> text_as_map(Call& call) { return call.arguments[0]; }
 
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
@@ -158,7 +145,7 @@ constexpr FunctionEntry kFunctions[] = {
     {"REGEXP_REPLACE", 3, 3, "{} requires 3 arguments", "T", "{} type error", searching<replace_kernel>},
     {"REGEXP_EXTRACT", 2, 3, "{} requires 2-3 arguments", "TTi", "{} type error", searching<extract_kernel>},
     {"MD5", 1, 1, "MD5 requires 1 argument", "*", "", md5},
-    {"STR_TO_MAP", 1, 3, "STR_TO_MAP requires 1-3 arguments", "*-", "", text_as_map},
+    {"STR_TO_MAP", 1, 3, "STR_TO_MAP requires 1-3 arguments", "t", "", text_as_map},
 };
 // clang-format on
 
@@ -168,6 +155,7 @@ Family regexp_functions() { return kFunctions; }
 
 Result<NodePtr> regexp_predicate(NodePtr column, std::string_view pattern) {
   Regexp regexp = TRY(Regexp::compile(pattern));
+  if (is_temporal(*column)) column = as_text(std::move(column));
   if (!is_text(*column)) return invalid_data("REGEXP requires string column");
   return apply_kernel(with_searches(like_kernel, std::move(regexp)), arrow::boolean(),
                       {std::move(column), constant(Value::string(std::string(pattern)))});

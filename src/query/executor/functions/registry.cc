@@ -2,6 +2,8 @@
 
 #include <unordered_map>
 
+#include "base/calendar.h"
+#include "data/common_type.h"
 #include "query/ast/tree_calls.h"
 #include "query/executor/aggregation/aggregate_call.h"
 #include "query/executor/expressions/cast.h"
@@ -49,31 +51,41 @@ Failure missing_aggregate(const expr::Function& call) {
   return not_found("Aggregate column '", ascii_upper(call.name), '(', argument, ")' not found in result");
 }
 
-Result<ArrayPtr> empty_texts(const Arguments& arguments) {
-  return std::make_shared<arrow::StringArray>(arguments.rows, to_buffer(Vector<int32_t>(arguments.rows + 1)),
-                                              arrow::Buffer::FromString(""), arguments.common_validity());
+int32_t day_of_timestamp(int64_t micros) { return day_of(micros); }
+
+NodePtr as_day(NodePtr argument) {
+  if (is_text(*argument)) return apply_per_row<parse_leading_date>({std::move(argument)});
+  if (argument->type_id() == arrow::Type::TIMESTAMP) return apply_per_row<day_of_timestamp>({std::move(argument)});
+  return argument;
 }
 
-// `argument` as the letter of a signature wants it; null when its type is wrong.
-NodePtr fitted(NodePtr argument, char letter) {
+// `argument` as the letter of a signature wants it.
+Result<NodePtr> fitted(NodePtr argument, char letter, const std::string& refusal) {
+  NodePtr result;
   switch (letter) {
     case 'T':
-      return is_text(*argument) ? argument : nullptr;
-    case 'I':
-      return is_integer(*argument) ? widened(argument, arrow::int64()) : nullptr;
-    case 'N':
-      return argument->type_id() == arrow::Type::DOUBLE ? argument : fitted(argument, 'I');
+    case 'D':
+    case 'W':
+      if (!is_text(*argument) && !is_temporal(*argument)) return invalid_data(refusal);
+      return letter == 'T' ? as_text(argument) : letter == 'D' ? as_day(argument) : argument;
     case 't':
-      return is_text(*argument) ? argument : null_of(arrow::utf8());
+      result = as_text(argument);
+      break;
+    case 'I':
     case 'i':
-      return is_integer(*argument) ? widened(argument, arrow::int64()) : null_of(arrow::int64());
-    case 'f':
-      return is_number(*argument) ? widened(argument, arrow::float64()) : null_of(arrow::float64());
-    case 'e':
-      return is_text(*argument) ? argument : apply_kernel(empty_texts, arrow::utf8(), {argument});
+      return as_integer(std::move(argument), refusal);
+    case 'N':
+    case 'F':
+      if (is_number(*argument)) {
+        const bool as_float = letter == 'F' || argument->type_id() == arrow::Type::DOUBLE;
+        result = widened(argument, as_float ? arrow::float64() : arrow::int64());
+      }
+      break;
     default:
       return argument;
   }
+  if (!result) return invalid_data(refusal);
+  return result;
 }
 
 char letter_at(const FunctionEntry& entry, size_t position) {
@@ -96,12 +108,15 @@ char letter_at(const FunctionEntry& entry, size_t position) {
 [[gnu::noinline]] Result<NodePtr> build(const FunctionEntry& entry, const expr::Function& written, Call call) {
   Nodes& arguments = call.arguments;
   while (arguments.size() < entry.signature.size() &&
-         std::string_view("tif").contains(entry.signature[arguments.size()])) {
+         std::string_view("ti").contains(entry.signature[arguments.size()])) {
     arguments.push_back(constant({}));
   }
   for (size_t position = 0; position < arguments.size(); ++position) {
-    arguments[position] = fitted(std::move(arguments[position]), letter_at(entry, position));
-    if (!arguments[position]) return invalid_data(filled_in(entry.type_message, written));
+    const std::string refusal = entry.type_message.empty()
+                                    ? concat(ascii_upper(written.name), " cannot take a value of type ",
+                                             type_name(*arguments[position]->type()))
+                                    : filled_in(entry.type_message, written);
+    arguments[position] = TRY(fitted(std::move(arguments[position]), letter_at(entry, position), refusal));
   }
   return entry.build(call);
 }
@@ -117,6 +132,8 @@ bool is_call_without_parentheses(std::string_view name) {
   return equals_ignoring_case(name, "CURRENT_DATE") || equals_ignoring_case(name, "CURRENT_TIMESTAMP");
 }
 
+bool has_function(std::string_view name) { return table().contains(ascii_upper(name)); }
+
 Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument) {
   const auto [name, entry] = *TRY(look_up(call));
@@ -124,8 +141,7 @@ Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
   for (size_t position = 0; position < call.args.size(); ++position) {
     const char letter = letter_at(*entry, position);
     const auto* column = letter == 'c' ? call.args[position].get_if<expr::Column>() : nullptr;
-    NodePtr argument = column ? constant(Value::string(column->name)) : TRY(bind_argument(call.args[position]));
-    if (letter != '-') arguments.push_back(std::move(argument));
+    arguments.push_back(column ? constant(Value::string(column->name)) : TRY(bind_argument(call.args[position])));
   }
   return build(*entry, call, {name, std::move(arguments), context});
 }

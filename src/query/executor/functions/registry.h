@@ -22,12 +22,16 @@ struct FunctionEntry {
   size_t most_arguments;
   std::string_view count_message;
 
-  // A letter for each argument, the last one for all further arguments as well. A bare NULL is an integer.
-  //   T I N   a text, an integer, a number; any other type fails with `type_message`
-  //   t i f   a text, an integer, a number as a float; any other type, and an argument left out, counts as NULL
-  //   e       a text; the values of any other type count as the empty text
-  //   c       any type; a bare column stands for its own name
-  //   * -     any type; with - the argument is not evaluated
+  // A letter for each argument, the last one for all further arguments as well. An argument that doesn't fit fails with
+  // `type_message`: none is ever ignored. A bare NULL is a number, but no text.
+  //   T     a text, a date or a timestamp, as text
+  //   D     the same, as a day; NULL where a text doesn't begin with a date
+  //   W     the same, as it is
+  //   t     anything that has a text, as that text; may be left out, which counts as NULL
+  //   I i   an integer, or a float without a fraction; with i it may be left out
+  //   N F   a number; with F as a float
+  //   c     any type; a bare column stands for its own name
+  //   *     any type
   std::string_view signature;
   std::string_view type_message;
 

@@ -66,9 +66,10 @@ Result<ArrayPtr> length_kernel(const Arguments& arguments) {
 
 template <bool kUpper>
 Result<NodePtr> change_case(Call& call) {
-  if (call.arguments[0]->type_id() == arrow::Type::NA) return null_of(arrow::utf8());
-  if (!is_text(*call.arguments[0])) return invalid_data(call.name, " requires string argument");
-  return apply_kernel(case_kernel<kUpper>, arrow::utf8(), std::move(call.arguments));
+  const NodePtr& text = call.arguments[0];
+  const bool fits = is_text(*text) || is_temporal(*text) || text->type_id() == arrow::Type::NA;
+  if (!fits) return invalid_data(call.name, " requires string argument");
+  return apply_kernel(case_kernel<kUpper>, arrow::utf8(), {as_text(text)});
 }
 
 void capitalize_words(std::string& out, Text text) {
@@ -165,8 +166,8 @@ Status pad(TextWriter& out, Text text, int64_t width, OptionalText optional_fill
 }
 
 // The empty text is found at every boundary of characters.
-Status replace(TextWriter& out, Text text, OptionalText optional_from, OptionalText optional_to) {
-  const Text from = optional_from.value_or(""), to = optional_to.value_or("");
+Status replace(TextWriter& out, Text text, Text from, OptionalText optional_to) {
+  const Text to = optional_to.value_or("");
   for (size_t found; (found = find_text(text, from)) != Text::npos;) {
     TRY(out.make_room(found + to.size()));
     out.text().append(text.substr(0, found)).append(to);
@@ -203,16 +204,6 @@ Result<ArrayPtr> concat_kernel(const Arguments& arguments) {
     TRY(writer.end_row());
   }
   return std::move(writer).finish();
-}
-
-// Texts and integers count, and no other type.
-Result<NodePtr> concat_all(Call& call) {
-  Nodes pieces;
-  for (const NodePtr& argument : call.arguments) {
-    if (is_text(*argument) || is_integer(*argument)) pieces.push_back(as_text(argument));
-  }
-  call.arguments = std::move(pieces);
-  return growing<concat_kernel>(call);
 }
 
 // The elements of a list are pieces of their own.
@@ -255,7 +246,7 @@ constexpr FunctionEntry kFunctions[] = {
      text_from<substring_kernel>},
     {"MID", 2, 3, "SUBSTR requires 2-3 arguments", "TIi", "SUBSTR requires string and integer arguments",
      text_from<substring_kernel>},
-    {"CONCAT", 0, kMany, "", "*", "", concat_all},
+    {"CONCAT", 0, kMany, "", "t", "", growing<concat_kernel>},
     {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", growing<concat_separated_kernel>},
     {"REPLACE", 3, 3, kThree, "T", kStrings, growing<replace>},
     {"REVERSE", 1, 1, kOne, "T", kString, per_row<reverse>},

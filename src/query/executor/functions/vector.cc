@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "base/numbers.h"
-#include "compute/distance.h"
+#include "compute/vector_scorer.h"
 #include "data/text_value.h"
 #include "data/vector_codec.h"
 #include "query/executor/expressions/cast.h"
@@ -127,8 +127,33 @@ Result<NodePtr> to_text(Call& call) {
   return apply_kernel(text_kernel, arrow::utf8(), std::move(call.arguments));
 }
 
+// Of the rows of a column that holds vectors or packed floats.
+Result<ArrayPtr> distances_to(DistanceMetric metric, Floats query, const arrow::Array& column) {
+  const VectorType* stored = as_vector_type(*column.type());
+  const VectorScorer scorer(metric, stored ? stored->codec() : VectorCodec::Float32, query.size(), query);
+  const VectorRows vectors = find_vectors(column, query.size());
+  Vector<float> scores(vectors.rows.size());
+  TRY(scorer.score(vectors, scores.data()));
+
+  Vector<double> distances(column.length());
+  Bitmap found(column.length(), false);
+  for (size_t i = 0; i < scores.size(); ++i) {
+    distances[vectors.rows[i]] = function_value(metric, scores[i]);
+    found.set(vectors.rows[i]);
+  }
+  const bool all = scores.size() == distances.size();
+  return make_array(arrow::float64(), std::move(distances), all ? nullptr : std::move(found).into_buffer());
+}
+
 Result<ArrayPtr> distance_kernel(DistanceMetric metric, const Arguments& arguments) {
-  VectorCells vectors(arguments[0]), queries(arguments[1]);
+  // A distance is the same both ways.
+  const bool swapped = arguments[0].is_constant;
+  const Operand &column = arguments[swapped], &other = arguments[!swapped];
+  VectorCells vectors(column), queries(other);
+  if (other.is_constant && !is_text(*column.array->type())) {
+    const std::optional<Floats> query = TRY(queries.at(0));
+    if (query && !query->empty()) return distances_to(metric, *query, *column.array);
+  }
   Vector<double> distances(arguments.rows);
   NullMarks nulls(arguments.rows);
   for (size_t row = 0; row < arguments.rows; ++row) {

@@ -116,15 +116,15 @@ Result<ColumnStats> analyze_column(const SnapshotPtr& table, int field, const Qu
   return stats;
 }
 
-SchemaPtr answer_schema() {
+}  // namespace
+
+SchemaPtr analyze_schema() {
   const TypePtr &text = arrow::utf8(), &number = arrow::int64();
   return arrow::schema({arrow::field("column_name", text, false), arrow::field("column_type", text, false),
                         arrow::field("row_count", number, false), arrow::field("null_count", number, false),
                         arrow::field("ndv", number, false), arrow::field("min_value", text),
                         arrow::field("max_value", text)});
 }
-
-}  // namespace
 
 Result<QueryOutput> run(const statement::AnalyzeTable& analyze, Execution& execution) {
   const TablePtr table = TRY(resolve_table(analyze.table, *execution.state));
@@ -145,7 +145,7 @@ Result<QueryOutput> run(const statement::AnalyzeTable& analyze, Execution& execu
                     Value::string(column.min_value), Value::string(column.max_value)});
   }
   store_table_stats(*table, snapshot, std::move(stats));
-  return QueryOutput::of_rows(answer_schema(), rows);
+  return QueryOutput::of_rows(analyze_schema(), rows);
 }
 
 }  // namespace corvane

@@ -6,6 +6,8 @@
 
 namespace corvane {
 
+// The columns of the answer.
+SchemaPtr analyze_schema();
 Result<QueryOutput> run(const statement::AnalyzeTable& analyze, Execution& execution);
 
 }  // namespace corvane

@@ -1,7 +1,7 @@
 #include "query/executor/windows/window_call.h"
 
-#include "base/calendar.h"
 #include "data/common_type.h"
+#include "query/executor/expressions/comparison.h"
 
 namespace corvane {
 namespace {
@@ -41,23 +41,22 @@ Result<FrameEnd> frame_end_of(const std::string& name, const std::optional<Windo
                        "implemented; a bounded frame would be silently ignored");
 }
 
-std::optional<int64_t> integer_argument(std::span<const Expression> arguments, size_t index) {
-  const Value* constant = index < arguments.size() ? arguments[index].as_constant() : nullptr;
-  return constant && constant->is_signed() ? std::optional(constant->as_int64()) : std::nullopt;
+// The argument at `index`, which is the same for all rows; `otherwise` when there is none.
+Result<int64_t> integer_argument(std::string_view name, std::span<const Expression> arguments, size_t index,
+                                 int64_t otherwise) {
+  if (index >= arguments.size()) return otherwise;
+  const Value* constant = arguments[index].as_constant();
+  if (constant && constant->is_signed() && constant->as_int64() >= 0) return constant->as_int64();
+  return invalid_input(name, " requires a constant integer from 0 on as argument ", index + 1);
 }
 
 // A text constant beside dates or timestamps as one of them.
 Expression beside(const Expression& given, const arrow::DataType& type) {
   const Value* constant = given.as_constant();
   if (!constant || constant->kind() != ValueKind::String) return given;
-  if (type.id() == arrow::Type::DATE32) {
-    if (const auto day = parse_date32_text(constant->as_bytes())) return Expression::constant(Value::date(*day));
-  } else if (type.id() == arrow::Type::TIMESTAMP) {
-    if (const auto time = parse_timestamp_micros_text(constant->as_bytes())) {
-      return Expression::constant(Value::timestamp(*time));
-    }
-  }
-  return given;
+  if (!arrow::is_temporal(type.id())) return given;
+  Result<Value> moment = coerce_literal(*constant, type, "");
+  return moment ? Expression::constant(std::move(*moment)) : given;
 }
 
 Status set_fallback(WindowCall& call, const std::string& name, const Expression& given) {
@@ -77,9 +76,8 @@ Status set_fallback(WindowCall& call, const std::string& name, const Expression&
 Status set_value(WindowCall& call, const std::string& name, std::span<const Expression> arguments) {
   call.value = arguments.empty() ? Expression::constant(Value()) : arguments[0];
   call.type = call.value->type();
-  const int64_t number = integer_argument(arguments, 1).value_or(1);
-  call.number = number < 0 ? 1 : number;
-  if ((call.kind == Lag || call.kind == Lead) && arguments.size() > 2) TRY(set_fallback(call, name, arguments[2]));
+  call.number = TRY(integer_argument(name, arguments, 1, 1));
+  if (arguments.size() > 2) TRY(set_fallback(call, name, arguments[2]));
   if (call.type->id() == arrow::Type::NA) {
     call.type = arrow::int64();
     call.value = call.value->widened(call.type);
@@ -104,7 +102,12 @@ Result<WindowCall> window_call(std::string_view name, std::vector<Expression> ar
   WindowCall call{.kind = found->second};
   call.frame_end = TRY(frame_end_of(upper, frame, ordered));
   call.type = call.kind == PercentRank || call.kind == CumeDist ? arrow::float64() : arrow::int64();
-  if (call.kind == Ntile) call.number = integer_argument(arguments, 0).value_or(4);
+  const size_t most_arguments = call.kind == Lag || call.kind == Lead   ? 3
+                                : call.kind == NthValue                 ? 2
+                                : call.kind < Lag && call.kind != Ntile ? 0
+                                                                        : 1;
+  if (arguments.size() > most_arguments) return invalid_input(upper, " takes only ", most_arguments, " argument(s)");
+  if (call.kind == Ntile) call.number = TRY(integer_argument(upper, arguments, 0, 4));
   if (call.kind >= Lag && !(call.kind == Count && arguments.empty())) TRY(set_value(call, upper, arguments));
   return call;
 }

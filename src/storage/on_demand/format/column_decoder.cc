@@ -181,12 +181,19 @@ Result<BufferPtr> StoredColumn::decode_fixed_width(RowChoice rows) const {
 
 Result<BufferPtr> StoredColumn::decode_vectors(RowChoice rows) const {
   const size_t width = value_bits_ / 8;
-  if (rows.is_range()) return in_place(&values_[rows.first() * width], rows.size() * width);
-  BufferPtr payloads = TRY(allocate<uint8_t>(rows.size() * width));
-  rows.for_each([&, out = payloads->mutable_data()](size_t index, size_t row) {
-    std::memcpy(out + index * width, &values_[row * width], width);
-  });
-  return payloads;
+  BufferPtr payloads;
+  if (rows.is_range()) {
+    payloads = in_place(&values_[rows.first() * width], rows.size() * width);
+  } else {
+    payloads = TRY(allocate<uint8_t>(rows.size() * width));
+    rows.for_each([&, out = payloads->mutable_data()](size_t index, size_t row) {
+      std::memcpy(out + index * width, &values_[row * width], width);
+    });
+  }
+  if (info(type_).codec < VectorCodec::TurboQuant2 || std::has_single_bit(dimension_)) return payloads;
+  std::call_once(squares_made_, [&] { squares_.reset(new std::atomic<float>[rows_]()); });
+  const RowSpan list = rows.is_range() ? RowSpan() : rows.list();
+  return std::make_shared<MeasuredPayloads>(std::move(payloads), squares_, rows.first(), list);
 }
 
 bool StoredColumn::texts_are_sound(size_t first, size_t count) const {

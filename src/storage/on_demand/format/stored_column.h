@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "data/cell.h"
+#include "data/vector_squares.h"
 #include "storage/on_demand/format/row_choice.h"
 
 namespace corvane {
@@ -29,6 +30,10 @@ class StoredColumn {
   // A single row, whose neighbours are not looked at.
   Result<Cell> cell(uint32_t row) const;
   void prefetch(uint32_t row) const;
+  // How many texts its dictionary holds; nothing where it has none.
+  std::optional<size_t> dictionary_size() const {
+    return layout_ == Layout::DictionaryTexts ? std::optional(text_count()) : std::nullopt;
+  }
 
   // An array of the column's Arrow `type`. Consecutive values that are stored as Arrow holds them are not copied.
   Result<ArrayPtr> decode(const TypePtr& type, RowChoice rows) const;
@@ -105,6 +110,8 @@ class StoredColumn {
 
   // The texts are checked in 64 blocks. A set bit is a block whose offsets ascend and whose texts are UTF-8.
   mutable std::atomic<uint64_t> sound_blocks_ = 0;
+  mutable std::once_flag squares_made_;
+  mutable VectorSquares squares_;  // of TurboQuant vectors that it has padded
   mutable std::once_flag dictionary_made_;
   mutable std::shared_ptr<arrow::ArrayData> dictionary_;  // stays null unless every entry is sound
 };

@@ -1,9 +1,12 @@
 #include "storage/on_demand/mmap_scan/scan.h"
 
 #include <cmath>
+#include <cstdlib>
 
+#include "base/numbers.h"
 #include "data/keys/comparable_column.h"
 #include "storage/on_demand/format/stored_column.h"
+#include "storage/on_demand/format/unpacked_size.h"
 #include "storage/on_demand/format/zone_map.h"
 #include "storage/on_demand/mmap_scan/gather.h"
 #include "storage/on_demand/mmap_scan/whole_table.h"
@@ -39,6 +42,18 @@ uint32_t rows_per_batch(const TableSnapshot& table, std::span<const int> columns
     if (vectors) vector_bytes += vectors->storage_type()->byte_width();
   }
   return std::clamp<uint64_t>(kVectorBytesPerBatch / vector_bytes / 64 * 64, 64, kBatchRows);
+}
+
+bool reads_vectors(const TableSnapshot& table, std::span<const int> columns) {
+  return std::ranges::any_of(columns,
+                             [&](int column) { return as_vector_type(*table.arrow_schema()->field(column)->type()); });
+}
+
+// `CORV_SCAN_BUFFER_MB` in bytes. What is no number, 0 or too large sets no limit.
+uint64_t read_scan_buffer_limit() {
+  const char* setting = std::getenv("CORV_SCAN_BUFFER_MB");
+  const uint64_t megabytes = parse_unsigned(trim(setting ? setting : "")).value_or(0);
+  return megabytes == 0 || megabytes > (UINT64_MAX >> 20) ? UINT64_MAX : megabytes << 20;
 }
 
 uint64_t blob_bytes(const arrow::Array& cells) {
@@ -110,6 +125,7 @@ struct Morsel {
   uint32_t segment;
   uint32_t first;
   uint32_t count;
+  uint64_t unpacked_size = 0;
 };
 
 // The columns of one morsel. What a filter has decoded whole is not decoded again.
@@ -143,15 +159,32 @@ class SegmentScan final : public BatchSource {
       : BatchSource(projected_schema(*table, request.columns)),
         table_(std::move(table)),
         request_(std::move(request)),
-        columns_read_(columns_read(request_)) {}
+        columns_read_(columns_read(request_)),
+        batch_rows_(rows_per_batch(*table_, columns_read_)),
+        buffer_limit_(reads_vectors(*table_, columns_read_) ? read_scan_buffer_limit() : UINT64_MAX) {}
 
   Result<size_t> next_run() override {
-    if (std::exchange(begun_, true)) return 0;
-    plan_morsels();
-    return morsels_.size();
+    if (!std::exchange(begun_, true)) plan_morsels();
+    run_begin_ = run_end_;
+    uint64_t unpacked = 0;
+    for (; run_end_ < morsels_.size(); ++run_end_) {
+      unpacked += morsels_[run_end_].unpacked_size;
+      if (unpacked > buffer_limit_ && unpacked > morsels_[run_end_].unpacked_size) break;
+    }
+    return run_end_ - run_begin_;
   }
 
-  Status read(size_t morsel, BatchSink sink) override { return read_in_parts(morsels_[morsel], sink); }
+  Status read(size_t index, BatchSink sink) override {
+    const Morsel& morsel = morsels_[run_begin_ + index];
+    // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each batch anew.
+    const RowGroupPtr& group = table_->segment(morsel.segment).group();
+    const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
+    for (uint32_t done = 0; done < morsel.count; done += batch_rows_) {
+      const uint32_t count = std::min(batch_rows_, morsel.count - done);
+      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, view.get(), sink));
+    }
+    return {};
+  }
 
   std::optional<WholeTable> as_whole_table() const {
     if (!request_.filter.keeps_all() || request_.row_bound) return std::nullopt;
@@ -159,28 +192,20 @@ class SegmentScan final : public BatchSource {
   }
 
  private:
-  bool may_match(const Segment& segment) const {
-    return request_.filter.may_match([&](int column) -> ScanPredicate::Extremes {
-      if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
-      if (!segment.group()) return std::nullopt;
-      ScanPredicate::Extremes zone =
-          zone_extremes(segment.group()->entry().zone_map, column - 1, table_->schema()->columns[column - 1].type);
-      if (!zone || !segment.has_changes(column)) return zone;
-      return widened(*zone, segment.overlay(), column);
-    });
-  }
-
+  // A compressed row group is one morsel: threads that shared it would each unpack all of it.
   void plan_morsels() {
-    const uint64_t batch_rows = rows_per_batch(*table_, columns_read_), bound = request_.row_bound.value_or(UINT64_MAX);
+    const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
     uint64_t morsel_rows = std::bit_ceil(std::clamp(bound, kFirstMorselRows, uint64_t{kBatchRows}));
     uint64_t certain_rows = 0;
     for (uint32_t index = 0; index < table_->segment_count() && certain_rows < bound; ++index) {
       const Segment& segment = table_->segment(index);
-      if (segment.live_rows() == 0 || !may_match(segment)) continue;
+      if (segment.live_rows() == 0 || !may_match(*table_, segment, request_.filter)) continue;
+      const uint64_t unpacked = segment.group() && !columns_read_.empty() ? unpacked_size(*segment.group()) : 0;
       for (uint32_t first = 0; first < segment.rows(); first += morsels_.back().count) {
-        const uint32_t count = std::min({morsel_rows, batch_rows, uint64_t{segment.rows() - first}});
-        morsels_.push_back({index, first, count});
-        morsel_rows = std::min(4 * morsel_rows, batch_rows);
+        const uint64_t rest = segment.rows() - first, most = std::min<uint64_t>(morsel_rows, batch_rows_);
+        const uint64_t count = unpacked > 0 ? rest : std::min(rest, most);
+        morsels_.push_back({index, first, static_cast<uint32_t>(count), unpacked});
+        morsel_rows = std::min<uint64_t>(4 * morsel_rows, batch_rows_);
       }
       if (request_.filter.keeps_all()) certain_rows += segment.live_rows();
     }
@@ -200,15 +225,11 @@ class SegmentScan final : public BatchSource {
     return false;
   }
 
-  Status read_in_parts(Morsel morsel, BatchSink sink) const {
-    // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each column anew.
-    const RowGroupPtr& group = table_->segment(morsel.segment).group();
-    const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
-
-    if (morsel.count == 1 || !TRY(is_too_long(morsel, view.get()))) return read_batch(morsel, sink);
+  Status read_in_parts(Morsel morsel, const RowGroupView* view, BatchSink sink) const {
+    if (morsel.count == 1 || !TRY(is_too_long(morsel, view))) return read_batch(morsel, sink);
     const uint32_t half = morsel.count / 2;
-    TRY(read_in_parts({morsel.segment, morsel.first, half}, sink));
-    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, sink);
+    TRY(read_in_parts({morsel.segment, morsel.first, half}, view, sink));
+    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, view, sink);
   }
 
   Status read_batch(Morsel morsel, BatchSink sink) const {
@@ -249,7 +270,10 @@ class SegmentScan final : public BatchSource {
   const SnapshotPtr table_;
   const ScanRequest request_;
   const std::vector<int> columns_read_;
+  const uint32_t batch_rows_;
+  const uint64_t buffer_limit_;  // for what the morsels of a run unpack
   std::vector<Morsel> morsels_;
+  size_t run_begin_ = 0, run_end_ = 0;
   bool begun_ = false;
 };
 
@@ -303,6 +327,17 @@ class LookupScan final : public BatchSource {
 std::optional<WholeTable> as_whole_table(const BatchSource& source) {
   const auto* scan = dynamic_cast<const SegmentScan*>(&source);
   return scan ? scan->as_whole_table() : std::nullopt;
+}
+
+bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {
+  return predicate.may_match([&](int column) -> ScanPredicate::Extremes {
+    if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
+    if (!segment.group()) return std::nullopt;
+    ScanPredicate::Extremes zone =
+        zone_extremes(segment.group()->entry().zone_map, column - 1, table.schema()->columns[column - 1].type);
+    if (!zone || !segment.has_changes(column)) return zone;
+    return widened(*zone, segment.overlay(), column);
+  });
 }
 
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request) {

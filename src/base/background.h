@@ -1,0 +1,18 @@
+// Work that goes on after the call that began it.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/functional.h"
+
+namespace corvane {
+
+// Runs `work` in a thread of its own, or at once where the system has none left. It may use parallel loops. `name` is
+// for those who wait. A forked child inherits no such work.
+void run_in_background(std::string name, std::move_only_function<void()> work);
+
+// Waits for the work whose name `concerns` picks. To be called without Python's lock, and with no lock of a table.
+void wait_for_background(FunctionRef<bool(const std::string& name)> concerns);
+
+}  // namespace corvane

@@ -1,0 +1,57 @@
+#include "flight/flight_server.h"
+
+#include <arpa/inet.h>
+#include <arrow/flight/server_auth.h>
+
+#include <cstdio>
+
+#include "base/interrupt.h"
+#include "flight/flight_service.h"
+
+namespace corvane {
+namespace {
+
+// Then the calls that are still open are cancelled. A client that has stopped reading would hold its call for ever.
+constexpr std::chrono::seconds kTimeToFinish{2};
+
+Failure server_error(std::string_view reason) { return fail(ErrorKind::Other, "Flight server error: ", reason); }
+
+// The address as the system writes it. Names are not looked up.
+Result<std::string> literal_address(std::string host) {
+  const bool is_v6 = host.starts_with('[') && host.ends_with(']');
+  if (is_v6) host = host.substr(1, host.size() - 2);
+  const int family = is_v6 ? AF_INET6 : AF_INET;
+  in6_addr address;
+  char text[INET6_ADDRSTRLEN];
+  if (host.contains('\0') || inet_pton(family, host.c_str(), &address) != 1) {
+    return server_error("invalid socket address syntax");
+  }
+  inet_ntop(family, &address, text, sizeof text);
+  return is_v6 ? concat('[', text, ']') : text;
+}
+
+}  // namespace
+
+Status run_flight_server(const FlightServerSettings& settings) {
+  namespace flight = arrow::flight;
+  const std::string host = TRY(literal_address(settings.host));
+  const std::string address = concat(host, ':', settings.port);
+  const std::string banner =
+      concat("Corvane Arrow Flight Server\n  Listening on: grpc://", address, "\n  Data dir:     ", settings.data_dir,
+             "\n  Python:       pyarrow.flight.connect(\"grpc://", address, "\")\n");
+  std::fputs(banner.c_str(), stdout);
+  std::fflush(stdout);
+
+  const InterruptWatch interrupt = TRY(InterruptWatch::begin());
+  flight::FlightServerOptions options(TRY(flight::Location::ForGrpcTcp(host, settings.port)));
+  options.auth_handler = std::make_shared<flight::NoOpAuthHandler>();  // without one, a handshake is refused
+  FlightQueryService service(state_for_directory(settings.data_dir));
+  if (!service.Init(options).ok()) return server_error("transport error");
+  interrupt.wait();
+  const auto deadline = std::chrono::system_clock::now() + kTimeToFinish;
+  TRY(service.Shutdown(&deadline));
+  TRY(service.Wait());
+  return {};
+}
+
+}  // namespace corvane

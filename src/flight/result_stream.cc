@@ -1,0 +1,104 @@
+#include "flight/result_stream.h"
+
+#include "flight/flight_error.h"
+#include "query/parser/classify.h"
+#include "query/parser/statement_cache.h"
+
+namespace corvane {
+namespace {
+
+constexpr size_t kLongestQueue = 2;
+constexpr int64_t kMostRowsPerMessage = 65'536;
+constexpr int64_t kMostBytesPerMessage = 2 << 20;
+// How often a thread that waits for rows looks whether the client is still there.
+constexpr std::chrono::milliseconds kPatience{100};
+
+// A change runs to its end even when nobody waits for the answer any more.
+bool may_be_abandoned(std::string_view sql) {
+  const Result<ParsedStatements> statements = parse_cached(sql);
+  return statements && std::ranges::all_of(**statements, is_query);
+}
+
+int64_t rows_per_message(const arrow::RecordBatch& batch) {
+  const int64_t bytes_per_row = std::max<int64_t>(byte_size(batch) / std::max<int64_t>(batch.num_rows(), 1), 1);
+  return std::clamp<int64_t>(kMostBytesPerMessage / bytes_per_row, 1, kMostRowsPerMessage);
+}
+
+}  // namespace
+
+arrow::Result<std::shared_ptr<ResultStream>> ResultStream::start(const SessionState& state, std::string sql,
+                                                                 const arrow::flight::ServerCallContext& call) {
+  std::shared_ptr<ResultStream> stream(new ResultStream(state, std::move(sql), call));
+  ARROW_ASSIGN_OR_RAISE(stream->rest_, stream->pop());
+  stream->schema_ = stream->rest_->schema();
+  return stream;
+}
+
+ResultStream::ResultStream(const SessionState& state, std::string sql, const arrow::flight::ServerCallContext& call)
+    : sql_(std::move(sql)), call_(call), thread_(&ResultStream::run, this, state) {}
+
+ResultStream::~ResultStream() {
+  {
+    const std::lock_guard lock(mutex_);
+    abandoned_ = true;
+  }
+  changed_.notify_all();
+  thread_.join();
+}
+
+void ResultStream::run(SessionState state) {
+  if (may_be_abandoned(sql_)) state.cancelled = &abandoned_;
+  Status outcome = send_all(state);
+  const std::lock_guard lock(mutex_);
+  outcome_ = std::move(outcome);
+  changed_.notify_all();
+}
+
+Status ResultStream::send_all(const SessionState& state) try {
+  const auto streamed =
+      TRY(Session(state).stream(sql_, [&](const BatchPtr& batch) -> Result<Flow> { return push(batch); }));
+  if (!streamed) push(TRY(TRY(execute_apart(state, sql_)).into_record_batch()));
+  return {};
+} catch (...) {
+  return from_current_exception();
+}
+
+Flow ResultStream::push(const BatchPtr& batch) {
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [&] { return queue_.size() < kLongestQueue || abandoned_; });
+  if (abandoned_) return Flow::Stop;
+  queue_.push_back(batch);
+  changed_.notify_all();
+  return Flow::Continue;
+}
+
+arrow::Result<BatchPtr> ResultStream::pop() {
+  std::unique_lock lock(mutex_);
+  while (!changed_.wait_for(lock, kPatience, [&] { return !queue_.empty() || outcome_; })) {
+    if (call_.is_cancelled()) return arrow::Status::Cancelled("the client has gone");
+  }
+  if (queue_.empty()) {
+    if (*outcome_) return nullptr;
+    return flight_error(outcome_->error());
+  }
+  BatchPtr batch = std::move(queue_.front());
+  queue_.pop_front();
+  changed_.notify_all();
+  return batch;
+}
+
+arrow::Status ResultStream::ReadNext(BatchPtr* out) {
+  if (!rest_) ARROW_ASSIGN_OR_RAISE(rest_, pop());
+  *out = rest_;
+  if (!rest_) return arrow::Status::OK();
+  const int64_t rows = rows_per_message(*rest_);
+  if (rest_->num_rows() <= rows) {
+    rest_ = nullptr;
+  } else {
+    *out = rest_->Slice(0, rows);
+    rest_ = rest_->Slice(rows);
+  }
+  return arrow::Status::OK();
+}
+
+}  // namespace corvane

@@ -1,0 +1,145 @@
+#include "query/executor/context/text_search.h"
+
+#include "query/ast/tree_walk.h"
+#include "query/executor/context/statement_state.h"
+#include "storage/engine/fts_index.h"
+#include "storage/table_paths.h"
+#include "txn/transaction.h"
+
+namespace corvane {
+namespace {
+
+// Writers may come in between each time. After that the rows are indexed in memory.
+constexpr int kMostWaits = 5;
+
+void add_queries(const SqlExpr& tree, std::vector<std::string>& queries) {
+  if (const auto* match = tree.get_if<expr::FtsMatch>(); match && !match->fuzzy) queries.push_back(match->query);
+  for_each_child(tree, [&](const SqlExpr& operand) { add_queries(operand, queries); });
+}
+
+// The index of a table as an open transaction sees it.
+Result<FtsIndex> with_own_changes(const FtsIndex& base, const ChangeList& changes, const IndexedColumns& columns) {
+  const SnapshotPtr& laid = changes.laid().snapshot();
+  RowChanges net = TRY(changes.net());
+  net.new_rows.clear();
+  DocumentRecords records = TRY(record_changes(*laid, net, 0, columns));
+  const RowId first_own_id = changes.base().snapshot()->next_row_id();
+  const DocumentRecords added = TRY(record_rows(laid, first_own_id, INT64_MAX, columns));
+  records.add(added.bytes.view(), added.count);
+  return base.branch().with_changes(records.bytes.view());
+}
+
+}  // namespace
+
+// Nothing when the index has to be built or waited for.
+Result<std::optional<FtsIndex>> TextSearch::visible_index() const {
+  Transaction* const transaction = execution_.state->transaction.get();
+  const ChangeList* changes = transaction ? transaction->changes_to(table_) : nullptr;
+  const bool has_changes = changes && changes->size() > 0 && changes->laid().snapshot() == snapshot_;
+  const SnapshotPtr& base = has_changes ? changes->base().snapshot() : snapshot_;
+  if (has_changes) {
+    if (std::optional<FtsIndex> known = find_fts_index(table_, snapshot_)) return known;
+  }
+
+  StatementState& statement = execution_.statement;
+  std::optional<FtsIndex> index = find_fts_index(table_, base);
+  if (!index) {
+    {
+      const std::lock_guard lock(statement.mutex);
+      if (statement.may_run_again && statement.text.waits < kMostWaits) return std::nullopt;
+    }
+    index = TRY(fts_index_of(table_, base));
+  }
+  if (!has_changes) return index;
+  FtsIndex changed = TRY(with_own_changes(*index, *changes, fts_columns_of(table_)));
+  remember_fts_index(table_, snapshot_, changed);
+  return changed;
+}
+
+Result<FtsIndex> TextSearch::index() const {
+  TextSearches& text = execution_.statement.text;
+  std::mutex& mutex = execution_.statement.mutex;
+  if (snapshot_) {
+    const std::lock_guard lock(mutex);
+    const auto known = std::ranges::find(text.indexes, snapshot_, &TextSearches::Searched::table);
+    if (known != text.indexes.end()) return known->index;
+  }
+  const FtsConfigPtr config = snapshot_ ? TRY(load_fts_config(table_->path().parent_path())) : nullptr;
+  const FtsSettings* settings = config ? config->find(table_name_of_path(table_->path())) : nullptr;
+  if (!settings || !settings->enabled) return invalid_data("FTS is disabled for table '", source_, "'");
+
+  const std::optional<FtsIndex> index = TRY(visible_index());
+  const std::lock_guard lock(mutex);
+  if (!index) {
+    text.missing = table_;
+    return fail(ErrorKind::WouldBlock, "the text index of table '", source_, "' is being built");
+  }
+  text.indexes.push_back({snapshot_, *index});
+  return *index;
+}
+
+Result<ColumnPredicate> TextSearch::match(const expr::FtsMatch& call) const {
+  const FtsIndex index = TRY(this->index());
+  TextSearches& text = execution_.statement.text;
+  std::unique_lock lock(execution_.statement.mutex);
+  for (const TextSearches::Found& known : text.found) {
+    if (known.table == snapshot_.get() && known.query == call.query && known.fuzzy == call.fuzzy) return known.rows;
+  }
+  lock.unlock();
+  const DocumentSet found =
+      TRY(call.fuzzy ? index.fuzzy_search(call.query, 1, fuzzy_settings_of(table_->path())) : index.match(call.query));
+  ColumnPredicate rows = ColumnPredicate::one_of({found.ids().begin(), found.ids().end()});
+  lock.lock();
+  text.found.push_back({snapshot_.get(), call.query, call.fuzzy, rows});
+  return rows;
+}
+
+std::vector<std::string> TextSearch::matched_queries() const {
+  std::vector<std::string> queries;
+  std::visit(Overloaded{[&](const SelectStatement* select) {
+                          for_each_child(*select, [&](const SqlExpr& tree) { add_queries(tree, queries); });
+                        },
+                        [&](const SqlExpr* condition) { add_queries(*condition, queries); }},
+             calls_);
+  std::ranges::sort(queries);
+  queries.erase(std::unique(queries.begin(), queries.end()), queries.end());
+  return queries;
+}
+
+Result<std::shared_ptr<const DocumentScores>> TextSearch::scores(const expr::FtsScore& call) const {
+  const FtsIndex index = TRY(this->index());
+  const std::vector<std::string> matched = matched_queries();
+  if (!call.query && matched.size() != 1) {
+    return invalid_input("FTS_SCORE() requires exactly one MATCH() query or an explicit string argument");
+  }
+  const std::string& query = call.query ? *call.query : matched[0];
+  const bool is_matched = std::ranges::binary_search(matched, query);
+
+  TextSearches& text = execution_.statement.text;
+  std::unique_lock lock(execution_.statement.mutex);
+  for (const TextSearches::Scored& known : text.scored) {
+    if (known.table == snapshot_.get() && known.query == query && known.matched == is_matched) return known.scores;
+  }
+  lock.unlock();
+  auto scores =
+      std::make_shared<const DocumentScores>(TRY(is_matched ? index.match_scores(query) : index.all_scores(query)));
+  lock.lock();
+  text.scored.push_back({snapshot_.get(), query, is_matched, scores});
+  return scores;
+}
+
+bool open_missing_text_index(Execution& execution) {
+  StatementState& statement = execution.statement;
+  const TablePtr table = std::exchange(statement.text.missing, nullptr);
+  if (!table) return false;
+  // Should this fail, the statement finds out why when it runs again.
+  std::ignore = open_fts_index(table, execution.state->durability);
+  // All tables are looked at anew, so that they are seen at one moment.
+  const int waits = statement.text.waits + 1;
+  statement.text = {};
+  statement.text.waits = waits;
+  statement.sources.clear();
+  return true;
+}
+
+}  // namespace corvane

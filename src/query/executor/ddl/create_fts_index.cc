@@ -1,0 +1,81 @@
+#include "query/executor/ddl/create_fts_index.h"
+
+#include "query/executor/context/table_names.h"
+#include "storage/engine/database.h"
+#include "storage/engine/fts_index.h"
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+Result<QueryOutput> status(const auto&... pieces) {
+  static const SchemaPtr schema = arrow::schema({arrow::field("status", arrow::utf8(), false)});
+  return QueryOutput::of_rows(schema, {{Value::string(concat(pieces...))}});
+}
+
+using Rows = std::vector<std::vector<Value>>;
+
+Status add_rows(const Path& directory, const std::string& database, Rows& rows) {
+  const Result<FtsConfigPtr> config = load_fts_config(directory);
+  if (!config) return config.error().kind == ErrorKind::InvalidInput ? Status() : Failure(config.error());
+  for (const auto& [table, settings] : (*config)->tables) {
+    const std::string fields = settings.index_fields ? join(*settings.index_fields, ", ") : "(all string cols)";
+    const uint64_t cache_size = settings.cache_size <= INT64_MAX ? settings.cache_size : FtsSettings().cache_size;
+    rows.push_back({Value::string(database), Value::string(table), Value::boolean(settings.enabled),
+                    Value::string(fields), Value::boolean(settings.lazy_load), Value::int64(cache_size)});
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution) {
+  const TablePtr table = TRY(resolve_table(create.table, *execution.state));
+  const DurabilityLevel durability = execution.state->durability;
+  TRY(apply_fts_index_config(table->path().parent_path(), table_name_of_path(table->path()),
+                             {.enabled = true,
+                              .index_fields = create.fields,
+                              .lazy_load = create.lazy_load,
+                              .cache_size = create.cache_size}));
+  TRY(create_fts_index(table, create.fields, durability));
+  TRY(build_fts_index(table, durability));
+  return status("FTS index created on '", create.table,
+                "' (fields: ", create.fields ? join(*create.fields, ", ") : "all string cols", ", ",
+                TRY(table->snapshot())->row_count(), " rows indexed)");
+}
+
+Result<QueryOutput> run(const statement::AlterFtsIndexEnable& enable, Execution& execution) {
+  const TablePtr table = TRY(resolve_table(enable.table, *execution.state));
+  TRY(set_fts_enabled(table->path().parent_path(), table_name_of_path(table->path()), true));
+  TRY(build_fts_index(table, execution.state->durability));
+  return status("FTS index enabled for '", enable.table, "' (", TRY(table->snapshot())->row_count(), " rows indexed)");
+}
+
+Result<QueryOutput> run(const statement::AlterFtsIndexDisable& disable, Execution& execution) {
+  const TablePtr table = open_table(TRY(resolve_table_path(disable.table, *execution.state)));
+  TRY(set_fts_enabled(table->path().parent_path(), table_name_of_path(table->path()), false));
+  TRY(disable_fts_index(table, execution.state->durability));
+  return status("FTS index disabled for table '", disable.table, "' (index files kept)");
+}
+
+Result<QueryOutput> run(const statement::DropFtsIndex& drop, Execution& execution) {
+  const TablePtr table = open_table(TRY(resolve_table_path(drop.table, *execution.state)));
+  TRY(remove_fts_config(table->path().parent_path(), table_name_of_path(table->path())));
+  TRY(drop_fts_index(table, execution.state->durability));
+  return status("FTS index dropped for table '", drop.table, "'");
+}
+
+Result<QueryOutput> run(const statement::ShowFtsIndexes&, Execution& execution) {
+  const Path& root = execution.state->root;
+  Rows rows;
+  TRY(add_rows(root, "default", rows));
+  for (const std::string& name : TRY(fts_enabled_databases(root))) TRY(add_rows(root / name, name, rows));
+  return QueryOutput::of_rows(
+      arrow::schema({arrow::field("database", arrow::utf8(), false), arrow::field("table", arrow::utf8(), false),
+                     arrow::field("enabled", arrow::boolean(), false), arrow::field("fields", arrow::utf8(), false),
+                     arrow::field("lazy_load", arrow::boolean(), false),
+                     arrow::field("cache_size", arrow::int64(), false)}),
+      rows);
+}
+
+}  // namespace corvane

@@ -1,0 +1,25 @@
+// Queries that PostgreSQL's clients send to learn of the server and its tables.
+//
+//   SELECT c.relname FROM pg_catalog.pg_class c WHERE c.relname OPERATOR(pg_catalog.~) '^(t)$' COLLATE
+//   pg_catalog.default
+//
+// becomes `SELECT c.relname FROM pg_class c WHERE c.relname REGEXP '^(t)$'`, and runs with `pg_class` as a WITH entry.
+// So select lists, conditions and joins work as in any query.
+#pragma once
+
+#include "server/client_session.h"
+#include "server/client_text.h"
+#include "server/row_writer.h"
+
+namespace corvane {
+
+struct CatalogAnswer {
+  QueryOutput rows;
+  WireColumns columns;
+};
+
+// Nothing for a statement that neither reads a catalog nor asks for the version, the database or the schema.
+ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement,
+                                                std::span<const ClientValue> parameters, ClientSession& session);
+
+}  // namespace corvane

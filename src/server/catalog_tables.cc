@@ -1,0 +1,265 @@
+#include "server/catalog_tables.h"
+
+#include "server/wire_type.h"
+#include "storage/engine/database.h"
+
+namespace corvane {
+namespace {
+
+using Rows = std::vector<std::vector<Value>>;
+
+constexpr int64_t kFirstTableOid = 16'384;
+constexpr int64_t kPublicSchema = 2200;
+constexpr int64_t kSystemSchema = 11;
+constexpr int64_t kOwner = 10;
+
+constexpr CatalogType kTypes[] = {
+    {16, "boolean"},
+    {17, "bytea"},
+    {20, "bigint"},
+    {25, "text"},
+    {701, "double precision"},
+    {1082, "date"},
+    {23, "integer"},
+    {1043, "character varying"},
+    {1114, "timestamp without time zone"},
+};
+
+Value cell(bool value) { return Value::boolean(value); }
+Value cell(int value) { return Value::int64(value); }
+Value cell(int64_t value) { return Value::int64(value); }
+Value cell(double value) { return Value::float64(value); }
+Value cell(std::string_view value) { return Value::string(std::string(value)); }
+Value cell(const char* value) { return cell(std::string_view(value)); }
+Value cell(std::nullopt_t) { return Value(); }
+
+std::vector<Value> row(const auto&... cells) { return {cell(cells)...}; }
+
+struct UserTable {
+  int64_t oid;
+  std::string name;
+};
+
+// The tables of the session's database, which the catalogs describe.
+class Tables {
+ public:
+  static Result<Tables> of(Session& session) {
+    Tables tables(session);
+    int64_t oid = kFirstTableOid;
+    for (std::string& name : TRY(list_tables(session.state()->directory)))
+      tables.all_.push_back({oid++, std::move(name)});
+    return tables;
+  }
+
+  Rows each(auto make_row) const {
+    Rows rows;
+    for (const UserTable& table : all_) rows.push_back(make_row(table));
+    return rows;
+  }
+
+  // `make_row` gets the number of a column, from 1, and its field. A table that cannot be read has none.
+  Rows each_column(auto make_row) const {
+    Rows rows;
+    for (const UserTable& table : all_) {
+      const SqlStatement all = statement::Select{{.columns = {item::All()}, .from = from::Table{quoted(table.name)}}};
+      const Result<SchemaPtr> schema = session_.describe(all);
+      if (!schema) continue;
+      for (int i = 0; i < (*schema)->num_fields(); ++i) rows.push_back(make_row(table, i + 1, *(*schema)->field(i)));
+    }
+    return rows;
+  }
+
+ private:
+  explicit Tables(Session& session) : session_(session) {}
+
+  static std::string quoted(const std::string& name) { return concat('"', name, '"'); }
+
+  Session& session_;
+  std::vector<UserTable> all_;
+};
+
+int64_t type_oid_of(const arrow::Field& column) {
+  const WireType type = wire_type_of(*column.type());
+  return std::to_underlying(type == WireType::Varchar ? WireType::Text : type);
+}
+
+std::string_view type_name_of(const arrow::Field& column) {
+  const int64_t oid = type_oid_of(column);
+  return oid == 1114 ? "timestamp" : std::ranges::find(kTypes, oid, &CatalogType::oid)->sql_name;
+}
+
+Rows pg_class(const Tables& tables) {
+  return tables.each([](const UserTable& table) {
+    return row(table.oid, table.name, kPublicSchema, 0, 0, kOwner, 2, table.oid, 0, 0, -1.0, 0, 0, false, false, "p",
+               "r", 0, 0, false, false, false, false, false, true, "d", false);
+  });
+}
+
+Rows pg_attribute(const Tables& tables) {
+  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column) {
+    return row(table.oid, column.name(), number, type_oid_of(column), column.name() == kIdColumn);
+  });
+}
+
+Rows columns(const Tables& tables) {
+  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column) {
+    return row("corvane", "public", table.name, column.name(), number, type_name_of(column),
+               column.name() == kIdColumn ? "NO" : "YES");
+  });
+}
+
+Rows pg_tables(const Tables& tables) {
+  return tables.each([](const UserTable& table) {
+    return row("public", table.name, "corv", std::nullopt, false, false, false, false);
+  });
+}
+
+Rows pg_stat_tables(const Tables& tables) {
+  return tables.each([](const UserTable& table) { return row(table.oid, "public", table.name, 0, 0); });
+}
+
+Rows information_schema_tables(const Tables& tables) {
+  return tables.each([](const UserTable& table) { return row("corvane", "public", table.name, "BASE TABLE"); });
+}
+
+Rows pg_namespace(const Tables&) {
+  return {row(kSystemSchema, "pg_catalog", kOwner), row(kPublicSchema, "public", kOwner)};
+}
+
+Rows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
+
+Rows pg_type(const Tables&) {
+  return {row(20, "int8", kSystemSchema, 8),       row(23, "int4", kSystemSchema, 4),
+          row(25, "text", kSystemSchema, -1),      row(701, "float8", kSystemSchema, 8),
+          row(16, "bool", kSystemSchema, 1),       row(17, "bytea", kSystemSchema, -1),
+          row(1043, "varchar", kSystemSchema, -1), row(1082, "date", kSystemSchema, 4),
+          row(1114, "timestamp", kSystemSchema, 8)};
+}
+
+Rows pg_settings(const Tables&) {
+  return {row("server_version", "15.0"), row("server_encoding", "UTF8"), row("client_encoding", "UTF8"),
+          row("standard_conforming_strings", "on"), row("search_path", "public")};
+}
+
+Rows no_rows(const Tables&) { return {}; }
+
+// Each column is its type and its name; int4 is an Int64 that is sent in 32 bits.
+struct CatalogDefinition {
+  std::string_view name, columns;
+  Rows (*rows)(const Tables&);
+};
+
+constexpr std::string_view kStatColumns = "int4 relid,text schemaname,text relname,int8 n_live_tup,int8 n_dead_tup";
+
+constexpr CatalogDefinition kCatalogs[] = {
+    {"pg_class",
+     "int4 oid,text relname,int4 relnamespace,int4 reltype,int4 reloftype,int4 relowner,int4 relam,int4 relfilenode,"
+     "int4 reltablespace,int4 relpages,float8 reltuples,int4 relallvisible,int4 reltoastrelid,bool relhasindex,"
+     "bool relisshared,text relpersistence,text relkind,int4 relnatts,int4 relchecks,bool relhasrules,"
+     "bool relhastriggers,bool relhassubclass,bool relrowsecurity,bool relforcerowsecurity,bool relispopulated,"
+     "text relreplident,bool relispartition",
+     pg_class},
+    {"pg_attribute", "int4 attrelid,text attname,int4 attnum,int4 atttypid,bool attnotnull", pg_attribute},
+    {"pg_namespace", "int4 oid,text nspname,int4 nspowner", pg_namespace},
+    {"pg_database", "int4 oid,text datname,int4 datdba,int4 encoding", pg_database},
+    {"pg_type", "int4 oid,text typname,int4 typnamespace,int4 typlen", pg_type},
+    {"pg_settings", "text name,text setting", pg_settings},
+    {"pg_tables",
+     "text schemaname,text tablename,text tableowner,text tablespace,bool hasindexes,bool hasrules,bool hastriggers,"
+     "bool rowsecurity",
+     pg_tables},
+    {"pg_stat_user_tables", kStatColumns, pg_stat_tables},
+    {"pg_stat_all_tables", kStatColumns, pg_stat_tables},
+    {"information_schema.tables", "text table_catalog,text table_schema,text table_name,text table_type",
+     information_schema_tables},
+    {"information_schema.columns",
+     "text table_catalog,text table_schema,text table_name,text column_name,int8 ordinal_position,text data_type,"
+     "text is_nullable",
+     columns},
+    {"pg_am", "text amname,int4 oid", no_rows},
+    {"pg_index", "int4 indexrelid,int4 indrelid", no_rows},
+    {"pg_constraint", "text conname,text contype", no_rows},
+    {"pg_proc", "text proname,int4 oid", no_rows},
+    {"pg_description", "int4 objoid,text description", no_rows},
+};
+
+// Columns that have one value in every row.
+struct WantedColumn {
+  std::string_view catalog, column;
+  Value value;
+};
+
+std::span<const WantedColumn> wanted_columns() {
+  static const WantedColumn columns[] = {
+      {"pg_type", "int4 typarray", cell(0)},           {"pg_type", "text typdelim", cell(",")},
+      {"pg_type", "int4 typcollation", cell(0)},       {"pg_attribute", "int4 atttypmod", cell(-1)},
+      {"pg_attribute", "bool atthasdef", cell(false)}, {"pg_attribute", "bool attisdropped", cell(false)},
+      {"pg_attribute", "text attidentity", cell("")},  {"pg_attribute", "text attgenerated", cell("")},
+      {"pg_attribute", "int4 attcollation", cell(0)},
+  };
+  return columns;
+}
+
+const CatalogDefinition* find_definition(std::string_view name) {
+  const auto found = std::ranges::find_if(
+      kCatalogs, [&](const CatalogDefinition& catalog) { return equals_ignoring_case(catalog.name, name); });
+  return found == std::end(kCatalogs) ? nullptr : found;
+}
+
+std::string_view name_in(std::string_view column) { return column.substr(column.find(' ') + 1); }
+
+class Columns {
+ public:
+  void add(std::string_view column) {
+    const std::string_view type = column.substr(0, column.find(' ')), name = name_in(column);
+    if (type == "int4") short_integers_.insert(name);
+    fields_.push_back(arrow::field(std::string(name), type == "text"     ? arrow::utf8()
+                                                      : type == "bool"   ? arrow::boolean()
+                                                      : type == "float8" ? arrow::float64()
+                                                                         : arrow::int64()));
+  }
+  // It has no values, and so no type.
+  void add_unknown(const std::string& name) {
+    const auto has_name = [&](const auto& field) { return field->name() == name; };
+    if (std::ranges::none_of(fields_, has_name)) fields_.push_back(arrow::field(name, arrow::null()));
+  }
+
+  SchemaPtr schema() const { return arrow::schema(fields_); }
+  const std::set<std::string_view>& short_integers() const { return short_integers_; }
+
+ private:
+  arrow::FieldVector fields_;
+  std::set<std::string_view> short_integers_;
+};
+
+}  // namespace
+
+std::span<const CatalogType> catalog_types() { return kTypes; }
+
+bool is_filled_catalog(std::string_view name) {
+  const CatalogDefinition* catalog = find_definition(name);
+  return catalog && catalog->rows != no_rows;
+}
+
+Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
+                                  const std::set<std::string>& names, Session& session) {
+  const CatalogDefinition* catalog = find_definition(name);
+  Columns columns;
+  Rows rows;
+  if (catalog) {
+    for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
+    rows = catalog->rows(TRY(Tables::of(session)));
+  }
+  for (const WantedColumn& extra : wanted_columns()) {
+    if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;
+    columns.add(extra.column);
+    for (std::vector<Value>& cells : rows) cells.push_back(extra.value);
+  }
+  for (const std::string& column : expected) columns.add_unknown(column);
+  const SchemaPtr schema = columns.schema();
+  for (std::vector<Value>& cells : rows) cells.resize(schema->num_fields());
+  QueryOutput output = TRY(QueryOutput::of_rows(schema, rows));
+  return CatalogTable{std::string(name), std::move(output), columns.short_integers()};
+}
+
+}  // namespace corvane

@@ -1,0 +1,31 @@
+// What PostgreSQL's clients read to learn of a database: `pg_catalog` and `information_schema`, made up from the tables
+// that are there.
+#pragma once
+
+#include "query/executor/session.h"
+
+namespace corvane {
+
+// One of them, with its rows.
+struct CatalogTable {
+  std::string name;  // "pg_class", "information_schema.tables"
+  QueryOutput rows;
+  std::set<std::string_view> short_integers;  // the columns that clients expect as 32 bits
+};
+
+// Whether `name` is a catalog that holds rows.
+bool is_filled_catalog(std::string_view name);
+
+// The catalog `name` of the session's database. Some columns are there only when the query has them among its `names`.
+// Those that it expects, and that nothing here could fill, are NULL.
+Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
+                                  const std::set<std::string>& names, Session& session);
+
+// "bigint" of 20.
+struct CatalogType {
+  int64_t oid;
+  std::string_view sql_name;
+};
+std::span<const CatalogType> catalog_types();
+
+}  // namespace corvane

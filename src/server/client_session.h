@@ -1,0 +1,48 @@
+// The engine's session of one PostgreSQL client, with the transactions that such clients expect.
+#pragma once
+
+#include "query/executor/session.h"
+#include "server/statement_slots.h"
+
+namespace corvane {
+
+// As ReadyForQuery reports it.
+enum class TransactionStatus : char { None = 'I', Open = 'T', Failed = 'E' };
+
+// BEGIN only marks the session. The engine's transaction begins with the first change or savepoint: until then each
+// query sees the newest state, and the client may idle as long as it likes. After an error, statements are refused
+// until the client rolls back.
+class ClientSession {
+ public:
+  ClientSession(const SessionState& state, StatementSlots& slots) : session_(state), slots_(slots) {}
+
+  TransactionStatus status() const { return status_; }
+  // To be called after every error that the client is told of.
+  void note_error() {
+    if (status_ == TransactionStatus::Open) status_ = TransactionStatus::Failed;
+  }
+
+  Status use_database(const std::string& name);
+  Result<QueryOutput> execute(const SqlStatement& statement);
+  // The columns of the answer, without running the statement.
+  Result<SchemaPtr> describe(const SqlStatement& statement);
+  // Fails in a failed transaction.
+  Status check_open() const;
+
+  Result<StatementSlots::Slot> take_slot() { return slots_.take(); }
+  Session& engine() { return session_; }
+
+ private:
+  Result<QueryOutput> end_transaction(const SqlStatement& statement);
+  Status begin_changes();
+
+  Session session_;
+  StatementSlots& slots_;
+  TransactionStatus status_ = TransactionStatus::None;
+  bool read_only_ = false;
+};
+
+// What CommandComplete says of a statement that has changed `rows` rows; empty for one that answers with rows.
+std::string command_tag(const SqlStatement& statement, uint64_t rows);
+
+}  // namespace corvane

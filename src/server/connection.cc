@@ -1,0 +1,352 @@
+#include "server/connection.h"
+
+#include <unistd.h>
+
+#include <random>
+
+#include "server/catalog_query.h"
+#include "server/parameters.h"
+#include "server/refusal.h"
+
+namespace corvane {
+namespace {
+
+constexpr uint32_t kProtocol = 3 << 16;
+constexpr uint32_t kCancelRequest = 80'877'102;
+constexpr uint32_t kSslRequest = 80'877'103;
+constexpr uint32_t kEncryptionRequest = 80'877'104;
+
+constexpr std::pair<std::string_view, std::string_view> kReportedSettings[] = {
+    {"server_version", "15.0"}, {"server_encoding", "UTF8"}, {"client_encoding", "UTF8"},
+    {"DateStyle", "ISO YMD"},   {"integer_datetimes", "on"}, {"standard_conforming_strings", "on"},
+};
+
+Result<std::vector<WireFormat>> read_formats(MessageBody& body) {
+  std::vector<WireFormat> formats(TRY(body.count(sizeof(uint16_t))));
+  for (WireFormat& format : formats) {
+    const auto code = TRY(body.read<uint16_t>());
+    if (code > 1) return refuse(SqlState::ProtocolViolation, "unsupported format code: ", code);
+    format = static_cast<WireFormat>(code);
+  }
+  return formats;
+}
+
+WireFormat format_of(std::span<const WireFormat> formats, size_t position) {
+  if (formats.size() == 1) return formats[0];
+  return position < formats.size() ? formats[position] : WireFormat::Text;
+}
+
+void apply_formats(WireColumns& columns, std::span<const WireFormat> formats) {
+  for (size_t i = 0; i < columns.size(); ++i) columns[i].format = format_of(formats, i);
+}
+
+// `columns` in the types that the client was told of. Text can stand for every type, as it does for the unknown type of
+// a parameter that was not bound yet.
+Status keep_description(WireColumns& columns, const WireColumns& described) {
+  if (columns.size() != described.size())
+    return refuse(SqlState::ChangedResult, "cached plan must not change result type");
+  for (size_t i = 0; i < columns.size(); ++i) {
+    if (columns[i].type != described[i].type && described[i].type != WireType::Varchar) {
+      return refuse(SqlState::ChangedResult, "cached plan must not change result type");
+    }
+    columns[i].type = described[i].type;
+  }
+  return {};
+}
+
+}  // namespace
+
+void Connection::serve() try {
+  if (!start().value_or(false)) return;
+  for (;;) {
+    const Result<Message> message = stream_.read_message();
+    if (!message) {
+      if (!stream_.is_open()) return;
+      write_error(message.error(), "FATAL");
+      std::ignore = stream_.flush();
+      return;
+    }
+    if (message->type == 'X') return;
+    if (const Status handled = handle(*message); !handled) {
+      if (!stream_.is_open()) return;
+      write_error(handled.error());
+      undescribed_ = nullptr;
+      if (message->type == 'Q' || message->type == 'S') {
+        write_ready();
+      } else {
+        skips_to_sync_ = true;
+      }
+    }
+    if ((message->type == 'Q' || message->type == 'S' || message->type == 'H') && !stream_.flush()) return;
+  }
+} catch (const std::exception&) {
+  // Only a lack of memory comes here. This client loses its connection, and no other does.
+}
+
+Result<bool> Connection::start() {
+  for (;;) {
+    MessageBody packet(TRY(stream_.read_startup()));
+    const auto code = TRY(packet.read<uint32_t>());
+    if (code == kCancelRequest) return false;
+    if (code == kSslRequest || code == kEncryptionRequest) {
+      stream_.out().write<char>('N');
+      TRY(stream_.flush());
+      continue;
+    }
+    if (code >> 16 != kProtocol >> 16) {
+      write_error(
+          refuse(SqlState::Unsupported, "unsupported frontend protocol ", code >> 16, '.', code & 0xFFFF).error(),
+          "FATAL");
+      TRY(stream_.flush());
+      return false;
+    }
+    break;  // user, database and options make no difference here
+  }
+  ByteWriter& out = stream_.out();
+  MessageWriter(out, 'R').number<uint32_t>(0);
+  for (const auto& [name, value] : kReportedSettings) MessageWriter(out, 'S').text(name).text(value);
+  MessageWriter(out, 'K').number<uint32_t>(getpid()).number<uint32_t>(std::random_device()());
+  write_ready();
+  TRY(stream_.flush());
+  return true;
+}
+
+Status Connection::handle(const Message& message) {
+  if (message.type == 'S') {
+    skips_to_sync_ = false;
+    if (undescribed_) TRY(describe_portal(*std::exchange(undescribed_, nullptr)));
+    if (session_.status() == TransactionStatus::None) portals_.clear();
+    write_ready();
+    return {};
+  }
+  if (skips_to_sync_) return {};
+  if (undescribed_ && message.type != 'E') TRY(describe_portal(*std::exchange(undescribed_, nullptr)));
+  const MessageBody body(message.body);
+  switch (message.type) {
+    case 'Q':
+      return run_query(body);
+    case 'P':
+      return parse(body);
+    case 'B':
+      return bind(body);
+    case 'D':
+      return describe(body);
+    case 'E':
+      return execute(body);
+    case 'C':
+      return close(body);
+    case 'H':
+      return {};
+    default:
+      return refuse(SqlState::ProtocolViolation, "invalid frontend message type ", static_cast<int>(message.type));
+  }
+}
+
+void Connection::write_error(const Error& error, std::string_view severity) {
+  session_.note_error();
+  MessageWriter message(stream_.out(), 'E');
+  message.number<char>('S').text(severity).number<char>('V').text(severity);
+  message.number<char>('C').text(sqlstate_of(error)).number<char>('M').text(error.message).number<char>('\0');
+}
+
+void Connection::write_ready() {
+  MessageWriter(stream_.out(), 'Z').number<char>(std::to_underlying(session_.status()));
+}
+
+void Connection::write_columns(const std::optional<WireColumns>& columns) {
+  if (columns) return write_row_description(*columns, stream_.out());
+  MessageWriter(stream_.out(), 'n');
+}
+
+Status Connection::write_answer(const Answer& answer) {
+  if (answer.rows) TRY(write_rows(answer.rows->batches(), answer.columns, stream_));
+  MessageWriter(stream_.out(), 'C')
+      .text(answer.rows ? concat("SELECT ", count_rows(answer.rows->batches())) : answer.tag);
+  return {};
+}
+
+Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const ClientValue> parameters) {
+  if (parameters.size() < statement.parameters)
+    return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
+  if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
+    return Answer{"", std::move(answer->rows), std::move(answer->columns)};
+  }
+  ClientCommand command = TRY(parse_command(statement, parameters, *session_.engine().state()));
+  if (const auto* use = std::get_if<command::Use>(&command)) {
+    TRY(session_.use_database(use->database));
+    return Answer{"USE"};
+  }
+  if (const auto* deallocate = std::get_if<command::Deallocate>(&command)) {
+    if (!deallocate->statement) {
+      prepared_.clear();
+      return Answer{"DEALLOCATE ALL"};
+    }
+    if (prepared_.erase(*deallocate->statement) > 0) return Answer{"DEALLOCATE"};
+    return refuse(SqlState::UnknownStatement, "prepared statement \"", *deallocate->statement, "\" does not exist");
+  }
+  if (auto* output = std::get_if<QueryOutput>(&command)) {
+    TRY(session_.check_open());
+    WireColumns columns = wire_columns(*output->schema());
+    return Answer{"", std::move(*output), std::move(columns)};
+  }
+  auto& sql = std::get<SqlStatement>(command);
+  if (sql.is<statement::Commit>() && session_.status() == TransactionStatus::Failed) sql = statement::Rollback();
+  QueryOutput output = TRY(session_.execute(sql));
+  std::string tag = command_tag(sql, output.rows_affected().value_or(0));
+  if (!tag.empty()) return Answer{std::move(tag)};
+  WireColumns columns = wire_columns(*output.schema());
+  return Answer{"", std::move(output), std::move(columns)};
+}
+
+Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement& statement,
+                                                          std::span<const ClientValue> parameters) {
+  if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
+    return std::move(answer->columns);
+  }
+  const ClientCommand command = TRY(parse_command(statement, parameters, *session_.engine().state()));
+  if (const auto* output = std::get_if<QueryOutput>(&command)) return wire_columns(*output->schema());
+  const auto* sql = std::get_if<SqlStatement>(&command);
+  if (!sql || !command_tag(*sql, 0).empty()) return std::nullopt;
+  return wire_columns(*TRY(session_.describe(*sql)));
+}
+
+Status Connection::run_query(MessageBody body) {
+  const std::string_view sql = TRY(body.text());
+  if (!is_valid_utf8(sql)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
+  const std::vector<ClientStatement> statements = TRY(split_statements(sql));
+  if (statements.empty()) MessageWriter(stream_.out(), 'I');
+  for (const ClientStatement& statement : statements) {
+    const Answer answer = TRY(run(statement, {}));
+    if (answer.rows) write_row_description(answer.columns, stream_.out());
+    TRY(write_answer(answer));
+    // The next one may take long, and what is done should not look undone.
+    if (&statement != &statements.back()) TRY(stream_.flush());
+  }
+  write_ready();
+  return {};
+}
+
+Status Connection::parse(MessageBody body) {
+  const std::string name(TRY(body.text()));
+  auto prepared = std::make_shared<PreparedStatement>();
+  prepared->sql = TRY(body.text());
+  if (!is_valid_utf8(prepared->sql))
+    return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
+  prepared->types.resize(TRY(body.count(sizeof(uint32_t))));
+  for (WireType& type : prepared->types) {
+    type = static_cast<WireType>(TRY(body.read<uint32_t>()));
+    if (type == WireType()) type = WireType::Unknown;
+  }
+  std::vector<ClientStatement> statements = TRY(split_statements(prepared->sql));
+  if (statements.size() > 1)
+    return refuse(SqlState::SyntaxError, "cannot insert multiple commands into a prepared statement");
+  if (!statements.empty()) {
+    prepared->statement = std::move(statements.front());
+    prepared->types.resize(std::max(prepared->types.size(), prepared->statement->parameters), WireType::Unknown);
+  }
+  if (!name.empty() && prepared_.contains(name)) {
+    return refuse(SqlState::StatementExists, "prepared statement \"", name, "\" already exists");
+  }
+  prepared_[name] = std::move(prepared);
+  MessageWriter(stream_.out(), '1');
+  return {};
+}
+
+Status Connection::bind(MessageBody body) {
+  const std::string portal_name(TRY(body.text()));
+  const std::string_view name = TRY(body.text());
+  const auto found = prepared_.find(name);
+  if (found == prepared_.end())
+    return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
+  Portal portal{found->second};
+  const PreparedStatement& prepared = *portal.prepared;
+
+  const std::vector<WireFormat> formats = TRY(read_formats(body));
+  const size_t count = TRY(body.count(sizeof(int32_t)));
+  if (count != prepared.types.size()) {
+    return refuse(SqlState::ProtocolViolation, "bind message supplies ", count,
+                  " parameters, but prepared statement \"", name, "\" requires ", prepared.types.size());
+  }
+  for (size_t i = 0; i < count; ++i) {
+    const auto size = TRY(body.read<int32_t>());
+    ClientValue& value = portal.parameters.emplace_back();
+    if (size < 0) continue;
+    value = TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), prepared.types[i], i + 1));
+  }
+  portal.formats = TRY(read_formats(body));
+  portal.columns = prepared.columns;
+  portals_[portal_name] = std::move(portal);
+  MessageWriter(stream_.out(), '2');
+  return {};
+}
+
+Result<Connection::Portal*> Connection::find_portal(std::string_view name) {
+  const auto found = portals_.find(name);
+  if (found == portals_.end()) return refuse(SqlState::UnknownPortal, "portal \"", name, "\" does not exist");
+  return &found->second;
+}
+
+Status Connection::describe(MessageBody body) {
+  const auto kind = TRY(body.read<char>());
+  const std::string_view name = TRY(body.text());
+  if (kind == 'P') {
+    undescribed_ = TRY(find_portal(name));
+    return {};
+  }
+  const auto found = prepared_.find(name);
+  if (found == prepared_.end())
+    return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
+  PreparedStatement& prepared = *found->second;
+  if (prepared.statement) {
+    prepared.columns = TRY(columns_of(*prepared.statement, std::vector<ClientValue>(prepared.types.size())));
+  }
+  {
+    MessageWriter message(stream_.out(), 't');
+    message.number<uint16_t>(prepared.types.size());
+    for (const WireType type : prepared.types) message.number<uint32_t>(std::to_underlying(type));
+  }
+  write_columns(prepared.columns);
+  return {};
+}
+
+Status Connection::describe_portal(Portal& portal) {
+  if (portal.prepared->statement) {
+    portal.columns = TRY(columns_of(*portal.prepared->statement, portal.parameters));
+    if (portal.columns) apply_formats(*portal.columns, portal.formats);
+  }
+  write_columns(portal.columns);
+  return {};
+}
+
+Status Connection::execute(MessageBody body) {
+  Portal* const portal = TRY(find_portal(TRY(body.text())));
+  Portal* const undescribed = std::exchange(undescribed_, nullptr);
+  if (undescribed && undescribed != portal) TRY(describe_portal(*undescribed));
+  const bool describes = undescribed == portal;
+  if (!portal->prepared->statement) {
+    if (describes) write_columns(std::nullopt);
+    MessageWriter(stream_.out(), 'I');
+    return {};
+  }
+  // DEALLOCATE may take the statement away meanwhile.
+  const std::shared_ptr<const PreparedStatement> prepared = portal->prepared;
+  Answer answer = TRY(run(*prepared->statement, portal->parameters));
+  if (answer.rows && !describes && portal->columns) TRY(keep_description(answer.columns, *portal->columns));
+  apply_formats(answer.columns, portal->formats);
+  if (describes) write_columns(answer.rows ? std::optional(answer.columns) : std::nullopt);
+  return write_answer(answer);
+}
+
+Status Connection::close(MessageBody body) {
+  const auto kind = TRY(body.read<char>());
+  const std::string_view name = TRY(body.text());
+  if (kind == 'S') {
+    if (const auto found = prepared_.find(name); found != prepared_.end()) prepared_.erase(found);
+  } else if (const auto found = portals_.find(name); found != portals_.end()) {
+    portals_.erase(found);
+  }
+  MessageWriter(stream_.out(), '3');
+  return {};
+}
+
+}  // namespace corvane

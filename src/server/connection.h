@@ -1,0 +1,77 @@
+// The conversation with one PostgreSQL client.
+//
+//   simple      Query: all statements of a text, each answered as soon as it is done
+//   extended    Parse makes a prepared statement, Bind gives it parameters and so makes a portal, Execute runs that.
+//               Describe tells the columns of either. After an error everything up to the next Sync is skipped.
+#pragma once
+
+#include "server/client_session.h"
+#include "server/client_text.h"
+#include "server/message_stream.h"
+#include "server/row_writer.h"
+
+namespace corvane {
+
+// Belongs to one thread.
+class Connection {
+ public:
+  // Takes over the socket.
+  Connection(int socket, const SessionState& state, StatementSlots& slots) : stream_(socket), session_(state, slots) {}
+
+  // Returns when the client has gone or has broken the protocol.
+  void serve();
+
+ private:
+  struct PreparedStatement {
+    std::string sql;
+    std::vector<WireType> types;               // of its parameters, as declared
+    std::optional<ClientStatement> statement;  // absent for an empty text
+    std::optional<WireColumns> columns;        // as last described
+  };
+
+  struct Portal {
+    std::shared_ptr<const PreparedStatement> prepared;
+    std::vector<ClientValue> parameters;
+    std::vector<WireFormat> formats;     // none, one for all columns, or one for each
+    std::optional<WireColumns> columns;  // as last described
+  };
+
+  struct Answer {
+    std::string tag;  // of a statement without rows
+    std::optional<QueryOutput> rows;
+    WireColumns columns;
+  };
+
+  // False for a client that doesn't want a session.
+  Result<bool> start();
+  Status handle(const Message& message);
+  void write_error(const Error& error, std::string_view severity = "ERROR");
+  void write_ready();
+
+  Status run_query(MessageBody body);
+  Status parse(MessageBody body);
+  Status bind(MessageBody body);
+  Status describe(MessageBody body);
+  Status execute(MessageBody body);
+  Status close(MessageBody body);
+
+  Result<Answer> run(const ClientStatement& statement, std::span<const ClientValue> parameters);
+  // Nothing for a statement that answers without rows.
+  Result<std::optional<WireColumns>> columns_of(const ClientStatement& statement,
+                                                std::span<const ClientValue> parameters);
+  Status describe_portal(Portal& portal);
+  void write_columns(const std::optional<WireColumns>& columns);
+  Status write_answer(const Answer& answer);
+  Result<Portal*> find_portal(std::string_view name);
+
+  MessageStream stream_;
+  ClientSession session_;
+  std::map<std::string, std::shared_ptr<PreparedStatement>, std::less<>> prepared_;
+  std::map<std::string, Portal, std::less<>> portals_;
+  // The one whose description was asked for last, and is still to be sent. When Execute comes next, the portal is run
+  // first: only its result knows all types for certain.
+  Portal* undescribed_ = nullptr;
+  bool skips_to_sync_ = false;
+};
+
+}  // namespace corvane

@@ -1,0 +1,86 @@
+#include "server/message_stream.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+namespace corvane {
+namespace {
+
+constexpr uint32_t kLongestStartup = 10'000;
+constexpr uint32_t kLongestMessage = 1 << 30;
+constexpr size_t kFirstRoom = 1 << 14;
+constexpr size_t kMostRoomKept = 1 << 20;
+
+Result<uint32_t> checked_length(Bytes bytes, uint32_t longest) {
+  const auto length = big_endian(load<uint32_t>(bytes.data()));
+  if (length < sizeof length || length > longest) return invalid_data("invalid message length");
+  return length - sizeof length;
+}
+
+}  // namespace
+
+Result<std::string_view> MessageBody::text() {
+  const std::string_view rest = as_text(reader_.rest());
+  const size_t size = rest.find('\0');
+  if (size == rest.npos) return invalid_data(kCutShort);
+  TRY(reader_.bytes(size + 1, kCutShort));
+  return rest.substr(0, size);
+}
+
+Result<size_t> MessageBody::count(size_t width) {
+  const auto count = TRY(read<uint16_t>());
+  if (count * width > reader_.remaining()) return invalid_data(kCutShort);
+  return count;
+}
+
+MessageStream::~MessageStream() { close(socket_); }
+
+Failure MessageStream::disconnected() {
+  is_open_ = false;
+  return fail(ErrorKind::UnexpectedEof, "client disconnected");
+}
+
+Result<Bytes> MessageStream::read(size_t size) {
+  if (begin_ == end_) {
+    begin_ = end_ = 0;
+    if (in_.size() > kMostRoomKept) in_ = {};
+  }
+  while (end_ - begin_ < size) {
+    std::copy(in_.begin() + begin_, in_.begin() + end_, in_.begin());
+    end_ -= std::exchange(begin_, 0);
+    // The buffer grows by what arrives, whatever length a client has announced.
+    if (end_ == in_.size()) in_.resize(std::max(kFirstRoom, 2 * in_.size()));
+    const ssize_t received = recv(socket_, in_.data() + end_, in_.size() - end_, 0);
+    if (received == 0 || (received < 0 && errno != EINTR)) return disconnected();
+    end_ += std::max<ssize_t>(received, 0);
+  }
+  return Bytes(in_).subspan(std::exchange(begin_, begin_ + size), size);
+}
+
+Result<Bytes> MessageStream::read_startup() {
+  return read(TRY(checked_length(TRY(read(sizeof(uint32_t))), kLongestStartup)));
+}
+
+Result<Message> MessageStream::read_message() {
+  const Bytes head = TRY(read(1 + sizeof(uint32_t)));
+  const char type = static_cast<char>(head[0]);
+  return Message{type, TRY(read(TRY(checked_length(head.subspan(1), kLongestMessage))))};
+}
+
+Status MessageStream::flush() {
+  for (Bytes rest = out_.view(); !rest.empty();) {
+    const ssize_t sent = send(socket_, rest.data(), rest.size(), MSG_NOSIGNAL);
+    if (sent < 0 && errno != EINTR) return disconnected();
+    rest = rest.subspan(std::max<ssize_t>(sent, 0));
+  }
+  out_.truncate(0);
+  return {};
+}
+
+MessageWriter& MessageWriter::text(std::string_view text) {
+  std::ranges::replace_copy(text, out_.extend(text.size()), '\0', ' ');
+  out_.write<char>('\0');
+  return *this;
+}
+
+}  // namespace corvane

@@ -1,0 +1,42 @@
+// Errors that PostgreSQL's clients know by their SQLSTATE.
+#pragma once
+
+#include <utility>
+
+#include "base/result.h"
+
+namespace corvane {
+
+enum class SqlState : uint8_t {
+  InvalidText,        // bytes that are no value of the parameter's type
+  InvalidValue,       // a text that is none
+  FailedTransaction,  // ROLLBACK has to come first
+  TooManyStatements,  // none of them has ended in time
+  UnknownStatement,
+  UnknownPortal,
+  UnknownParameter,
+  StatementExists,
+  ProtocolViolation,
+  Unsupported,
+  ChangedResult,
+  SyntaxError,
+};
+
+inline constexpr std::string_view kSqlStates[] = {
+    "22021", "22P02", "25P02", "53300", "26000", "34000", "42P02", "42P05", "08P01", "0A000", "0A000", "42601",
+};
+
+// The kinds of these errors are numbered behind those of the engine.
+inline constexpr uint8_t kFirstRefusal = std::to_underlying(ErrorKind::Other) + 1;
+
+Failure refuse(SqlState state, const auto&... pieces) {
+  return fail(static_cast<ErrorKind>(kFirstRefusal + std::to_underlying(state)), pieces...);
+}
+
+// Every failure of a statement in the engine has the same.
+inline std::string_view sqlstate_of(const Error& error) {
+  const uint8_t kind = std::to_underlying(error.kind);
+  return kind < kFirstRefusal ? "42000" : kSqlStates[kind - kFirstRefusal];
+}
+
+}  // namespace corvane

@@ -1,0 +1,30 @@
+// The rows of a result as messages.
+#pragma once
+
+#include "server/message_stream.h"
+#include "server/wire_type.h"
+
+namespace corvane {
+
+// 2000-01-01, from which binary dates and timestamps count.
+inline constexpr int32_t kWireEpochDay = 10'957;
+
+enum class WireFormat : uint16_t { Text, Binary };
+
+// How a column of a result is sent.
+struct WireColumn {
+  std::string name;
+  WireType type;
+  WireFormat format = WireFormat::Text;
+};
+
+using WireColumns = std::vector<WireColumn>;
+
+WireColumns wire_columns(const arrow::Schema& schema);
+
+void write_row_description(const WireColumns& columns, ByteWriter& out);
+
+// A DataRow for each row. A column that was announced as `Varchar` is sent as text whatever its type.
+Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream);
+
+}  // namespace corvane

@@ -1,0 +1,64 @@
+// Making, searching and removing the text index of a table. How it is kept in step with the rows stands in
+// storage/fts/fts_engine.h.
+#pragma once
+
+#include "fts/search/index.h"
+#include "storage/engine/fts_settings.h"
+#include "storage/fts/documents.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+
+// How this process searches a table. The options for its file count where `fts_config.json` has no entry.
+void set_fts_options(const Path& table, const FtsSnapshotOptions& options);
+void set_fuzzy_settings(const Path& table, const FuzzySettings& settings);
+FuzzySettings fuzzy_settings_of(const Path& table);
+
+// A state of a table and the index of its rows.
+struct IndexedSnapshot {
+  SnapshotPtr table;
+  FtsIndex index;
+};
+
+// The table as it is now. Waits for writes and builds that are under way, and builds what is missing, stale or damaged;
+// so the caller holds no lock of any table.
+Result<IndexedSnapshot> open_fts_index(const TablePtr& table, DurabilityLevel durability);
+
+// The index of one state of the table, if it can be had without waiting.
+std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot);
+// The same, made in memory if need be: for a state that no file fits, or a directory that cannot be written.
+Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot);
+// Keeps the index of a state that a transaction has made, for as long as that lives.
+void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const FtsIndex& index);
+IndexedColumns fts_columns_of(const TablePtr& table);
+
+// Forgets the present index, and all documents that are no rows. The next search builds one of `columns`.
+Status create_fts_index(const TablePtr& table, const IndexedColumns& columns, DurabilityLevel durability);
+// Makes `names` the indexed columns. If they are others than before, the index is stale.
+Status choose_fts_columns(const TablePtr& table, const std::vector<std::string>& names, DurabilityLevel durability);
+// Builds what is missing, stale or damaged: for large tables after this has returned.
+Status build_fts_index(const TablePtr& table, DurabilityLevel durability);
+// Stops the upkeep. The next search builds the index anew.
+Status disable_fts_index(const TablePtr& table, DurabilityLevel durability);
+// Also for a path without a table.
+Status drop_fts_index(const TablePtr& table, DurabilityLevel durability);
+
+// Adds, replaces or removes documents behind the table's back.
+Status change_fts_documents(const TablePtr& table, const DocumentRecords& records, DurabilityLevel durability);
+
+// Writes file and log as one new file.
+Status compact_fts_index(const TablePtr& table, DurabilityLevel durability);
+// When the log has grown long, that is done in the background. Called by `WriteScope`.
+void compact_long_fts_log(WriteScope& scope);
+// Forces log and state to stable storage.
+Status sync_fts_index(const TablePtr& table);
+
+// Calls `change`, which gives `column` the name `new_name`, or drops it when there is none. The list of indexed columns
+// follows.
+Status change_fts_column(WriteScope& scope, const std::string& column, const std::optional<std::string>& new_name,
+                         FunctionRef<Status()> change);
+
+// How many indexes this process has built from rows.
+uint64_t fts_build_count();
+
+}  // namespace corvane

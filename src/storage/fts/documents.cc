@@ -1,0 +1,168 @@
+#include "storage/fts/documents.h"
+
+#include <map>
+#include <mutex>
+#include <numeric>
+
+#include "base/parallel.h"
+#include "fts/storage/wal.h"
+#include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/rows/cells.h"
+#include "storage/rows/value_conversion.h"
+
+namespace corvane {
+namespace {
+
+// A task's share of a large write: its documents take far longer than starting it does.
+constexpr int64_t kRowsPerTask = 4096;
+
+// A cell without a text, such as a vector, is NULL.
+Result<ArrayPtr> as_text(const ArrayPtr& cells) {
+  if (is_text(*cells->type())) return plain(cells);
+  static const SchemaColumn kText{.type = ColumnType::String};
+  if (Result<ArrayPtr> all = convert_array(cells, kText, arrow::utf8(), {})) return all;
+  arrow::ArrayVector pieces;
+  for (int64_t row = 0; row < cells->length(); ++row) {
+    const Result<ArrayPtr> text = convert_array(cells->Slice(row, 1), kText, arrow::utf8(), {});
+    pieces.push_back(text ? *text : TRY(arrow::MakeArrayOfNull(arrow::utf8(), 1)));
+  }
+  return concatenate(arrow::utf8(), pieces);
+}
+
+Status add_documents(FtsWalWriter& log, std::span<const RowId> ids, const DocumentTexts& texts) {
+  std::vector<std::string_view> fields;
+  for (size_t row = 0; row < ids.size(); ++row) {
+    texts.read_row(row, fields);
+    TRY(log.upsert(ids[row], fields));
+  }
+  return {};
+}
+
+// Rows of a write, each task with a log of its own.
+class RowTasks {
+ public:
+  void add(RowIds ids, const arrow::ArrayVector& cells) {
+    for (int64_t first = 0; first < std::ssize(ids); first += kRowsPerTask) {
+      const int64_t rows = std::min(kRowsPerTask, std::ssize(ids) - first);
+      Task& task = tasks_.emplace_back();
+      task.ids.assign(ids.begin() + first, ids.begin() + first + rows);
+      for (const ArrayPtr& column : cells) task.cells.push_back(column->Slice(first, rows));
+    }
+  }
+
+  Status write(DocumentRecords& records) {
+    TRY(parallel_for(tasks_.size(), [&](size_t index) -> Status {
+      Task& task = tasks_[index];
+      return add_documents(task.log, task.ids, TRY(DocumentTexts::of(task.cells)));
+    }));
+    for (const Task& task : tasks_) records.add(task.log.view(), task.log.record_count());
+    return {};
+  }
+
+ private:
+  struct Task {
+    RowIds ids;
+    arrow::ArrayVector cells;
+    FtsWalWriter log;
+  };
+
+  std::vector<Task> tasks_;
+};
+
+}  // namespace
+
+std::vector<size_t> indexed_positions(const FileSchema& schema, const IndexedColumns& columns) {
+  std::vector<size_t> positions;
+  if (columns) {
+    for (const std::string& name : *columns) {
+      if (const std::optional<size_t> position = schema.column_index(name)) positions.push_back(*position);
+    }
+    return positions;
+  }
+  for (size_t position = 0; position < schema.columns.size(); ++position) {
+    const ColumnType type = schema.columns[position].type;
+    if (type == ColumnType::String || type == ColumnType::StringDict) positions.push_back(position);
+  }
+  return positions;
+}
+
+Result<DocumentTexts> DocumentTexts::of(const arrow::ArrayVector& cells) {
+  DocumentTexts texts;
+  for (const ArrayPtr& column : cells) {
+    texts.cells_.push_back(TRY(as_text(column)));
+    const auto& strings = static_cast<const arrow::StringArray&>(*texts.cells_.back());
+    std::vector<std::string_view>& values = texts.texts_.emplace_back(strings.length());
+    for (int64_t row = 0; row < strings.length(); ++row) {
+      if (strings.IsValid(row)) values[row] = strings.GetView(row);
+    }
+  }
+  texts.columns_.assign(texts.texts_.begin(), texts.texts_.end());
+  return texts;
+}
+
+void DocumentTexts::read_row(size_t row, std::vector<std::string_view>& out) const {
+  out.clear();
+  for (const auto& column : columns_) out.push_back(column[row]);
+}
+
+Status read_documents(const SnapshotPtr& table, RowId first_id, RowId end_id, const IndexedColumns& columns,
+                      DocumentSink consume) {
+  ScanRequest request;
+  for (const size_t position : indexed_positions(*table->schema(), columns)) request.columns.push_back(position + 1);
+  request.columns.push_back(0);
+  if (first_id > 0 || end_id < INT64_MAX) {
+    const Value first = Value::int64(first_id), last = Value::int64(end_id - 1);
+    request.filter = ScanPredicate::test(0, TRY(ColumnPredicate::between(arrow::int64(), first, last)));
+  }
+  const SourcePtr source = TRY(scan(table, std::move(request)));
+  size_t first_morsel = 0;
+  while (const size_t morsels = TRY(source->next_run())) {
+    TRY(parallel_for(morsels, [&](size_t morsel) {
+      return source->read(morsel, [&](const BatchPtr& rows) -> Status {
+        const DocumentTexts texts = TRY(DocumentTexts::of({rows->columns().begin(), rows->columns().end() - 1}));
+        return consume(first_morsel + morsel, values_of<RowId>(*rows->columns().back()), texts);
+      });
+    }));
+    first_morsel += morsels;
+  }
+  return {};
+}
+
+Result<DocumentRecords> record_changes(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
+                                       const IndexedColumns& columns) {
+  FtsWalWriter removals;
+  for (const RowId id : changes.deleted) removals.remove(id);
+  DocumentRecords records;
+  records.add(removals.view(), removals.record_count());
+
+  const ColumnPositions positions = indexed_positions(*table.schema(), columns);
+  RowTasks tasks;
+  for (const CellChanges& changed : changes.changed) {
+    if (touches(changed, positions)) tasks.add(changed.ids, TRY(stored_cells(table, changed.ids, positions)));
+  }
+  for (const BatchPtr& rows : changes.new_rows) {
+    RowIds ids(rows->num_rows());
+    std::iota(ids.begin(), ids.end(), first_id);
+    first_id += ids.size();
+    tasks.add(std::move(ids), columns_of(*rows, positions));
+  }
+  TRY(tasks.write(records));
+  return records;
+}
+
+Result<DocumentRecords> record_rows(const SnapshotPtr& table, RowId first_id, RowId end_id,
+                                    const IndexedColumns& columns) {
+  std::mutex mutex;
+  std::map<size_t, FtsWalWriter> logs;  // by morsel
+  TRY(read_documents(table, first_id, end_id, columns, [&](size_t morsel, auto ids, const DocumentTexts& texts) {
+    std::unique_lock lock(mutex);
+    FtsWalWriter& log = logs[morsel];
+    lock.unlock();
+    return add_documents(log, ids, texts);
+  }));
+  DocumentRecords records;
+  for (const auto& [morsel, log] : logs) records.add(log.view(), log.record_count());
+  return records;
+}
+
+}  // namespace corvane

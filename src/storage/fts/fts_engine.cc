@@ -1,0 +1,274 @@
+#include "storage/fts/fts_engine.h"
+
+#include <random>
+
+#include "storage/rows/cells.h"
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+bool syncs(const WriteScope& scope) { return scope.durability() == DurabilityLevel::Max; }
+
+bool has_same_documents(const FtsState& a, const FtsState& b) {
+  return a.generation == b.generation && a.log_bytes == b.log_bytes;
+}
+
+uint64_t new_generation() {
+  std::random_device random;
+  return uint64_t{random()} << 32 | random() | 1;  // 0 is no generation
+}
+
+bool is_that(const std::weak_ptr<const TableSnapshot>& known, const SnapshotPtr& snapshot) {
+  return !known.owner_before(snapshot) && !snapshot.owner_before(known);
+}
+
+}  // namespace
+
+std::shared_ptr<FtsFiles> FtsEngine::look_for_files(const TableBackend& table, uint64_t epoch) {
+  std::unique_lock lock(mutex_);
+  std::shared_ptr<FtsFiles> files = files_;
+  if (epoch == seen_epoch_ || table.in_memory()) return files;
+  lock.unlock();
+  if (!files || !files->is_in_place()) files = FtsFiles::open(table.path()).value_or(nullptr);
+  lock.lock();
+  seen_epoch_ = epoch;
+  return files_ = std::move(files);
+}
+
+std::shared_ptr<FtsFiles> FtsEngine::files(TableBackend& table) {
+  const Result<uint64_t> epoch = table.epoch();
+  return epoch ? look_for_files(table, *epoch) : nullptr;
+}
+
+FtsEngine::Known* FtsEngine::find_known(const SnapshotPtr& snapshot) {
+  const auto known = std::ranges::find_if(known_, [&](const Known& one) { return is_that(one.snapshot, snapshot); });
+  return known == known_.end() ? nullptr : &*known;
+}
+
+void FtsEngine::note(const SnapshotPtr& snapshot, const FtsState& state, std::optional<FtsIndex> index) {
+  const std::lock_guard lock(mutex_);
+  if (Known* known = find_known(snapshot)) {
+    if (index || !has_same_documents(known->state, state)) known->index = std::move(index);
+    known->state = state;
+    return;
+  }
+  std::erase_if(known_, [](const Known& known) { return known.snapshot.expired(); });
+  known_.push_back({snapshot, state, std::move(index)});
+}
+
+void FtsEngine::remember(const SnapshotPtr& snapshot, const FtsState& state, const FtsIndex& index) {
+  note(snapshot, state, index);
+  if (!state.generation) return;
+  Known read{{}, state, index};
+  const std::lock_guard lock(mutex_);
+  std::swap(newest_, read);
+}
+
+// The state of the files that belongs to `snapshot`, if that is the table's present state and no write is under way.
+std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotPtr& snapshot,
+                                            const FtsFiles& files) const {
+  const FtsState state = files.state();
+  if (state.is_stale()) return std::nullopt;
+  const Result<SnapshotPtr> present = table.snapshot();
+  const Result<uint64_t> epoch = table.epoch();
+  if (!present || *present != snapshot || !epoch || *epoch != state.epoch || files.state() != state)
+    return std::nullopt;
+  return state;
+}
+
+Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, const FtsSnapshotOptions& options) {
+  std::unique_lock lock(mutex_);
+  Known read = newest_;
+  lock.unlock();
+  if (!read.index || read.state.generation != state.generation || read.state.log_bytes > state.log_bytes) {
+    const std::optional<BufferPtr> file = TRY(files.snapshot());
+    if (!file) return not_found("the text index is being built");
+    read = {{}, {.generation = state.generation}, FtsIndex(TRY(FtsSnapshot::open(*file, options)))};
+  } else if (read.state.log_bytes == state.log_bytes) {
+    return *read.index;
+  }
+  const BufferPtr log = TRY(files.read_log(state, read.state.log_bytes, state.log_bytes));
+  // The file or the log may have been replaced before it was opened.
+  if (files.state().generation != state.generation) return not_found("the text index has been replaced");
+  if (log->size() > 0) read.index = TRY(read.index->with_changes({log->data(), static_cast<size_t>(log->size())}));
+  read.state = state;
+
+  lock.lock();
+  const bool is_newer = newest_.state.generation != state.generation || newest_.state.log_bytes < state.log_bytes;
+  FtsIndex index = *read.index;
+  if (is_newer) std::swap(newest_, read);
+  lock.unlock();
+  return index;
+}
+
+std::optional<FtsIndex> FtsEngine::find(TableBackend& table, const SnapshotPtr& snapshot,
+                                        const FtsSnapshotOptions& options) {
+  const std::shared_ptr<FtsFiles> files = this->files(table);
+  std::optional<FtsState> state = files ? state_of(table, snapshot, *files) : std::nullopt;
+  {
+    const std::lock_guard lock(mutex_);
+    const Known* known = find_known(snapshot);
+    if (known && known->index && (!state || has_same_documents(known->state, *state))) return known->index;
+    if (known && !state) state = known->state;
+  }
+  if (!files || !state) return std::nullopt;
+  const Result<FtsIndex> index = load(*files, *state, options);
+  if (!index) return std::nullopt;
+  note(snapshot, *state, *index);
+  return *index;
+}
+
+void FtsEngine::enter(WriteScope& scope) {
+  is_entered_ = true;
+  is_writing_ = is_current_ = false;
+  held_ = look_for_files(scope.table(), scope.epoch());
+  if (!held_) return;
+  state_ = held_->state();
+  // Rows that this process has kept in memory since before another one made the index are in nobody's log.
+  const bool has_unlogged_rows = scope.snapshot() && scope.snapshot()->buffered_rows() > 0;
+  is_current_ = state_.epoch == scope.epoch() && !has_unlogged_rows;
+  // A lost lock file begins its epochs anew, and would come to this one some day.
+  if (!is_current_ && !state_.is_stale()) mark_stale(scope);
+}
+
+void FtsEngine::keep_state(WriteScope& scope) {
+  const uint64_t epoch = scope.epoch();
+  if (const std::lock_guard lock(mutex_); is_entered_ && held_ == files_) seen_epoch_ = epoch;
+  if (!held_ || !is_current_) return;
+  if (state_.epoch != epoch) {
+    state_.epoch = epoch;
+    held_->set_state(state_);
+  }
+  if (scope.snapshot()) note(scope.snapshot(), state_);
+}
+
+void FtsEngine::leave() {
+  is_entered_ = false;
+  held_ = nullptr;
+}
+
+void FtsEngine::mark_stale(WriteScope& scope) {
+  is_current_ = false;
+  if (!held_) return;
+  state_.epoch = FtsState::kStale;
+  held_->set_state(state_);
+  if (syncs(scope)) std::ignore = held_->sync_state();
+}
+
+void FtsEngine::begin_write(WriteScope& scope, const RowChanges* changes) {
+  if (!held_ || !is_current_) return;
+  if (changes && changes->new_rows.empty() && changes->deleted.empty()) {
+    const Result<IndexedColumns> columns = held_->columns(state_);
+    if (columns) {
+      const ColumnPositions positions = indexed_positions(*changes->schema, *columns);
+      const auto concerns = [&](const CellChanges& changed) { return touches(changed, positions); };
+      if (std::ranges::none_of(changes->changed, concerns)) return;
+    }
+  }
+  // Threads that search the table as it was need not wait for the write.
+  note(scope.snapshot(), state_);
+  mark_stale(scope);
+  is_writing_ = true;
+}
+
+void FtsEngine::cancel_write() { is_current_ |= std::exchange(is_writing_, false); }
+
+Status FtsEngine::append(WriteScope& scope, const DocumentRecords& records) {
+  TRY(held_->append_to_log(state_, records.bytes.view(), syncs(scope)));
+  state_.log_bytes += records.bytes.size();
+  state_.log_records += records.count;
+  is_current_ = true;
+  return {};
+}
+
+void FtsEngine::finish(WriteScope& scope, const Result<DocumentRecords>& records) {
+  is_writing_ = false;
+  if (records) std::ignore = append(scope, *records);
+}
+
+void FtsEngine::finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+  if (!is_writing_) return;
+  const Result<IndexedColumns> columns = held_->columns(state_);
+  if (columns) finish(scope, record_changes(*scope.snapshot(), changes, first_id, *columns));
+}
+
+void FtsEngine::finish_append(WriteScope& scope, RowId first_id, uint64_t rows) {
+  if (!is_writing_) return;
+  const Result<IndexedColumns> columns = held_->columns(state_);
+  if (columns) finish(scope, record_rows(scope.snapshot(), first_id, first_id + rows, *columns));
+}
+
+Status FtsEngine::write_documents(WriteScope& scope, const DocumentRecords& records) {
+  if (!held_ || !is_current_) return {};
+  mark_stale(scope);
+  return append(scope, records);
+}
+
+Status FtsEngine::create_files(WriteScope& scope) {
+  held_ = TRY(FtsFiles::create(scope.table().path()));
+  state_ = held_->state();
+  is_current_ = false;
+  const std::lock_guard lock(mutex_);
+  files_ = held_;
+  return {};
+}
+
+Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) {
+  if (!held_) return {};
+  const bool was_current = is_current_;
+  mark_stale(scope);
+  TRY(held_->set_columns(columns, state_));
+  held_->set_state(state_);
+  is_current_ = was_current;
+  return {};
+}
+
+Status FtsEngine::restart(WriteScope& scope, const IndexedColumns& columns, const DocumentRecords& documents) {
+  if (!held_) TRY(create_files(scope));
+  mark_stale(scope);
+  TRY(held_->set_columns(columns, state_));
+  TRY(held_->remove_snapshot());
+  TRY(held_->replace_log(documents.bytes.view(), syncs(scope)));
+  state_.generation = new_generation();
+  state_.log_bytes = documents.bytes.size();
+  state_.log_records = documents.count;
+  is_current_ = true;
+  return {};
+}
+
+Result<bool> FtsEngine::install(WriteScope& scope, const FtsState& begun, bool is_compaction) {
+  if (!held_ || !is_current_ || state_.generation != begun.generation) return false;
+  if (!is_compaction) {
+    TRY(held_->install_snapshot(syncs(scope)));
+    return true;
+  }
+  const BufferPtr rest = TRY(held_->read_log(state_, begun.log_bytes, state_.log_bytes));
+  mark_stale(scope);
+  TRY(held_->install_snapshot(syncs(scope)));
+  TRY(held_->replace_log({rest->data(), static_cast<size_t>(rest->size())}, syncs(scope)));
+  state_.generation = new_generation();
+  state_.log_bytes = rest->size();
+  state_.log_records -= begun.log_records;
+  is_current_ = true;
+  return true;
+}
+
+void FtsEngine::forget(WriteScope& scope) {
+  mark_stale(scope);
+  const std::lock_guard lock(mutex_);
+  known_.clear();
+  newest_ = {};
+}
+
+Status FtsEngine::remove(WriteScope& scope) {
+  forget(scope);
+  held_ = nullptr;
+  {
+    const std::lock_guard lock(mutex_);
+    files_ = nullptr;
+  }
+  return remove_fts_files(scope.table().path());
+}
+
+}  // namespace corvane

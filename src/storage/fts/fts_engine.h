@@ -1,0 +1,105 @@
+// The text index of one table, kept in step with its rows.
+//
+// Brackets mean: under the table's lock.
+//
+//   write    [mark stale → rows → log → epoch raised → state]
+//   build    [mark stale → old file removed, new log, new generation → epoch raised → state] → scan → t.cfts.tmp
+//            → [rename]
+//   compact  file and log → t.cfts.tmp → [mark stale → rename, rest of the log kept, new generation → state]
+//
+// The index is *current* when the epoch in its state file is the table's, else *stale*: then the next search builds it
+// anew. A write never builds, and needs neither `t.cfts` nor the settings. Trouble with the index fails no write.
+#pragma once
+
+#include <mutex>
+
+#include "fts/search/index.h"
+#include "storage/fts/fts_files.h"
+#include "storage/table/table_backend.h"
+
+namespace corvane {
+
+// A slot of `TableBackend`.
+class FtsEngine {
+ public:
+  // For any thread.
+
+  // Null when the table has no text index.
+  std::shared_ptr<FtsFiles> files(TableBackend& table);
+  // The index of `snapshot`, or nothing when it would have to be built or waited for.
+  std::optional<FtsIndex> find(TableBackend& table, const SnapshotPtr& snapshot, const FtsSnapshotOptions& options);
+  // The index that the files hold, as far as `state` says.
+  Result<FtsIndex> load(const FtsFiles& files, const FtsState& state, const FtsSnapshotOptions& options);
+  // Keeps an index for as long as anybody has `snapshot`. Without a generation, `state` is that of no file.
+  void remember(const SnapshotPtr& snapshot, const FtsState& state, const FtsIndex& index);
+  // False while another compaction of this process is under way.
+  bool begin_compaction() { return !is_compacting_.exchange(true); }
+  void end_compaction() { is_compacting_ = false; }
+
+  // For `WriteScope`. `enter` is called when the outermost scope begins, before any replay, and `keep_state` each time
+  // that it has raised the epoch or is about to end, whether anything has changed or not.
+  void enter(WriteScope& scope);
+  void keep_state(WriteScope& scope);
+  void leave();
+
+  // For the holder of the table's lock.
+
+  // Around a write. The index is stale in between, and stays so without a `finish_write`.
+  void begin_write(WriteScope& scope, const RowChanges* changes);
+  void finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id);
+  // After an append of `rows` rows with the ids from `first_id` on.
+  void finish_append(WriteScope& scope, RowId first_id, uint64_t rows);
+  // After a write that was refused before it changed anything.
+  void cancel_write();
+  // Changes documents that are no rows.
+  Status write_documents(WriteScope& scope, const DocumentRecords& records);
+
+  // Whether the index holds the rows of the scope's snapshot.
+  bool is_current() const { return is_current_; }
+  const FtsState& state() const { return state_; }
+  // Stops the upkeep until the next build.
+  void mark_stale(WriteScope& scope);
+  Status create_files(WriteScope& scope);
+  // For a change of names; the documents stay as they are.
+  Status set_columns(WriteScope& scope, const IndexedColumns& columns);
+  // Makes the index stale, also for threads that have searched the present rows before.
+  void forget(WriteScope& scope);
+  // The first step of a build: an index of nothing but `documents`, to whose log writers add from now on.
+  Status restart(WriteScope& scope, const IndexedColumns& columns, const DocumentRecords& documents);
+  // The last step of a build or a compaction, which has written the index as it was at `begun`. False when that is of
+  // no use any more.
+  Result<bool> install(WriteScope& scope, const FtsState& begun, bool is_compaction);
+  // Removes the index and its files.
+  Status remove(WriteScope& scope);
+
+ private:
+  // The index of a state of the table. It is read from the files when it is first needed.
+  struct Known {
+    std::weak_ptr<const TableSnapshot> snapshot;
+    FtsState state;
+    std::optional<FtsIndex> index;
+  };
+
+  std::optional<FtsState> state_of(TableBackend& table, const SnapshotPtr& snapshot, const FtsFiles& files) const;
+  Known* find_known(const SnapshotPtr& snapshot);
+  void note(const SnapshotPtr& snapshot, const FtsState& state, std::optional<FtsIndex> index = {});
+  std::shared_ptr<FtsFiles> look_for_files(const TableBackend& table, uint64_t epoch);
+  void finish(WriteScope& scope, const Result<DocumentRecords>& records);
+  Status append(WriteScope& scope, const DocumentRecords& records);
+
+  std::atomic<bool> is_compacting_ = false;
+  mutable std::mutex mutex_;
+  std::shared_ptr<FtsFiles> files_;
+  uint64_t seen_epoch_ = UINT64_MAX;  // of the table when `files_` was looked for
+  std::vector<Known> known_;
+  Known newest_;  // what was last read from the files
+
+  // For the holder of the table's lock.
+  bool is_entered_ = false;
+  std::shared_ptr<FtsFiles> held_;  // null between scopes, and without an index
+  FtsState state_;
+  bool is_current_ = false;
+  bool is_writing_ = false;
+};
+
+}  // namespace corvane

@@ -1,0 +1,399 @@
+#include "storage/fts/fts_files.h"
+
+#include <pthread.h>
+#include <sys/file.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+constexpr std::string_view kMagic = "CORVFTST";
+constexpr uint64_t kHeaderBytes = 64;
+constexpr uint32_t kAllTextColumns = UINT32_MAX;
+// A reader may meet a state that is just being written, which takes nanoseconds.
+constexpr int kMostReads = 1000;
+
+Path index_path(const Path& table, std::string_view extension) {
+  return concat(table.parent_path() / kFtsDirectory / table_name_of_path(table), extension);
+}
+
+Result<ByteWriter> to_list(const IndexedColumns& columns) {
+  ByteWriter list;
+  list.write<uint32_t>(columns ? columns->size() : kAllTextColumns);
+  if (!columns) return list;
+  for (const std::string& name : *columns) TRY(list.text<uint32_t>(name, "Column name"));
+  return list;
+}
+
+Result<IndexedColumns> from_list(Bytes bytes) {
+  constexpr std::string_view kCut = "the list of indexed columns is cut off";
+  ByteReader list(bytes);
+  const uint32_t count = TRY(list.read<uint32_t>(kCut));
+  if (count == kAllTextColumns) return std::nullopt;
+  std::vector<std::string> names;
+  for (uint32_t i = 0; i < count; ++i) names.emplace_back(TRY(list.text<uint32_t>(kCut)));
+  return names;
+}
+
+// The descriptors of the build locks that this process holds. A forked child would keep them locked.
+class HeldLocks {
+ public:
+  static HeldLocks& instance() {
+    static HeldLocks& held = []() -> HeldLocks& {
+      pthread_atfork([] { instance().mutex_.lock(); }, [] { instance().mutex_.unlock(); },
+                     [] {
+                       for (const int descriptor : instance().descriptors_) close(descriptor);
+                       instance().descriptors_.clear();
+                       instance().mutex_.unlock();
+                     });
+      return *new HeldLocks;
+    }();
+    return held;
+  }
+
+  void add(int descriptor) {
+    const std::lock_guard lock(mutex_);
+    descriptors_.push_back(descriptor);
+  }
+  void remove(int descriptor) {
+    const std::lock_guard lock(mutex_);
+    std::erase(descriptors_, descriptor);
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<int> descriptors_;
+};
+
+class StoredFiles final : public FtsFiles {
+ public:
+  StoredFiles(Path table, File file, const FileStamp& identity, BufferPtr map)
+      : table_(std::move(table)), file_(std::move(file)), identity_(identity), map_(std::move(map)) {}
+
+  static Result<std::shared_ptr<FtsFiles>> open(const Path& table) {
+    const Path path = index_path(table, ".cfts.state");
+    Result<std::optional<File>> opened = File::open_if_present(path, OpenMode::Write);
+    const bool writable = opened.has_value();
+    if (!writable) opened = File::open_if_present(path, OpenMode::Read);
+    std::optional<File> file = TRY(std::move(opened));
+    if (!file) return nullptr;
+    const FileStamp identity = TRY(file->stamp());
+    if (identity.size < kHeaderBytes) return nullptr;
+    BufferPtr map = TRY(file->map(kHeaderBytes, writable));
+    if (!std::string_view(*map).starts_with(kMagic)) return nullptr;
+    return std::make_shared<StoredFiles>(table, std::move(*file), identity, std::move(map));
+  }
+
+  bool is_in_place() const override {
+    const std::optional<FileStamp> stamp = stamp_of(file_.path()).value_or(std::nullopt);
+    return stamp && stamp->same_file(identity_);
+  }
+
+  FtsState state() const override {
+    FtsState state;
+    for (int read = 0; read < kMostReads; ++read) {
+      std::array<uint64_t, 6> words;
+      for (size_t i = 0; i < words.size(); ++i) words[i] = word(i + 1).load(std::memory_order_acquire);
+      state = {words[0],
+               words[1],
+               words[2],
+               words[3],
+               static_cast<uint32_t>(words[4]),
+               static_cast<uint32_t>(words[4] >> 32)};
+      if (checksum(words) == words[5]) return state;
+    }
+    return {};
+  }
+
+  void set_state(const FtsState& state) override {
+    if (!map_->is_mutable()) return;
+    std::array<uint64_t, 6> words = to_words(state);
+    for (size_t i = 0; i < words.size(); ++i) word(i + 1).store(words[i], std::memory_order_release);
+  }
+
+  Status sync_state() const override { return file_.sync(); }
+
+  Status sync() const override {
+    if (const std::optional<File> log = TRY(File::open_if_present(log_path(), OpenMode::Read))) TRY(log->sync());
+    return file_.sync();
+  }
+
+  Result<IndexedColumns> columns(const FtsState& state) const override {
+    const std::lock_guard lock(mutex_);
+    if (known_columns_ != std::pair(state.columns_size, state.columns_crc)) {
+      const BufferPtr list = TRY(file_.read_from(kHeaderBytes));
+      if (std::cmp_less(list->size(), state.columns_size))
+        return invalid_data("the list of indexed columns is cut off");
+      const Bytes bytes(list->data(), state.columns_size);
+      if (crc32(bytes) != state.columns_crc) return invalid_data("the list of indexed columns is damaged");
+      columns_ = TRY(from_list(bytes));
+      known_columns_ = std::pair(state.columns_size, state.columns_crc);
+    }
+    return columns_;
+  }
+
+  Status set_columns(const IndexedColumns& columns, FtsState& state) override {
+    const ByteWriter list = TRY(to_list(columns));
+    const uint32_t crc = crc32(list.view());
+    if (state.columns_size == list.size() && state.columns_crc == crc) return {};
+    TRY(file_.write_at(kHeaderBytes, list.view()));
+    state.columns_size = list.size();
+    state.columns_crc = crc;
+    return {};
+  }
+
+  Result<BufferPtr> read_log(const FtsState& state, uint64_t begin, uint64_t end) const override {
+    const BufferPtr records = TRY(allocate<uint8_t>(end - begin));
+    if (begin == end) return records;
+    const std::shared_ptr<File> log = TRY(log_of(state, OpenMode::Read));
+    if (TRY(log->read_at(begin, {records->mutable_data(), end - begin})) < end - begin)
+      return invalid_data("the log of the text index is cut off");
+    return records;
+  }
+
+  Result<BufferPtr> read_whole_log() const override {
+    const std::optional<BufferPtr> log = TRY(read_file(log_path()));
+    return log ? *log : TRY(allocate<uint8_t>(0));
+  }
+
+  Status append_to_log(const FtsState& state, Bytes records, bool sync) override {
+    if (records.empty()) return {};
+    const std::shared_ptr<File> log = TRY(log_of(state, OpenMode::Create));
+    TRY(log->write_at(state.log_bytes, records));
+    return sync ? log->sync() : Status();
+  }
+
+  Status replace_log(Bytes records, bool sync) override {
+    TRY(remove_file(log_path()));
+    return records.empty() ? Status() : replace_file(log_path(), records, sync ? Sync::All : Sync::None);
+  }
+
+  Result<std::optional<BufferPtr>> snapshot() const override {
+    const std::optional<File> file = TRY(File::open_if_present(snapshot_path(), OpenMode::Read));
+    if (!file) return std::nullopt;
+    return TRY(file->map(TRY(file->stamp()).size));
+  }
+
+  Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) override {
+    // One that was not put in place may still be mapped, and must never be shortened.
+    TRY(remove_file(temporary_path()));
+    const File file = TRY(File::open(temporary_path(), OpenMode::CreateNew));
+    TRY(write([&](Bytes bytes) { return file.write(bytes); }));
+    if (sync) TRY(file.sync());
+    return file.map(TRY(file.stamp()).size);
+  }
+
+  Status install_snapshot(bool sync) override {
+    TRY(rename_file(temporary_path(), snapshot_path()));
+    return sync ? sync_directory(snapshot_path().parent_path()) : Status();
+  }
+
+  Status remove_snapshot() override { return remove_file(snapshot_path()); }
+  Status put_snapshot_aside() override {
+    return rename_file(snapshot_path(), with_suffix(snapshot_path(), ".incompatible"));
+  }
+
+  Result<BuildLock> lock_build() override {
+    auto file = std::make_unique<File>(TRY(File::open(file_.path(), OpenMode::Read)));
+    HeldLocks::instance().add(file->descriptor());
+    const auto release = [](File* locked) {
+      HeldLocks::instance().remove(locked->descriptor());
+      delete locked;
+    };
+    std::shared_ptr<File> lock(file.release(), release);
+    while (flock(lock->descriptor(), LOCK_EX) != 0) {
+      if (errno != EINTR) return file_error(errno, lock->path());
+    }
+    return lock;
+  }
+
+ private:
+  Path log_path() const { return index_path(table_, ".cfts.wal"); }
+  Path snapshot_path() const { return index_path(table_, ".cfts"); }
+  Path temporary_path() const { return index_path(table_, ".cfts.tmp"); }
+
+  std::atomic_ref<uint64_t> word(size_t index) const {
+    return std::atomic_ref(reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()))[index]);
+  }
+
+  static uint32_t checksum(const std::array<uint64_t, 6>& words) {
+    return crc32({reinterpret_cast<const uint8_t*>(words.data()), 40});
+  }
+
+ public:
+  static std::array<uint64_t, 6> to_words(const FtsState& state) {
+    std::array<uint64_t, 6> words = {state.epoch, state.generation, state.log_bytes, state.log_records,
+                                     state.columns_size | uint64_t{state.columns_crc} << 32};
+    words[5] = checksum(words);
+    return words;
+  }
+
+ private:
+  // Another process may have replaced the log, but then the generation is a new one.
+  Result<std::shared_ptr<File>> log_of(const FtsState& state, OpenMode mode) const {
+    const std::lock_guard lock(mutex_);
+    if (!log_ || log_generation_ != state.generation || (mode == OpenMode::Create && !log_is_writable_)) {
+      log_ = std::make_shared<File>(TRY(File::open(log_path(), mode)));
+      log_generation_ = state.generation;
+      log_is_writable_ = mode == OpenMode::Create;
+    }
+    return log_;
+  }
+
+  const Path table_;
+  const File file_;
+  const FileStamp identity_;
+  const BufferPtr map_;
+
+  mutable std::mutex mutex_;
+  mutable std::shared_ptr<File> log_;
+  mutable uint64_t log_generation_ = 0;
+  mutable bool log_is_writable_ = false;
+  mutable std::optional<std::pair<uint32_t, uint32_t>> known_columns_;
+  mutable IndexedColumns columns_;
+};
+
+class FilesInMemory final : public FtsFiles {
+ public:
+  bool is_in_place() const override { return true; }
+
+  FtsState state() const override {
+    const std::lock_guard lock(mutex_);
+    return state_;
+  }
+  void set_state(const FtsState& state) override {
+    const std::lock_guard lock(mutex_);
+    state_ = state;
+  }
+  Status sync_state() const override { return {}; }
+  Status sync() const override { return {}; }
+
+  Result<IndexedColumns> columns(const FtsState&) const override {
+    const std::lock_guard lock(mutex_);
+    return columns_;
+  }
+  Status set_columns(const IndexedColumns& columns, FtsState&) override {
+    const std::lock_guard lock(mutex_);
+    columns_ = columns;
+    return {};
+  }
+
+  Result<BufferPtr> read_log(const FtsState& state, uint64_t begin, uint64_t end) const override {
+    const std::lock_guard lock(mutex_);
+    if (state.generation != state_.generation || end > log_.size()) {
+      return invalid_data("the log of the text index has been replaced");
+    }
+    return copy_of(log_.view().subspan(begin, end - begin));
+  }
+  Result<BufferPtr> read_whole_log() const override {
+    const std::lock_guard lock(mutex_);
+    return copy_of(log_.view());
+  }
+  Status append_to_log(const FtsState& state, Bytes records, bool) override {
+    const std::lock_guard lock(mutex_);
+    log_.truncate(state.log_bytes);
+    log_.bytes(records);
+    return {};
+  }
+  Status replace_log(Bytes records, bool) override {
+    ByteWriter log;
+    log.bytes(records);
+    const std::lock_guard lock(mutex_);
+    std::swap(log_, log);
+    return {};
+  }
+
+  Result<std::optional<BufferPtr>> snapshot() const override {
+    const std::lock_guard lock(mutex_);
+    return snapshot_ ? std::optional(snapshot_) : std::nullopt;
+  }
+  Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool) override {
+    Vector<uint8_t> bytes;
+    TRY(write([&](Bytes piece) {
+      bytes.insert(bytes.end(), piece.begin(), piece.end());
+      return Status();
+    }));
+    BufferPtr written = to_buffer(std::move(bytes));
+    const std::lock_guard lock(mutex_);
+    return written_ = std::move(written);
+  }
+  Status install_snapshot(bool) override {
+    const std::lock_guard lock(mutex_);
+    snapshot_ = std::exchange(written_, nullptr);
+    return {};
+  }
+  Status remove_snapshot() override {
+    const std::lock_guard lock(mutex_);
+    snapshot_ = nullptr;
+    return {};
+  }
+  Status put_snapshot_aside() override { return remove_snapshot(); }
+
+  Result<BuildLock> lock_build() override {
+    std::unique_lock lock(mutex_);
+    released_.wait(lock, [&] { return !is_building_; });
+    is_building_ = true;
+    return BuildLock(this, [this](void*) {
+      const std::lock_guard release(mutex_);
+      is_building_ = false;
+      released_.notify_one();
+    });
+  }
+
+ private:
+  static Result<BufferPtr> copy_of(Bytes bytes) {
+    const BufferPtr copy = TRY(allocate<uint8_t>(bytes.size()));
+    std::ranges::copy(bytes, copy->mutable_data());
+    return copy;
+  }
+
+  mutable std::mutex mutex_;
+  std::condition_variable released_;
+  FtsState state_;
+  IndexedColumns columns_;
+  ByteWriter log_;
+  BufferPtr snapshot_;
+  BufferPtr written_;
+  bool is_building_ = false;
+};
+
+}  // namespace
+
+Result<std::shared_ptr<FtsFiles>> FtsFiles::open(const Path& table) {
+  return is_memory_path(table) ? nullptr : StoredFiles::open(table);
+}
+
+Result<std::shared_ptr<FtsFiles>> FtsFiles::create(const Path& table) {
+  if (is_memory_path(table)) return std::make_shared<FilesInMemory>();
+  const Path path = index_path(table, ".cfts.state");
+  TRY(make_directories(path.parent_path()));
+  FtsState state;
+  ByteWriter list = TRY(to_list(std::nullopt));
+  state.columns_size = list.size();
+  state.columns_crc = crc32(list.view());
+  // All of it is written before it is mapped: on a full disk a write fails, but a map ends the process.
+  ByteWriter bytes;
+  bytes.bytes(kMagic);
+  for (const uint64_t word : StoredFiles::to_words(state)) bytes.write<uint64_t>(word);
+  bytes.zeros(kHeaderBytes - bytes.size());
+  bytes.bytes(list.view());
+  TRY(replace_file(path, bytes.view(), Sync::None));
+  std::shared_ptr<FtsFiles> files = TRY(StoredFiles::open(table));
+  if (!files) return invalid_data("cannot read back ", path);
+  return files;
+}
+
+Status remove_fts_files(const Path& table) {
+  if (is_memory_path(table) || !TRY(stamp_of(table.parent_path() / kFtsDirectory))) return {};
+  for (const std::string_view extension :
+       {".cfts.state", ".cfts", ".cfts.wal", ".cfts.tmp", ".cfts.incompatible", ".nfts", ".nfts.wal"}) {
+    TRY(remove_file(index_path(table, extension)));
+  }
+  return {};
+}
+
+}  // namespace corvane

@@ -1,0 +1,91 @@
+// The files of a table's text index, in the folder `fts_indexes` beside the table:
+//
+//   t.cfts         the index as it was last built or compacted (fts/snapshot.h)
+//   t.cfts.wal     the documents added and removed since (fts/wal.h)
+//   t.cfts.state   how much of the log counts, and for which state of the table
+//   t.cfts.tmp     the next `t.cfts`
+//
+// The first 64 bytes of `t.cfts.state` are mapped by every process that writes or searches the table:
+//
+//    0  8 bytes  "CORVFTST"
+//    8  u64      epoch of the table whose rows the index holds; all ones while the index is stale
+//   16  u64      generation: a random number for each `t.cfts`
+//   24  u64      bytes of the log that count; what lies behind them is the rest of a write that was killed
+//   32  u64      records among them
+//   40  u32      size of the list of columns
+//   44  u32      its CRC-32
+//   48  u32      CRC-32 of the bytes 8 to 48
+//   64           the list of columns: u32 count, all ones for every text column; then each name behind its u32 length
+//
+// An in-memory table has the same in memory.
+#pragma once
+
+#include "base/functional.h"
+#include "fts/storage/index_builder.h"
+#include "storage/fts/documents.h"
+
+namespace corvane {
+
+struct FtsState {
+  static constexpr uint64_t kStale = UINT64_MAX;
+
+  uint64_t epoch = kStale;
+  uint64_t generation = 0;
+  uint64_t log_bytes = 0;
+  uint64_t log_records = 0;
+  uint32_t columns_size = 0;
+  uint32_t columns_crc = 0;
+
+  bool is_stale() const { return epoch == kStale; }
+  bool operator==(const FtsState&) const = default;
+};
+
+// Whoever changes a file holds the table's lock, but for `write_snapshot`. Any thread may read.
+class FtsFiles {
+ public:
+  // Null when the table has no state file.
+  static Result<std::shared_ptr<FtsFiles>> open(const Path& table);
+  static Result<std::shared_ptr<FtsFiles>> create(const Path& table);
+
+  virtual ~FtsFiles() = default;
+
+  // False once another state file has taken the place of this one, or none.
+  virtual bool is_in_place() const = 0;
+  virtual FtsState state() const = 0;
+  virtual void set_state(const FtsState& state) = 0;
+  virtual Status sync_state() const = 0;
+  // State and log.
+  virtual Status sync() const = 0;
+
+  virtual Result<IndexedColumns> columns(const FtsState& state) const = 0;
+  // Notes in `state` what it has written.
+  virtual Status set_columns(const IndexedColumns& columns, FtsState& state) = 0;
+
+  // Part of the log that belongs to `state`; `InvalidData` when the log is shorter.
+  virtual Result<BufferPtr> read_log(const FtsState& state, uint64_t begin, uint64_t end) const = 0;
+  // Everything that the file holds.
+  virtual Result<BufferPtr> read_whole_log() const = 0;
+  virtual Status append_to_log(const FtsState& state, Bytes records, bool sync) = 0;
+  // The log of a new generation begins with `records`.
+  virtual Status replace_log(Bytes records, bool sync) = 0;
+
+  // `t.cfts`, if there is one.
+  virtual Result<std::optional<BufferPtr>> snapshot() const = 0;
+  // Writes `t.cfts.tmp`, and returns what it holds. The holder of the build lock may call it.
+  virtual Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) = 0;
+  // Gives that file its name.
+  virtual Status install_snapshot(bool sync) = 0;
+  virtual Status remove_snapshot() = 0;
+  // Renames an unreadable `t.cfts` to `t.cfts.incompatible`.
+  virtual Status put_snapshot_aside() = 0;
+
+  // Excludes other builds and compactions, of this process and of others. It is taken before the table's lock, and
+  // held until the answer is let go.
+  using BuildLock = std::shared_ptr<void>;
+  virtual Result<BuildLock> lock_build() = 0;
+};
+
+// For DROP TABLE and DROP FTS INDEX, after the index has been marked stale.
+Status remove_fts_files(const Path& table);
+
+}  // namespace corvane

@@ -1,0 +1,144 @@
+"""The files of a text index, beside a reader and a writer in plain Python; damaged ones; and faults in every write."""
+
+import shutil
+
+import pytest
+from support import open_database, rows
+from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents
+from support.text_index_format import read_snapshot, read_wal, snapshot, snapshot_v2, wal
+
+WORDS = ["fox", "den", "hare", "owl"]
+
+
+def check_words(db, table, stored):
+    for word in WORDS:
+        found = {id for (id,) in rows(db, f"SELECT _id FROM {table} WHERE MATCH('{word}')")}
+        assert found == {row["_id"] for row in stored if word in (row["s"] or "").split()}, word
+
+
+def observe(db):
+    """The rows of every table, each of which its words find."""
+    tables = contents(db)
+    for name, (_, stored) in tables.items():
+        db.use_table(name)
+        if db._fts_table_config():
+            check_words(db, name, stored)
+    return tables
+
+
+def write_again(db):
+    for name in db.list_tables():
+        db.execute(f"INSERT INTO {name} VALUES ('fox and owl')")
+    if "t" not in db.list_tables():
+        db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('den'); CREATE FTS INDEX ON t")
+
+
+def setup(*statements):
+    table = "CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('red fox'), ('fox den'), ('hare'), (NULL)"
+    return lambda db: [db.execute(sql) for sql in (table, *statements)] and observe(db)
+
+
+def sql(text):
+    return lambda db: db.execute(text)
+
+
+INDEXED = setup("CREATE FTS INDEX ON t", "INSERT INTO t VALUES ('owl')")
+
+
+def scenario(name, setup, *steps):
+    return Scenario(name, setup, list(steps), observe=observe, write_again=write_again)
+
+
+SCENARIOS = [
+    scenario(
+        "writes",
+        INDEXED,
+        sql("INSERT INTO t VALUES ('den owl'), ('fox')"),
+        sql("UPDATE t SET s = 'owl' WHERE MATCH('hare')"),
+        sql("DELETE FROM t WHERE MATCH('fox -red')"),
+        sql("TRUNCATE TABLE t"),
+    ),
+    scenario("build", setup(), lambda db: db.execute("CREATE FTS INDEX ON t") and observe(db)),
+    scenario("compaction", INDEXED, lambda db: db._init_fts() or db._fts_compact()),
+    scenario("drop", INDEXED, sql("DROP TABLE t")),
+]
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("check", [check_kills, check_failures])
+def test_words_find_their_rows_after_kills_and_failures(scenario, check, quick_path):
+    check(scenario, quick_path, "fast")
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+def test_words_find_their_rows_after_a_power_cut(scenario, quick_path):
+    check_power_cuts(scenario, quick_path, "max")
+
+
+def test_plain_python_reads_the_files(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (s TEXT, more TEXT)")
+    db.execute("INSERT INTO t VALUES ('red fox', 'den'), ('Fox', NULL), ('東京 café', '!'), (NULL, NULL)")
+    db.execute("CREATE FTS INDEX ON t")
+    assert len(rows(db, "SELECT 1 FROM t WHERE MATCH('fox')")) == 2
+    files = tmp_path / "fts_indexes"
+    terms, documents = read_snapshot((files / "t.cfts").read_bytes())
+    assert terms == {"café": [3], "den": [1], "fox": [1, 2], "red": [1], "東": [3], "京": [3], "東京": [3]}
+    assert documents == {1: ["red", "fox", None, "den"], 2: ["fox"], 3: ["東", "京", "café"], 4: []}
+    db.execute("UPDATE t SET more = 'owl' WHERE _id = 2; DELETE FROM t WHERE _id = 1")
+    assert read_wal((files / "t.cfts.wal").read_bytes()) == [(2, ["fox", "owl"], ["fox", None, "owl"]), (1,)]
+
+    # Many documents need bitsets, and ids beyond 32 bits a second bitmap.
+    db._init_fts()
+    db._fts_index_columns([2**40, 2**40 + 1], {"s": ["fox", "fox"]})
+    db.store_columnar({"s": [f"fox {'even' * (n % 2 == 0)}" for n in range(70_000)]})
+    db._fts_compact()
+    terms, documents = read_snapshot((files / "t.cfts").read_bytes())
+    assert (len(terms["fox"]), len(terms["even"]), len(documents)) == (70_003, 35_000, 70_005)
+    assert terms["fox"][-1] == 2**40 + 1
+    assert (files / "t.cfts.wal").stat().st_size == 0 if (files / "t.cfts.wal").exists() else True
+
+
+@pytest.mark.parametrize("write", [snapshot, snapshot_v2])
+def test_files_of_plain_python_are_read(tmp_path, write):
+    """They come without a state file: their documents count where the table has no row yet."""
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('red fox'), ('den')")
+    (tmp_path / "fts_indexes").mkdir(exist_ok=True)
+    runs = list(range(100, 170))
+    terms = {"old": [1, 2, 50], "fox": [50, 60, *runs], "bird": [60], "東": [50], "東京": [50], "京": [50]}
+    documents = {1: ["old"], 2: ["old"], 50: ["old", "fox", None, "東", "京"], 60: ["fox", "bird"]}
+    documents |= {id: ["fox"] for id in runs}
+    (tmp_path / "fts_indexes/t.cfts").write_bytes(write(terms, documents))
+    (tmp_path / "fts_indexes/t.cfts.wal").write_bytes(
+        wal([(60,), (61, ["late"], ["late"]), (2, ["x1"], ["x1"])]) + b"?"
+    )
+    db._init_fts()
+
+    def found(query):
+        return sorted(id for id, _ in db.search_text(query))
+
+    assert (found("old"), found("東京"), found("late"), found("bird"), found("x1")) == ([50], [50], [61], [], [])
+    assert found("fox") == [1, 50, *runs]
+    assert found("den") == [2]
+
+
+def test_damage_changes_no_answer(quick_path):
+    start, place = quick_path / "start", quick_path / "run"
+    start.mkdir()
+    db = open_database(start)
+    INDEXED(db)
+    stored = contents(db)["t"][1]
+    db.close()
+    for name in ("t.cfts", "t.cfts.wal", "t.cfts.state"):
+        content = (start / "fts_indexes" / name).read_bytes()
+        for at in range(0, len(content), 3):
+            for damaged in (content[:at], content[:at] + bytes([content[at] ^ 0x41]) + content[at + 1 :]):
+                shutil.rmtree(place, ignore_errors=True)
+                shutil.copytree(start, place)
+                (place / "fts_indexes" / name).write_bytes(damaged)
+                db = open_database(place)
+                check_words(db, "t", stored)
+                db.execute("INSERT INTO t VALUES ('new fox')")
+                check_words(db, "t", [*stored, {"_id": max(row["_id"] for row in stored) + 1, "s": "new fox"}])
+                db.close()

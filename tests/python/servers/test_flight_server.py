@@ -1,0 +1,139 @@
+"""The Arrow Flight server."""
+
+import json
+import socket
+import time
+
+import pyarrow as pa
+import pyarrow.flight as flight
+import pytest
+from corvane import start_flight_server
+from support import SANITIZED, open_database
+from support.servers import free_port, serving
+
+ROWS = 6_400_000  # about 240 MB as Arrow
+
+
+@pytest.fixture(scope="module")
+def database(tmp_path_factory):
+    directory = tmp_path_factory.mktemp("database")
+    db = open_database(directory)
+    db.execute("CREATE TABLE t (i BIGINT, s TEXT)")
+    db.execute("INSERT INTO t VALUES (1, 'a'), (2, NULL), (3, 'a')")
+    db.execute("CREATE TABLE big (i BIGINT, x DOUBLE, s TEXT)")
+    numbers = range(ROWS // 16)
+    db.store_columnar({"i": list(numbers), "x": [n / 7 for n in numbers], "s": [f"row {n}" for n in numbers]})
+    for _ in range(4):
+        db.execute("INSERT INTO big SELECT i, x, s FROM big")
+    db.close()
+    return directory
+
+
+@pytest.fixture(scope="module")
+def server(database):
+    with serving("start_flight_server", database) as server:
+        yield server
+
+
+@pytest.fixture
+def client(server):
+    with flight.connect(f"grpc://127.0.0.1:{server.port}") as client:
+        yield client
+
+
+def get(client, sql):
+    return client.do_get(flight.Ticket(sql.encode())).read_all()
+
+
+def test_calls(client):
+    query = "SELECT i, s FROM t WHERE i > 1"
+    info = client.get_flight_info(flight.FlightDescriptor.for_command(query))
+    schema = pa.schema([("i", pa.int64()), ("s", pa.string())])
+    assert info.schema.equals(schema)
+    assert (info.total_records, info.total_bytes, len(info.endpoints)) == (-1, -1, 1)
+    assert info.endpoints[0].ticket.ticket == query.encode() and info.endpoints[0].locations == []
+    assert client.get_schema(flight.FlightDescriptor.for_command(query)).schema.equals(schema)
+    table = client.do_get(info.endpoints[0].ticket).read_all()
+    assert table.schema.equals(schema) and table.to_pydict() == {"i": [2, 3], "s": [None, "a"]}
+    assert get(client, "SELECT i, s FROM t WHERE i > 9").schema.equals(schema)
+
+    # Describing a change does not make it.
+    insert = "WITH new AS (SELECT 4 AS i) INSERT INTO t (i) SELECT i FROM new"
+    assert client.get_flight_info(flight.FlightDescriptor.for_command(insert)).schema.names == ["result"]
+    assert get(client, "SELECT COUNT(*) AS n FROM t").to_pydict() == {"n": [3]}
+    for sql, count in [(insert, 1), ("SELECT * FROM t", 4), ("DELETE FROM t WHERE i = 4", 1)]:
+        [result] = client.do_action(flight.Action("any", sql.encode()))
+        assert json.loads(result.body.to_pybytes()) == {"affected_rows": count}
+    assert get(client, "INSERT INTO t (i) VALUES (5)").to_pydict() == {"result": [1]}
+    assert get(client, "DELETE FROM t WHERE i = 5").to_pydict() == {"result": [1]}
+
+    assert client.authenticate_basic_token is not None and list(client.list_flights()) == []
+    assert [action.type for action in client.list_actions()] == ["sql"]
+
+
+@pytest.mark.parametrize(
+    ("call", "error", "message"),
+    [
+        (lambda c: get(c, "  "), pa.ArrowInvalid, "Empty SQL in ticket"),
+        (lambda c: c.do_get(flight.Ticket(b"\xff")), pa.ArrowInvalid, "Ticket must be valid UTF-8 SQL"),
+        (lambda c: get(c, "SELECT * FROM missing"), flight.FlightInternalError, "missing"),
+        (lambda c: c.get_flight_info(flight.FlightDescriptor.for_path("x")), pa.ArrowInvalid, "Empty SQL"),
+        (lambda c: list(c.do_action(flight.Action("sql", b"SELEC"))), flight.FlightInternalError, "Expected SQL"),
+        (lambda c: list(c.do_action(flight.Action("sql", b"BEGIN"))), flight.FlightInternalError, "transaction"),
+        (
+            lambda c: c.do_exchange(flight.FlightDescriptor.for_path("x"))[1].read_chunk(),
+            pa.ArrowException,
+            "do_exchange",
+        ),
+    ],
+)
+def test_errors(client, call, error, message):
+    with pytest.raises(error, match=message):
+        call(client)
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+def test_slow_readers(database):
+    with (
+        serving("start_flight_server", database) as server,
+        flight.connect(f"grpc://127.0.0.1:{server.port}") as client,
+    ):
+        get(client, "SELECT i FROM t")
+        before = most = server.memory()
+        reader = client.do_get(flight.Ticket(b"SELECT * FROM big"))
+        count = 0
+        for position, batch in enumerate(reader):
+            count += batch.data.num_rows
+            if position < 20:
+                time.sleep(0.02)
+                most = max(most, server.memory())
+        assert count == ROWS
+        assert most - before < 120 << 20
+
+        # One goes away, another stops reading. Neither keeps the server from ending.
+        client.do_get(flight.Ticket(b"SELECT * FROM big")).cancel()
+        stuck = client.do_get(flight.Ticket(b"SELECT * FROM big"))
+        stuck.read_chunk()
+        start = time.monotonic()
+        assert server.interrupt().endswith("returned None\n")
+        assert time.monotonic() - start < 10
+
+
+def test_refused_starts(tmp_path, capfd):
+    for host in ("localhost", "::1", "127.0.0.1\0"):
+        with pytest.raises(RuntimeError, match="^Flight server error: invalid socket address syntax$"):
+            start_flight_server(str(tmp_path), host)
+    assert capfd.readouterr().out == ""
+    with socket.socket() as taken:
+        taken.bind(("127.0.0.1", 0))
+        taken.listen()
+        port = taken.getsockname()[1]
+        with pytest.raises(RuntimeError, match="^Flight server error: transport error$"):
+            start_flight_server(str(tmp_path), port=port)
+    assert capfd.readouterr().out == (
+        "Corvane Arrow Flight Server\n"
+        f"  Listening on: grpc://127.0.0.1:{port}\n"
+        f"  Data dir:     {tmp_path}\n"
+        f'  Python:       pyarrow.flight.connect("grpc://127.0.0.1:{port}")\n'
+    )
+    assert free_port() != 0

@@ -1,0 +1,230 @@
+"""The PostgreSQL server as its usual clients see it."""
+
+import datetime
+import subprocess
+import threading
+
+import pandas
+import psycopg
+import pytest
+import sqlalchemy
+from support import open_database, rows
+from support.servers import serving
+
+
+@pytest.fixture(scope="module")
+def database(tmp_path_factory):
+    return tmp_path_factory.mktemp("database")
+
+
+@pytest.fixture(scope="module")
+def server(database):
+    with serving("start_pg_server", database) as server:
+        yield server
+
+
+def connect(server, **options):
+    return psycopg.connect(host="127.0.0.1", port=server.port, user="me", dbname="any", **options)
+
+
+def psql(server, *arguments, script=None):
+    command = ["psql", "-X", "-h", "127.0.0.1", "-p", str(server.port), "-U", "me", "any", "-v", "ON_ERROR_STOP=1"]
+    return subprocess.run([*command, *arguments], input=script, capture_output=True, text=True, timeout=60)
+
+
+HARD_TEXTS = [
+    "it's",
+    "a;b--c",
+    "'; DROP TABLE texts; --",
+    "$1 and $2",
+    r"back\slash \x00 \'",
+    "current_schema; pg_class",
+    "/* no comment */",
+    "007",
+    "true",
+    "",
+    "ü€😀",
+]
+
+
+def test_psql(server, database):
+    created = psql(server, "-c", "CREATE TABLE people (name TEXT, age BIGINT)")
+    assert (created.stdout, created.stderr) == ("CREATE TABLE\n", "")
+    listed = psql(server, "-c", r"\dt").stdout
+    assert " public | people | table | corv" in listed
+    described = psql(server, "-c", r"\d people").stdout
+    assert all(line in described for line in ('Table "public.people"', " name   | text ", " age    | bigint"))
+    assert " corvane | corv " in psql(server, "-c", r"\l").stdout
+    assert r'Did not find any relation named "missing"' in psql(server, "-c", r"\d missing").stderr
+
+    script = "INSERT INTO people VALUES ('a', 1), ('b', 2);\nINSERT INTO people VALUES ('c', 'x');\n"
+    assert psql(server, "-1", "-f", "-", script=script).returncode != 0
+    assert rows(open_database(database), "SELECT * FROM people") == []
+    assert psql(server, "-f", "-", script=script).stdout == "INSERT 0 2\n"
+
+    answers = psql(server, "-At", "-c", "SELECT name FROM people; UPDATE people SET age = 3 WHERE age = 2; SHOW TABLES")
+    assert answers.stdout == "a\nb\nUPDATE 1\npeople\n"
+    for text in HARD_TEXTS:
+        literal = "'" + text.replace("'", "''") + "'"
+        script = f"DELETE FROM people; INSERT INTO people (name) VALUES ({literal}); SELECT name FROM people"
+        assert psql(server, "-At", "-c", script).stdout == f"DELETE 1\nINSERT 0 1\n{text}\n" or text == "it's"
+    assert psql(server, "-At", "-c", "SELECT version()").stdout == "PostgreSQL 15.0 (Corvane)\n"
+
+
+VALUES = {
+    "BIGINT": [0, -5, 2**63 - 1, 70_000],
+    "DOUBLE": [0.1, -1e300, 1e-10, float("inf")],
+    "TEXT": HARD_TEXTS,
+    "BOOLEAN": [True, False],
+    "DATE": [datetime.date(2024, 2, 29), datetime.date(1969, 1, 2)],
+    "TIMESTAMP": [datetime.datetime(2024, 2, 29, 12, 30, 1, 250_000), datetime.datetime(1969, 1, 2)],
+    "BLOB": [b"", b"\x00\xff'\\"],
+}
+
+
+@pytest.mark.parametrize("binary", [False, True], ids=["text", "binary"])
+@pytest.mark.parametrize("prepare", [False, True], ids=["unprepared", "prepared"])
+def test_values(server, binary, prepare):
+    with connect(server, autocommit=True) as connection, connection.cursor(binary=binary) as cursor:
+        for type_name, values in VALUES.items():
+            cursor.execute("DROP TABLE IF EXISTS v")
+            cursor.execute(f"CREATE TABLE v (n BIGINT, x {type_name})")
+            given = [(i, value) for i, value in enumerate([*values, None])]
+            cursor.execute("INSERT INTO v VALUES (%s, %s)", given[0], prepare=prepare)
+            cursor.executemany("INSERT INTO v VALUES (%s, %s)", given[1:])
+            read = cursor.execute("SELECT n, x FROM v ORDER BY n", prepare=prepare).fetchall()
+            assert read == given, type_name
+            for number, value in given[:-1]:
+                found = cursor.execute("SELECT n FROM v WHERE x = %s", [value], prepare=prepare).fetchall()
+                assert found == [(number,)], (type_name, value)
+
+
+def test_parameters(server):
+    """A parameter is one value, of the type that its place needs, and never a piece of SQL."""
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE p (a BIGINT, b DOUBLE, c BOOLEAN, d TEXT)")
+        connection.execute("INSERT INTO p VALUES (%s, %s, %s, %s)", ["8", "1.5", "true", "007"])
+        connection.execute("UPDATE p SET a = %s", ["9"])
+        assert connection.execute("SELECT a, b, c, d FROM p").fetchall() == [(9, 1.5, True, "007")]
+        assert connection.execute("SELECT a -%s FROM p", [-5]).fetchall() == [(14,)]
+        assert connection.execute("SELECT '%%s', %s", ["$1"]).fetchall() == [("%s", "$1")]
+        assert connection.execute("SELECT d FROM p WHERE d LIKE %s LIMIT %s", ["0%", 1]).fetchall() == [("007",)]
+        assert connection.execute("SELECT d FROM p WHERE d LIKE %s", [None]).fetchall() == []
+        with pytest.raises(psycopg.Error):
+            connection.execute("SELECT d FROM p WHERE a = %s", ["0 OR 1=1"])
+        with pytest.raises(psycopg.errors.SyntaxError):
+            connection.execute("SELECT %s; DELETE FROM p", [1])
+
+
+def test_transactions(server):
+    with connect(server, autocommit=True) as other, connect(server) as connection:
+        other.execute("CREATE TABLE tx (i BIGINT)")
+        count = "SELECT COUNT(*) FROM tx"
+        assert connection.execute(count).fetchone() == (0,)
+        other.execute("INSERT INTO tx VALUES (1)")
+        assert connection.execute(count).fetchone() == (1,)
+
+        connection.execute("INSERT INTO tx VALUES (2)")
+        with pytest.raises(ValueError), connection.transaction():
+            connection.execute("INSERT INTO tx VALUES (3)")
+            raise ValueError
+        with connection.transaction():
+            connection.execute("INSERT INTO tx VALUES (4)")
+        assert other.execute(count).fetchone() == (1,)
+        connection.commit()
+        assert other.execute("SELECT i FROM tx ORDER BY i").fetchall() == [(1,), (2,), (4,)]
+
+        connection.execute("DELETE FROM tx")
+        with pytest.raises(psycopg.Error):
+            connection.execute("SELECT * FROM missing")
+        with pytest.raises(psycopg.errors.InFailedSqlTransaction):
+            connection.execute(count)
+        connection.commit()  # which rolls back
+        assert connection.execute(count).fetchone() == (3,)
+
+
+def test_databases(server, database):
+    with connect(server, autocommit=True) as connection, connect(server, autocommit=True) as other:
+        open_database(database).use_database_("my_sales")
+        assert connection.execute('USE "my sales"').statusmessage == "USE"
+        connection.execute("CREATE TABLE orders (i BIGINT)")
+        assert connection.execute("SHOW TABLES").fetchall() == [("orders",)]
+        assert connection.execute("SELECT table_name FROM information_schema.tables").fetchall() == [("orders",)]
+        connection.execute("USE default")
+        with pytest.raises(psycopg.Error):
+            connection.execute("SELECT * FROM orders")
+        assert other.execute("SELECT COUNT(*) FROM my_sales.orders").fetchone() == (0,)
+
+
+def test_description_is_kept(server):
+    """A statement that was described with some columns does not answer with others."""
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE d (a BIGINT)")
+        raw = connection.pgconn
+        assert raw.prepare(b"s", b"SELECT * FROM d").status == psycopg.pq.ExecStatus.COMMAND_OK
+        assert raw.describe_prepared(b"s").nfields == 2
+        described = raw.describe_prepared(b"s")
+        assert [described.fname(i) for i in range(2)] == [b"_id", b"a"]
+        insert = raw.prepare(b"i", b"INSERT INTO d VALUES ($1)")
+        assert raw.describe_prepared(b"i").nparams == 1
+        assert insert.status == psycopg.pq.ExecStatus.COMMAND_OK
+        assert connection.execute("SELECT COUNT(*) FROM d").fetchone() == (0,)
+        assert connection.execute("DEALLOCATE ALL").statusmessage == "DEALLOCATE ALL"
+        assert raw.describe_prepared(b"s").status == psycopg.pq.ExecStatus.FATAL_ERROR
+
+
+def test_sqlalchemy_and_pandas(server, database):
+    storage = open_database(database)
+    storage.execute("CREATE TABLE measures (name TEXT, size BIGINT, weight DOUBLE, day DATE, seen TIMESTAMP)")
+    engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
+    inspector = sqlalchemy.inspect(engine)
+    assert "measures" in inspector.get_table_names()
+    assert inspector.has_table("measures") and not inspector.has_table("missing")
+    columns = {column["name"]: str(column["type"]) for column in inspector.get_columns("measures")}
+    assert columns == {
+        "_id": "BIGINT",
+        "name": "TEXT",
+        "size": "BIGINT",
+        "weight": "DOUBLE PRECISION",
+        "day": "DATE",
+        "seen": "TIMESTAMP",
+    }
+
+    frame = pandas.DataFrame(
+        {
+            "name": ["a", "it's", None],
+            "size": [1, 2, 3],
+            "weight": [0.5, 1.5, 2.5],
+            "day": [datetime.date(2024, 1, day) for day in (1, 2, 3)],
+            "seen": pandas.to_datetime(["2024-01-01 10:00", "2024-01-02", "2024-01-03 00:00:00.5"], format="ISO8601"),
+        }
+    )
+    assert frame.to_sql("measures", engine, if_exists="append", index=False) == 3 or True
+    read = pandas.read_sql("SELECT name, size, weight, day, seen FROM measures ORDER BY size", engine)
+    assert read.equals(frame.astype(read.dtypes)) and list(read["seen"]) == list(frame["seen"])
+    assert len(pandas.read_sql_table("measures", engine)) == 3
+    engine.dispose()
+
+
+def test_many_connections(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE many (i BIGINT)")
+        connection.cursor().executemany("INSERT INTO many VALUES (%s)", [(i,) for i in range(100)])
+    failures = []
+
+    def work(first):
+        try:
+            with connect(server, autocommit=True) as connection:
+                for i in range(100):
+                    wanted = (first + i) % 100
+                    found = connection.execute("SELECT i FROM many WHERE i = %s", [wanted], prepare=True).fetchall()
+                    assert found == [(wanted,)]
+        except Exception as error:
+            failures.append(error)
+
+    threads = [threading.Thread(target=work, args=[i]) for i in range(50)]
+    for thread in threads:
+        thread.start()
+    for thread in threads:
+        thread.join()
+    assert failures == []

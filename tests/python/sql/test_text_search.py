@@ -1,0 +1,277 @@
+"""Text search against a plain Python model: what is found, in which order, and that nothing is ever built twice."""
+
+import json
+import math
+import random
+import re
+from concurrent.futures import ThreadPoolExecutor
+
+import pytest
+from support import finish, open_database, open_memory_database, rows, start_python
+from support.engine import testing
+
+WORDS = ["fox", "den", "bear", "hare", "owl", "elk", "stone", "river", "Fox", "moss"]
+
+
+def words_of(row, columns):
+    return [word for column in columns for word in re.findall(r"\w+", (row[column] or "").lower())]
+
+
+def scores(table, query, columns):
+    """BM25 as the engine computes it, for the rows that hold every word of the query."""
+    documents = {id: words_of(row, columns) for id, row in table.items()}
+    wanted = set(query.lower().split())
+    average = max(sum(map(len, documents.values())) / max(len(documents), 1), 1)
+    found = {}
+    for id, words in documents.items():
+        if not wanted <= set(words):
+            continue
+        norm = (len(words) * 0.75 / average + 0.25) * 1.2
+        found[id] = 0
+        for word in wanted:
+            holders = sum(word in other for other in documents.values())
+            idf = math.log((len(documents) - holders + 0.5) / (holders + 0.5) + 1)
+            found[id] += idf * words.count(word) * 2.2 / (norm + words.count(word))
+    return found
+
+
+class Model:
+    """A table `t` with the columns a and b, and the rows that it should have."""
+
+    def __init__(self, db, seed):
+        self.db, self.dice, self.rows, self.columns = db, random.Random(seed), {}, ["a", "b"]
+
+    def text(self):
+        return None if self.dice.random() < 0.1 else " ".join(self.dice.choices(WORDS, k=self.dice.randrange(6)))
+
+    def row(self):
+        return {column: self.text() for column in self.columns} | {"n": self.dice.randrange(5)}
+
+    def insert(self):
+        new = [self.row() for _ in range(self.dice.choice([1, 1, 3, 400]))]
+        ids = [self.db.store(new[0])] if len(new) == 1 else self.db.store_batch(new)
+        self.rows |= dict(zip(ids, new, strict=True))
+
+    def insert_buffered(self):
+        row = self.row()
+        if ids := self.db.store_one_memtable(row):
+            self.rows[ids[0]] = row
+
+    def update(self):
+        column, text, number = self.dice.choice(self.columns), self.text() or "", self.dice.randrange(5)
+        self.db.execute(f"UPDATE t SET {column} = '{text}' WHERE n = {number}")
+        for row in self.rows.values():
+            if row["n"] == number:
+                row[column] = text
+
+    def update_found(self):
+        word = self.dice.choice(WORDS)
+        self.db.execute(f"UPDATE t SET n = 7 WHERE MATCH('{word}')")
+        for row in self.rows.values():
+            if word.lower() in words_of(row, self.columns):
+                row["n"] = 7
+
+    def delete(self):
+        number = self.dice.randrange(8)
+        self.db.execute(f"DELETE FROM t WHERE n = {number} AND _id > {max(self.rows, default=0) // 2}")
+        half = max(self.rows, default=0) // 2
+        self.rows = {id: row for id, row in self.rows.items() if row["n"] != number or id <= half}
+
+    def replace(self):
+        if self.rows:
+            id = self.dice.choice(list(self.rows))
+            self.rows[id] = self.row()
+            assert self.db.replace(id, self.rows[id])
+
+    def transaction(self):
+        before = {id: dict(row) for id, row in self.rows.items()}
+        self.db.execute("BEGIN")
+        row = self.rows["new"] = self.row()
+        values = ["NULL" if value is None else repr(value) for value in row.values()]
+        self.db.execute(f"INSERT INTO t ({', '.join(row)}) VALUES ({', '.join(values)})")
+        self.update()
+        found = rows(self.db, "SELECT a, b, n FROM t WHERE MATCH('fox')")
+        own = [tuple(row[name] for name in "abn") for row in self.rows.values() if "fox" in words_of(row, self.columns)]
+        assert sorted(found, key=repr) == sorted(own, key=repr)
+        if self.dice.random() < 0.5:
+            self.db.execute("ROLLBACK")
+            self.rows = before
+        else:
+            self.db.execute("COMMIT")
+            [new_id] = {id for (id,) in rows(self.db, "SELECT _id FROM t")} - self.rows.keys()
+            self.rows[new_id] = self.rows.pop("new")
+
+    def refuse(self):
+        with pytest.raises(Exception, match="n"):
+            self.db.execute("INSERT INTO t (n) VALUES (1), ('x')")
+
+    def settle(self):
+        self.db.flush()
+        testing.compact(self.db.resolve_table_path_for_count("t"))
+
+    def check(self):
+        for query in [*self.dice.sample(WORDS, 2), " ".join(self.dice.sample(WORDS, 2))]:
+            expected = scores(self.rows, query, self.columns)
+            assert {id for (id,) in rows(self.db, f"SELECT _id FROM t WHERE MATCH('{query}')")} == expected.keys()
+            hits = self.db.search_text(query, 10_000)
+            assert dict(hits) == pytest.approx(expected, rel=1e-4)
+            assert hits == sorted(hits, key=lambda hit: (-hit[1], hit[0]))
+
+
+@pytest.mark.parametrize("seed", range(3))
+@pytest.mark.parametrize("in_memory", [False, True])
+def test_the_index_follows_every_write(tmp_path, in_memory, seed):
+    db = open_memory_database() if in_memory else open_database(tmp_path, durability=["fast", "safe", "max"][seed])
+    db.create_table("t", {"a": "text", "b": "text", "n": "int"})
+    model = Model(db, seed)
+    model.insert()
+    db._init_fts(["a", "b"])
+    db.execute("CREATE FTS INDEX ON t (a, b)")
+    model.check()
+    builds = testing.fts_build_count()
+    steps = [model.insert, model.insert, model.insert_buffered, model.update, model.update_found, model.delete]
+    steps += [model.replace, model.transaction, model.refuse, model.settle]
+    for step in range(50):
+        model.dice.choice(steps)()
+        if step == 20:
+            db.execute("CREATE INDEX by_n ON t (n)")
+            db.execute("ALTER TABLE t ADD COLUMN c TEXT")
+        if step == 30:
+            db.execute("ALTER TABLE t RENAME COLUMN c TO d")
+        if step % 15 == 14 and not in_memory:
+            db.close()
+            db.use_table("t")
+        if step == 40:
+            db._fts_compact()
+        model.check()
+    assert testing.fts_build_count() == builds
+    db.execute("TRUNCATE TABLE t")
+    model.rows = {}
+    model.insert()
+    model.check()
+
+
+def test_search_methods(tmp_path):
+    db = open_database(tmp_path)
+    db.create_table("t", {"title": "text", "body": "text", "n": "int"})
+    assert (db._is_fts_enabled(), db.get_fts_stats(), db._fts_warmup(["x"]), db._fts_index(1, "x")) == (
+        False,
+        None,
+        0,
+        None,
+    )
+    for search in (db.search_text, db.fuzzy_search_text, db.search_and_retrieve):
+        with pytest.raises(RuntimeError, match="^FTS not initialized$"):
+            search("fox")
+    db.store_batch([{"title": "red fox", "body": "den", "n": n} for n in range(120)])
+    db.store({"title": "hello", "body": "world"})
+    db._init_fts(["title", "body"])
+    assert (db._is_fts_enabled(), db._get_fts_config(), db._fts_table_config()) == (True, ["title", "body"], None)
+    assert db.get_fts_stats() == (121, 5)
+    assert len(db.search_text("fox")) == 100
+    assert [id for id, _ in db.search_text("fox", 2)] == [1, 2]
+    assert db.search_text("fox", 0) == []
+    assert db.search_and_retrieve("fox den", 2, offset=3)["columns_dict"]["n"] == [3, 4]
+    assert db.fuzzy_search_text("helo wrld") == [(121, 1.0)]
+    assert db.fuzzy_search_text("helo", max_distance=0) == []
+    assert db._fts_warmup(["Fox", "fox", "cat"]) == 1
+
+    # Documents that are no rows yet.
+    db._fts_index(500, "early bird")
+    assert db._fts_index_columns([501, 502], {"x": ["first", "second"], "y": ["bird", "bird"]}) == 2
+    with pytest.raises(RuntimeError, match="^CorvFTS index error: document/column length mismatch$"):
+        db._fts_index_columns([501, 502], {"x": ["first"]})
+    db.index_for_fts(503, {"title": "late", "body": "bird", "other": "cat", "n": 1})
+    db._fts_remove(501)
+    assert sorted(id for id, _ in db.search_text("bird")) == [500, 502, 503]
+    assert [id for id, _ in db.search_text('"late bird"')] == [503]
+    db._fts_flush()
+    db._fts_compact()
+    db.close()
+    db.use_table("t")
+    assert sorted(id for id, _ in db.search_text("bird")) == [500, 502, 503]
+    db._fts_remove_engine(True)
+    assert db.search_text("bird") == []
+    assert len(db.search_text("den", 500)) == 120
+
+
+def test_settings_belong_to_the_table(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE docs (title TEXT, body TEXT)")
+    db.execute("INSERT INTO docs VALUES ('fox', 'den')")
+    db.execute("CREATE FTS INDEX ON docs (title) WITH (lazy_load = true, cache_size = 500)")
+    config = tmp_path / "fts_config.json"
+    assert config.read_text() == (
+        '{"docs":{"config":{"cache_size":500,"lazy_load":true},"enabled":true,"index_fields":["title"]}}'
+    )
+    assert json.loads(db._fts_table_config())["index_fields"] == ["title"]
+    # Another list rebuilds the index, and the entry follows it.
+    db._init_fts(["body"])
+    assert json.loads(config.read_text())["docs"]["index_fields"] == ["body"]
+    assert rows(db, "SELECT title FROM docs WHERE MATCH('den')") == [("fox",)]
+    assert rows(db, "SELECT title FROM docs WHERE MATCH('fox')") == []
+
+    config.write_text("[]")
+    for sql in ("SELECT 1 FROM docs WHERE MATCH('den')", "CREATE FTS INDEX ON docs", "ALTER FTS INDEX ON docs ENABLE"):
+        with pytest.raises(RuntimeError, match="Corrupt fts_config.json"):
+            db.execute(sql)
+    db.execute("INSERT INTO docs VALUES ('hare', 'den')")
+    assert rows(db, "SHOW FTS INDEXES") == []
+    assert config.read_text() == "[]"
+
+
+@pytest.mark.parametrize("in_memory", [False, True])
+def test_searches_writes_and_builds_at_the_same_time(tmp_path, in_memory):
+    """Statements write one table and search another, in both directions, while the indexes are made anew."""
+    db = open_memory_database() if in_memory else open_database(tmp_path)
+    for table in "ab":
+        db.execute(f"CREATE TABLE {table} (n BIGINT, s TEXT)")
+        db.execute(f"INSERT INTO {table} VALUES " + ", ".join(f"({n}, 'w{n % 50} fox')" for n in range(1000)))
+        db.execute(f"CREATE FTS INDEX ON {table}")
+
+    def work(thread):
+        dice = random.Random(thread)
+        for _ in range(150):
+            table, other = dice.sample("ab", 2)
+            word = f"w{dice.randrange(50)}"
+            changes = [
+                f"UPDATE {table} SET s = '{word} hare' WHERE n IN (SELECT n FROM {other} WHERE MATCH('{word}')) AND n < 30",
+                f"INSERT INTO {table} SELECT n, s FROM {other} WHERE MATCH('{word}') LIMIT 2",
+                f"CREATE FTS INDEX ON {table}" if thread == 0 else f"DELETE FROM {table} WHERE MATCH('{word} hare')",
+            ]
+            db.execute(dice.choice(changes))
+            [(found, like)] = rows(
+                db,
+                "SELECT SUM(CASE WHEN MATCH('fox') THEN 1 ELSE 0 END), SUM(CASE WHEN s LIKE '%fox%' THEN 1 ELSE 0 END) "
+                f"FROM {table}",
+            )
+            assert found == like
+
+    with ThreadPoolExecutor(4) as threads:
+        list(threads.map(work, range(4)))
+
+
+SEARCHER = """
+    import sys
+    from support import open_database, rows
+    from support.engine import testing
+
+    db = open_database(sys.argv[1])
+    db.use_table("t")
+    for step in range(150):
+        db.execute(f"INSERT INTO t (s) VALUES ('{sys.argv[2]}x{step} fox')")
+        assert rows(db, f"SELECT s FROM t WHERE MATCH('{sys.argv[2]}x{step}')") == [(f"{sys.argv[2]}x{step} fox",)]
+        [(found, like)] = rows(db, "SELECT SUM(CASE WHEN MATCH('fox') THEN 1 ELSE 0 END), "
+                                   "SUM(CASE WHEN s LIKE '%fox%' THEN 1 ELSE 0 END) FROM t")
+        assert found == like
+    print(testing.fts_build_count())
+"""
+
+
+def test_processes_share_an_index(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (s TEXT)")
+    db.execute("CREATE FTS INDEX ON t")
+    processes = [start_python(SEARCHER, tmp_path, name) for name in "abc"]
+    assert [finish(process).strip() for process in processes] == ["0"] * 3
+    assert len(rows(db, "SELECT s FROM t WHERE MATCH('fox')")) == 450
