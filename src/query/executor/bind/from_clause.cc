@@ -173,9 +173,8 @@ class FromBinder {
     const std::string_view written = is_right(right) ? second : first;
     if (is_right(left)) std::swap(left, right);
 
-    // Types that never meet stay as they are, and match nothing.
-    const std::pair sides(Expression::column(left->index, left->type), Expression::column(right->index, right->type));
-    const auto [left_key, right_key] = as_keys(sides.first, sides.second).value_or(sides);
+    const auto [left_key, right_key] =
+        TRY(as_keys(Expression::column(left->index, left->type), Expression::column(right->index, right->type)));
     terms.left_keys.push_back(left_key);
     terms.right_keys.push_back(right_key);
     return RightKey{static_cast<size_t>(right - scope.columns().data()), written != right->name};
