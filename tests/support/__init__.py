@@ -6,6 +6,7 @@ import sys
 import textwrap
 import uuid
 from collections.abc import Callable
+from contextlib import contextmanager
 from dataclasses import dataclass
 from pathlib import Path
 
@@ -39,6 +40,16 @@ def rows(db, sql) -> list[tuple]:
 def scalar(db, sql):
     [(value,)] = rows(db, sql)
     return value
+
+
+@contextmanager
+def without_rewrites():
+    """Inside, queries run as they are written: no condition moves, no join is reordered, no index is read."""
+    testing.set_rewrites(False)
+    try:
+        yield
+    finally:
+        testing.set_rewrites(True)
 
 
 def start_python(code, *arguments, **options) -> subprocess.Popen:
