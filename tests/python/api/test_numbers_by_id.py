@@ -15,6 +15,8 @@ def table(state, tmp_path):
     db.execute("DELETE FROM t WHERE i = 3; INSERT INTO t (i, kept) VALUES (4, 0)")
     state.settle(tmp_path)
     db.use_table("t")
+    if state.name == "indexed":
+        pytest.skip("no column is free of indexes")
     return db
 
 
