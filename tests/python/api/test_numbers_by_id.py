@@ -16,6 +16,8 @@ def table(request, tmp_path):
     db.execute("DELETE FROM t WHERE i = 3; INSERT INTO t (i, kept) VALUES (4, 0)")
     state.settle(tmp_path)
     db.use_table("t")
+    if state.name == "indexed":
+        pytest.skip("no column is free of indexes")
     return db
 
 
