@@ -138,6 +138,7 @@ Status close_database(const Path& root, DurabilityLevel durability) {
   if (is_memory_path(root)) return status;
   for (const std::string& directory : directories) remove_settled_decisions(directory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory / kIndexDirectory);
+  (void)remove_directory_if_empty(root / kTemporaryDirectory / kFtsDirectory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory);
   return status;
 }

@@ -52,6 +52,13 @@ class Model:
         ids = [self.db.store(new[0])] if len(new) == 1 else self.db.store_batch(new)
         self.rows |= dict(zip(ids, new, strict=True))
 
+    def import_file(self, path):
+        new = [{"a": self.text() or "moss", "b": self.text() or "moss", "n": self.dice.randrange(5)} for _ in range(50)]
+        path.write_text("a,b,n\n" + "".join(f"{row['a']},{row['b']},{row['n']}\n" for row in new))
+        self.db.execute(f"COPY t FROM '{path}'")
+        first_id = max(id for (id,) in rows(self.db, "SELECT _id FROM t")) - len(new) + 1
+        self.rows |= dict(enumerate(new, first_id))
+
     def insert_buffered(self):
         row = self.row()
         if ids := self.db.store_one_memtable(row):
@@ -131,6 +138,7 @@ def test_the_index_follows_every_write(tmp_path, in_memory, seed):
     builds = testing.fts_build_count()
     steps = [model.insert, model.insert, model.insert_buffered, model.update, model.update_found, model.delete]
     steps += [model.replace, model.transaction, model.refuse, model.settle]
+    steps.append(lambda: model.import_file(tmp_path / "new.csv"))
     for step in range(50):
         model.dice.choice(steps)()
         if step == 20:

@@ -215,16 +215,18 @@ class Binder {
   Result<NodePtr> bind(const expr::InSubquery& node) const {
     return negated_if(node.negated, TRY(in_subquery(TRY(subject(node.column)), *node.stmt, scope_, context_)));
   }
-  // `_id` is the first column of the first source.
+  // The first column of the first source. In a subquery the outer rows may stand before it.
+  NodePtr searched_id() const { return column_node(scope_.columns().front()); }
+
   Result<NodePtr> bind(const expr::FtsMatch& call) const {
     if (!scope_.text_search()) return unsupported("MATCH() needs a table to search");
-    return tested(std::make_shared<ColumnNode>(0, arrow::int64()), TRY(scope_.text_search()->match(call)));
+    return tested(searched_id(), TRY(scope_.text_search()->match(call)));
   }
   Result<NodePtr> bind(const expr::FtsScore& call) const {
     if (!scope_.text_search()) {
       return invalid_data("FTS_SCORE() was not resolved; initialise FTS and provide MATCH() or an explicit query");
     }
-    return text_score(std::make_shared<ColumnNode>(0, arrow::int64()), TRY(scope_.text_search()->scores(call)));
+    return text_score(searched_id(), TRY(scope_.text_search()->scores(call)));
   }
 
   Result<NodePtr> bind(const expr::ExistsSubquery& node) const { return exists_subquery(*node.stmt, scope_, context_); }
