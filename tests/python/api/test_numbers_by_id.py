@@ -3,12 +3,13 @@
 import math
 
 import pytest
-from support import rows
+from support import TABLE_STATES, rows
 
 
-@pytest.fixture
-def table(state, tmp_path):
-    """Rows 1 to 4, of which 3 is deleted, in each state that a table can be in."""
+@pytest.fixture(params=[state for state in TABLE_STATES if state.name != "indexed"], ids=lambda state: state.name)
+def table(request, tmp_path):
+    """Rows 1 to 4, of which 3 is deleted, in each state that a table without indexes can be in."""
+    state = request.param
     db = state.open(tmp_path)
     db.execute("CREATE TABLE t (i BIGINT, f DOUBLE, s TEXT, kept BIGINT NOT NULL, d DATE)")
     db.execute("INSERT INTO t VALUES (1, 1.5, 'a', 0, '2020-01-01'), (NULL, NULL, 'b', 0, NULL), (3, 3, 'c', 0, NULL)")

@@ -170,6 +170,7 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   std::vector<Contribution> all;
   for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));
   const size_t old_size = size();
+  const bool was_begun = !runs_.empty();  // the first rows always bring groups
   TRY(admit(all));
   size_t rows = 0;
   for (const Contribution& next : all) rows += next.partial ? next.partial->rows_ : next.input.rows;
@@ -182,7 +183,7 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
       TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_lanes(alike) : update(alike));
     }
   }
-  const bool grows = size() > kFewestPartitionedGroups && size() - old_size > rows / kRowsOfNewGroup;
+  const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
   const bool has_many = !is_full() && (size() > kMostSharedGroups || grows);
   return has_many && PartitionedGroups::supports(key_types_) ? partition() : Status();
 }
