@@ -77,8 +77,8 @@ def insert_and_reopen(bench):
             db.close()
 
     return {
-        "corvane": Work(reopen_ours, answer=lambda _: None),
-        "sqlite": Work(reopen_theirs, answer=lambda _: None),
+        "corvane": Work(reopen_ours, answer=lambda _: ours.row_count()),
+        "sqlite": Work(reopen_theirs, answer=lambda _: count_in(sqlite3.connect(path))),
     }
 
 

@@ -145,7 +145,7 @@ void WriteScope::reveal() {
   if (state.depth > 1 || !std::exchange(state.published, false)) return;
   // The snapshot that is replaced goes after the mutex.
   SnapshotPtr snapshot = state.view_dropped ? nullptr : state.working;
-  const int64_t modified_ns = snapshot ? modification_time(*snapshot) : 0;
+  const int64_t modified_ns = snapshot ? modification_time_after_write(state.view, *snapshot) : 0;
   std::unique_lock lock(table_->mutex_);
   if (is_guarded()) {
     // The write is left to a replay. Until then the epoch's top bit stays, and nobody trusts what he has seen.

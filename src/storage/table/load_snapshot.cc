@@ -350,9 +350,8 @@ class TablePass {
   bool lost_pending_ = false;               // with a segment that has gone
 };
 
-bool is_same(const FileStamp& stamp, const BaseFile& base, int64_t modified_ns) {
-  return stamp.size == base.seen.size && stamp.modified_ns == modified_ns &&
-         std::memcmp(base.map->data(), base.header_bytes.data(), kFileHeaderSize) == 0;
+bool has_same_header(const BaseFile& base) {
+  return std::memcmp(base.map->data(), base.header_bytes.data(), kFileHeaderSize) == 0;
 }
 
 // Behind a torn end, another process may have written as many bytes as it cut off.
@@ -387,7 +386,8 @@ Result<bool> table_file_unchanged(const TableSnapshot& table, int64_t modified_n
   const std::optional<FileStamp> stamp = TRY(stamp_of(table.path()));
   if (!table.has_file()) return !stamp;
   const BaseFile& base = *table.files().base;
-  return stamp && base.seen.held->is(*stamp) && is_same(*stamp, base, modified_ns);
+  return stamp && base.seen.held->is(*stamp) && stamp->size == base.seen.size && stamp->modified_ns == modified_ns &&
+         has_same_header(base);
 }
 
 Result<bool> files_unchanged(const TableSnapshot& table, int64_t modified_ns) {
@@ -398,11 +398,10 @@ Result<bool> files_unchanged(const TableSnapshot& table, int64_t modified_ns) {
          TRY(store.seen.is_unchanged_at(paths.store));
 }
 
-bool sizes_unchanged(const TableSnapshot& table, int64_t modified_ns) {
+bool sizes_unchanged(const TableSnapshot& table) {
   const TableFiles& files = table.files();
-  const Result<FileStamp> stamp = files.base->seen.held->file().stamp();
-  return stamp && is_same(*stamp, *files.base, modified_ns) && ends_cleanly(files) && files.side.seen.has_same_size() &&
-         files.store.seen.has_same_size();
+  return files.base->seen.has_same_size() && has_same_header(*files.base) && ends_cleanly(files) &&
+         files.side.seen.has_same_size() && files.store.seen.has_same_size();
 }
 
 Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability) {

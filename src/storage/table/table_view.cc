@@ -37,14 +37,19 @@ bool FileWatch::is_unchanged(const TableView& view) {
   const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> directory = stamp_of(table.files().paths->directory).value_or(std::nullopt);
   const bool has_same_names = before && before == directory;
-  const bool has_same_files = has_same_names ? sizes_unchanged(table, view.modified_ns)
-                                             : files_unchanged(table, view.modified_ns).value_or(false);
+  const bool has_same_files =
+      has_same_names ? sizes_unchanged(table) : files_unchanged(table, view.modified_ns).value_or(false);
   if (has_same_files && directory && is_stamp_final(*directory, now)) directory_ = directory;
   return has_same_files;
 }
 
-int64_t modification_time(const TableSnapshot& table) {
-  return table.has_file() ? table.files().base->seen.held->file().stamp().value_or(FileStamp()).modified_ns : 0;
+int64_t modification_time_after_write(const TableView& before, const TableSnapshot& table) {
+  if (!table.has_file()) return 0;
+  const TableFiles& files = table.files();
+  const bool has_same_file =
+      before.snapshot && before.snapshot->has_file() && before.snapshot->files().base == files.base;
+  if (has_same_file && !files.counts_behind) return before.modified_ns;
+  return files.base->seen.held->file().stamp().value_or(FileStamp()).modified_ns;
 }
 
 Result<bool> table_is_present(const Path& path, Catalog& catalog) {
