@@ -119,7 +119,7 @@ def beside_duckdb(statement):
 LINES = [
     Line("One INSERT of 10,000 rows", one_insert, bar=3.0),
     Line("The same with ON CONFLICT DO UPDATE, half of the keys known", one_upsert, bar=3.0),
-    Line("10,000 single-row INSERTs in one transaction", inserts_in_transaction, bar=5.0),
+    Line("10,000 single-row INSERTs in one transaction", inserts_in_transaction, bar=2.0),
     Line("10,000 single-row UPDATEs by primary key", single_updates, bar=5.0, rounds=3),
     Line("UPDATE of a tenth of 10 million rows", beside_duckdb("UPDATE t SET x = -1"), bar=2.0, rounds=3),
     Line("DELETE of a tenth of 10 million rows", beside_duckdb("DELETE FROM t"), bar=2.0, rounds=3),

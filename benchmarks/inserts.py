@@ -54,6 +54,34 @@ def single_rows(count, durability, synchronous):
     return contenders
 
 
+def insert_and_reopen(bench):
+    table, values = bench.shared("stored", stored_rows), "VALUES (-1, 0.5, 'new')"
+    ours, theirs = bench.corvane(t=table), bench.sqlite(t=table)
+    ours.execute("CREATE INDEX by_n ON t (n) USING BTREE")
+    theirs.execute("CREATE INDEX by_n ON t (n)")
+    ours.close()
+    path = theirs.execute("PRAGMA database_list").fetchone()[2]
+    theirs.close()
+    rounds = range(bench.size(100))
+
+    def reopen_ours():
+        for _ in rounds:
+            ours.execute(f"INSERT INTO t {values}")
+            ours.close()
+
+    def reopen_theirs():
+        for _ in rounds:
+            db = sqlite3.connect(path, isolation_level=None)
+            db.execute("PRAGMA synchronous=OFF")
+            db.execute(f"INSERT INTO t {values}")
+            db.close()
+
+    return {
+        "corvane": Work(reopen_ours, answer=lambda _: None),
+        "sqlite": Work(reopen_theirs, answer=lambda _: None),
+    }
+
+
 def corvane_writer(path, count, barrier):
     db, rows = CorvStorage(path), new_rows(count)
     db.use_table("t")
@@ -145,7 +173,8 @@ def columnar_batch(bench):
 
 LINES = [
     Line("50,000 one-row inserts into 1 M rows, fast", single_rows(50_000, "fast", "OFF"), bar=1.0, rounds=3),
-    Line("1,000 one-row inserts into 1 M rows, max", single_rows(1_000, "max", "FULL"), bar=1.0, rounds=3),
+    Line("1,000 one-row inserts into 1 M rows, max", single_rows(1_000, "max", "FULL"), bar=1.5, rounds=3),
+    Line("Insert, close, open, 100 times, with an index", insert_and_reopen, bar=2.0, rounds=3),
     Line("50,000 one-row inserts from two processes, fast", two_processes, bar=1.0, rounds=3),
     Line("100,000 row dicts in one batch, safe", row_batch, bar=0.5),
     Line("1 M rows of 10 columns in one columnar batch", columnar_batch, bar=1.0, rounds=3),

@@ -102,10 +102,31 @@ def delete_rows(bench):
     }
 
 
+def update_numbers(bench):
+    table, ids = bench.shared("table", make_table), random_ids(bench)
+    values = [id % 1000 for id in ids]
+    corvane, sqlite = bench.corvane(t=table), bench.sqlite(t=table)
+
+    def update(db):
+        db.execute("BEGIN")
+        db.executemany("UPDATE t SET b = ? WHERE rowid = ?", zip(values, ids, strict=True))
+        db.execute("COMMIT")
+
+    query = "SELECT SUM(b) AS total FROM t"
+    return {
+        "corvane": Work(
+            lambda: corvane.update_numeric_by_id_batch(ids, "b", values),
+            answer=lambda _: corvane.execute(query)["columns_dict"]["total"][0],
+        ),
+        "sqlite": Work(lambda: update(sqlite), answer=lambda _: sqlite.execute(query).fetchone()[0]),
+    }
+
+
 LINES = [
     Line("store(row), 100,000 calls", store_rows, bar=1.0, rounds=3),
     Line("retrieve(id), 100,000 random ones of 1 M rows", retrieve_rows, bar=0.5),
     Line("store_columnar, 1 M rows of five lists", store_columns, bar=0.67),
     Line("SELECT * over those into Python lists", read_lists, bar=1.0),
+    Line("update_numeric_by_id_batch, 100,000 of 1 M rows", update_numbers, bar=0.3, rounds=3),
     Line("delete(id), 100,000 random ones of 1 M rows", delete_rows, bar=2.0, rounds=2),
 ]

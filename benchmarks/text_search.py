@@ -31,7 +31,7 @@ def make_texts(bench):
 
 def tantivy_index(bench):
     schema = tantivy.SchemaBuilder()
-    schema.add_unsigned_field("id", stored=True, fast=True)
+    schema.add_integer_field("id", stored=True, fast=True)
     schema.add_text_field("s", tokenizer_name="default")
     return tantivy.Index(schema.build(), path=str(bench.directory()))
 

@@ -145,19 +145,22 @@ def many_queries(bench):
 
 
 def small_table(bench):
-    vectors = bench.random(3).standard_normal((bench.size(10_000), 384), np.float32)
-    query = bench.random(4).standard_normal(384, np.float32)
+    vectors = bench.random(3).standard_normal((10_000, 384), np.float32)
+    queries = bench.random(4).standard_normal((100, 384), np.float32)
     corvane = store(empty_table(bench, ["float32"]), vectors, ["float32"])
     corvane.flush()
 
-    def nearest():
+    def nearest(query):
         schema, array = corvane._topk_distance_ffi("float32", query.tobytes(), 10, "dot")
         return [id - 1 for id in pa.RecordBatch._import_from_c(array, schema)["_id"].to_pylist()]
 
+    def by_faiss(query):
+        return faiss.knn(query[None], vectors, 10, metric=faiss.METRIC_INNER_PRODUCT)[1][0].tolist()
+
     return {
-        "corvane": nearest,
-        "numpy": lambda: ten_nearest(-(vectors @ query)),
-        "faiss": lambda: faiss.knn(query[None], vectors, 10, metric=faiss.METRIC_INNER_PRODUCT)[1][0].tolist(),
+        "corvane": lambda: [nearest(query) for query in queries],
+        "numpy": lambda: [ten_nearest(-(vectors @ query)) for query in queries],
+        "faiss": lambda: [by_faiss(query) for query in queries],
     }
 
 
@@ -192,14 +195,14 @@ def load_rows(bench):
 
 def load_parquet(bench):
     path = bench.directory() / "vectors.parquet"
-    pq.write_table(arrow_table(rows_to_load(bench)), path)
+    pq.write_table(arrow_table(rows_to_load(bench)).rename_columns(["n", "float32"]), path)
 
     def copy(db):
         db.execute(f"COPY t FROM '{path}' (FORMAT PARQUET)")
         return db.row_count()
 
     return {
-        "corvane": Work(copy, prepare=lambda: empty_table(bench, ["v"])),
+        "corvane": Work(copy, prepare=lambda: empty_table(bench, ["float32"])),
         "duckdb": duckdb_load(bench, f"'{path}'"),
     }
 
@@ -221,7 +224,7 @@ LINES = [
     Line("the same on turboquant4", nearest_of_codes("turboquant4", faiss.ScalarQuantizer.QT_4bit), bar=0.25),
     Line("the same on bit1", nearest_of_codes("bit1", faiss.ScalarQuantizer.QT_4bit), bar=0.25),
     Line("32 queries at once by DOT", many_queries, bar=1.0),
-    Line("one query over 10,000 vectors of 384", small_table, bar=0.7),
+    Line("100 queries, one by one, over 10,000 vectors of 384", small_table, bar=0.7),
     Line("100,000 vectors by store_columnar", load_rows, bar=0.2),
     Line("100,000 vectors by COPY from Parquet", load_parquet, bar=0.2),
     Line("store_columnar into turboquant4, beside float32", load_codes, bar=1.5),

@@ -8,6 +8,8 @@
 #include <atomic>
 #include <system_error>
 
+#include "base/open_directory.h"
+
 namespace corvane {
 namespace {
 
@@ -61,6 +63,11 @@ Failure file_error(int number, const Path& path) {
                          : number == ENOMEM                    ? ErrorKind::OutOfMemory
                                                                : ErrorKind::Other;
   return fail(kind, std::generic_category().message(number), " (os error ", number, "): ", path);
+}
+
+bool is_out_of_space(const Error& error) {
+  const auto names = [&](int number) { return error.message.contains(concat(" (os error ", number, "): ")); };
+  return names(ENOSPC) || names(EDQUOT);
 }
 
 Result<File> File::open(const Path& path, OpenMode mode) {
@@ -173,6 +180,8 @@ Status AtomicFile::create_target(Sync sync) { return place(sync, false); }
 
 Status AtomicFile::place(Sync sync, bool replace) {
   if (sync != Sync::None) TRY(file_.sync());
+  std::optional<OpenDirectory> directory;
+  if (sync == Sync::All) directory = TRY(OpenDirectory::open(target_.parent_path()));
   const char* from = file_.path().c_str();
   TRY(make_change({.kind = Kind::Rename, .path = file_.path(), .target = &target_}, [&] {
     if (replace) return rename(from, target_.c_str());
@@ -182,7 +191,7 @@ Status AtomicFile::place(Sync sync, bool replace) {
   }));
   placed_ = true;
   file_.path_ = target_;
-  return sync == Sync::All ? sync_directory(target_.parent_path()) : Status();
+  return directory ? directory->sync() : Status();
 }
 
 Result<std::optional<FileStamp>> stamp_of(const Path& path) {
@@ -209,9 +218,14 @@ Status rename_file(const Path& from, const Path& to) {
                      [&] { return rename(from.c_str(), to.c_str()); });
 }
 
-Status sync_directory(const Path& directory) {
-  const File file = TRY(File::open(directory.empty() ? "." : directory, OpenMode::Read));
-  return make_change({Kind::SyncDirectory, directory}, [&] { return fsync(file.descriptor()); });
+Status sync_directory(const Path& directory) { return TRY(OpenDirectory::open(directory)).sync(); }
+
+Result<OpenDirectory> OpenDirectory::open(const Path& directory) {
+  return OpenDirectory(directory, TRY(File::open(directory.empty() ? "." : directory, OpenMode::Read)));
+}
+
+Status OpenDirectory::sync() const {
+  return make_change({Kind::SyncDirectory, path_}, [&] { return fsync(file_.descriptor()); });
 }
 
 Status make_directories(const Path& directory) {

@@ -30,6 +30,15 @@ inline Lanes pick(Lanes table, BitLanes indexes) {
   return __builtin_shuffle(table, reinterpret_cast<IntLanes>(indexes));
 }
 
+// Of each lane `a` where the highest bit of `bits` is set, else `b`.
+inline Lanes choose(BitLanes bits, Lanes a, Lanes b) {
+#ifdef __AVX2__
+  return _mm256_blendv_ps(b, a, reinterpret_cast<Lanes>(bits));
+#else
+  return reinterpret_cast<IntLanes>(bits) < 0 ? a : b;
+#endif
+}
+
 // The next eight values at an address of any alignment, widened. gcc makes poor code of `__builtin_convertvector`.
 #ifdef __AVX2__
 inline Lanes load_int8(const uint8_t* from) {

@@ -18,6 +18,9 @@ constexpr size_t kQueriesTogether = 32;
 // Below this share of the squared norms, a squared distance that was computed from them has lost too many digits.
 constexpr double kCancelled = 0.01;
 
+// Rows that are read side by side confuse the processor's own prefetching. So far ahead it is told what will be needed.
+constexpr size_t kPrefetchDistance = 8 << 10;
+
 template <VectorCodec codec, size_t count>
 std::array<VectorReader<codec>, count> readers_at(Payloads rows, size_t first) {
   return [&]<size_t... i>(std::index_sequence<i...>) {
@@ -33,7 +36,10 @@ using SumRows = void (*)(Payloads rows, const float* query, size_t coordinates, 
 template <class Sum, bool with_squares, VectorCodec codec>
 void sum_rows(Payloads rows, const float* query, size_t coordinates, float* sums, float* squares) {
   constexpr size_t kRows = with_squares ? 2 : 4;
+  const size_t bytes = kRows * quantized_vector_byte_len(codec, coordinates);
   for (size_t first = 0; first < rows.size(); first += kRows) {
+    const uint8_t* ahead = rows[first] + kPrefetchDistance;
+    for (size_t offset = 0; offset < bytes; offset += 64) __builtin_prefetch(ahead + offset);
     const auto tile =
         sum_tile<Sum, with_squares>(readers_at<codec, kRows>(rows, first), std::array{query}, coordinates);
     const size_t count = std::min(kRows, rows.size() - first);
@@ -88,6 +94,7 @@ bool sums_codes(DistanceMetric metric, VectorCodec codec) {
 
 // For rows that are read as `codec`. A squared distance of codes is made of products.
 Kernels kernels_of(DistanceMetric metric, VectorCodec codec, bool of_codes) {
+  if (codec == Bit1) return kernels_for<Products>(codec);  // each square is 1
   if (is_cosine(metric) || (of_codes && is_euclidean(metric))) return kernels_for<Products, true>(codec);
   if (is_product(metric)) return kernels_for<Products>(codec);
   if (is_euclidean(metric)) return kernels_for<SquaredGaps>(codec);
@@ -128,11 +135,13 @@ VectorRows find_vectors(const arrow::Array& vectors, uint32_t dimension) {
     found.rows.push_back(row);
     found.payloads.push_back(payload);
   };
-  if (as_vector_type(*vectors.type())) {
+  if (const VectorType* stored = as_vector_type(*vectors.type())) {
     const auto* measured = dynamic_cast<const MeasuredPayloads*>(vectors.data()->buffers[1].get());
+    const size_t width = stored->storage_type()->byte_width();
+    const uint8_t* first = vectors.length() > 0 ? vector_payload(vectors, 0).data() : nullptr;
     for (int64_t row = 0; row < vectors.length(); ++row) {
       if (vectors.IsNull(row)) continue;
-      add(row, vector_payload(vectors, row).data());
+      add(row, first + row * width);
       if (measured) found.squares.push_back(&measured->square(vectors.offset() + row));
     }
   } else {
@@ -220,7 +229,7 @@ Status VectorScorer::decode_sums(const VectorRows& vectors, size_t row, size_t f
                                  float& square) const {
   const uint8_t* payload = vectors.payloads[row];
   const float unit = vector_unit(codec_, payload, coordinates_);
-  square *= unit * unit;
+  square = (codec_ == Bit1 ? dimension_ : square) * (unit * unit);
   std::vector<float> decoded;
   if (codec_ != Bit1 && coordinates_ != dimension_ && (is_euclidean(metric_) || is_cosine(metric_))) {
     std::atomic<float>* known = vectors.squares.empty() ? nullptr : vectors.squares[row];

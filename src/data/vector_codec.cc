@@ -14,14 +14,6 @@ namespace {
 using Floats = std::span<const float>;
 using enum VectorCodec;
 
-// The Lloyd-Max centroids of the standard normal distribution.
-constexpr float kCentroids2[] = {-1.510418f, -0.45278f, 0.45278f, 1.510418f};
-constexpr float kCentroids3[] = {-2.151946f, -1.343909f, -0.756005f, -0.245094f,
-                                 0.245094f,  0.756005f,  1.343909f,  2.151946f};
-constexpr float kCentroids4[] = {-2.732589f, -2.069017f, -1.618046f, -1.256231f, -0.942341f, -0.656759f,
-                                 -0.388049f, -0.128396f, 0.128396f,  0.388049f,  0.656759f,  0.942341f,
-                                 1.256231f,  1.618046f,  2.069017f,  2.732589f};
-
 // No codec overflows on the way to or from values up to this, whatever the dimension.
 constexpr float kHarmlessMagnitude = 1e12f;
 
@@ -258,10 +250,6 @@ void fast_walsh_hadamard_transform(std::span<float> values) {
 void turboquant_rotate(std::span<float> values) {
   negate_by_seed(values);
   fast_walsh_hadamard_transform(values);
-}
-
-Floats turboquant_centroids(VectorCodec codec) {
-  return codec == TurboQuant2 ? Floats(kCentroids2) : codec == TurboQuant3 ? Floats(kCentroids3) : Floats(kCentroids4);
 }
 
 Bytes vector_payload(const arrow::Array& vectors, int64_t row) {

@@ -21,6 +21,18 @@ namespace corvane {
 // then applies the Walsh-Hadamard transform. The seed is "CORVANE1" in ASCII, and can never change.
 inline constexpr uint64_t kTurboQuantSeed = 0x434f5256414e4531;
 
+// The Lloyd-Max centroids of the standard normal distribution, for codes of 2, 3 and 4 bits. Short tables go round, so
+// that a reader may leave higher bits in a code.
+// clang-format off
+inline constexpr float kTurboQuantCentroids[3][16] = {
+    {-1.510418f, -0.45278f, 0.45278f, 1.510418f, -1.510418f, -0.45278f, 0.45278f, 1.510418f,
+     -1.510418f, -0.45278f, 0.45278f, 1.510418f, -1.510418f, -0.45278f, 0.45278f, 1.510418f},
+    {-2.151946f, -1.343909f, -0.756005f, -0.245094f, 0.245094f, 0.756005f, 1.343909f, 2.151946f,
+     -2.151946f, -1.343909f, -0.756005f, -0.245094f, 0.245094f, 0.756005f, 1.343909f, 2.151946f},
+    {-2.732589f, -2.069017f, -1.618046f, -1.256231f, -0.942341f, -0.656759f, -0.388049f, -0.128396f,
+     0.128396f, 0.388049f, 0.656759f, 0.942341f, 1.256231f, 1.618046f, 2.069017f, 2.732589f}};
+// clang-format on
+
 // Appends one payload, or fails and appends nothing. Refuses what is not finite, and what would not be finite when
 // read back; only Float16 may overflow to infinity.
 Status encode_quantized_vector(VectorCodec codec, std::span<const float> values, ByteWriter& out);
@@ -38,7 +50,10 @@ void fast_walsh_hadamard_transform(std::span<float> values);
 
 // For scoring TurboQuant payloads without decoding them. `values` is padded with zeros to a power of two.
 void turboquant_rotate(std::span<float> values);
-std::span<const float> turboquant_centroids(VectorCodec codec);
+inline std::span<const float> turboquant_centroids(VectorCodec codec) {
+  const size_t bits = static_cast<size_t>(codec) - 4;
+  return {kTurboQuantCentroids[bits - 2], size_t{1} << bits};
+}
 
 // Whole columns: arrays of `VectorType`.
 

@@ -77,8 +77,8 @@ class VectorReader<VectorCodec::Bit1> {
  public:
   explicit VectorReader(const uint8_t* payload) : signs_(payload + 4) {}
   Lanes lanes(size_t i) const {
-    const BitLanes negative = (uint32_t{signs_[i / 8]} ^ 0xff) << BitLanes{31, 30, 29, 28, 27, 26, 25, 24};
-    return reinterpret_cast<Lanes>((negative & 0x80000000) | 0x3f800000);
+    const BitLanes signs = uint32_t{signs_[i / 8]} << BitLanes{31, 30, 29, 28, 27, 26, 25, 24};
+    return choose(signs, Lanes() + 1, Lanes() - 1);
   }
   float operator[](size_t i) const { return signs_[i / 8] >> i % 8 & 1 ? 1 : -1; }
 
@@ -89,34 +89,30 @@ class VectorReader<VectorCodec::Bit1> {
 template <VectorCodec codec>
 requires(codec >= VectorCodec::TurboQuant2) class VectorReader<codec> {
  public:
-  explicit VectorReader(const uint8_t* payload) : codes_(payload + 4), centroids_(turboquant_centroids(codec).data()) {
-    for (int lane = 0; lane < 8; ++lane) low_[lane] = centroids_[lane % kCentroids];
-    if (kBits == 4) high_ = load<Lanes>(centroids_ + 8);
-  }
+  explicit VectorReader(const uint8_t* payload) : codes_(payload + 4) {}
 
   Lanes lanes(size_t i) const {
     const uint8_t* from = codes_ + i / 8 * kBits;
     uint32_t packed = load<uint16_t>(from);
     if (kBits == 3) packed |= from[2] << 16;
     if (kBits == 4) packed = load<uint32_t>(from);
+    const Lanes low = load<Lanes>(kCentroids), high = load<Lanes>(kCentroids + 8);
     const BitLanes codes = packed >> (BitLanes{0, 1, 2, 3, 4, 5, 6, 7} * kBits);
-    if (kBits < 4) return pick(low_, codes);
-    return reinterpret_cast<IntLanes>(codes << 28) < 0 ? pick(high_, codes) : pick(low_, codes);
+    return kBits < 4 ? pick(low, codes) : choose(codes << 28, pick(high, codes), pick(low, codes));
   }
 
   float operator[](size_t i) const {
     const size_t shift = i * kBits % 8;
     uint32_t packed = codes_[i * kBits / 8];
     if (shift + kBits > 8) packed |= codes_[i * kBits / 8 + 1] << 8;
-    return centroids_[packed >> shift & (kCentroids - 1)];
+    return kCentroids[packed >> shift & ((1 << kBits) - 1)];
   }
 
  private:
-  static constexpr uint32_t kBits = static_cast<uint32_t>(codec) - 4, kCentroids = 1 << kBits;
+  static constexpr uint32_t kBits = static_cast<uint32_t>(codec) - 4;
+  static constexpr const float* kCentroids = kTurboQuantCentroids[kBits - 2];
 
   const uint8_t* codes_;
-  const float* centroids_;
-  Lanes low_, high_;
 };
 
 // Calls `visit.template operator()<codec>()`.

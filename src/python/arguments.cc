@@ -42,7 +42,10 @@ void read(nb::handle object, uint16_t& out) {
   }
   out = static_cast<uint16_t>(number);
 }
-void read(nb::handle object, double& out) { out = PyFloat_AS_DOUBLE(owned(PyNumber_Float(object.ptr())).ptr()); }
+void read(nb::handle object, double& out) {
+  out = PyFloat_AsDouble(object.ptr());
+  if (out == -1 && PyErr_Occurred()) nb::raise_python_error();
+}
 
 void read(nb::handle object, std::string_view& out) {
   if (!PyUnicode_Check(object.ptr())) raise_wrong_type(object, "PyString");

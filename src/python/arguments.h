@@ -177,6 +177,7 @@ Methods database_methods();
 Methods table_methods();
 Methods store_methods();
 Methods row_methods();
+Methods filtered_read_methods();
 Methods blob_methods();
 Methods sql_methods();
 Methods text_search_methods();

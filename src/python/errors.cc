@@ -1,5 +1,7 @@
 #include "python/errors.h"
 
+#include <unistd.h>
+
 namespace corvane {
 namespace {
 
@@ -19,6 +21,16 @@ void raise_text(PyObject* type, std::string_view message) {
 void raise_error(const Error& error, Work work) {
   if (work == Work::Sql) raise_text(PyExc_RuntimeError, error.message);
   raise_text(error.kind == ErrorKind::UnfitValue ? PyExc_ValueError : PyExc_OSError, error.message);
+}
+
+InterpreterLockRelease::~InterpreterLockRelease() {
+  // When the interpreter shuts down, it ends a daemon thread that comes back by unwinding its stack. That would end the
+  // process at the first frame which must not throw, so the thread stays here until the process is gone.
+  try {
+    PyEval_RestoreThread(state_);
+  } catch (...) {
+    for (;;) pause();
+  }
 }
 
 void set_python_error() noexcept {

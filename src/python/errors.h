@@ -26,9 +26,20 @@ T or_raise(Result<T> result, Work work) {
   return detail::value_of(result);
 }
 
+// Other Python threads go on while it lives.
+class InterpreterLockRelease {
+ public:
+  InterpreterLockRelease() : state_(PyEval_SaveThread()) {}
+  ~InterpreterLockRelease();
+  InterpreterLockRelease(const InterpreterLockRelease&) = delete;
+
+ private:
+  PyThreadState* state_;
+};
+
 // Runs `engine_work`, which touches no Python object, while other Python threads go on.
 auto without_interpreter_lock(auto&& engine_work) {
-  const nb::gil_scoped_release released;
+  const InterpreterLockRelease released;
   return engine_work();
 }
 

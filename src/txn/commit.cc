@@ -1,7 +1,5 @@
 // COMMIT, in this order: the locks; conflicts; constraints against the present state; log; apply; checkpoint.
 // The first to commit a change to a row wins. New rows never conflict.
-#include <numeric>
-
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
@@ -30,20 +28,20 @@ RowIds written_ids(const RowChanges& changes) {
   RowIds ids = changes.deleted;
   for (const CellChanges& changed : changes.changed) ids.insert(ids.end(), changed.ids.begin(), changed.ids.end());
   if (!std::ranges::is_sorted(ids)) std::ranges::sort(ids);
+  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
   return ids;
 }
 
-// Fails unless the rows `ids` still live, with the cells that they had in `columns` of `base`.
+// Fails unless the rows `ids` still live, with the cells that they had in `base`.
 Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids,
-                       const ColumnPositions& columns, ColumnRename rename) {
+                       ColumnRename rename) {
   if (ids.empty()) return {};
   if (TRY(locate(present, ids)).size() < ids.size()) {
     for (const RowId id : ids) {
       if (!TRY(present.locate(id))) return conflict_error(id, base.path(), 0);
     }
   }
-  for (const size_t column : columns) {
-    if (column >= base.schema()->columns.size()) continue;
+  for (size_t column = 0; column < base.schema()->columns.size(); ++column) {
     const std::optional<size_t> now = present.schema()->column_index(rename(base.schema()->columns[column].name));
     if (!now) continue;
     const ArrayPtr was = TRY(stored_cells(base, ids, {column}))[0];
@@ -71,11 +69,7 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
     const auto shared = std::ranges::find_if(*other.ids, is_ours);
     if (shared != other.ids->end()) return conflict_error(*shared, base.path(), other.transaction);
   }
-  for (const CellChanges& changed : net.changed)
-    TRY(check_unchanged(base, present, changed.ids, changed.columns, rename));
-  ColumnPositions all(base.schema()->columns.size());
-  std::iota(all.begin(), all.end(), 0);
-  return check_unchanged(base, present, net.deleted, all, rename);
+  return check_unchanged(base, present, ids, rename);
 }
 
 std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check) {
@@ -111,6 +105,7 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
 }
 
 Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck check) {
+  if (has_ended()) return commit_error(id_, CommitOutcome::Unknown, not_open().error());
   const Turn turn(*this);
   if (ended_) return commit_error(id_, CommitOutcome::Unknown, not_open().error());
   uint64_t count = 0;

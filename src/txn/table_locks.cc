@@ -51,7 +51,8 @@ TableLocks::~TableLocks() {
   if (held_.empty()) return;
   const TxnManager::Pause no_begin = TxnManager::instance().pause();
   for (const Held& held : held_) {
-    if (held.scope.snapshot() != held.before.snapshot()) no_begin.hand_over(held.before, held.committed);
+    const bool has_changed = held.scope.snapshot() != held.before.snapshot() || held.scope.has_dropped_view();
+    if (has_changed) no_begin.hand_over(held.before, held.committed);
   }
   // Whoever gets a parent's lock reads the children without theirs, so every table shows before any lock goes.
   for (Held& held : held_) held.scope.reveal();

@@ -15,8 +15,11 @@ Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", na
 
 TxnManager& TxnManager::instance() {
   static TxnManager& manager = []() -> TxnManager& {
-    // The threads that held the mutex at the moment of a fork don't exist in the child.
-    pthread_atfork(nullptr, nullptr, [] { std::construct_at(&instance().mutex_); });
+    pthread_atfork(nullptr, nullptr, [] {
+      std::construct_at(&instance().mutex_);
+      std::construct_at(&instance().open_);
+      ++instance().process_;
+    });
     return *new TxnManager;  // sessions may outlive the statics
   }();
   return manager;
@@ -43,16 +46,20 @@ void TxnManager::leave(Transaction& transaction) {
 void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const {
   for (Transaction* transaction : manager_.open_) {
     const std::lock_guard lock(transaction->tables_mutex_);
-    const auto kept = transaction->tables_.try_emplace(before.table()->path(), Transaction::Table{ChangeList(before)});
+    const auto kept = transaction->tables_.try_emplace(
+        before.table()->path(), Transaction::Table{ChangeList(before), before.table()->foreign_commits()});
     if (committed && !transaction->read_only_) kept.first->second.overwritten.push_back(*committed);
   }
 }
 
-Transaction::Transaction(bool read_only) : id_(TxnManager::instance().next_id()), read_only_(read_only) {
+Transaction::Transaction(bool read_only)
+    : id_(TxnManager::instance().next_id()), read_only_(read_only), process_(TxnManager::instance().process_) {
   TxnManager::instance().enter(*this);
 }
 
 Transaction::~Transaction() { TxnManager::instance().leave(*this); }
+
+bool Transaction::has_ended() const { return ended_ || process_ != TxnManager::instance().process_; }
 
 void Transaction::end() {
   TxnManager::instance().leave(*this);
@@ -71,6 +78,7 @@ Transaction::Turn::~Turn() {
 }
 
 Result<Transaction::Turn> Transaction::take_turn() {
+  if (has_ended()) return not_open();  // in a forked child, a turn may never end
   Turn turn(*this);
   if (ended_) return not_open();
   if (!is_overdue()) return turn;
@@ -86,10 +94,17 @@ Transaction::Table* Transaction::find(const Path& path) {
 
 Result<KeyedTable> Transaction::view(const TablePtr& table) {
   if (const Table* kept = find(table->path())) return kept->changes.laid();
+  const uint64_t foreign_commits = table->foreign_commits();
   KeyedTable present = TRY(KeyedTable::of(table));
   // A write that has ended meanwhile has handed over the state before it, and that stays.
   const std::lock_guard lock(tables_mutex_);
-  return tables_.try_emplace(table->path(), Table{ChangeList(std::move(present))}).first->second.changes.laid();
+  return tables_.try_emplace(table->path(), Table{ChangeList(std::move(present)), foreign_commits})
+      .first->second.changes.laid();
+}
+
+Status Transaction::check_writable() const {
+  if (read_only_) return fail(ErrorKind::PermissionDenied, "Cannot write in a read-only transaction");
+  return {};
 }
 
 const ChangeList* Transaction::changes_to(const TablePtr& table) {
@@ -99,7 +114,7 @@ const ChangeList* Transaction::changes_to(const TablePtr& table) {
 
 Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64_t count) {
   if (rows_of(changes) == 0) return 0;
-  if (read_only_) return fail(ErrorKind::PermissionDenied, "Cannot write in a read-only transaction");
+  TRY(check_writable());
   Table* const kept = find(table->path());
   const RowId first_id = TRY(kept->changes.add(std::move(changes)));
   steps_.push_back({kept, count});
@@ -182,6 +197,7 @@ Failure Transaction::dropped(const Path& table) {
 }
 
 Status Transaction::rollback() {
+  if (has_ended()) return not_open();
   const Turn turn(*this);
   if (ended_) return not_open();
   end();

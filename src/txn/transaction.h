@@ -48,14 +48,20 @@ class Transaction {
   ~Transaction();
 
   uint64_t id() const { return id_; }
-  bool has_ended() const { return ended_; }
+  bool has_ended() const;
 
   // Fails when the transaction has ended, and ends it when it has been idle for too long.
   Result<Turn> take_turn();
 
+  // Keeps the states of `tables`, of which no COMMIT has changed only a part. To be called with all tables that a
+  // statement reads, before it reads the first. Fails as `WouldBlock` when another process has since changed what the
+  // transaction has read. With `may_lock`, the thread holds no lock, and may take those of the tables.
+  Status keep(std::vector<TablePtr> tables, bool may_lock);
+
   // The table as at BEGIN, with the transaction's own changes. For all threads of a statement.
   Result<KeyedTable> view(const TablePtr& table);
 
+  Status check_writable() const;
   // What it has done to `table`; null when it has not used it. For all threads of a statement too.
   const ChangeList* changes_to(const TablePtr& table);
 
@@ -86,6 +92,7 @@ class Transaction {
 
   struct Table {
     ChangeList changes;
+    uint64_t foreign_commits;  // of the table, from before its state was taken
     uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten;  // by others, since its base
   };
@@ -97,6 +104,8 @@ class Transaction {
   };
 
   Table* find(const Path& path);
+  Result<TablePtr> outdated_table();
+  Status view_all(std::span<const TablePtr> tables);
   void forget(const Path& path, const std::optional<Error>& lost);
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
@@ -119,6 +128,8 @@ class Transaction {
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path
+  bool has_read_ = false;
+  const uint64_t process_;  // that began it, as `TxnManager` counts them
 };
 
 // The open transactions of the process.
@@ -154,6 +165,7 @@ class TxnManager {
   std::atomic<uint64_t> next_id_ = 1;
   std::shared_mutex mutex_;
   std::vector<Transaction*> open_;
+  std::atomic<uint64_t> process_ = 0;  // rises in every forked child: what the parent has begun is the parent's to end
 };
 
 }  // namespace corvane

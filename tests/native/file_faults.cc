@@ -29,7 +29,11 @@ int kill_hook(const FileChange&) {
 
 int fail_hook(const FileChange& change) {
   using enum FileChange::Kind;
-  if (stays_broken && (change.kind == Remove || change.kind == Resize || change.kind == PunchHole)) return 0;
+  if (stays_broken && (change.kind == Remove || change.kind == Resize || change.kind == PunchHole)) {
+    // With a table file goes enough for all that may follow.
+    if (countdown < 0 && change.kind == Remove && change.path.extension() == ".corv") stays_broken = false;
+    return 0;
+  }
   const int64_t left = countdown--;
   return left == 0 || (left < 0 && stays_broken) ? ENOSPC : 0;
 }

@@ -6,6 +6,7 @@ import sys
 import textwrap
 import uuid
 from collections.abc import Callable
+from contextlib import contextmanager
 from dataclasses import dataclass
 from pathlib import Path
 
@@ -41,6 +42,16 @@ def scalar(db, sql):
     return value
 
 
+@contextmanager
+def without_rewrites():
+    """Inside, queries run as they are written: no condition moves, no join is reordered, no index is read."""
+    testing.set_rewrites(False)
+    try:
+        yield
+    finally:
+        testing.set_rewrites(True)
+
+
 def start_python(code, *arguments, **options) -> subprocess.Popen:
     """A new interpreter that runs `code`, with `arguments` in `sys.argv[1:]` and this folder's modules in reach."""
     environment = {**os.environ, **options.pop("env", {})}
@@ -61,7 +72,7 @@ def run_python(code, *arguments, **options) -> str:
 
 
 @dataclass(frozen=True)
-class TableBackend:
+class TableState:
     """A state that tables can be in. No answer may depend on it."""
 
     name: str
@@ -113,17 +124,17 @@ def index_columns(db):
 
 
 TABLE_STATES = [
-    TableBackend("stored"),
-    TableBackend("saved", CorvStorage.flush),
-    TableBackend("reopened", CorvStorage.close),
-    TableBackend("compacted", compact),
-    TableBackend(
+    TableState("stored"),
+    TableState("saved", CorvStorage.flush),
+    TableState("reopened", CorvStorage.close),
+    TableState("compacted", compact),
+    TableState(
         "pending",
         lambda db: testing.make_pending(table_path(db), False),
         lambda db: testing.make_pending(table_path(db), True),
     ),
-    TableBackend("lz4", lambda db: compress(db, 1)),
-    TableBackend("zstd", lambda db: compress(db, 2)),
-    TableBackend("indexed", index_columns),
-    TableBackend("memory", in_memory=True),
+    TableState("lz4", lambda db: compress(db, 1)),
+    TableState("zstd", lambda db: compress(db, 2)),
+    TableState("indexed", index_columns),
+    TableState("memory", in_memory=True),
 ]

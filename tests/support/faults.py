@@ -158,8 +158,8 @@ def check_failures(scenario: Scenario, directory: Path, durability: str):
             except (OSError, RuntimeError) as error:
                 assert "No space left" in str(error)
                 # What was visible before its sync failed cannot always be taken back.
-                is_sync = changes[number][0] in ("sync", "sync_directory")
-                allowed = run.states[index : index + 1 + is_sync]
+                may_have_happened = changes[number][0] in ("sync", "sync_directory") or "outcome=unknown" in str(error)
+                allowed = run.states[index : index + 1 + may_have_happened]
             finally:
                 testing.end_faults()
             run.check(allowed, f"{changes[number][:3]} failed in step {index}, full disk: {full_disk}")

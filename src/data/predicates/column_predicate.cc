@@ -12,7 +12,7 @@ namespace {
 using Id = arrow::Type;
 using Wide = __int128;
 using ValueSet = std::variant<std::monostate, NumberRange<int64_t>, NumberList<int64_t>, NumberRange<double>,
-                              NumberList<double>, TextRange, TextList, TextPattern>;
+                              NumberList<double>, IntegerKeys, TextRange, TextList, TextPattern>;
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
@@ -284,6 +284,16 @@ ColumnPredicate ColumnPredicate::like(std::string_view pattern) {
 }
 
 ColumnPredicate ColumnPredicate::is_null() { return {nullptr, Truth::True, Truth::False}; }
+
+std::optional<ColumnPredicate> ColumnPredicate::among_keys(const TypePtr& type, std::span<const ArrayPtr> pieces) {
+  if (domain_of(*type) != Domain::Integer || type->id() == Id::BOOL) return std::nullopt;
+  return ColumnPredicate(Members::make(*type, IntegerKeys(pieces)), Truth::True, Truth::False);
+}
+
+size_t ColumnPredicate::byte_size() const {
+  const auto* keys = members_ ? std::get_if<IntegerKeys>(&members_->set) : nullptr;
+  return keys ? keys->byte_size() : 0;
+}
 
 ColumnPredicate ColumnPredicate::negated() const {
   const auto opposite = [](Truth truth) {

@@ -23,6 +23,11 @@ class ColumnPredicate {
   static ColumnPredicate one_of(std::vector<int64_t> values);
   static ColumnPredicate like(std::string_view pattern);
   static ColumnPredicate is_null();
+  // Holds for all keys of a join's build side, given in `pieces`, and for few other values. Null for a type whose keys
+  // are no integers. It must not be negated.
+  static std::optional<ColumnPredicate> among_keys(const TypePtr& type, std::span<const ArrayPtr> pieces);
+  // The memory of a list of keys.
+  size_t byte_size() const;
 
   ColumnPredicate negated() const;
   // Whether it is `is_null`, negated or not.

@@ -48,6 +48,26 @@ Bitmap test_texts(const arrow::Array& column, auto test) {
                       [=](size_t row) { return test(std::string_view(data + offsets[row], data + offsets[row + 1])); });
 }
 
+constexpr uint64_t kKeyMultiplier = 0x9e3779b97f4a7c15;
+
+// Three bits of one word. The word is chosen by the upper bits of the hash.
+uint32_t bits_of_hash(uint64_t hash) { return 1u << (hash & 31) | 1u << (hash >> 5 & 31) | 1u << (hash >> 10 & 31); }
+
+// Calls `visit` with each value that is not NULL of an integer, date or timestamp column.
+void for_each_integer(const arrow::Array& column, auto visit) {
+  const bool has_nulls = column.null_count() > 0;
+  const auto visit_all = [&](const auto* values) {
+    for (int64_t row = 0; row < column.length(); ++row) {
+      if (!has_nulls || column.IsValid(row)) visit(static_cast<int64_t>(values[row]));
+    }
+  };
+  if (column.type_id() == arrow::Type::DATE32) {
+    visit_all(values_of<int32_t>(column).data());
+  } else {
+    visit_all(values_of<int64_t>(column).data());
+  }
+}
+
 template <class T>
 void sort_distinct(std::vector<T>& values) {
   std::ranges::sort(values);
@@ -130,6 +150,64 @@ template struct NumberRange<int64_t>;
 template struct NumberRange<double>;
 template class NumberList<int64_t>;
 template class NumberList<double>;
+
+IntegerKeys::IntegerKeys(std::span<const ArrayPtr> pieces) {
+  size_t count = 0;
+  for (const ArrayPtr& piece : pieces) {
+    for_each_integer(*piece, [&](int64_t value) {
+      least_ = std::min(least_, value);
+      greatest_ = std::max(greatest_, value);
+      ++count;
+    });
+  }
+  if (count == 0) return;
+  constexpr uint64_t kMostBits = 1 << 25, kBitsPerKey = 64;
+  const uint64_t span = static_cast<uint64_t>(greatest_) - static_cast<uint64_t>(least_);
+  if (span < std::max(kMostBits, kBitsPerKey * count)) {
+    bits_.resize(span / 32 + 2);
+    for (const ArrayPtr& piece : pieces) {
+      for_each_integer(*piece, [&](int64_t value) {
+        const uint64_t bit = static_cast<uint64_t>(value) - static_cast<uint64_t>(least_);
+        bits_[bit / 32] |= 1u << (bit % 32);
+      });
+    }
+    return;
+  }
+  bits_.resize(std::max<size_t>(std::bit_ceil(count), 2));
+  hash_shift_ = 64 - std::countr_zero(bits_.size());
+  for (const ArrayPtr& piece : pieces) {
+    for_each_integer(*piece, [&](int64_t value) {
+      const uint64_t hash = static_cast<uint64_t>(value) * kKeyMultiplier;
+      bits_[hash >> hash_shift_] |= bits_of_hash(hash);
+    });
+  }
+}
+
+Bitmap IntegerKeys::members(const arrow::Array& column) const {
+  if (bits_.empty()) return Bitmap(column.length(), false);
+  if (!is_dense()) {
+    return test_numbers<int64_t>(column, [bits = bits_.data(), shift = hash_shift_](int64_t value) {
+      const uint64_t hash = static_cast<uint64_t>(value) * kKeyMultiplier;
+      return (bits[hash >> shift] & bits_of_hash(hash)) == bits_of_hash(hash);
+    });
+  }
+  const uint64_t outside = (bits_.size() - 1) * 32;
+  return test_numbers<int64_t>(column,
+                               [bits = bits_.data(), least = static_cast<uint64_t>(least_), outside](int64_t value) {
+                                 const uint64_t bit = std::min(static_cast<uint64_t>(value) - least, outside);
+                                 return static_cast<bool>(bits[bit / 32] >> (bit % 32) & 1);
+                               });
+}
+
+bool IntegerKeys::meets(int64_t least, int64_t greatest) const {
+  if (least_ > greatest || greatest_ < least || bits_.empty()) return false;
+  if (!is_dense()) return true;
+  const uint64_t first = static_cast<uint64_t>(std::max(least, least_)) - static_cast<uint64_t>(least_);
+  const uint64_t last = static_cast<uint64_t>(std::min(greatest, greatest_)) - static_cast<uint64_t>(least_);
+  // Whole words: a neighbour outside the range may be taken for one inside.
+  return std::any_of(bits_.begin() + first / 32, bits_.begin() + last / 32 + 1,
+                     [](uint32_t word) { return word != 0; });
+}
 
 Bitmap TextRange::members(const arrow::Array& column) const {
   const uint64_t low_word = leading_word(low), high_word = high ? leading_word(*high) : UINT64_MAX;

@@ -49,6 +49,25 @@ class NumberList {
   int hash_shift_ = 0;
 };
 
+// The keys of a join's build side: a bit for each integer between the least and the greatest. Where those lie too far
+// apart it is a Bloom filter, for which a few others are members too, so it must never be negated.
+class IntegerKeys {
+ public:
+  // Of arrays without an offset between the key's parts; NULLs are left out.
+  explicit IntegerKeys(std::span<const ArrayPtr> pieces);
+
+  Bitmap members(const arrow::Array& column) const;
+  bool meets(int64_t least, int64_t greatest) const;
+  size_t byte_size() const { return bits_.size() * sizeof(uint32_t); }
+
+ private:
+  bool is_dense() const { return hash_shift_ == 0; }
+
+  int64_t least_ = INT64_MAX, greatest_ = INT64_MIN;
+  Vector<uint32_t> bits_;  // dense: with a clear word at the end, for all integers outside
+  int hash_shift_ = 0;
+};
+
 // Text or binary, by bytes.
 struct TextRange {
   std::string low;                  // included

@@ -61,4 +61,38 @@ SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optio
   return std::make_unique<WaveSource>(std::move(schema), std::move(next));
 }
 
+SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context) {
+  constexpr int64_t kChunkRows = 1 << 20;
+  constexpr uint64_t kShareOfBudget = 8, kChunkBytes = 128 << 20;
+  const uint64_t limit = query_memory_limit_from_env();
+  const uint64_t most_bytes = limit == 0 ? kChunkBytes : std::min(kChunkBytes, limit / kShareOfBudget);
+  auto reader = std::make_unique<WaveReader>(std::move(input), context);
+  auto next = [reader = std::move(reader), step = std::move(step), most_bytes,
+               &context]() mutable -> Result<std::optional<Batches>> {
+    MemoryReservation reservation(context.budget);
+    Batches chunk, results;
+    uint64_t bytes = 0;
+    while (bytes < most_bytes && count_rows(chunk) < kChunkRows) {
+      std::optional<Batches> wave = TRY(reader->next_wave());
+      if (!wave) break;
+      for (BatchPtr& batch : *wave) {
+        const uint64_t size = byte_size(*batch);
+        TRY(reservation.grow(size));
+        bytes += size;
+        chunk.push_back(std::move(batch));
+      }
+    }
+    if (chunk.empty()) return std::nullopt;
+    const BatchPtr rows = chunk.size() == 1 ? chunk[0] : TRY(concatenate(reader->schema(), chunk));
+    TRY(step(rows, [&](const BatchPtr& batch) -> Status {
+      for (int64_t first = 0; first < batch->num_rows(); first += kBatchRows) {
+        results.push_back(batch->Slice(first, kBatchRows));
+      }
+      return {};
+    }));
+    return results;
+  };
+  return from_waves(std::move(schema), std::move(next));
+}
+
 }  // namespace corvane

@@ -37,4 +37,8 @@ class WaveReader final : public BatchSource {
 // The batches that `next` gives, call after call, until it gives nothing.
 SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next);
 
+// As `transform`, for a step that does much work in each call, however few rows it gets: it is called by one thread,
+// with as many rows at once as the budget allows.
+SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context);
+
 }  // namespace corvane

@@ -128,8 +128,9 @@ void read_self(PyObject* self, CorvStorage*& out) { out = reinterpret_cast<Stora
 
 nb::object make_storage_type() {
   static Methods methods;
-  for (const Methods& some : {database_methods(), table_methods(), store_methods(), row_methods(), blob_methods(),
-                              sql_methods(), temp_table_methods(), vector_methods(), text_search_methods()}) {
+  for (const Methods& some :
+       {database_methods(), table_methods(), store_methods(), row_methods(), filtered_read_methods(), blob_methods(),
+        sql_methods(), temp_table_methods(), vector_methods(), text_search_methods()}) {
     methods.insert(methods.end(), some.begin(), some.end());
   }
   methods.emplace_back();

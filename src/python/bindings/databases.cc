@@ -81,7 +81,8 @@ void close(CorvStorage& self) {
   self.unflushed_state.reset();
   unlocked(Work::Storage, [&] {
     self.session.drop_temporary_tables();
-    return close_database(self.session.state()->root);
+    const std::shared_ptr<const SessionState> state = self.session.state();
+    return close_database(state->root, state->durability);
   });
 }
 

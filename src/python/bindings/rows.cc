@@ -9,6 +9,18 @@
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
+
+// An integer, or whatever has a float value. Found by `Signature` through its type.
+void read(nb::handle object, Number& out) {
+  if (PyIndex_Check(object.ptr())) {
+    int overflow = 0;
+    const int64_t integer = PyLong_AsLongLongAndOverflow(owned(PyNumber_Index(object.ptr())).ptr(), &overflow);
+    if (!overflow) out.integer = integer;
+  }
+  out.real = PyFloat_AsDouble(object.ptr());
+  if (out.real == -1 && PyErr_Occurred()) nb::raise_python_error();
+}
+
 namespace {
 
 using Ids = std::vector<int64_t>;
@@ -97,6 +109,40 @@ bool delete_one(CorvStorage& self, int64_t id) { return delete_ids(self, std::ar
 
 bool delete_batch(CorvStorage& self, const Ids& ids) { return ids.empty() || delete_ids(self, row_ids(ids)); }
 
+std::optional<std::vector<uint8_t>> set_numbers(CorvStorage& self, const Ids& ids, std::string_view column,
+                                                std::span<const Number> values) {
+  if (column == kIdColumn || std::ranges::any_of(ids, [](int64_t id) { return id < 0; })) return std::nullopt;
+  const CalledTable table = self.current_table();
+  return table.run([&] { return update_numbers(table.target(), ids, column, values); });
+}
+
+nb::object update_number(CorvStorage& self, int64_t id, std::string_view column, const Number& value) {
+  const auto found = set_numbers(self, {id}, column, {&value, 1});
+  return found ? nb::object(nb::int_(int{(*found)[0]})) : nb::none();
+}
+
+nb::object update_number_batch(CorvStorage& self, const Ids& ids, std::string_view column,
+                               const std::vector<Number>& values) {
+  if (ids.size() != values.size()) raise(PyExc_ValueError, "ids and values must have the same length");
+  if (ids.empty()) return nb::list();
+  const auto found = set_numbers(self, ids, column, values);
+  if (!found) return nb::none();
+  nb::list counts;
+  for (const uint8_t count : *found) counts.append(int{count});
+  return counts;
+}
+
+constexpr std::string_view kUpdateBatchText =
+    "Batch numeric update for many `_id` rows in a single pass.\n\n"
+    "Uses the in-place mmap writer when the row group layout allows it, and\n"
+    "otherwise records all rows in the DeltaStore with one persistence call,\n"
+    "avoiding the per-statement SQL executor cost for bulk backfills.\n\n"
+    "Returns `None` when the fast path cannot serve the batch as a whole\n"
+    "(for example constraints, indexes, or a non-numeric column); callers\n"
+    "must then fall back to per-statement execution. Otherwise returns one\n"
+    "entry per input id: `Some(affected)` when handled, or `None` for an\n"
+    "individual row that needs the general UPDATE path.";
+
 uint64_t run_deletion(CorvStorage& self, const CalledTable& table, FunctionRef<Result<SqlStatement>()> deletion) {
   return table.run([&] -> Result<uint64_t> {
     return TRY(self.session_apart().execute(TRY(deletion()))).rows_affected().value_or(0);
@@ -124,6 +170,8 @@ Methods row_methods() {
       method<retrieve_many_projected>("retrieve_many_projected($self, ids, columns)"),
       method<retrieve_all>("retrieve_all($self)"),
       method<replace>("replace($self, id, data)"),
+      method<update_number>("update_numeric_by_id_inplace($self, id, column, value)"),
+      method<update_number_batch>("update_numeric_by_id_batch($self, ids, column, values)", kUpdateBatchText),
       method<delete_one>("delete($self, id)"),
       method<delete_batch>("delete_batch($self, ids)"),
       method<delete_matching>("delete_where($self, where_clause)"),

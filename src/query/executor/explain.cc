@@ -7,7 +7,9 @@
 #include "query/executor/context/table_names.h"
 #include "query/executor/context/views.h"
 #include "query/executor/dispatch.h"
+#include "query/executor/route_names.h"
 #include "query/planner/access_path.h"
+#include "storage/index/keyed_table.h"
 
 namespace corvane {
 namespace {
@@ -82,23 +84,60 @@ class Explanation {
     const int64_t rows = count_rows(output.batches());
     add("  Execution Time: ", decimals(milliseconds, 3), "ms");
     add("  Actual Time: ", decimals(milliseconds, 3), "ms");
-    add("  Actual Path: ", execution_.context.route);
+    const auto* query = statement.get_if<statement::Select>();
+    add("  Actual Path: ", query ? route_of(query->select, rows) : std::string(execution_.context.route));
+    if (execution_.statement.index_was_unavailable) {
+      add("  Plan Divergence: plan chose index access; index route unavailable at execution; fell back to scan");
+    }
     add("  Actual Rows: ", rows);
     if (!planned_table_) return {};
 
-    const PlanCandidate expected = plan_.candidate.value_or(PlanCandidate());
+    const bool used_index = execution_.context.route == "index_accelerated_read";
     const uint64_t key = plan_feedback_key(planned_table_->path(), statement.get_if<statement::Select>()->select);
     record_plan_feedback(*planned_table_, key,
                          {.plan = plan_.route,
-                          .estimated_rows = expected.rows,
+                          .road = used_index ? &PlanFeedback::index : &PlanFeedback::scan,
+                          .estimated_rows = plan_.rows,
                           .actual_rows = static_cast<double>(rows),
-                          .estimated_cost = expected.cost,
+                          .estimated_cost = expected_cost(used_index),
                           .micros = 1000 * milliseconds});
     add("  Feedback Recorded: yes");
     return {};
   }
 
  private:
+  // Only the executor and its joins go by other names than those they note.
+  std::string route_of(const SelectStatement& select, int64_t rows) const {
+    const std::string noted(execution_.context.route);
+    if (!planned_table_ || (noted != "generic_executor" && noted != "hash_join")) return noted;
+    const SnapshotPtr& table = planned_snapshot_;
+    std::optional<NamedSource> joined;
+    if (select.joins.size() == 1) {
+      const auto* source = select.joins[0].right.get_if<from::Table>();
+      Result<NamedSource> named =
+          source ? resolve_source(source->table, execution_) : Result<NamedSource>(NamedSource());
+      if (!named || !named->snapshot || named->temporary) return noted;
+      joined = std::move(*named);
+    }
+    const RoutedTable routed{*table->schema(), has_indexes_, table->has_delta_changes()};
+    const auto count_rows = [&](SelectStatement count) -> int64_t {
+      const Result<QueryOutput> output = execute_statement(statement::Select{std::move(count)}, execution_);
+      return output ? values_of<int64_t>(*output->batches().at(0)->column(0))[0] : -1;
+    };
+    const std::string_view name =
+        route_name(select, routed, joined ? &*joined->snapshot->schema() : nullptr, rows, count_rows);
+    return name.empty() ? noted : std::string(name);
+  }
+
+  // Of the way that was taken.
+  double expected_cost(bool used_index) const {
+    if (is_index_route(plan_.route) == used_index) return plan_.cost;
+    for (const PlanCandidate& candidate : plan_.candidates) {
+      if (is_index_route(candidate.route) == used_index) return candidate.cost;
+    }
+    return plan_.cost;
+  }
+
   void add(const auto&... pieces) { lines_.push_back(concat(pieces...)); }
 
   void describe(const SelectStatement& select) {
@@ -144,17 +183,35 @@ class Explanation {
     add("    Rows: ~", source.snapshot->row_count());
     add("    Columns: ", source.snapshot->schema()->columns.size());
     const Clock::time_point start = Clock::now();
-    const bool has_statistics = load_table_stats(*source.table) != nullptr;
-    plan_ = choose_access_path(select, source.snapshot->row_count());
+    const Result<IndexCatalogPtr> indexes = index_catalog(source);
+    plan_ = choose_access_path(select, *source.table, *source.snapshot, indexes ? **indexes : IndexCatalog());
     planned_table_ = source.table;
-    const PlanCandidate chosen = plan_.candidate.value_or(PlanCandidate());
-    add("  Chosen Plan: ", route_text(plan_.route), " (estimated_cost=", decimals(chosen.cost, 3),
-        ", estimated_rows=", decimals(chosen.rows, 1), ", stats=", has_statistics ? "available" : "default", ")");
+    planned_snapshot_ = source.snapshot;
+    has_indexes_ = indexes && !(*indexes)->empty();
+    add("  Chosen Plan: ", route_text(plan_.route), " (estimated_cost=", decimals(plan_.cost, 3),
+        ", estimated_rows=", decimals(plan_.rows, 1), ", stats=", plan_.has_statistics ? "available" : "default", ")");
     add("    Planning Time: ", decimals(milliseconds_since(start), 3), "ms");
-    if (plan_.candidate) {
-      add("    Candidate: ", chosen.name, " cost=", decimals(chosen.cost, 3), " rows=", decimals(chosen.rows, 1),
-          " [chosen]");
+    if (plan_.feedback_applied) add("    Feedback: applied");
+    if (plan_.index_access) describe(*plan_.index_access);
+    for (const PlanCandidate& candidate : plan_.candidates) {
+      add("    Candidate: ", candidate.name, " cost=", decimals(candidate.cost, 3),
+          " rows=", decimals(candidate.rows, 1), is_same_route(candidate.route, plan_.route) ? " [chosen]" : "");
     }
+  }
+
+  static Result<IndexCatalogPtr> index_catalog(const NamedSource& source) {
+    return TRY(KeyedTable::of(source.table, source.snapshot)).secondary_indexes();
+  }
+
+  void describe(const IndexAccessPlan& access) {
+    Names terms;
+    for (const IndexTerm& term : access.terms) terms.push_back(debug_text(term));
+    Names columns;
+    for (const std::string& column : access.composite.value_or(Names())) columns.push_back(concat('"', column, '"'));
+    const auto text = [](bool value) { return value ? "true" : "false"; };
+    add("    Index Spec: preds=[", join(terms, ", "),
+        "] composite=", access.composite ? concat("Some([", join(columns, ", "), "])") : "None",
+        " covering_scan=", text(access.covering_scan), " skip_residual_filter=", text(access.skip_residual_filter));
   }
 
   std::string joined_text(const FromItem& source) const {
@@ -175,6 +232,8 @@ class Explanation {
   Execution& execution_;
   Names lines_;
   TablePtr planned_table_;
+  SnapshotPtr planned_snapshot_;
+  bool has_indexes_ = false;
   AccessPlan plan_;
 };
 

@@ -75,6 +75,7 @@ Result<QueryOutput> Session::execute(const SqlStatement& statement) {
   const SqlStatement& acting = acting_part(statement);
   const ThreadLimit limit(is_query(acting) ? query_threads_from_env() : SIZE_MAX);
   return run([&](Execution& execution) {
+    execution.statement.tree = &statement;
     return run_in_turn(acting, execution, [&] { return execute_statement(statement, execution); });
   });
 }
@@ -115,6 +116,7 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   const SqlStatement& query = (*statements)->front();
   const ThreadLimit limit(query_threads_from_env());
   const QueryOutput delivered = TRY(run([&](Execution& execution) {
+    execution.statement.tree = &query;
     return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
       const SourcePtr rows = TRY(open_query(query, execution));
       const auto pass_on = [&](const BatchPtr& batch) {

@@ -1,22 +1,44 @@
 // How the rows of a SELECT over one table are reached, and what that is expected to cost.
+//
+//   SELECT a FROM t WHERE a = 1 AND b > 5, with an index on each column
+//
+//   sequential-filtered-scan   index-scan(a)   index-range-scan(b)   index-intersection
 #pragma once
 
-#include "query/planner/table_statistics.h"
+#include "query/planner/selectivity.h"
 
 namespace corvane {
 
 struct PlanCandidate {
-  std::string_view name;
+  std::string name;
+  ChosenPlan route;
   double cost = 0;
   double rows = 0;
 };
 
-struct AccessPlan {
-  ChosenPlan route;
-  std::optional<PlanCandidate> candidate;  // nothing where the shape of the query leaves no choice
+// What the indexes are asked for.
+struct IndexAccessPlan {
+  std::vector<IndexTerm> terms;
+  std::optional<Names> composite;  // the index of several columns whose first ones have to equal constants
+  bool covering_scan = false;
+  bool skip_residual_filter = false;
 };
 
-AccessPlan choose_access_path(const SelectStatement& select, uint64_t row_count);
+struct AccessPlan {
+  ChosenPlan route;
+  double cost = 0;
+  double rows = 0;
+  std::vector<PlanCandidate> candidates;  // none where the shape of the query leaves no choice
+  std::optional<IndexAccessPlan> index_access;
+  bool has_statistics = false;
+  bool feedback_applied = false;
+};
+
+AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table, const TableSnapshot& snapshot,
+                              const IndexCatalog& indexes);
+
+bool is_index_route(const ChosenPlan& route);
+bool is_same_route(const ChosenPlan& a, const ChosenPlan& b);
 
 // `OlapFullScan`, `OltpPrimaryKey { id_value: 7 }`.
 std::string route_text(const ChosenPlan& route);

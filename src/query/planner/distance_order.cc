@@ -9,22 +9,13 @@ namespace corvane {
 namespace {
 
 // Those whose smallest values are the nearest.
-constexpr std::string_view kDistances[] = {"L2_DISTANCE",
-                                           "ARRAY_DISTANCE",
-                                           "ARRAY_L2_DISTANCE",
-                                           "EUCLIDEAN_DISTANCE",
-                                           "SQUARED_L2",
-                                           "L2_SQUARED_DISTANCE",
-                                           "L1_DISTANCE",
-                                           "ARRAY_L1_DISTANCE",
-                                           "LINF_DISTANCE",
-                                           "ARRAY_LINF_DISTANCE",
-                                           "CHEBYSHEV_DISTANCE",
-                                           "MANHATTAN_DISTANCE",
-                                           "COSINE_DISTANCE",
-                                           "ARRAY_COSINE_DISTANCE",
-                                           "NEGATIVE_INNER_PRODUCT",
-                                           "ARRAY_NEGATIVE_INNER_PRODUCT"};
+// clang-format off
+constexpr std::string_view kDistances[] = {
+    "L2_DISTANCE", "ARRAY_DISTANCE", "ARRAY_L2_DISTANCE", "EUCLIDEAN_DISTANCE", "SQUARED_L2", "L2_SQUARED_DISTANCE",
+    "L1_DISTANCE", "ARRAY_L1_DISTANCE", "MANHATTAN_DISTANCE", "LINF_DISTANCE", "ARRAY_LINF_DISTANCE",
+    "CHEBYSHEV_DISTANCE", "NEGATIVE_INNER_PRODUCT", "ARRAY_NEGATIVE_INNER_PRODUCT", "COSINE_DISTANCE",
+    "ARRAY_COSINE_DISTANCE"};
+// clang-format on
 
 const SqlExpr* sort_expression(const SelectStatement& select) {
   const OrderByClause& key = select.order_by[0];

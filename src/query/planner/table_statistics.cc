@@ -235,11 +235,12 @@ uint64_t plan_feedback_key(const Path& table_path, const SelectStatement& select
   return siphash13(as_bytes(concat(table_path, '\xFF', debug_text(select), '\xFF')));
 }
 
-std::optional<PlanFeedback> load_plan_feedback(TableBackend& table, uint64_t key) {
+std::optional<PlanFeedback> load_plan_feedback(TableBackend& table, const SelectStatement& select) {
   const auto state = table.slot<PlannerState>();
   const std::lock_guard lock(state->mutex);
   if (!state->feedback) state->feedback = read_feedback(table);
-  const auto found = state->feedback->find(key);
+  if (state->feedback->empty()) return std::nullopt;
+  const auto found = state->feedback->find(plan_feedback_key(table.path(), select));
   return found == state->feedback->end() ? std::nullopt : std::optional(found->second);
 }
 

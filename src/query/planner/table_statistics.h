@@ -85,7 +85,8 @@ struct PlanObservation {
 // Equal trees over one table have one key, in every process.
 uint64_t plan_feedback_key(const Path& table_path, const SelectStatement& select);
 
-std::optional<PlanFeedback> load_plan_feedback(TableBackend& table, uint64_t key);
+// Of the earlier runs of `select`.
+std::optional<PlanFeedback> load_plan_feedback(TableBackend& table, const SelectStatement& select);
 // Adds the run to the means of its statement, and writes the table's feedback file anew.
 void record_plan_feedback(TableBackend& table, uint64_t key, const PlanObservation& run);
 

@@ -122,7 +122,7 @@ Result<TableSchemaRegistry> TableSchemaRegistry::read(const File& file) {
 Result<uint64_t> TableSchemaRegistry::write(ByteWriter& out, const Path& path) const {
   uint64_t end = kRegistryHeaderBytes;
   for (const Record& record : records) end += 12 + record.name.size() + record.schema.size();
-  if (end > kRegistryBytes) return fail(ErrorKind::Other, "table schema registry ", path, " is full");
+  if (end > kRegistryBytes) return fail(ErrorKind::OutOfMemory, "table schema registry ", path, " is full");
 
   out.bytes(kRegistryMagic);
   out.write<uint32_t>(kRegistryVersion);

@@ -3,6 +3,7 @@
 #include <map>
 #include <numeric>
 
+#include "base/open_directory.h"
 #include "base/parallel.h"
 #include "data/array_value.h"
 #include "data/bitmap.h"
@@ -164,11 +165,12 @@ Result<std::optional<DeltaRecord>> read_record(ByteReader& in) {
   return DeltaRecord{*id, *column, std::move(*value), load<uint64_t>(seq_and_reserved->data())};
 }
 
-// Whether `rest` ends as a whole store does: with a record's `seq`, its 0, and the next `seq`. A torn one does not.
-bool has_whole_end(Bytes rest) {
-  if (rest.size() < kRecordFrame + sizeof(uint64_t)) return false;
-  const auto [seq, zero, next_seq] = load<std::array<uint64_t, 3>>(&*(rest.end() - 3 * sizeof(uint64_t)));
-  return seq > 0 && zero == 0 && next_seq == seq + 1;
+// Whether a file of `size` bytes may have fewer records than it counts because an append was lost or taken back. It
+// then ends with its last whole record, with the next `seq` behind that, or with a page that reached the disk before
+// others.
+bool may_have_lost_append(uint64_t size, uint64_t records_end) {
+  constexpr uint64_t kPage = 4096;
+  return size == records_end || size == records_end + sizeof(uint64_t) || size % kPage == 0;
 }
 
 // Records that this engine wrote have the column's kind. Others are converted, or else NULL.
@@ -293,9 +295,10 @@ Status read_records(DeltaStore& store, SnapshotBuilder& table) {
   RecordCollector collector(table);
   ByteReader in(bytes->span_as<uint8_t>());
   for (; store.records < store.count; ++store.records) {
-    const Bytes rest = in.rest();
     std::optional<DeltaRecord> record = TRY(read_record(in));
-    if (!record && has_whole_end(rest)) return invalid_data("a record is longer than the file");
+    if (!record && !may_have_lost_append(start + bytes->size(), store.records_end)) {
+      return invalid_data("it counts ", store.count, " records and has ", store.records);
+    }
     if (!record) break;
     store.records_end = start + in.position();
     store.next_seq = std::max(store.next_seq, record->seq + 1);
@@ -352,8 +355,8 @@ uint64_t delta_store_bytes(const FileSchema& schema, const RowChanges& changes) 
   return bytes;
 }
 
-Status append_to_delta_store(DeltaStore& store, const FileSchema& schema, std::span<const CellChanges> changed,
-                             bool sync) {
+Result<DeltaStoreChange> DeltaStoreChange::append(const DeltaStore& store, const FileSchema& schema,
+                                                  std::span<const CellChanges> changed, bool sync) {
   ByteWriter records;
   records.reserve(256);
   uint64_t added = 0;
@@ -366,29 +369,21 @@ Status append_to_delta_store(DeltaStore& store, const FileSchema& schema, std::s
   records.write<uint64_t>(store.next_seq + added);
 
   const File& file = *TRY(store.seen.held->writable());
-  const Status written = [&]() -> Status {
-    TRY(file.write_at(store.records_end, records.view()));
-    if (sync) TRY(file.sync());
-    TRY(write_number(file, store.count_offset, store.count + added));
-    return sync ? file.sync() : Status();
-  }();
-  if (!written) {
-    // This works on a full disk, and takes the records back even where they are counted. The next change finds a
-    // store that does not end cleanly, and replaces it.
-    (void)file.resize(store.records_end);
-    return written;
-  }
-
-  store.count = store.records = store.count + added;
-  store.next_seq += added;
-  store.seen.size = store.records_end + records.size();
-  store.records_end = store.seen.size - sizeof store.next_seq;
-  store.cost += records.size();
-  return {};
+  DeltaStoreChange change(store, Path(), sync ? Sync::All : Sync::None);
+  TRY(file.write_at(store.records_end, records.view()));
+  if (sync) TRY(file.sync());
+  DeltaStore& after = change.after_;
+  after.count = after.records = store.count + added;
+  after.next_seq += added;
+  after.seen.size = store.records_end + records.size();
+  after.records_end = after.seen.size - sizeof after.next_seq;
+  after.cost += records.size();
+  return change;
 }
 
-Status save_delta_store(DeltaStore& store, const Path& path, const TableSnapshot& table, Sync sync, RowId first_hidden,
-                        uint64_t hidden_rows) {
+Result<DeltaStoreChange> DeltaStoreChange::replace(const DeltaStore& store, const Path& path,
+                                                   const TableSnapshot& table, Sync sync, RowId first_hidden,
+                                                   uint64_t hidden_rows) {
   const std::vector<Pending> pending = TRY(pending_of(table));
   // The numbers before the records, one behind the other.
   Vector<uint64_t> head(1 + hidden_rows);
@@ -400,37 +395,76 @@ Status save_delta_store(DeltaStore& store, const Path& path, const TableSnapshot
     const std::span<const RowId> ids = values_of<RowId>(*segment.deleted_ids);
     head.insert(head.end(), ids.begin(), ids.end());
   }
+  // After a power cut, a file that took a free name without a sync is empty; one that replaced another is not.
+  DeltaStoreChange change(store, path, store.seen ? sync : std::max(sync, Sync::Content));
   if (head.size() == 1 && cells == 0) {
-    if (store.seen) TRY(remove_file(path));
-    if (store.seen && sync == Sync::All) TRY(sync_directory(path.parent_path()));
-    store = {};
-    return {};
+    change.after_ = {};
+    return change;
   }
   if (!std::is_sorted(head.begin() + 1, head.end())) std::sort(head.begin() + 1, head.end());
   head.erase(std::unique(head.begin() + 1, head.end()), head.end());
   head[0] = head.size() - 1;
   head.push_back(cells);
 
-  DeltaStore saved = store;
-  saved.count_offset = (head.size() - 1) * sizeof(uint64_t);
-  saved.count = saved.records = cells;
-  saved.next_seq = store.next_seq + cells;
-  saved.highest_unplaced_id = hidden_rows > 0 ? first_hidden + hidden_rows - 1 : 0;
+  DeltaStore& after = change.after_;
+  after.count_offset = (head.size() - 1) * sizeof(uint64_t);
+  after.count = after.records = cells;
+  after.next_seq = store.next_seq + cells;
+  after.highest_unplaced_id = hidden_rows > 0 ? first_hidden + hidden_rows - 1 : 0;
 
-  AtomicFile aside = TRY(AtomicFile::create(path));
-  const File& file = aside.file();
+  const File& file = change.aside_.emplace(TRY(AtomicFile::create(path))).file();
   const Bytes head_bytes(reinterpret_cast<const uint8_t*>(head.data()), head.size() * sizeof(uint64_t));
   TRY(file.write_at(0, head_bytes));
-  saved.records_end = TRY(write_all_records(file, head_bytes.size(), *table.schema(), pending, store.next_seq));
-  TRY(write_number(file, saved.records_end, saved.next_seq));
-  // After a power cut, a file that took a free name without a sync is empty; one that replaced another is not.
-  TRY(aside.replace_target(store.seen ? sync : std::max(sync, Sync::Content)));
+  after.records_end = TRY(write_all_records(file, head_bytes.size(), *table.schema(), pending, store.next_seq));
+  TRY(write_number(file, after.records_end, after.next_seq));
+  after.seen.size = after.records_end + sizeof after.next_seq;
+  after.cost += after.seen.size;
+  if (change.sync_ != Sync::None) TRY(file.sync());
+  return change;
+}
 
-  saved.seen.held = TRY(HeldFile::hold(std::move(aside.file())));
-  saved.seen.size = saved.records_end + sizeof saved.next_seq;
-  saved.cost += saved.seen.size;
-  store = std::move(saved);
-  return {};
+DeltaStoreChange::DeltaStoreChange(DeltaStoreChange&& other) noexcept
+    : before_(std::move(other.before_)),
+      after_(std::move(other.after_)),
+      path_(std::move(other.path_)),
+      sync_(other.sync_),
+      aside_(std::move(other.aside_)),
+      is_pending_(std::exchange(other.is_pending_, false)) {}
+
+DeltaStoreChange::~DeltaStoreChange() {
+  if (!is_pending_ || !path_.empty()) return;
+  // Shortening works on a full disk, and takes the records back even where they are counted already. If no more can be
+  // done, the next change finds a store that does not end cleanly, and replaces it.
+  const File& file = before_.seen.held->file();
+  (void)file.resize(before_.records_end);
+  if (write_number(file, before_.count_offset, before_.count)) {
+    (void)write_number(file, before_.records_end, before_.next_seq);
+  }
+}
+
+Status DeltaStoreChange::show_appended() const {
+  const File& file = after_.seen.held->file();
+  TRY(write_number(file, after_.count_offset, after_.count));
+  return sync_ == Sync::None ? Status() : file.sync();
+}
+
+Status DeltaStoreChange::show_replaced() {
+  if (aside_) {
+    TRY(aside_->replace_target(sync_));
+    after_.seen.held = TRY(HeldFile::hold(std::move(aside_->file())));
+    return {};
+  }
+  if (!before_.seen) return {};
+  std::optional<OpenDirectory> directory;
+  if (sync_ == Sync::All) directory = TRY(OpenDirectory::open(path_.parent_path()));
+  TRY(remove_file(path_));
+  return directory ? directory->sync() : Status();
+}
+
+Result<DeltaStore> DeltaStoreChange::show() {
+  TRY(path_.empty() ? show_appended() : show_replaced());
+  is_pending_ = false;
+  return std::move(after_);
 }
 
 }  // namespace corvane

@@ -27,13 +27,35 @@ Status read_delta_store(DeltaStore& store, SnapshotBuilder& table);
 // About how many bytes `changes` take in a store.
 uint64_t delta_store_bytes(const FileSchema& schema, const RowChanges& changes);
 
-// Adds `changed` to a store that `ends_cleanly`.
-Status append_to_delta_store(DeltaStore& store, const FileSchema& schema, std::span<const CellChanges> changed,
-                             bool sync);
+// A change to the store that is on disk, and that nobody sees before `show`. Without that step the room is given back.
+class DeltaStoreChange {
+ public:
+  // Adds `changed` to a store that `ends_cleanly`.
+  static Result<DeltaStoreChange> append(const DeltaStore& store, const FileSchema& schema,
+                                         std::span<const CellChanges> changed, bool sync);
 
-// Replaces the store by one with all the deletions and changes that lie over `table`, and the deletion of `hidden_rows`
-// ids from `first_hidden` on. Where that is nothing, the file is removed.
-Status save_delta_store(DeltaStore& store, const Path& path, const TableSnapshot& table, Sync sync,
-                        RowId first_hidden = 0, uint64_t hidden_rows = 0);
+  // Replaces the store by one with all the deletions and changes that lie over `table`, and the deletion of
+  // `hidden_rows` ids from `first_hidden` on. Where that is nothing, the file goes.
+  static Result<DeltaStoreChange> replace(const DeltaStore& store, const Path& path, const TableSnapshot& table,
+                                          Sync sync, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+
+  DeltaStoreChange(DeltaStoreChange&& other) noexcept;
+  ~DeltaStoreChange();
+
+  // Returns the store as it is then.
+  Result<DeltaStore> show();
+
+ private:
+  DeltaStoreChange(const DeltaStore& store, Path path, Sync sync)
+      : before_(store), after_(store), path_(std::move(path)), sync_(sync) {}
+  Status show_appended() const;
+  Status show_replaced();
+
+  DeltaStore before_, after_;
+  Path path_;
+  Sync sync_;
+  std::optional<AtomicFile> aside_;
+  bool is_pending_ = true;
+};
 
 }  // namespace corvane

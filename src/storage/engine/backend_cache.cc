@@ -67,6 +67,15 @@ std::vector<TablePtr> BackendCache::tables_under(const Path& directory) {
   return tables;
 }
 
+std::vector<TablePtr> BackendCache::open_tables_committed_with_others() {
+  const std::lock_guard lock(mutex_);
+  std::vector<TablePtr> tables;
+  for (const auto& [path, table] : tables_) {
+    if (table->known_snapshot() && table->was_committed_with_others()) tables.push_back(table);
+  }
+  return tables;
+}
+
 std::vector<std::string> BackendCache::directories_under(const Path& directory) {
   const std::lock_guard lock(mutex_);
   std::vector<std::string> directories;
@@ -83,6 +92,7 @@ void BackendCache::close(TableBackend& table, Reason reason) {
   TableBackend::Impl& state = *table.impl_;
   if (state.holder != std::thread::id() || (state.view.snapshot && state.view.snapshot->buffered_rows())) return;
   std::swap(view, state.view);
+  state.log.close();
   std::swap(slots, table.slots_);
   ++state.view_changes;
   if (reason == Reason::DatabaseClosed) state.auto_flush = {};
@@ -144,7 +154,8 @@ void BackendCache::after_fork(bool in_child) {
       // The old state is left as it is, since a writer of the parent may have been in the middle of changing it.
       // Buffered rows stay behind with it: they are the parent's to save.
       TableBackend::Impl& inherited = *table->impl_.release();
-      table->impl_.reset(new TableBackend::Impl{.catalog = inherited.catalog, .auto_flush = inherited.auto_flush});
+      table->impl_.reset(new TableBackend::Impl(table->path_, inherited.catalog));
+      table->impl_->auto_flush = inherited.auto_flush;
       if (inherited.view.lock) inherited.view.lock->close_inherited();
       if (table->in_memory()) {
         table->impl_->view = inherited.view;

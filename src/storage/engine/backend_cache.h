@@ -17,6 +17,8 @@ class BackendCache {
   // Component by component: "data/db" is above "data/db/sales/t.corv" and not above "data/db2/t.corv".
   std::vector<TablePtr> tables_under(const Path& directory);
   std::vector<std::string> directories_under(const Path& directory);
+  // Those that a COMMIT has changed together with others.
+  std::vector<TablePtr> open_tables_committed_with_others();
 
   // Orders the uses of tables.
   uint64_t tick() { return clock_.fetch_add(1, std::memory_order_relaxed); }

@@ -7,6 +7,7 @@
 #include "storage/engine/table_lifecycle.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/apply_changes.h"
+#include "storage/wal/decision_file.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {
@@ -30,27 +31,26 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
+  remove_settled_decisions(root);
   (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
 
-bool has_unsaved_work(TableBackend& table) {
-  const SnapshotPtr known = table.known_snapshot();
-  return known && !table.in_memory() && (needs_flush(*known) || has_unsaved_indexes(table));
-}
-
 constexpr std::string_view kFlushFailed = "Failed to flush: ";
 
+// Closing a database leaves the index files of a larger table to the next flush, and their stale mark in place.
+constexpr uint64_t kMostRowsIndexedAtClose = 10'000;
+
+// To be called when the database closes. The log is emptied where this process has written it, so that it is not read
+// at every opening.
 Status save(const TablePtr& table, DurabilityLevel durability) {
-  if (!has_unsaved_work(*table)) return {};
+  const SnapshotPtr known = table->known_snapshot();
+  if (!known || table->in_memory()) return {};
+  const bool saves_indexes = known->row_count() <= kMostRowsIndexedAtClose && has_unsaved_indexes(*table);
+  if (!needs_flush(*known) && !saves_indexes && !table->has_written_log()) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
   TRY(prefixed(flush_table(scope), kFlushFailed));
-  return prefixed(save_index_files(scope), kFlushFailed);
-}
-
-Status sync_files(const TableSnapshot& table, DurabilityLevel durability) {
-  if (table.has_file()) TRY(sync_table(table));
-  return durability == DurabilityLevel::Fast ? Status() : sync_log(table.path());
+  return saves_indexes ? prefixed(save_index_files(scope), kFlushFailed) : Status();
 }
 
 bool is_database_folder(std::string_view name) {
@@ -133,8 +133,10 @@ Status close_database(const Path& root, DurabilityLevel durability) {
     // What waited for a table that has been dropped went with it.
     if (status && !saved && saved.error().kind != ErrorKind::NotFound) status = std::move(saved);
   }
+  const std::vector<std::string> directories = BackendCache::instance().directories_under(root);
   BackendCache::instance().evict(root);
   if (is_memory_path(root)) return status;
+  for (const std::string& directory : directories) remove_settled_decisions(directory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory / kIndexDirectory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory);
   return status;
@@ -189,9 +191,19 @@ Result<bool> drop_table(const Path& path, DurabilityLevel durability) {
 
 Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   if (table->in_memory()) return {};
-  TRY(save(table, durability));
+  const SnapshotPtr present = TRY(table->snapshot());
+  const bool has_log = TRY(stamp_of(table->log_path())).value_or(FileStamp()).size > kLogHeaderBytes;
+  Status synced;
+  if (needs_flush(*present) || has_unsaved_indexes(*table) || has_log) {
+    WriteScope scope = TRY(WriteScope::begin(table, durability));
+    TRY(prefixed(flush_table(scope), kFlushFailed));
+    TRY(prefixed(save_index_files(scope), kFlushFailed));
+    synced = sync_table(*scope.snapshot());
+    if (synced) synced = scope.log().empty(true);
+  } else {
+    synced = sync_table(*present);
+  }
   TRY(sync_fts_index(table));
-  Status synced = sync_files(*TRY(table->snapshot()), durability);
   if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));
   return prefixed(std::move(synced), kFlushFailed);
 }

@@ -7,6 +7,7 @@
 #include "storage/rows/column_batch.h"
 #include "storage/table/apply_changes.h"
 #include "storage/table_paths.h"
+#include "storage/wal/decision_file.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {
@@ -19,7 +20,10 @@ struct Replay {
   std::map<RowId, LoggedRow> inserts;
   std::map<RowId, LoggedRow> updates;  // of two cells of a column, the later holds
   std::set<RowId> deletes;
-  RowId next_row_id = 0;  // above every id that the log names as inserted
+  RowId next_row_id = 0;                        // above every id that the log names as inserted
+  uint64_t log_end = 0;                         // of the last whole record
+  bool has_marker = false;                      // it is a part of a COMMIT over several tables
+  std::optional<uint64_t> decided_transaction;  // one that lacks its TxnCommit
 
   bool empty() const { return inserts.empty() && updates.empty() && deletes.empty(); }
 };
@@ -27,11 +31,17 @@ struct Replay {
 struct Outcomes {
   Records committed;  // in log order
   Records dead;       // of transactions that were aborted or never finished
+  bool has_marker = false;
+  std::optional<uint64_t> decided_transaction;
 };
 
+// Whether the COMMIT over several tables with this token was decided.
+using IsDecided = FunctionRef<Result<bool>(uint64_t token)>;
+
 // Transaction ids begin at 1 in every process: a commit confirms only what stands behind its own begin.
-Outcomes resolve_transactions(LogContent& log) {
+Result<Outcomes> resolve_transactions(LogContent& log, IsDecided is_decided) {
   Outcomes outcomes;
+  std::optional<uint64_t> token;
   std::map<uint64_t, Records> open;
   const auto close = [&](uint64_t transaction, Records& outcome) {
     if (auto node = open.extract(transaction))
@@ -44,9 +54,16 @@ Outcomes resolve_transactions(LogContent& log) {
       close(record.transaction, outcomes.dead);
     } else if (record.transaction != 0 || record.type == RecordType::Update) {
       open[record.transaction].push_back(&record);
-    } else if (record.type != RecordType::Marker) {
+    } else if (record.type == RecordType::Marker) {
+      token = record.row_id;
+    } else {
       outcomes.committed.push_back(&record);
     }
+  }
+  outcomes.has_marker = token.has_value();
+  if (token && open.size() == 1 && TRY(is_decided(*token))) {
+    outcomes.decided_transaction = open.begin()->first;
+    close(open.begin()->first, outcomes.committed);
   }
   while (!open.empty()) close(open.begin()->first, outcomes.dead);
   std::ranges::sort(outcomes.committed, {}, &RowChangeRecord::offset);
@@ -61,10 +78,13 @@ class ReplayPlanner {
     }
   }
 
-  Result<Replay> plan() && {
+  Result<Replay> plan(IsDecided is_decided) && {
     LogContent log = TRY(read_log(table_.path(), [&](RowId first, uint32_t rows) { return were_stored(first, rows); }));
     if (log.checkpoint >= log.good_size) return Replay();
-    const Outcomes outcomes = resolve_transactions(log);
+    const Outcomes outcomes = TRY(resolve_transactions(log, is_decided));
+    replay_.log_end = log.good_size;
+    replay_.has_marker = outcomes.has_marker;
+    replay_.decided_transaction = outcomes.decided_transaction;
     for (RowChangeRecord* record : outcomes.dead) TRY(discard(*record));
     for (RowChangeRecord* record : outcomes.committed) TRY(apply(*record, record->offset < log.checkpoint));
     return std::move(replay_);
@@ -95,12 +115,10 @@ class ReplayPlanner {
     if (record.type == RecordType::Update) return checkpointed ? Status() : update(record.row_id, record.rows[0]);
     if (record.type == RecordType::Delete || record.type == RecordType::TxnDelete) return erase(record.row_id);
 
-    // The rows of a transaction may lie in the table as deleted ones, waiting for its other changes.
-    const bool may_be_hidden = record.transaction != 0 && !checkpointed;
     RowId id = record.row_id;
     for (LoggedRow& row : record.rows) {
       replay_.deletes.erase(id);
-      if (!TRY(may_be_hidden ? is_live(id) : were_stored(id, 1))) replay_.inserts[id] = std::move(row);
+      if (!TRY(were_stored(id, 1))) replay_.inserts[id] = std::move(row);
       replay_.next_row_id = std::max(replay_.next_row_id, ++id);
     }
     return {};
@@ -206,30 +224,54 @@ Status apply(WriteScope& scope, Replay replay) {
   return {};
 }
 
-}  // namespace
-
-Result<bool> has_outstanding_records(const TableSnapshot& table) { return !TRY(ReplayPlanner(table).plan()).empty(); }
-
-Status replay_and_truncate_wal(WriteScope& scope) {
+Status replay(WriteScope& scope) {
+  WalWriter& log = scope.log();
   const Path& path = scope.table().path();
-  const Path& log = scope.table().log_path();
-  const uint64_t size = TRY(stamp_of(log)).value_or(FileStamp()).size;
-  const bool sync = scope.durability() == DurabilityLevel::Max;
-  if (size == 0 && scope.durability() != DurabilityLevel::Fast) {
-    return append_to_log(path, {}, scope.snapshot()->next_row_id(), sync);
-  }
-  if (size == 0 || size == kLogHeaderBytes) return {};
-
-  const SnapshotPtr table = scope.snapshot();
-  Replay replay = TRY(ReplayPlanner(*table).plan());
+  Replay replay = TRY(ReplayPlanner(*scope.snapshot()).plan([&](uint64_t token) { return was_decided(path, token); }));
   const RowId next_row_id = TRY(scope.reserve_row_ids(0));
   if (replay.next_row_id > next_row_id) TRY(scope.reserve_row_ids(replay.next_row_id - next_row_id));
+  if (replay.empty()) return {};
 
-  // Whoever logged these rows may have been promised more than this writer asks for.
-  const bool is_outstanding = !replay.empty();
-  if (is_outstanding) TRY(prefixed(apply(scope, std::move(replay)), "Failed to replay ", log, ": "));
-  if ((sync || is_outstanding) && scope.snapshot()->has_file()) TRY(sync_table(*scope.snapshot()));
-  return empty_log(path, sync || is_outstanding);
+  // Whoever logged this may have been promised more than this writer asks for, so every step is synced.
+  TRY(scope.begin_guarded());
+  TRY(log.cut(replay.log_end));
+  if (replay.decided_transaction) {
+    LogRecords commit;
+    commit.add_mark(RecordType::TxnCommit, *replay.decided_transaction);
+    TRY(log.append(commit, next_row_id, false));
+  }
+  TRY(log.sync());
+  TRY(apply(scope, std::move(replay)));
+  if (scope.snapshot()->has_file()) TRY(sync_table(*scope.snapshot()));
+  return log.empty(true);
+}
+
+}  // namespace
+
+bool has_foreign_keys(const FileSchema& schema) {
+  return std::ranges::any_of(schema.columns,
+                             [](const SchemaColumn& column) { return column.constraints.foreign_key.has_value(); });
+}
+
+Result<Outstanding> outstanding_records(const TableSnapshot& table) {
+  if (TRY(is_log_applied(table.path()))) return Outstanding::Nothing;
+  const Replay replay = TRY(ReplayPlanner(table).plan([](uint64_t) { return Result<bool>(true); }));
+  if (replay.empty()) return Outstanding::Nothing;
+  const bool is_guarded =
+      replay.has_marker || !replay.updates.empty() || !replay.deletes.empty() || has_foreign_keys(*table.schema());
+  return is_guarded ? Outstanding::Guarded : Outstanding::Batch;
+}
+
+Status replay_and_truncate_wal(WriteScope& scope) {
+  WalWriter& log = scope.log();
+  const bool sync = scope.durability() == DurabilityLevel::Max;
+  if (!TRY(log.is_applied())) {
+    TRY(prefixed(replay(scope), "Failed to replay ", scope.table().log_path(), ": "));
+  }
+  if (scope.is_guarded()) TRY(scope.end_guarded());
+  if (TRY(log.size()) > 0 || scope.durability() == DurabilityLevel::Fast) return log.empty(sync);
+  LogRecords none;
+  return log.append(none, scope.snapshot()->next_row_id(), sync);
 }
 
 }  // namespace corvane

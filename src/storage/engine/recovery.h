@@ -5,8 +5,16 @@
 
 namespace corvane {
 
-// Whether a replay would change anything. Needs no lock.
-Result<bool> has_outstanding_records(const TableSnapshot& table);
+enum class Outstanding : uint8_t {
+  Nothing,
+  Batch,    // of new rows, which nobody has acknowledged
+  Guarded,  // a transaction that may be decided, and of which the table may have a part
+};
+
+// What a replay would have to see to. Needs no lock.
+Result<Outstanding> outstanding_records(const TableSnapshot& table);
+
+bool has_foreign_keys(const FileSchema& schema);
 
 // Applies what is outstanding and empties the log; at `safe` and `max` it makes one if there is none. For a log at
 // rest that is one `stat`.

@@ -1,5 +1,6 @@
 #include "storage/engine/table_lifecycle.h"
 
+#include "base/open_directory.h"
 #include "storage/engine/fts_settings.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/index/index_maintenance.h"
@@ -44,7 +45,7 @@ Result<WriteScope> TableLifecycle::claim(const TablePtr& table, DurabilityLevel 
 Status TableLifecycle::remove_files(WriteScope& scope) {
   TableBackend& table = scope.table();
   TableBackend::Impl& state = *table.impl_;
-  state.adopt(table.mutex_, {.lock = state.locked, .epoch = state.locked->epoch()});
+  scope.adopt({.lock = state.locked, .epoch = state.locked->epoch()});
   scope.publish(nullptr);
   // Marked first, so that other processes notice.
   const std::shared_ptr<FtsEngine> text = table.slot<FtsEngine>();
@@ -59,7 +60,9 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
     state.flush_failure.reset();
   }
   if (table.in_memory()) return {};
+  state.log.forget();
   TRY(remove_table_files(table.path()));
+  TRY(remove_life_file(table.path()));
   return remove_index_files(table.path());
 }
 
@@ -101,9 +104,11 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
     return false;
   }
   TRY(check_definition(name, schema));
+  TRY(state.locked->check_writable());
   TRY(remove_files(scope));
   if (TRY(state.catalog->is_withdrawn(stem))) TRY(state.catalog->remove(stem, sync_for(durability)));
   state.locked->set_next_row_id(0);
+  TRY(scope.change_life({.number = random_token()}));
 
   scope.publish(TableSnapshot::empty(table->path(), std::make_shared<const FileSchema>(std::move(schema))));
   if (Status entered = enter(scope, name, fill); !entered) {
@@ -135,7 +140,13 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   // Were this process killed, other writers would else go on from their views, into a table that is withdrawn.
   state.locked->raise_epoch();
   const Status withdrawn = catalog.withdraw(stem, sync_for(durability));
-  if (!withdrawn && !TRY(catalog.is_withdrawn(stem))) return Failure(withdrawn.error());
+  if (!withdrawn && !TRY(catalog.is_withdrawn(stem))) {
+    const bool has_no_room = is_out_of_space(withdrawn.error()) || withdrawn.error().kind == ErrorKind::OutOfMemory;
+    if (!has_no_room) return Failure(withdrawn.error());
+    // The files give room for the rest. A kill before the name is gone leaves an empty table.
+    TRY(erase(scope));
+    return true;
+  }
   // The table is gone now. What can't be removed is left to whoever finds the empty record.
   (void)erase(scope);
   return true;

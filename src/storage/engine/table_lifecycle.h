@@ -2,7 +2,7 @@
 //
 //   create            leftovers removed → schema record → name
 //   create with rows  leftovers removed → empty record → name → rows → schema record
-//   drop              empty record → files → name → record
+//   drop              empty record → files → name → record;  without room for the empty record it begins with the files
 //
 // While its record is empty a table does not exist, and whoever finds such a record and gets the table's lock finishes
 // the drop. A temporary table has neither record nor name: it exists while its file does.

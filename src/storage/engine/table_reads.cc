@@ -8,8 +8,9 @@
 namespace corvane {
 namespace {
 
-// How often a reader that writers keep overtaking tries again, before it waits for its turn among them.
-constexpr int kRoundsWithoutLock = 8;
+constexpr std::chrono::seconds kLongestWait(30);
+constexpr std::chrono::microseconds kFirstPause(50);
+constexpr std::chrono::microseconds kLongestPause(2000);
 
 Result<SnapshotPtr> existing(SnapshotPtr snapshot, const Path& path) {
   if (snapshot) return snapshot;
@@ -18,12 +19,38 @@ Result<SnapshotPtr> existing(SnapshotPtr snapshot, const Path& path) {
 
 }  // namespace
 
+// Waits between two looks at a table that cannot be read now. Readers may hold the locks of other tables, so they never
+// block on one.
+class Patience {
+ public:
+  Status wait(const std::shared_ptr<TableFileLock>& lock, const Path& table) {
+    if (!waiting_ && lock) {
+      lock_ = lock;
+      waiting_.emplace(*lock_);
+    }
+    const auto waited = std::chrono::steady_clock::now() - start_;
+    if (waited >= kLongestWait) {
+      const auto count = std::chrono::duration_cast<std::chrono::milliseconds>(waited).count();
+      return fail(ErrorKind::WouldBlock, "table '", table, "' is being changed (waited ", count, "ms)");
+    }
+    std::this_thread::sleep_for(pause_);
+    pause_ = std::min(2 * pause_, kLongestPause);
+    return {};
+  }
+
+ private:
+  const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+  std::chrono::microseconds pause_ = kFirstPause;
+  std::shared_ptr<TableFileLock> lock_;
+  std::optional<TableFileLock::Waiting> waiting_;
+};
+
 Result<SnapshotPtr> TableBackend::snapshot() {
   Impl& state = *impl_;
-  for (int round = 0; round < kRoundsWithoutLock;) {
+  for (std::optional<Patience> patience;;) {
     std::unique_lock lock(mutex_);
     state.last_use = BackendCache::instance().tick();
-    if (state.holder_has_view && state.holder == std::this_thread::get_id()) return existing(state.working, path_);
+    if (state.holder == std::this_thread::get_id() && state.has_seen_table) return existing(state.working, path_);
     if (state.holder_has_view || in_memory_) return existing(state.view.snapshot, path_);
     TableView seen = state.view;
     const uint64_t view_changes = state.view_changes;
@@ -31,41 +58,52 @@ Result<SnapshotPtr> TableBackend::snapshot() {
     if (is_current(seen)) return std::move(seen.snapshot);
 
     ScanOutcome<TableView> read = read_view(path_, *state.catalog, seen, Writers::Possible);
-    const bool is_opening = read && *read && (*read)->snapshot && !seen.snapshot;
-    const Result<bool> needs_replay = is_opening ? has_outstanding_records(*(*read)->snapshot) : false;
+    Result<Outstanding> outstanding = Outstanding::Nothing;
+    if (read && *read && (*read)->snapshot && !seen.snapshot) {
+      // After a power cut, the log alone may tell of a guarded write.
+      outstanding = outstanding_records(*(*read)->snapshot);
+      if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
+    }
 
     lock.lock();
     // What was read may be half of a write of this process, or older than what another thread has found.
     if (state.view_changes != view_changes || state.holder_has_view) continue;
     if (!read) return Failure(std::move(read).error());
-    if (!needs_replay) return Failure(needs_replay.error());
-    if (!*read) {
-      ++round;
-      continue;
-    }
-    const TableView& view = **read;
-    // A writer that waits for its turn has its lock file from here.
-    if (state.holder == std::thread::id() || view.lock == seen.lock) {
-      state.view = view;
-      ++state.view_changes;
-    }
-    lock.unlock();
+    if (!outstanding) return Failure(std::move(outstanding).error());
+    if (*read) {
+      const TableView& view = **read;
+      // A writer that waits for its turn has its lock file from here.
+      if (state.holder == std::thread::id() || view.lock == seen.lock) {
+        if (view.snapshot) note_life(view.life.life);
+        state.view = view;
+        ++state.view_changes;
+      }
+      lock.unlock();
 
-    if (!seen.lock && view.lock) BackendCache::instance().trim();
-    if (view.withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
-    if (*needs_replay) {
-      // If that can't be done now, the next writer does it, and reports what goes wrong.
-      const auto scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Max);
-      if (scope && *scope) return (*scope)->snapshot();
+      if (!seen.lock && view.lock) BackendCache::instance().trim();
+      if (view.withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
+      if (*outstanding == Outstanding::Nothing) return existing(view.snapshot, path_);
     }
-    return existing(view.snapshot, path_);
+    if (lock) lock.unlock();
+
+    // A write is under way, or a replay is due.
+    const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Fast);
+    if (scope && *scope) return (*scope)->snapshot();
+    // A batch that nobody has acknowledged may wait for the next writer.
+    if (*read) return existing((**read).snapshot, path_);
+    if (!scope && !TableFileLock::is_held(path_)) {
+      const auto& [kind, message] = scope.error();
+      if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
+      return fail(kind, "A write must be finished from ", log_path_, ": ", message);
+    }
+    if (!patience) patience.emplace();
+    TRY(patience->wait(seen.lock, path_));
   }
-  return TRY(WriteScope::begin(shared_from_this(), DurabilityLevel::Fast)).snapshot();
 }
 
 Result<bool> TableBackend::exists() {
   std::unique_lock lock(mutex_);
-  if (impl_->holder_has_view && impl_->holder == std::this_thread::get_id()) return impl_->working != nullptr;
+  if (impl_->holder == std::this_thread::get_id() && impl_->has_seen_table) return impl_->working != nullptr;
   if (impl_->holder_has_view || in_memory_) return impl_->view.snapshot != nullptr;
   const TableView seen = impl_->view;
   lock.unlock();

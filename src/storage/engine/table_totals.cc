@@ -87,7 +87,9 @@ Result<std::optional<TableTotals>> load_statistics(const TableSnapshot& table) {
   const int64_t modified = TRY(file->stamp()).modified_ns;
   const BufferPtr bytes = TRY(file->read_from(0));
   const File& table_file = table.files().base->seen.held->file();
-  if (TRY(table_file.stamp()).modified_ns != modified || !TRY(table_file_unchanged(table))) return std::nullopt;
+  if (TRY(table_file.stamp()).modified_ns != modified || !TRY(table_file_unchanged(table, modified))) {
+    return std::nullopt;
+  }
   return decode_statistics(*table.schema(), bytes->span_as<uint8_t>());
 }
 

@@ -42,7 +42,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   WriteScope scope(std::move(table), durability);
   if (state.depth++ > 0) return scope;
 
-  for (bool reopen = !file || !file->is_writable();; reopen = true) {
+  for (bool reopen = !file || !file->check_writable();; reopen = true) {
     if (reopen) {
       file = std::make_shared<TableFileLock>(self.path());
       lock.lock();
@@ -62,17 +62,31 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
     const bool unchanged = self.in_memory() || state.files.is_unchanged(seen);
     if (unchanged || file->is_in_place()) {
       state.locked = std::move(file);
-      if (unchanged) state.adopt(self.mutex_, std::move(seen));
+      unchanged ? scope.adopt(std::move(seen)) : state.log.forget();
       return scope;
     }
     file->unlock();
   }
 }
 
+// From here on other threads have the table from this scope.
+void WriteScope::adopt(TableView seen) {
+  TableBackend::Impl& state = *table_->impl_;
+  state.working = seen.snapshot;
+  state.life = seen.life;
+  state.has_seen_table = true;
+  const std::lock_guard lock(table_->mutex_);
+  table_->note_life(seen.life.life);
+  std::swap(state.view, seen);
+  ++state.view_changes;
+  state.holder_has_view = true;
+}
+
 Status WriteScope::open() {
   TableBackend& self = *table_;
   TableBackend::Impl& state = *self.impl_;
   if (state.depth > 1) return state.working ? Status() : missing(self.path());
+  TRY(state.locked->check_writable());
 
   if (!state.holder_has_view) {
     std::unique_lock lock(self.mutex_);
@@ -83,26 +97,34 @@ Status WriteScope::open() {
     // What a killed writer has left, the other processes don't know of yet.
     state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
                       !state.locked->is_still_at(view->epoch);
-    const bool withdrawn = view->withdrawn;
-    state.adopt(self.mutex_, *view);
-    if (withdrawn) TRY(TableLifecycle::erase(*this));
     state.catalog->sweep();
+    if (view->withdrawn) {
+      adopt(std::move(*view));
+      TRY(TableLifecycle::erase(*this));
+      return missing(self.path());
+    }
+    // Other threads must not see the table before its log has been replayed.
+    state.working = view->snapshot;
+    state.life = view->life;
+    state.has_seen_table = true;
+    if (state.working) {
+      self.slot<FtsEngine>()->enter(*this);
+      TRY(rest_log());
+    }
+    view->snapshot = state.working;
+    view->life = state.life;
+    adopt(std::move(*view));
+  } else if (state.working) {
+    self.slot<FtsEngine>()->enter(*this);
+    TRY(rest_log());
   }
   if (!state.working) return missing(self.path());
-  self.slot<FtsEngine>()->enter(*this);
-  state.log_may_have_records =
-      !self.in_memory() && (state.files.may_have_log() || durability_ != DurabilityLevel::Fast);
-  return rest_log();
-}
-
-void WriteScope::note_logged() { table_->impl_->log_may_have_records = true; }
-
-Status WriteScope::rest_log() {
-  if (!table_->impl_->log_may_have_records) return {};
-  TRY(replay_and_truncate_wal(*this));
-  table_->impl_->log_may_have_records = false;
   return {};
 }
+
+WalWriter& WriteScope::log() { return table_->impl_->log; }
+
+Status WriteScope::rest_log() { return table_->in_memory() ? Status() : replay_and_truncate_wal(*this); }
 
 Result<WriteScope> WriteScope::begin(TablePtr table, DurabilityLevel durability) {
   // A write to a table that is not there leaves no lock file behind.
@@ -122,12 +144,23 @@ void WriteScope::reveal() {
   TableBackend::Impl& state = *table_->impl_;
   if (state.depth > 1 || !std::exchange(state.published, false)) return;
   // The snapshot that is replaced goes after the mutex.
-  SnapshotPtr snapshot = state.working;
+  SnapshotPtr snapshot = state.view_dropped ? nullptr : state.working;
+  const int64_t modified_ns = snapshot ? modification_time(*snapshot) : 0;
   std::unique_lock lock(table_->mutex_);
+  if (is_guarded()) {
+    // The write is left to a replay. Until then the epoch's top bit stays, and nobody trusts what he has seen.
+    state.holder_has_view = false;
+    ++state.view_changes;
+    return;
+  }
   state.locked->raise_epoch();
   if (!state.holder_has_view) return;
+  state.holder_has_view = !state.view_dropped;
   std::swap(state.view.snapshot, snapshot);
+  state.view.life = state.life;
   state.view.epoch = state.locked->epoch();
+  state.view.modified_ns = modified_ns;
+  state.last_life = state.life.life;  // open transactions were handed what they need of this process's own writes
   ++state.view_changes;
   lock.unlock();
   table_->slot<FtsEngine>()->keep_state(*this);
@@ -137,11 +170,14 @@ WriteScope::~WriteScope() {
   if (!table_) return;
   reveal();
   TableBackend::Impl& state = *table_->impl_;
-  if (state.depth == 1 && state.holder_has_view) finish_text_index(*this);
+  if (state.depth == 1 && state.has_seen_table) {
+    // Where the table could not be read again, or is left to a replay, the index stays stale.
+    state.holder_has_view ? finish_text_index(*this) : table_->slot<FtsEngine>()->leave();
+  }
   if (--state.depth > 0) return;
 
-  state.log_may_have_records = false;
   state.working.reset();
+  state.has_seen_table = state.view_dropped = state.wrote_part = false;
   const std::shared_ptr<TableFileLock> file = std::move(state.locked);
   std::unique_lock lock(table_->mutex_);
   state.holder_has_view = false;
@@ -178,9 +214,44 @@ void WriteScope::announce_change() {
   table_->impl_->published = true;
 }
 
+const TableLife& WriteScope::life() const { return table_->impl_->life.life; }
+bool WriteScope::is_guarded() const { return life().is_guarded(); }
+
+Status WriteScope::change_life(const TableLife& next) {
+  if (table_->in_memory() || next == life()) return {};
+  announce_change();
+  return table_->impl_->life.write(table_->path(), next);
+}
+
+Status WriteScope::begin_guarded(uint64_t token) {
+  TableLife next = life();
+  next.guard |= 1;
+  if (token) next.token = token;
+  return change_life(next);
+}
+
+Status WriteScope::end_guarded() {
+  TableLife next = life();
+  next.guard += next.is_guarded();
+  return change_life(next);
+}
+
+Status WriteScope::count_dropped_column() {
+  TableLife next = life();
+  ++next.dropped_columns;
+  return change_life(next);
+}
+
+void WriteScope::note_partial_write() { table_->impl_->wrote_part = true; }
+bool WriteScope::has_partial_write() const { return table_->impl_->wrote_part; }
+
+void WriteScope::drop_view() { table_->impl_->view_dropped = true; }
+bool WriteScope::has_dropped_view() const { return table_->impl_->view_dropped; }
+
 void WriteScope::publish(SnapshotPtr next) {
-  DCHECK(table_->impl_->is_held_here() && next);
+  DCHECK(table_->impl_->is_held_here());
   table_->impl_->working = std::move(next);
+  table_->impl_->view_dropped = false;
   table_->impl_->published = true;
 }
 

@@ -33,21 +33,30 @@ std::optional<Value> as_stored(ColumnType type, const Value& value) {
   }
 }
 
-// The ids of the keys from `first` on that are `wanted`, by key.
-RowIds ids_by_key(const KeyIndex& index, Key first, FunctionRef<bool(Key)> wanted, bool skip_first = false) {
+// Null where it has to be built first and that is left for later.
+Result<KeyIndexPtr> open_index(const KeyedTable& table, const KeyColumns& columns, LookupLimits limits) {
+  return limits.builds_index ? table.index(columns) : table.index_if_worthwhile(columns);
+}
+
+// The ids of the keys from `first` on that are `wanted`, by key. Nothing where they are more than `most`.
+std::optional<RowIds> ids_by_key(const KeyIndex& index, Key first, FunctionRef<bool(Key)> wanted, size_t most,
+                                 bool skip_first = false) {
   std::vector<std::pair<Key, RowId>> entries;
-  index.visit(first, wanted, [&](Key key, RowId id) {
+  const auto still_wanted = [&](Key key) { return entries.size() <= most && wanted(key); };
+  index.visit(first, still_wanted, [&](Key key, RowId id) {
     if (!skip_first || key != first) entries.emplace_back(key, id);
   });
+  if (entries.size() > most) return std::nullopt;
   if (!std::ranges::is_sorted(entries)) std::ranges::sort(entries);
   RowIds ids(entries.size());
   std::ranges::transform(entries, ids.begin(), &std::pair<Key, RowId>::second);
   return ids;
 }
 
-RowIds ids_of_value(const KeyIndex& index, const Value& stored) {
+std::optional<RowIds> ids_of_value(const KeyIndex& index, const Value& stored, size_t most) {
   const OwnedKey sought({&stored, 1}, 1);
-  return ids_by_key(index, sought.key(), [&](Key key) { return key == sought.key(); });
+  return ids_by_key(
+      index, sought.key(), [&](Key key) { return key == sought.key(); }, most);
 }
 
 // An end of a range; without a value it is open.
@@ -56,7 +65,7 @@ struct End {
   bool included = true;
 };
 
-ScanOutcome<RowIds> ids_in_range(const KeyedTable& table, size_t column, End low, End high) {
+ScanOutcome<RowIds> ids_in_range(const KeyedTable& table, size_t column, End low, End high, LookupLimits limits) {
   const ColumnType type = table.schema().columns[column].type;
   const Value infinity = Value::float64(INFINITY);
   if (!high.value && info(type).storage == StorageClass::Float64) high.value = &infinity;  // NaN lies behind it
@@ -68,16 +77,23 @@ ScanOutcome<RowIds> ids_in_range(const KeyedTable& table, size_t column, End low
     key->emplace(std::span(&*stored, 1), 1);
   }
   const auto wanted = [&](Key key) { return !last || (high.included ? key <= last->key() : key < last->key()); };
-  return ids_by_key(*TRY(table.index({column})), first ? first->key() : Key(), wanted, !low.included);
+  const KeyIndexPtr index = TRY(open_index(table, {column}, limits));
+  if (!index) return std::nullopt;
+  return ids_by_key(*index, first ? first->key() : Key(), wanted, limits.most_ids, !low.included);
 }
 
-ScanOutcome<RowIds> ids_in_list(const KeyedTable& table, size_t column, std::span<const Value> values) {
+ScanOutcome<RowIds> ids_in_list(const KeyedTable& table, size_t column, std::span<const Value> values,
+                                LookupLimits limits) {
+  const KeyIndexPtr index = TRY(open_index(table, {column}, limits));
+  if (!index) return std::nullopt;
   RowIds ids;
   for (const Value& value : values) {
     if (value.is_null()) continue;
     const std::optional<Value> stored = as_stored(table.schema().columns[column].type, value);
     if (!stored) return std::nullopt;
-    std::ranges::copy(ids_of_value(*TRY(table.index({column})), *stored), std::back_inserter(ids));
+    const std::optional<RowIds> found = ids_of_value(*index, *stored, limits.most_ids - ids.size());
+    if (!found) return std::nullopt;
+    ids.insert(ids.end(), found->begin(), found->end());
   }
   return ids;
 }
@@ -97,7 +113,7 @@ Result<std::optional<IndexMeta>> find_index(const KeyedTable& table, const std::
 
 // The rows whose leading columns hold the values of `row`, and whose next one lies in `range` if that is given.
 ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& index, const RowValues& row,
-                                    size_t length, const lookup::Range* range) {
+                                    size_t length, const lookup::Range* range, LookupLimits limits) {
   const KeyColumns columns = index.key_columns(table.schema());
   const auto key_ending_in = [&](const Value* last) -> std::optional<OwnedKey> {
     std::vector<Value> parts;
@@ -113,8 +129,10 @@ ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& in
   const std::optional<OwnedKey> last = key_ending_in(range ? &range->high : nullptr);
   if (!first || !last) return std::nullopt;
   const auto wanted = [&](Key key) { return key <= last->key() || key.text.starts_with(last->key().text); };
-  RowIds ids = ids_by_key(*TRY(table.index(columns)), first->key(), wanted);
-  if (index.kind == IndexKind::Hash) std::ranges::sort(ids);
+  const KeyIndexPtr keys = TRY(open_index(table, columns, limits));
+  if (!keys) return std::nullopt;
+  std::optional<RowIds> ids = ids_by_key(*keys, first->key(), wanted, limits.most_ids);
+  if (ids && index.kind == IndexKind::Hash) std::ranges::sort(*ids);
   return ids;
 }
 
@@ -125,57 +143,51 @@ size_t leading_values(const std::vector<std::string>& columns, const RowValues& 
 
 }  // namespace
 
-ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name, const IndexLookup& lookup) {
+ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name, const IndexLookup& lookup,
+                                 LookupLimits limits) {
   using namespace lookup;
-  const std::optional<IndexMeta> index = TRY(find_index(table, {std::string(name)}));
+  const std::optional<size_t> position = table.schema().column_index(name);
+  if (!position) return std::nullopt;
+  const size_t column = *position;
+  const ColumnConstraints& constraints = table.schema().columns[column].constraints;
   const bool is_range = !std::holds_alternative<Eq>(lookup) && !std::holds_alternative<In>(lookup);
-  if (!index || (is_range && index->kind != IndexKind::BTree)) return std::nullopt;
-  const size_t column = index->key_columns(table.schema())[0];
+  const bool is_key = limits.unique_columns && !is_range && (constraints.primary_key || constraints.unique);
+  const std::optional<IndexMeta> index = is_key ? std::nullopt : TRY(find_index(table, {std::string(name)}));
+  if (!is_key && (!index || (is_range && index->kind != IndexKind::BTree))) return std::nullopt;
   return std::visit(
       Overloaded{[&](const Eq& eq) {
-                   return ids_in_list(table, column, {&eq.value, 1});
+                   return ids_in_list(table, column, {&eq.value, 1}, limits);
                  },
-                 [&](const In& in) { return ids_in_list(table, column, in.values); },
-                 [&](const Range& range) { return ids_in_range(table, column, {&range.low}, {&range.high}); },
+                 [&](const In& in) { return ids_in_list(table, column, in.values, limits); },
+                 [&](const Range& range) { return ids_in_range(table, column, {&range.low}, {&range.high}, limits); },
                  [&](const Gt& gt) {
-                   return ids_in_range(table, column, {&gt.value, false}, {});
+                   return ids_in_range(table, column, {&gt.value, false}, {}, limits);
                  },
-                 [&](const Gte& gte) { return ids_in_range(table, column, {&gte.value}, {}); },
+                 [&](const Gte& gte) { return ids_in_range(table, column, {&gte.value}, {}, limits); },
                  [&](const Lt& lt) {
-                   return ids_in_range(table, column, {}, {&lt.value, false});
+                   return ids_in_range(table, column, {}, {&lt.value, false}, limits);
                  },
-                 [&](const Lte& lte) { return ids_in_range(table, column, {}, {&lte.value}); }},
+                 [&](const Lte& lte) { return ids_in_range(table, column, {}, {&lte.value}, limits); }},
       lookup);
 }
 
 ScanOutcome<RowIds> lookup_composite(const KeyedTable& table, const std::vector<std::string>& columns,
-                                     const RowValues& row) {
+                                     const RowValues& row, LookupLimits limits) {
   if (columns.size() < 2 || leading_values(columns, row) < columns.size()) return std::nullopt;
   const std::optional<IndexMeta> index = TRY(find_index(table, columns));
   if (!index) return std::nullopt;
-  return ids_with_prefix(table, *index, row, columns.size(), nullptr);
+  return ids_with_prefix(table, *index, row, columns.size(), nullptr, limits);
 }
 
 ScanOutcome<RowIds> lookup_composite_prefix(const KeyedTable& table, const std::vector<std::string>& columns,
-                                            const RowValues& row, const std::optional<ColumnRange>& bound) {
+                                            const RowValues& row, const std::optional<ColumnRange>& bound,
+                                            LookupLimits limits) {
   const std::optional<IndexMeta> index = TRY(find_index(table, columns));
   const size_t length = leading_values(columns, row);
   if (!index || length == 0 || length == columns.size()) return std::nullopt;
   const lookup::Range* range = bound && bound->column == columns[length] ? &bound->range : nullptr;
   if (range && index->kind == IndexKind::Hash) return std::nullopt;
-  return ids_with_prefix(table, *index, row, length, range);
-}
-
-ScanOutcome<RowIds> equal_rows(const KeyedTable& table, std::string_view name, const Value& value) {
-  const std::optional<size_t> column = table.schema().column_index(name);
-  if (!column) return std::nullopt;
-  const SchemaColumn& definition = table.schema().columns[*column];
-  const bool is_unique = definition.constraints.primary_key || definition.constraints.unique;
-  if (!is_unique && !TRY(find_index(table, {definition.name}))) return std::nullopt;
-  const std::optional<Value> stored = as_stored(definition.type, value);
-  const KeyIndexPtr index = stored ? TRY(table.index_if_worthwhile({*column})) : nullptr;
-  if (!index) return std::nullopt;
-  return ids_of_value(*index, *stored);
+  return ids_with_prefix(table, *index, row, length, range, limits);
 }
 
 }  // namespace corvane

@@ -25,14 +25,22 @@ struct In { std::vector<Value> values; };
 using IndexLookup =
     std::variant<lookup::Eq, lookup::Range, lookup::Gt, lookup::Gte, lookup::Lt, lookup::Lte, lookup::In>;
 
+// What a lookup may cost.
+struct LookupLimits {
+  size_t most_ids = SIZE_MAX;   // where more rows are found, a scan is better
+  bool builds_index = true;     // or leaves the first few questions to a scan
+  bool unique_columns = false;  // whether a PRIMARY KEY or UNIQUE column serves equalities without an index
+};
+
 // Through an index on `column` alone; a range needs a B-tree. The ids come by key, for `In` value by value.
-ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view column, const IndexLookup& lookup);
+ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view column, const IndexLookup& lookup,
+                                 LookupLimits limits = {});
 
 using RowValues = std::map<std::string, Value, std::less<>>;
 
 // Through the index on exactly `columns`, for each of which `row` has a value.
 ScanOutcome<RowIds> lookup_composite(const KeyedTable& table, const std::vector<std::string>& columns,
-                                     const RowValues& row);
+                                     const RowValues& row, LookupLimits limits = {});
 
 struct ColumnRange {
   std::string column;
@@ -42,10 +50,7 @@ struct ColumnRange {
 // Looks up the rows of a composite index when `row` has values for some leading columns only. `bound` counts if it is
 // about the next column, and needs a B-tree. The ids come by key from a B-tree, ascending from a hash index.
 ScanOutcome<RowIds> lookup_composite_prefix(const KeyedTable& table, const std::vector<std::string>& columns,
-                                            const RowValues& row, const std::optional<ColumnRange>& bound);
-
-// The rows of `column = value` where the column is unique or has an index. Unlike the others, it leaves the first few
-// questions to a scan rather than build an index for them.
-ScanOutcome<RowIds> equal_rows(const KeyedTable& table, std::string_view column, const Value& value);
+                                            const RowValues& row, const std::optional<ColumnRange>& bound,
+                                            LookupLimits limits = {});
 
 }  // namespace corvane

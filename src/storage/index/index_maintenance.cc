@@ -47,9 +47,10 @@ Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) 
 // Other processes keep the catalog for as long as the table's files are the same. So the footer is written anew first,
 // and they look again even if this process is killed before it raises the epoch.
 Status replace_catalog(WriteScope& scope, const IndexCatalog& catalog) {
+  const KeyedTable before = TRY(KeyedTable::of(scope));
   TRY(change_schema(scope, *scope.snapshot()->schema()));
   const Status written = write_index_catalog(scope, catalog);
-  KeyedTable::forget(scope);
+  before.catalog_changed(scope);
   return written;
 }
 
@@ -83,6 +84,7 @@ Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowCha
 }
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
+  if (scope_->has_dropped_view()) return KeyedTable::forget(*scope_);
   std::ignore = before_.hand_on(*scope_, changes, first_id);
   save_if_cheap(rows_of(changes));
   text_->finish_write(*scope_, changes, first_id);
@@ -90,12 +92,13 @@ void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
 
 void IndexMaintenance::finish() {
   KeyedTable::forget(*scope_);
+  if (scope_->has_dropped_view()) return;
   save_if_cheap(scope_->snapshot()->row_count());
 }
 
 void IndexMaintenance::finish_append(RowId first_id, uint64_t rows) {
   finish();
-  text_->finish_append(*scope_, first_id, rows);
+  if (!scope_->has_dropped_view()) text_->finish_append(*scope_, first_id, rows);
 }
 
 void IndexMaintenance::cancel() { text_->cancel_write(); }
@@ -122,6 +125,8 @@ Status create_index(WriteScope& scope, IndexMeta index) {
   TRY(write_index_files(scope, {&index, 1}));
   const Status created = replace_catalog(scope, catalog);
   if (!created && !scope.table().in_memory()) std::ignore = remove_file(index.file_path(scope.table().path()));
+  // Whoever creates an index is about to use it. Other processes build it once it is worth it.
+  if (created) std::ignore = TRY(KeyedTable::of(scope)).index(index.key_columns(*scope.snapshot()->schema()));
   return created;
 }
 

@@ -61,12 +61,17 @@ struct KeyedTable::Slot {
   std::shared_ptr<Knowledge> known;
   // Until a write has ended, readers come with this one. They must not displace what is known of the next.
   std::weak_ptr<const TableSnapshot> previous;
+
+  // The catalog file as a reader last saw it.
+  IndexCatalogPtr read_catalog;
+  std::optional<FileStamp> catalog_stamp;
+  FileSchemaPtr catalog_schema;
 };
 
 KeyedTable::KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known)
     : table_(std::move(table)), snapshot_(std::move(snapshot)), known_(std::move(known)) {}
 
-KeyedTable KeyedTable::of(TablePtr table, SnapshotPtr snapshot) {
+KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
   const auto slot = table->slot<Slot>();
   const std::lock_guard lock(slot->mutex);
   if (slot->snapshot.lock() == snapshot) return KeyedTable(std::move(table), std::move(snapshot), slot->known);
@@ -78,16 +83,38 @@ KeyedTable KeyedTable::of(TablePtr table, SnapshotPtr snapshot) {
   return KeyedTable(std::move(table), std::move(snapshot), std::move(known));
 }
 
-Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of(table, TRY(table->snapshot())); }
+Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of_present(table, TRY(table->snapshot())); }
+
+Result<KeyedTable> KeyedTable::of(const TablePtr& table, const SnapshotPtr& read) {
+  const auto slot = table->slot<Slot>();
+  {
+    const std::lock_guard lock(slot->mutex);
+    if (slot->snapshot.lock() == read) return KeyedTable(table, read, slot->known);
+  }
+  if (TRY(table->snapshot()) == read) return of_present(table, read);
+  return KeyedTable(table, read, std::make_shared<Knowledge>());
+}
 
 Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
-  KeyedTable keyed = of(scope.table().shared_from_this(), scope.snapshot());
+  KeyedTable keyed = of_present(scope.table().shared_from_this(), scope.snapshot());
   if (!keyed.known_->catalog) {
     auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(scope)));
     const std::lock_guard lock(keyed.known_->mutex);
     keyed.known_->catalog = std::move(catalog);
   }
   return keyed;
+}
+
+void KeyedTable::catalog_changed(WriteScope& scope) const {
+  auto next = std::make_shared<Knowledge>();
+  {
+    const std::lock_guard lock(known_->mutex);
+    next->keys = known_->keys;
+  }
+  const auto slot = table_->slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  slot->snapshot = scope.snapshot();
+  slot->known.swap(next);
 }
 
 void KeyedTable::forget(WriteScope& scope) {
@@ -98,7 +125,20 @@ void KeyedTable::forget(WriteScope& scope) {
 
 Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   if (const std::lock_guard lock(known_->mutex); known_->catalog) return known_->catalog;
-  return std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
+  if (table_->in_memory()) return std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
+  // Taken before the file is read, so a change in between shows at the next call.
+  const std::optional<FileStamp> stamp = TRY(index_catalog_stamp(*table_));
+  const auto slot = table_->slot<Slot>();
+  if (const std::lock_guard lock(slot->mutex);
+      slot->read_catalog && slot->catalog_stamp == stamp && slot->catalog_schema == snapshot_->schema()) {
+    return slot->read_catalog;
+  }
+  auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
+  const std::lock_guard lock(slot->mutex);
+  slot->read_catalog = catalog;
+  slot->catalog_stamp = stamp;
+  slot->catalog_schema = snapshot_->schema();
+  return catalog;
 }
 
 Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {

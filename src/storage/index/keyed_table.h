@@ -17,6 +17,8 @@ class KeyedTable {
   // The table's present state, with all that is known of it.
   static Result<KeyedTable> of(const TablePtr& table);
   static Result<KeyedTable> of(WriteScope& scope);
+  // The state that a reader has, which may be an earlier one. What is known of the present state stays.
+  static Result<KeyedTable> of(const TablePtr& table, const SnapshotPtr& read);
 
   const TablePtr& table() const { return table_; }
   const SnapshotPtr& snapshot() const { return snapshot_; }
@@ -41,7 +43,9 @@ class KeyedTable {
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
   // Says that `changes` have led from this state to that of `scope`.
   Status hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const;
-  // Says that the index catalog has changed.
+  // Says that only the index catalog has changed since this state.
+  void catalog_changed(WriteScope& scope) const;
+  // Drops all that is known.
   static void forget(WriteScope& scope);
 
  private:
@@ -49,7 +53,7 @@ class KeyedTable {
   struct Slot;
 
   KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known);
-  static KeyedTable of(TablePtr table, SnapshotPtr snapshot);
+  static KeyedTable of_present(TablePtr table, SnapshotPtr snapshot);
 
   Result<std::shared_ptr<Knowledge>> knowledge_after(const RowChanges& changes, RowId first_id) const;
 

@@ -30,17 +30,22 @@ Result<std::optional<RowChanges>> with_blobs_stored(const TableSnapshot& table, 
   return with_blob_cells(table, changes, [&](const ArrayPtr& contents) { return store_blobs(table.path(), contents); });
 }
 
-Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
-  const TableSnapshot& table = commit.table();
+// The new rows as one record of the side file, if they may go there.
+Result<BatchPtr> side_file_rows(const TableSnapshot& table, const RowChanges& changes) {
   const Batches& rows = changes.new_rows;
-  if (table.stored_rows() > 0 && !brings_columns(table, changes) && fits_side_file(*table.schema(), rows)) {
-    const BatchPtr batch = rows.size() == 1 ? rows[0] : TRY(concatenate(rows[0]->schema(), rows));
-    return commit.append_to_side_file(*batch, first_id);
+  const bool fits = table.stored_rows() > 0 && !brings_columns(table, changes) && fits_side_file(*table.schema(), rows);
+  if (!fits) return nullptr;
+  return rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
+}
+
+Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
+  if (const BatchPtr rows = TRY(side_file_rows(commit.table(), changes))) {
+    return commit.append_to_side_file(SnapshotBuilder(commit.table()), *rows, first_id);
   }
   TRY(commit.reread());
   SnapshotBuilder state(commit.table());
   if (changes.schema) state.add_columns_of(*changes.schema);
-  TRY(state.append_rows(rows, first_id, Source::Memory));
+  TRY(state.append_rows(changes.new_rows, first_id, Source::Memory));
   return may_rewrite ? commit.write_in_row_groups(state.table(), Extent::NewRows)
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
@@ -56,22 +61,17 @@ Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_
 // New rows and other changes lie in two files, and appear together with the last rename of the store.
 Status write_mixed(FileCommit& commit, const RowChanges& changes, RowId first_id) {
   const uint64_t rows = count_rows(changes.new_rows);
-  if (!TRY(commit.table().holds(first_id))) {
-    TRY(commit.save_store(SnapshotBuilder(commit.table()), first_id, rows));
-    TRY(append(commit, changes, first_id, false));  // a rewrite would remove the store that hides them
-  }
+  TRY(commit.save_store(SnapshotBuilder(commit.table()), first_id, rows));
+  TRY(append(commit, changes, first_id, false));  // a rewrite would remove the store that hides them
   SnapshotBuilder next(commit.table());
   TRY(next.revive_rows(first_id, rows));
   TRY(next.apply_to_stored_rows(changes));
   return commit.save_store(std::move(next));
 }
 
-Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_id) {
+Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_id, bool is_guarded) {
   const TableSnapshot& table = commit.table();
   const bool has_rows = count_rows(changes.new_rows) > 0;
-  const bool resumes = has_rows && first_id < table.next_row_id() &&
-                       (first_id <= table.files().store.highest_unplaced_id || TRY(table.holds(first_id)));
-  if (resumes) return write_mixed(commit, changes, first_id);
   if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
   if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1) return commit.delete_one(changes.deleted[0]);
 
@@ -84,13 +84,22 @@ Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_
   if (changes_columns || (store_bytes > kSmallChange && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
     return write_through(commit, changes, first_id);
   }
-  if (has_rows) return write_mixed(commit, changes, first_id);
+  if (has_rows && !is_guarded) return write_mixed(commit, changes, first_id);
 
   const DeltaStore& store = table.files().store;
-  if (changes.deleted.empty() && store.ends_cleanly() && store_bytes < std::max(kSmallChange, store.seen.size)) {
-    return commit.append_to_store(std::move(next), changes.changed);
+  const bool may_append =
+      changes.deleted.empty() && store.ends_cleanly() && store_bytes < std::max(kSmallChange, store.seen.size);
+  if (has_rows) {
+    // Nobody sees the rows before the changes, and what can lack room comes first.
+    DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes, may_append));
+    if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
+      TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
+      return commit.show_store(std::move(draft), nullptr);
+    }
+    TRY(append(commit, changes, first_id, false));
+    return commit.show_store(std::move(draft), &changes);
   }
-  return commit.save_store(std::move(next));
+  return may_append ? commit.append_to_store(std::move(next), changes.changed) : commit.save_store(std::move(next));
 }
 
 // The rows of a streamed append that are not written yet.
@@ -194,8 +203,14 @@ Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id) {
     return {};
   }
   const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
-  return FileCommit::run(
-      scope, [&](FileCommit& commit) { return write_changes(commit, stored ? *stored : changes, first_id); });
+  return FileCommit::run(scope, [&](FileCommit& commit) {
+    return write_changes(commit, stored ? *stored : changes, first_id, scope.is_guarded());
+  });
+}
+
+Status maintain_table(WriteScope& scope) {
+  if (!scope.snapshot()->has_file()) return {};
+  return FileCommit::run(scope, [](FileCommit&) { return Status(); });
 }
 
 uint64_t stream_part_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (8 << 20); }

@@ -8,9 +8,11 @@
 //   update   delta store
 //   delete   one bit,  or  delta store → footer → bits in the file → header → their ids out of the store
 //   mixed    store with the new ids as deleted → append → store with the changes and without these ids
+//   guarded  store with the changes, not yet shown → append → store shown
 //
-// A write has happened with the step that makes it visible. The upkeep that follows (folds, rewrites) is left to the
-// next write when it fails, and not reported.
+// The last stands for new rows with other changes while the scope is guarded: nobody looks, and a replay would finish
+// it. A write has happened with the step that makes it visible. The maintenance that follows (folds, rewrites) is left
+// to the next write when it fails, and not reported.
 #pragma once
 
 #include "data/stream/batch_source.h"
@@ -20,9 +22,11 @@ namespace corvane {
 
 class WriteScope;
 
-// The new rows get the ids from `first_id` on. Where the table holds these as deleted rows, left by a mixed commit
-// that was interrupted, they come to life instead: so a replay is the same call again.
+// The new rows get the ids from `first_id` on.
 Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id);
+
+// After a guarded write: the maintenance that it has left.
+Status maintain_table(WriteScope& scope);
 
 // The next rows of an append, as `RowChanges::new_rows` has them; none at the end.
 using NextRows = FunctionRef<Result<Batches>()>;

@@ -3,6 +3,7 @@
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/format/side_file.h"
 #include "storage/table/apply_changes.h"
+#include "storage/table/life_file.h"
 #include "storage/table/load_snapshot.h"
 #include "storage/table/table_backend.h"
 
@@ -22,6 +23,8 @@ constexpr uint64_t kCostOfMarking = 3 << 20;
 constexpr uint64_t kCostOfReplacing = 256 << 10;
 // Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
 constexpr uint64_t kFewBytes = 64 << 10;
+// So few new rows wait until this many small row groups can be merged with them.
+constexpr size_t kGroupsWorthMerging = 8;
 
 size_t row_group_count(const TableSnapshot& table) { return table.files().base->footer.row_groups.size(); }
 
@@ -36,7 +39,9 @@ size_t start_of_tail(const TableSnapshot& table, uint32_t rows_per_group) {
     rows += before.live_rows();
     bytes += before.byte_size();
   }
-  return start;
+  const bool waits =
+      table.bytes_outside_row_groups() < kFewBytes && row_group_count(table) - start < kGroupsWorthMerging;
+  return waits ? row_group_count(table) : start;
 }
 
 bool is_mostly_waste(const TableSnapshot& table) {
@@ -54,24 +59,40 @@ Sync sync_for_store(DurabilityLevel durability) {
 FileCommit::FileCommit(WriteScope& scope) : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
 
 Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
+  scope.announce_change();
   FileCommit commit(scope);
   Status outcome = commit.prepare();
+  commit.start_ = commit.table_;
   if (outcome) outcome = write(commit);
-  if (outcome) {
+  if (outcome && commit.seen_) {
     scope.publish(commit.table_);
-    if (commit.run_maintenance()) {
+    if (scope.is_guarded() || commit.run_maintenance()) {
       if (commit.table_ != scope.snapshot()) scope.publish(commit.table_);
-      return {};
+      if (commit.seen_) return {};
     }
   }
   // Some steps may have been made, so the files are asked, as if another process had made them.
-  const SnapshotPtr& known = scope.snapshot();
-  const ScanOutcome<SnapshotPtr> present = read_table(known->path(), known, Writers::LockedOut);
-  if (present && **present != known) scope.publish(**present);
+  commit.table_ = scope.snapshot();
+  if (commit.look(nullptr)) {
+    if (commit.table_ != scope.snapshot()) scope.publish(commit.table_);
+    if (!outcome && commit.shows_part_of_write(*commit.table_)) scope.note_partial_write();
+  } else {
+    scope.drop_view();
+    if (!outcome) scope.note_partial_write();
+  }
   return outcome;
 }
 
+bool FileCommit::shows_part_of_write(const TableSnapshot& present) const {
+  if (!start_->has_file()) return present.stored_rows() > 0;
+  const TableFiles &before = start_->files(), &now = present.files();
+  return before.base->seen.held != now.base->seen.held || before.base->header_bytes != now.base->header_bytes ||
+         before.side.end != now.side.end || before.store.seen.held != now.store.seen.held ||
+         before.store.records != now.store.records;
+}
+
 Status FileCommit::prepare() {
+  if (scope_.has_dropped_view()) TRY(reread());
   if (!table_->has_file()) {
     TRY(create_table_file(table_->path(), *table_->schema(), durability_));
     TRY(reread());
@@ -102,7 +123,9 @@ Status FileCommit::save_buffered_rows() {
   while (first > 0 && table_->segment(first - 1).source() == Source::Memory) --first;
   if (first > 0 && first + 1 == table_->segment_count()) {
     const GroupRows rows = TRY(read_planned(*table_, plan_as_it_is(*table_, first), {}));
-    if (fits_side_file(*table_->schema(), rows.batches)) return append_to_side_file(*rows.batches[0], rows.ids);
+    if (fits_side_file(*table_->schema(), rows.batches)) {
+      return append_to_side_file(SnapshotBuilder(*table_), *rows.batches[0], rows.ids);
+    }
   }
   return fold_new_rows();
 }
@@ -112,16 +135,23 @@ void FileCommit::advance(SnapshotBuilder next, TableFiles files) {
   table_ = next.finish();
 }
 
-Status FileCommit::reread() {
-  table_ = *TRY(read_table(table_->path(), table_, Writers::LockedOut));
+Status FileCommit::look(const HeldFilePtr& placed) {
+  ScanOutcome<SnapshotPtr> present = read_table(table_->path(), table_, Writers::LockedOut,
+                                                {.placed = placed, .dropped_columns = scope_.life().dropped_columns});
+  if (!present) return Failure(std::move(present).error());
+  table_ = std::move(**present);
   return {};
 }
 
-Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids) {
+Status FileCommit::reread() { return seen_ = look(nullptr); }
+
+void FileCommit::follow(const HeldFilePtr& placed) { seen_ = look(placed); }
+
+Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids) {
   ByteWriter record;
   record.reserve(512);
   TRY(write_side_record(*table_->schema(), rows, ids, record));
-  SnapshotBuilder next(*table_);
+  TRY(seen_);
   next.remove_segments(Source::Memory);
   TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
 
@@ -157,6 +187,7 @@ Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupI
 }
 
 Status FileCommit::delete_one(RowId id) {
+  TRY(seen_);
   if (TRY(delete_by_bit(id))) return {};
   SnapshotBuilder next(*table_);
   TRY(next.delete_rows({&id, 1}));
@@ -182,7 +213,6 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
   const File& file = *TRY(files().base->seen.held->writable());
   const uint64_t offset = *view->deletion_bits_offset() + position->row / 8;
   const uint8_t before = view->deletion_bits()[position->row / 8], with_bit = before | 1 << position->row % 8;
-  scope_.announce_change();
   TRY(file.write_at(offset, {&with_bit, 1}));
   if (const Status synced = durability_ == Fast ? Status() : file.sync(); !synced) {
     (void)file.write_at(offset, {&before, 1});
@@ -201,21 +231,51 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
   return true;
 }
 
+Status FileCommit::sync_side_file() const {
+  return durability_ == Max && files().side.seen ? files().side.seen.held->file().sync() : Status();
+}
+
 Status FileCommit::append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed) {
+  TRY(seen_);
+  TRY(sync_side_file());
   TableFiles after = files();
-  if (durability_ == Max && after.side.seen) TRY(after.side.seen.held->file().sync());
-  TRY(append_to_delta_store(after.store, *table_->schema(), changed, durability_ == Max));
+  after.store = TRY(TRY(DeltaStoreChange::append(after.store, *table_->schema(), changed, durability_ == Max)).show());
+  advance(std::move(next), std::move(after));
+  return {};
+}
+
+Result<DeltaStoreChange> FileCommit::draft_store(const TableSnapshot& next, const RowChanges& changes,
+                                                 bool may_append) {
+  TRY(seen_);
+  TRY(sync_side_file());
+  has_draft_ = true;
+  const DeltaStore& store = files().store;
+  if (may_append) {
+    return DeltaStoreChange::append(store, *table_->schema(), changes.changed, durability_ == Max);
+  }
+  return DeltaStoreChange::replace(store, files().paths->store, next, sync_for_store(durability_));
+}
+
+Status FileCommit::show_store(DeltaStoreChange draft, const RowChanges* changes) {
+  TRY(seen_);
+  SnapshotBuilder next(*table_);
+  if (changes) TRY(next.apply_to_stored_rows(*changes));
+  TableFiles after = files();
+  after.store = TRY(draft.show());
+  after.names_synced &= durability_ == Max;
   advance(std::move(next), std::move(after));
   return {};
 }
 
 Status FileCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
+  TRY(seen_);
+  TRY(sync_side_file());
   TableFiles after = files();
-  if (durability_ == Max && after.side.seen) TRY(after.side.seen.held->file().sync());
-  TRY(save_delta_store(after.store, after.paths->store, next.table(), sync_for_store(durability_), first_hidden,
-                       hidden_rows));
-  if (next.table().row_count() < table_->row_count())
-    after.store.cost_of_deletions += after.store.cost - files().store.cost;
+  after.store = TRY(TRY(DeltaStoreChange::replace(after.store, after.paths->store, next.table(),
+                                                  sync_for_store(durability_), first_hidden, hidden_rows))
+                        .show());
+  // Marking the deletions would spare this write their ids alone.
+  if (next.table().row_count() < table_->row_count()) after.store.cost_of_deletions += after.store.count_offset;
   after.names_synced &= durability_ == Max;
   advance(std::move(next), std::move(after));
   return {};
@@ -266,10 +326,11 @@ Status FileCommit::write_marks(const Segment& segment) {
 }
 
 Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
+  TRY(seen_);
   FileWriter file = TRY(FileWriter::behind(files(), state.schema()));
   // The store holds a coded vector without its dimension, which only the row groups tell. So while it stays and has
   // cells, none of these may go, even if all its rows are deleted.
-  const bool keeps_groups = extent != Extent::Everything && files().store.count > 0 &&
+  const bool keeps_groups = extent != Extent::Everything && (has_draft_ || files().store.count > 0) &&
                             std::ranges::any_of(state.schema()->columns, is_vector, &SchemaColumn::type);
   const size_t tail = extent == Extent::Deletions || keeps_groups ? row_group_count(state)
                                                                   : start_of_tail(state, file.rows_per_group());
@@ -305,8 +366,8 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
   TRY(file.switch_header(durability_ != Fast));
 
   if (extent != Extent::Deletions) removal_ = remove_folded_files(extent == Extent::Everything);
-  TRY(reread());
-  if (extent == Extent::Deletions && files().store.seen) {
+  follow();
+  if (seen_ && extent == Extent::Deletions && files().store.seen) {
     if (durability_ == Fast) TRY(files().base->seen.held->file().sync());
     TRY(save_store(SnapshotBuilder(*table_)));
   }
@@ -335,6 +396,7 @@ Status FileCommit::remove_folded_files(bool store_too) {
 
 Status FileCommit::rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema,
                            const ColumnPlan& columns) {
+  TRY(seen_);
   FileWriter file = TRY(FileWriter::anew(state.path(), header, std::move(schema)));
   TRY(file.write_groups(state, TRY(plan_row_groups(state, 0, file.rows_per_group())), columns));
   return finish(file);
@@ -344,15 +406,19 @@ Status FileCommit::finish(FileWriter& file) {
   TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
   if (!file.is_anew()) {
     TRY(file.switch_header(durability_ != Fast));
-    return reread();
+    follow();
+    return {};
   }
 
   const bool replaces_rows = files().base->stored_rows > 0 || files().side.seen;
   if (replaces_rows) TRY(scope_.keep_row_ids());
-  TRY(file.replace(durability_ != Fast ? Sync::All : replaces_rows ? Sync::Content : Sync::None));
+  const HeldFilePtr placed = TRY(file.replace(durability_ != Fast ? Sync::All
+                                              : replaces_rows     ? Sync::Content
+                                                                  : Sync::None));
   removal_ = remove_folded_files(true);
-  (void)file.write_statistics(files().paths->statistics);
-  return reread();
+  (void)file.write_statistics(files().paths->statistics, placed->file());
+  follow(placed);
+  return {};
 }
 
 std::vector<RowGroupEntry> FileCommit::present_entries() const {
@@ -395,6 +461,7 @@ Status FileCommit::fold() {
 
 Status FileCommit::settle() {
   TRY(fold());
+  start_ = table_;
   return remove_statistics();
 }
 

@@ -1,6 +1,7 @@
 // The steps of which commit.h and rewrite.h make their writes to a table's files.
 #pragma once
 
+#include "storage/delta/delta_store.h"
 #include "storage/on_demand/snapshot/snapshot_builder.h"
 #include "storage/on_demand/write/file_writer.h"
 
@@ -16,7 +17,8 @@ class WriteScope;
 // moved on, so it may be that very snapshot.
 class FileCommit {
  public:
-  // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome.
+  // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome. Then
+  // runs the maintenance that is due, unless the write is guarded.
   static Status run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write);
 
   const TableSnapshot& table() const { return *table_; }
@@ -25,13 +27,20 @@ class FileCommit {
 
   // Small steps, which cost what they change.
 
-  // For rows that `fits_side_file`.
-  Status append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids);
+  // For rows that `fits_side_file`. `next` is `table()`, or has changes over it that a draft of the store holds.
+  Status append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids);
   // By a bit in the table file where that is enough, else through the store.
   Status delete_one(RowId id);
   // `next` is `table()` with these cells changed.
   Status append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed);
   Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+
+  // For a guarded write with new rows and other changes: `draft_store` writes the changes to stored rows, then the rows
+  // are appended, and `show_store` shows the changes. `next` is `table()` with them. With `may_append`, the changes are
+  // cells alone, and few enough to go behind the store's end.
+  Result<DeltaStoreChange> draft_store(const TableSnapshot& next, const RowChanges& changes, bool may_append);
+  // Without `changes`, `table()` has them already.
+  Status show_store(DeltaStoreChange draft, const RowChanges* changes);
 
   // Steps that end in a new header.
 
@@ -78,6 +87,12 @@ class FileCommit {
   Status fold_new_rows();
   Result<bool> delete_by_bit(RowId id);
   void advance(SnapshotBuilder next, TableFiles files);
+  // Looks at the files after a step that has made the write. A failure is no longer the write's: it is left to the next
+  // step, or to whoever needs the table next.
+  void follow(const HeldFilePtr& placed = nullptr);
+  Status look(const HeldFilePtr& placed);
+  bool shows_part_of_write(const TableSnapshot& present) const;
+  Status sync_side_file() const;
 
   Result<bool> can_mark(const TableSnapshot& state, size_t segment) const;
   Result<bool> needs_writing_anew(const TableSnapshot& state, size_t segment) const;
@@ -89,6 +104,9 @@ class FileCommit {
   WriteScope& scope_;
   const DurabilityLevel durability_;
   SnapshotPtr table_;
+  SnapshotPtr start_;       // before the first step that readers could see
+  Status seen_;             // of the last look; after a failure `table_` is out of date
+  bool has_draft_ = false;  // the store is about to have cells
   // Why side file or store stayed after the last fold. The write has happened all the same.
   Status removal_;
 };

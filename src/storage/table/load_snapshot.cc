@@ -43,8 +43,9 @@ Status parse_header_and_footer(BaseFile& base) {
 }
 
 // `known` itself where nothing has changed. The answer shares `bodies` with it when it is the same file, grown.
-Result<std::shared_ptr<const BaseFile>> read_base(const Path& path, const std::shared_ptr<const BaseFile>& known) {
-  SeenFile seen = TRY(SeenFile::look(path, known ? known->seen.held : nullptr));
+Result<std::shared_ptr<const BaseFile>> read_base(const Path& path, const std::shared_ptr<const BaseFile>& known,
+                                                  const HeldFilePtr& placed) {
+  SeenFile seen = TRY(SeenFile::look(path, placed ? placed : known ? known->seen.held : nullptr));
   if (!seen) return file_error(ENOENT, path);
   const File& file = seen.held->file();
   const HeaderBytes header = TRY(read_header_bytes(file));
@@ -86,14 +87,16 @@ Result<DeletionBitsPtr> read_marks(const RowGroup& group, const DeletionBitsPtr&
 // updates without pause keeps no reader from finishing.
 class TablePass {
  public:
-  TablePass(const Path& path, SnapshotPtr known)
+  TablePass(const Path& path, SnapshotPtr known, const ReadHints& hints)
       : known_(std::move(known)),
-        files_(known_ && known_->has_file() ? known_->files() : TableFiles{std::make_shared<FilePaths>(path)}) {}
+        files_(known_ && known_->has_file() && !hints.begins_anew ? known_->files()
+                                                                  : TableFiles{std::make_shared<FilePaths>(path)}),
+        hints_(hints) {}
 
   Result<SnapshotPtr> read() {
     const TableFiles before = files_;
     const FilePaths& paths = *files_.paths;
-    files_.base = TRY(read_base(paths.table, before.base));
+    files_.base = TRY(read_base(paths.table, before.base, hints_.placed));
     const bool starts_anew = !before.base || !has_row_groups_of(*before.base);
     if (starts_anew) TRY(take_row_groups(before.base.get()));
     TRY(read_all_marks());
@@ -113,14 +116,18 @@ class TablePass {
     const RowId least_new_id = TRY(read_side_file());
 
     const bool rereads_store = files_.store.seen.held != before.store.seen.held || files_.store.records_end == 0;
-    if (rereads_side || least_new_id <= before.store.highest_unplaced_id) files_.store.records_end = 0;
+    // Row groups that stay keep their pending changes. The store is read again for rows that have moved, and for those
+    // that it named before they were there.
+    const bool has_moved_rows = starts_anew ? lost_pending_ || before.store.highest_unplaced_id > 0 : rereads_side;
+    if (has_moved_rows || least_new_id <= before.store.highest_unplaced_id) files_.store.records_end = 0;
     if ((rereads_store && before.store.seen) || (files_.store.seen && files_.store.records_end == 0)) forget_pending();
     if (files_.store.seen && (files_.store.records_end == 0 || files_.store.records < files_.store.count)) {
       TRY(read_delta_store(files_.store, builder()));
     }
 
+    files_.dropped_columns = hints_.dropped_columns;
     if (!builder_ && files_.base == before.base && files_.side.seen == before.side.seen &&
-        files_.store.seen == before.store.seen) {
+        files_.store.seen == before.store.seen && files_.dropped_columns == before.dropped_columns) {
       return known_;
     }
     keep_flags_of(before);
@@ -160,7 +167,8 @@ class TablePass {
                                std::ranges::equal(base.footer.row_groups, other.footer.row_groups, is_same_row_group));
   }
 
-  // Begins a table of the footer's row groups. Those that `earlier` had too keep what has been checked and read.
+  // Begins a table of the footer's row groups. Those that `earlier` had too keep what has been checked and read, and
+  // the changes that lie over them.
   Status take_row_groups(const BaseFile* earlier) {
     const BaseFile& base = *files_.base;
     std::unordered_map<uint64_t, const Segment*> by_offset;
@@ -173,13 +181,19 @@ class TablePass {
     const auto mapped = std::make_shared<const MappedTable>(
         files_.paths->table, arrow::SliceBuffer(base.map, 0, base.seen.size), base.footer.schema, base.bodies);
     std::vector<Segment> segments;
+    int64_t kept_pending = 0;
     segments.reserve(base.footer.row_groups.size());
     for (const RowGroupEntry& entry : base.footer.row_groups) {
       const auto found = by_offset.find(entry.offset);
       const bool is_known = found != by_offset.end() && is_same_row_group(entry, found->second->group()->entry());
-      segments.emplace_back(is_known ? found->second->group() : std::make_shared<const RowGroup>(mapped, entry));
-      if (is_known) segments.back().set_marked(found->second->marked());
+      is_known ? segments.push_back(*found->second)
+               : void(segments.emplace_back(std::make_shared<const RowGroup>(mapped, entry)));
+      kept_pending += is_known && found->second->has_pending();
     }
+    for (size_t index = 0; known_ && index < known_->segment_count(); ++index) {
+      kept_pending -= known_->segment(index).has_pending();
+    }
+    lost_pending_ = kept_pending != 0;
     builder_->add_segments(std::move(segments));
     return find_dimensions();
   }
@@ -226,13 +240,16 @@ class TablePass {
   Result<RowId> read_side_file() {
     SideFileState& side = files_.side;
     if (side.seen.size <= side.end) return UINT64_MAX;
-    if (side.end == 0) note_id_of_meta_file();
+    if (const std::optional<RowId> last_id = side.end == 0 ? last_appended_id() : std::nullopt) {
+      builder().note_id(*last_id);
+    }
 
     const BufferPtr buffer = TRY(allocate<uint8_t>(side.seen.size - side.end));
     const Bytes bytes(buffer->data(),
                       TRY(side.seen.held->file().read_at(side.end, buffer->mutable_span_as<uint8_t>())));
     SideRows rows =
         TRY(naming(files_.paths->side, prefixed(parse_side_records(bytes, *table().schema()), "Corrupt side file: ")));
+    if (rows.end < bytes.size()) TRY(check_torn_end(bytes.subspan(rows.end)));
     if (rows.end == 0) return UINT64_MAX;
     side.last_record = side.end + rows.last_record;
     side.last_record_id = load<RowId>(&bytes[rows.last_record + sizeof(uint64_t)]);
@@ -244,9 +261,17 @@ class TablePass {
     return rows.ids.empty() ? UINT64_MAX : std::ranges::min(rows.ids);
   }
 
-  void note_id_of_meta_file() {
+  std::optional<RowId> last_appended_id() const {
     const Result<std::optional<BufferPtr>> meta = read_file(files_.paths->side_meta);
-    if (meta && *meta && (**meta)->size() == sizeof(RowId)) builder().note_id(load<RowId>((**meta)->data()));
+    if (!meta || !*meta || (**meta)->size() != sizeof(RowId)) return std::nullopt;
+    return load<RowId>((**meta)->data());
+  }
+
+  // A record that is not whole may be one that is being written, or was when its writer died. But it must be the last.
+  Status check_torn_end(Bytes rest) const {
+    const std::optional<RowId> last_id = last_appended_id();
+    if (!last_id || !has_later_record(rest, *last_id)) return {};
+    return invalid_data("Corrupt side file: a record before the last is damaged: ", files_.paths->side);
   }
 
   Status pass_over_folded(SideRows& rows) {
@@ -284,9 +309,9 @@ class TablePass {
   std::optional<size_t> earlier_position(size_t column) const {
     const FileSchema &earlier = *known_->schema(), &now = *table().schema();
     std::optional<size_t> position = earlier.column_index(now.columns[column].name);
-    const bool was_renamed = column < earlier.columns.size() && !now.column_index(earlier.columns[column].name) &&
-                             known_->has_file() && known_->files().base->seen.held == files_.base->seen.held;
-    if (!position && was_renamed) position = column;
+    if (known_->has_file() && known_->files().dropped_columns == files_.dropped_columns) {
+      position = column < earlier.columns.size() ? std::optional(column) : std::nullopt;
+    }
     const auto type_in = [](const TableSnapshot& table, size_t index) {
       return table.arrow_schema()->field(index + 1)->type();
     };
@@ -319,12 +344,15 @@ class TablePass {
 
   const SnapshotPtr known_;
   TableFiles files_;
+  const ReadHints& hints_;
   std::optional<SnapshotBuilder> builder_;  // once something differs from `known_`
   bool side_has_grown_ = false;             // while the store was looked at
+  bool lost_pending_ = false;               // with a segment that has gone
 };
 
-bool has_same_header(const BaseFile& base) {
-  return std::memcmp(base.map->data(), base.header_bytes.data(), kFileHeaderSize) == 0;
+bool is_same(const FileStamp& stamp, const BaseFile& base, int64_t modified_ns) {
+  return stamp.size == base.seen.size && stamp.modified_ns == modified_ns &&
+         std::memcmp(base.map->data(), base.header_bytes.data(), kFileHeaderSize) == 0;
 }
 
 // Behind a torn end, another process may have written as many bytes as it cut off.
@@ -334,12 +362,13 @@ bool ends_cleanly(const TableFiles& files) {
 
 }  // namespace
 
-ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, Writers writers) {
-  if (writers == Writers::LockedOut) return TRY(TablePass(path, known).read());
+ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, Writers writers,
+                                    const ReadHints& hints) {
+  if (writers == Writers::LockedOut) return TRY(TablePass(path, known, hints).read());
 
   SnapshotPtr latest = known;
   for (int round = 1; round <= kRounds; ++round) {
-    TablePass pass(path, latest);
+    TablePass pass(path, latest, hints);
     const Result<SnapshotPtr> table = pass.read();
     if (table) {
       if (TRY(pass.was_undisturbed(**table))) return *table;
@@ -353,27 +382,36 @@ ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, 
   return std::nullopt;
 }
 
-Result<bool> table_file_unchanged(const TableSnapshot& table) {
-  if (!table.has_file()) return table.in_memory() || !TRY(stamp_of(table.path()));
+Result<bool> table_file_unchanged(const TableSnapshot& table, int64_t modified_ns) {
+  if (table.in_memory()) return true;
+  const std::optional<FileStamp> stamp = TRY(stamp_of(table.path()));
+  if (!table.has_file()) return !stamp;
   const BaseFile& base = *table.files().base;
-  return TRY(base.seen.is_unchanged_at(table.path())) && has_same_header(base);
+  return stamp && base.seen.held->is(*stamp) && is_same(*stamp, base, modified_ns);
 }
 
-Result<bool> files_unchanged(const TableSnapshot& table) {
-  if (!TRY(table_file_unchanged(table))) return false;
+Result<bool> files_unchanged(const TableSnapshot& table, int64_t modified_ns) {
+  if (!TRY(table_file_unchanged(table, modified_ns))) return false;
   if (!table.has_file()) return true;
   const auto& [paths, side, store] = std::tie(*table.files().paths, table.files().side, table.files().store);
   return ends_cleanly(table.files()) && TRY(side.seen.is_unchanged_at(paths.side)) &&
          TRY(store.seen.is_unchanged_at(paths.store));
 }
 
-bool sizes_unchanged(const TableSnapshot& table) {
+bool sizes_unchanged(const TableSnapshot& table, int64_t modified_ns) {
   const TableFiles& files = table.files();
-  return files.base->seen.has_same_size() && has_same_header(*files.base) && ends_cleanly(files) &&
-         files.side.seen.has_same_size() && files.store.seen.has_same_size();
+  const Result<FileStamp> stamp = files.base->seen.held->file().stamp();
+  return stamp && is_same(*stamp, *files.base, modified_ns) && ends_cleanly(files) && files.side.seen.has_same_size() &&
+         files.store.seen.has_same_size();
 }
 
 Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability) {
+  const FilePaths paths(path);
+  constexpr uint64_t kEmptyStore = 3 * sizeof(uint64_t);
+  for (const auto& [side_file, empty_size] : {std::pair(paths.side, uint64_t{0}), {paths.store, kEmptyStore}}) {
+    if (TRY(stamp_of(side_file)).value_or(FileStamp()).size <= empty_size) continue;
+    return invalid_data("The table file is missing, but there are changes for it: ", side_file);
+  }
   FileHeader header;
   header.set_width_fidelity(width_fidelity_enabled());
   FileWriter file = TRY(FileWriter::anew(path, header, std::make_shared<FileSchema>(schema)));

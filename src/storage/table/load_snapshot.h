@@ -1,6 +1,7 @@
 // From a table's files to a snapshot. Nothing here needs the table's lock, and reading changes no file.
 #pragma once
 
+#include "storage/on_demand/snapshot/file_state.h"
 #include "storage/on_demand/snapshot/snapshot.h"
 
 namespace corvane {
@@ -10,23 +11,29 @@ enum class Writers : uint8_t {
   LockedOut,  // the caller holds the table's lock
 };
 
+struct ReadHints {
+  HeldFilePtr placed;            // a table file that the caller has just put in place
+  bool begins_anew = false;      // nothing of `known` holds but its buffered rows
+  uint64_t dropped_columns = 0;  // see `TableLife`
+};
+
 // The table as its files have it: the state after some whole write, whatever other processes do meanwhile. Fails as
 // `NotFound` without a table file. Gives nothing when, round after round, writers changed the files under its hands:
 // ask again, or with the lock.
 //
 // `known` is an earlier snapshot of the path, or null. What has stayed the same is not read again, its buffered rows
 // are kept, and when nothing has changed it is itself the answer.
-ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, Writers writers);
+ScanOutcome<SnapshotPtr> read_table(const Path& path, const SnapshotPtr& known, Writers writers,
+                                    const ReadHints& hints = {});
 
-// Whether the paths still name the files that `table` was read from, with the same header and sizes: three `stat`
-// calls that tell of a writer that was killed before it raised the epoch. They don't replace the epoch, since a
-// deletion bit changes no size.
-Result<bool> files_unchanged(const TableSnapshot& table);
+// Whether the paths still name the files that `table` was read from, with the same header and sizes, and the table file
+// was last written at `modified_ns`: three `stat` calls that tell of whoever wrote without the lock.
+Result<bool> files_unchanged(const TableSnapshot& table, int64_t modified_ns);
 // `files_unchanged` for the table file alone. Without a file, both ask whether there is still none.
-Result<bool> table_file_unchanged(const TableSnapshot& table);
+Result<bool> table_file_unchanged(const TableSnapshot& table, int64_t modified_ns);
 
 // `files_unchanged` for a caller who knows that no name of the directory has changed. It follows no path.
-bool sizes_unchanged(const TableSnapshot& table);
+bool sizes_unchanged(const TableSnapshot& table, int64_t modified_ns);
 
 // Creates the file of a table without rows; fails as `AlreadyExists` when there is one.
 Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability);

@@ -1,5 +1,6 @@
 #include "storage/table/lock_file.h"
 
+#include <fcntl.h>
 #include <sys/file.h>
 
 #include <thread>
@@ -12,6 +13,22 @@ namespace {
 constexpr uint64_t kCellBytes = 16;
 constexpr std::chrono::microseconds kFirstPause(100);
 constexpr std::chrono::microseconds kLongestPause(5000);
+// How often a writer asks whether others wait, and how long it then leaves the lock to them at most.
+constexpr std::chrono::milliseconds kAskInterval(10);
+constexpr std::chrono::milliseconds kLongestStep(6);
+
+// Gives the numbers room on disk, as zeros where there was nothing.
+Status reserve_cells(const File& file) {
+  const uint64_t size = TRY(file.stamp()).size;
+  if (size < kCellBytes) return file.write_at(size, std::vector<uint8_t>(kCellBytes - size));
+  // An earlier process may have left a hole. Where the system can't fill it, it keeps none.
+  const bool has_room = fallocate(file.descriptor(), 0, 0, kCellBytes) == 0 || errno != ENOSPC;
+  return has_room ? Status() : file_error(ENOSPC, file.path());
+}
+
+struct flock whole_file(short type) {
+  return {.l_type = type, .l_whence = SEEK_SET};
+}
 
 }  // namespace
 
@@ -20,7 +37,7 @@ TableFileLock::TableFileLock(const Path& table) {
   path_ = with_suffix(table, suffix::kLock);
   if (Status mapped = map(OpenMode::Create); !mapped) {
     failure_ = std::move(mapped).error();
-    (void)map(OpenMode::Read);
+    if (!file_) (void)map(OpenMode::Read);
   }
 }
 
@@ -28,14 +45,13 @@ Status TableFileLock::map(OpenMode mode) {
   const bool writable = mode != OpenMode::Read;
   File file = TRY(File::open(path_, mode));
   identity_ = TRY(file.stamp());
-  if (identity_->size < kCellBytes) {
-    if (!writable) return {};
-    TRY(file.resize(kCellBytes));
-  }
   // A map keeps its open file alive, and with it a lock. So the lock gets an open file of its own.
+  if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
+  // A page without room on disk would end the process that touches it.
+  if (writable) TRY(reserve_cells(file));
+  if (!writable && identity_->size < kCellBytes) return {};
   map_ = TRY(file.map(kCellBytes, writable));
   cells_ = reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()));
-  if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
   return {};
 }
 
@@ -46,17 +62,20 @@ bool TableFileLock::is_in_place() const {
 }
 
 Status TableFileLock::lock(std::chrono::seconds patience) {
-  if (failure_) return Failure(*failure_);
+  if (failure_ && !file_) return Failure(*failure_);
+  const bool may_wait = patience > std::chrono::seconds(0);
+  if (file_ && may_wait) stand_back();
   const auto try_lock = [&] { return !file_ || flock(file_->descriptor(), LOCK_EX | LOCK_NB) == 0; };
   if (try_lock()) return {};
 
+  const std::string reason = file_error(errno, path_).error().message;
+  if (!may_wait) return fail(ErrorKind::WouldBlock, "Database is locked: ", reason);
+  const Waiting waiting(*this);
   const auto start = std::chrono::steady_clock::now();
   for (auto pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
-    const int number = errno;
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
     if (waited >= patience) {
-      return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(),
-                  "ms): ", file_error(number, path_).error().message);
+      return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(), "ms): ", reason);
     }
     std::this_thread::sleep_for(pause);
     if (try_lock()) return {};
@@ -65,6 +84,37 @@ Status TableFileLock::lock(std::chrono::seconds patience) {
 
 void TableFileLock::unlock() {
   if (file_) flock(file_->descriptor(), LOCK_UN);
+}
+
+bool TableFileLock::is_held(const Path& table) {
+  const Result<File> file = File::open(with_suffix(table, suffix::kLock), OpenMode::Read);
+  return file && flock(file->descriptor(), LOCK_SH | LOCK_NB) != 0;  // closing the file gives the lock back
+}
+
+bool TableFileLock::has_waiters() const {
+  struct flock others = whole_file(F_WRLCK);
+  return fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK;
+}
+
+void TableFileLock::stand_back() {
+  const auto now = std::chrono::steady_clock::now();
+  if (now - last_asked_ < kAskInterval) return;
+  last_asked_ = now;
+  while (has_waiters() && std::chrono::steady_clock::now() - now < kLongestStep) {
+    std::this_thread::sleep_for(kFirstPause);
+  }
+}
+
+TableFileLock::Waiting::Waiting(TableFileLock& lock) : lock_(lock) {
+  const std::lock_guard guard(lock_.waiting_mutex_);
+  struct flock shared = whole_file(F_RDLCK);
+  if (lock_.waiting_++ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &shared);
+}
+
+TableFileLock::Waiting::~Waiting() {
+  const std::lock_guard guard(lock_.waiting_mutex_);
+  struct flock none = whole_file(F_UNLCK);
+  if (--lock_.waiting_ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &none);
 }
 
 Status TableFileLock::sync() const { return file_ ? file_->sync() : Status(); }

@@ -5,12 +5,17 @@
 //   0  u64  the write epoch: how many writes have finished
 //   8  u64  the next row id that nobody has reserved
 //
-// A deletion bit changes neither the size of a file nor a header. So that its writer can't be killed unnoticed before
-// it raises the epoch, it first sets the epoch's top bit, which raising clears.
+// Every write first sets the epoch's top bit, which raising clears: so a writer that is killed, or leaves its work to a
+// replay, cannot go unnoticed.
+//
+// Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on the file meanwhile. Writers ask for such
+// locks now and then, and stand back for a moment. Without that, a process that writes without pause would keep all
+// others out.
 #pragma once
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 
 #include "base/file.h"
 
@@ -18,8 +23,9 @@ namespace corvane {
 
 class TableFileLock {
  public:
-  // Where the file cannot be written it is only watched, and `lock` fails. Where it cannot be had at all, as in
-  // memory, the two numbers are this process's own.
+  // Where the file cannot be written it is only watched, and `lock` fails. On a full disk it may have no room for the
+  // numbers: then it can be locked, but `check_writable` fails. Where the numbers cannot be had, as in memory, they are
+  // this process's own.
   explicit TableFileLock(const Path& table);
 
   uint64_t epoch() const { return cell(0).load(std::memory_order_acquire) & ~kUnfinished; }
@@ -27,9 +33,12 @@ class TableFileLock {
   bool is_still_at(uint64_t epoch) const { return cell(0).load(std::memory_order_acquire) == epoch; }
   uint64_t next_row_id() const { return cell(1).load(std::memory_order_acquire); }
 
+  // Whether a process is writing the table, for those who may not write themselves.
+  static bool is_held(const Path& table);
+
   // False when the path has come to name another file or none, as after the removal of the whole directory.
   bool is_in_place() const;
-  bool is_writable() const { return !failure_; }
+  Status check_writable() const { return failure_ ? Status(Failure(*failure_)) : Status(); }
   // Whether the epoch tells of the writes of other processes.
   bool is_shared() const { return map_ != nullptr; }
 
@@ -37,6 +46,17 @@ class TableFileLock {
   // process has held it for as long as the caller has `patience`.
   Status lock(std::chrono::seconds patience);
   void unlock();
+
+  // While one lives, writers of other processes stand back now and then.
+  class Waiting {
+   public:
+    explicit Waiting(TableFileLock& lock);
+    ~Waiting();
+    Waiting(const Waiting&) = delete;
+
+   private:
+    TableFileLock& lock_;
+  };
 
   // Under the lock.
   void note_unfinished() { cell(0).store(epoch() | kUnfinished, std::memory_order_release); }
@@ -52,6 +72,8 @@ class TableFileLock {
 
   std::atomic_ref<uint64_t> cell(size_t index) const { return std::atomic_ref(cells_[index]); }
   Status map(OpenMode mode);
+  bool has_waiters() const;
+  void stand_back();
 
   Path path_;  // empty in memory
   std::optional<File> file_;
@@ -60,6 +82,9 @@ class TableFileLock {
   BufferPtr map_;
   uint64_t own_cells_[2] = {};
   uint64_t* cells_ = own_cells_;
+  std::mutex waiting_mutex_;
+  int waiting_ = 0;  // threads of this process
+  std::chrono::steady_clock::time_point last_asked_;
 };
 
 }  // namespace corvane

@@ -132,6 +132,7 @@ Status drop_column(WriteScope& scope, std::string_view name) {
   columns.erase(columns.begin() + index);
   std::erase_if(schema.derivations, [&](const VectorDerivation& derivation) { return derivation.target == name; });
   schema.columns.erase(schema.columns.begin() + index);
+  TRY(scope.count_dropped_column());
   return rewrite_columns(scope, std::move(schema), columns);
 }
 

@@ -8,13 +8,30 @@ TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog)
     : path_(std::move(path)),
       log_path_(with_suffix(path_, suffix::kLog)),
       in_memory_(is_memory_path(path_)),
-      impl_(new Impl{.catalog = std::move(catalog)}) {}
+      impl_(new Impl(path_, std::move(catalog))) {}
 
 TableBackend::~TableBackend() = default;
+
+void TableBackend::note_life(const TableLife& seen) {
+  std::optional<TableLife>& last = impl_->last_life;
+  life_ += last && last->number != seen.number;
+  foreign_commits_ += last && last->token != seen.token;
+  last = seen;
+}
+
+bool TableBackend::was_committed_with_others() const {
+  const std::lock_guard lock(mutex_);
+  return impl_->last_life && impl_->last_life->token != 0;
+}
 
 SnapshotPtr TableBackend::known_snapshot() const {
   const std::lock_guard lock(mutex_);
   return impl_->view.snapshot;
+}
+
+bool TableBackend::has_written_log() const {
+  const std::lock_guard lock(mutex_);
+  return impl_->holder == std::thread::id() && impl_->log.has_records();
 }
 
 AutoFlush TableBackend::auto_flush() const {

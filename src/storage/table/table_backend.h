@@ -15,6 +15,9 @@ struct AutoFlush {
 };
 
 class Catalog;
+class WalWriter;
+struct TableLife;
+struct TableView;
 
 // One per path, shared by all threads and database objects; `open_table` in database.h gives it. It stands for the
 // path, not for one life of a table: it may be kept across DROP and CREATE, and across the closing of its database.
@@ -37,8 +40,15 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   // Rises with every finished write of any process.
   Result<uint64_t> epoch();
 
-  // Rises when this process drops the table, or creates one at its path.
+  // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }
+  // Rises when another process is found to have changed the table in one COMMIT with others.
+  uint64_t foreign_commits() const { return foreign_commits_; }
+  // Whether any COMMIT is known to have changed the table together with others.
+  bool was_committed_with_others() const;
+
+  // Whether the log has records that this process has written and the table has.
+  bool has_written_log() const;
 
   AutoFlush auto_flush() const;
   void set_auto_flush(AutoFlush limits);
@@ -59,6 +69,9 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   friend class BackendCache;
   struct Impl;
 
+  // Under the mutex: what the table's life file says, in the order in which it was seen.
+  void note_life(const TableLife& seen);
+
   const Path path_;
   const Path log_path_;
   const bool in_memory_;
@@ -66,6 +79,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
+  std::atomic<uint64_t> foreign_commits_ = 0;
 };
 
 using TablePtr = std::shared_ptr<TableBackend>;
@@ -77,16 +91,27 @@ using TablePtr = std::shared_ptr<TableBackend>;
 //
 // When it ends after a change, it raises the table's epoch once and only then lets go.
 //
-// The order on disk, all of it under the lock:
+// The order on disk, all of it under the lock. What `max` syncs is synced before the next step:
 //
-//   1. The log is brought to rest: what is outstanding is applied (at `max` synced), then it is emptied. So a replay
+//   1. The log is brought to rest: what a killed writer has left in it is replayed, then it is emptied. So a replay
 //      never meets rows that were changed or deleted since, and a fold or rewrite need not think of the log.
 //   2. Everything is converted and checked.
-//   3. The log record is written, at `max` synced. If a step fails before the change is visible, it is cut off again.
-//   4. If the table has indexes, they are marked stale.
-//   5. Blobs, rows and cell changes are committed, at `max` synced.
-//   6. The indexes are brought up to date and the mark is cleared.
-//   7. The new snapshot is swapped in, the epoch raised, the lock released.
+//   3. `IndexMaintenance::begin` marks the indexes stale.
+//   4. The epoch's top bit is set, so that no process trusts what it has seen.
+//   5. A batch of new rows is written to the log. If a step fails before anything shows, it is cut off again.
+//   6. Blobs, rows and cell changes are committed to the table's own files. The write has happened.
+//   7. `IndexMaintenance::finish` brings the indexes up to date and clears the mark. Folds and rewrites follow.
+//   8. The new snapshot is swapped in, the epoch raised, the lock released.
+//
+// The write of a transaction may take several steps to show. Between `begin_guarded` and `end_guarded` nobody reads the
+// table, and whoever finds it so after its writer has died replays the log. Steps 5 and 6 are then:
+//
+//   one table   guard odd → log: TxnBegin, rows, TxnCommit → files → checkpoint → guard even
+//   several     all guards odd, with a token → each log: Marker(token), TxnBegin, rows → decision file
+//               → each log: TxnCommit → decision file removed → each table: files, checkpoint, guard even
+//   replay      guard odd → TxnCommit, if it was decided → files → log emptied → guard even; all of it synced
+//
+// The decision file (wal/decision_file.h) is the commit point. Step 7 comes after the last guard is even.
 //
 // A thread may begin a scope inside one of the same table; the outermost ends the write. Scopes of several tables are
 // taken in the order of their paths, and the catalog's lock after them. A scope ends in the thread that began it.
@@ -114,12 +139,31 @@ class WriteScope {
   // Before rows leave the files for good: the lock file alone will remember that their ids were given.
   Status keep_row_ids();
 
-  // For a scope that writes more than once: after `note_logged`, `rest_log` takes step 1 again.
-  void note_logged();
+  // The table's log. Before each write, `rest_log` takes step 1.
+  WalWriter& log();
   Status rest_log();
 
-  // Before a change that leaves no other sign in the files: until the epoch rises, no process trusts what it has seen.
+  // Before the first byte of a change: until the epoch rises, no process trusts what it has seen.
   void announce_change();
+
+  // Between these two, no other process or thread reads the table: a replay would finish the write, so its steps need
+  // not each leave a whole table. The token is that of a COMMIT over several tables.
+  Status begin_guarded(uint64_t token = 0);
+  Status end_guarded();
+  bool is_guarded() const;
+  const TableLife& life() const;
+  // Before columns are dropped.
+  Status count_dropped_column();
+
+  // A write has failed after steps that readers can see.
+  void note_partial_write();
+  bool has_partial_write() const;
+
+  // The files hold a finished write, and could not be read again. `snapshot` is from before it; whoever comes next
+  // reads the table anew.
+  void drop_view();
+  bool has_dropped_view() const;
+
   // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
   // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);
@@ -134,6 +178,8 @@ class WriteScope {
   static Result<std::optional<WriteScope>> claim(TablePtr table, DurabilityLevel durability, bool wait);
   // Reads what others have changed and brings the log to rest.
   Status open();
+  void adopt(TableView seen);
+  Status change_life(const TableLife& next);
 
   WriteScope(TablePtr table, DurabilityLevel durability) : table_(std::move(table)), durability_(durability) {}
 

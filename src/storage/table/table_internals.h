@@ -6,10 +6,13 @@
 
 #include "storage/table/table_backend.h"
 #include "storage/table/table_view.h"
+#include "storage/wal/wal.h"
 
 namespace corvane {
 
 struct TableBackend::Impl {
+  explicit Impl(const Path& path, std::shared_ptr<Catalog> of) : catalog(std::move(of)), log(path) {}
+
   std::shared_ptr<Catalog> catalog;
 
   // Guarded by the table's mutex.
@@ -21,26 +24,22 @@ struct TableBackend::Impl {
   std::condition_variable released;
   AutoFlush auto_flush;
   std::optional<Error> flush_failure;
+  std::optional<TableLife> last_life;  // also of a table that was closed since
 
   // For the holder alone.
   int depth = 0;
   std::shared_ptr<TableFileLock> locked;  // null until the file lock is taken
   FileWatch files;
-  SnapshotPtr working;
+  LifeFile life;
+  WalWriter log;
+  SnapshotPtr working;  // null when there is no table
+  bool has_seen_table = false;
   bool published = false;
-  bool log_may_have_records = false;
+  bool view_dropped = false;
+  bool wrote_part = false;
 
   // Whether the calling thread may use what is marked as the holder's.
   bool is_held_here() const { return holder == std::this_thread::get_id(); }
-
-  // The holder has the file lock, and `seen` is what the table is now.
-  void adopt(std::mutex& mutex, TableView seen) {
-    working = seen.snapshot;
-    const std::lock_guard lock(mutex);
-    std::swap(view, seen);
-    ++view_changes;
-    holder_has_view = true;
-  }
 };
 
 }  // namespace corvane

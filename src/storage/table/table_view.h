@@ -2,6 +2,7 @@
 #pragma once
 
 #include "storage/catalog/catalog.h"
+#include "storage/table/life_file.h"
 #include "storage/table/load_snapshot.h"
 #include "storage/table/lock_file.h"
 
@@ -9,9 +10,11 @@ namespace corvane {
 
 struct TableView {
   std::shared_ptr<TableFileLock> lock;  // null while the table is closed
+  LifeFile life;                        // read before the snapshot was, as are the next two
   SnapshotPtr snapshot;                 // null when there is no table
-  uint64_t epoch = 0;                   // read before the snapshot was
-  bool withdrawn = false;               // see `CatalogEntry`
+  uint64_t epoch = 0;
+  int64_t modified_ns = 0;  // when the table file was last written
+  bool withdrawn = false;   // see `CatalogEntry`
   // It was seen under the table's lock. Only such a view is sure not to have missed a DROP that was killed half way.
   bool confirmed = false;
 };
@@ -25,15 +28,16 @@ bool is_current(const TableView& view);
 class FileWatch {
  public:
   bool is_unchanged(const TableView& view);
-  // Holds for as long as the lock does, after `is_unchanged` has said yes.
-  bool may_have_log() const { return !directory_ || has_log_; }
 
  private:
   std::optional<FileStamp> directory_;  // when the paths were last followed
-  bool has_log_ = false;
 };
 
-// The table on disk at `path`, at the cost of what has changed since `seen`. Nothing when writers were in the way.
+// When the file of `table` was last written; 0 without one.
+int64_t modification_time(const TableSnapshot& table);
+
+// The table on disk at `path`, at the cost of what has changed since `seen`. Nothing when writers were in the way, or
+// when a guarded write is under way or was left unfinished.
 // Unless writers are locked out by it, the lock file of `seen` is opened anew where that is needed.
 ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const TableView& seen, Writers writers);
 

@@ -15,12 +15,14 @@
 //   tag      0 NULL   1 boolean: u8   2 integer: i64   3 float: f64   4 text, 5 bytes, 6 blob: u32 + content
 //   value    u8 `ValueKind`, then a number in its own width, or u32 + content, or for an array u32 count and values
 //
+// The number of a marker is the token of a COMMIT over several tables, whose records follow it.
+//
 // A log ends before its first record that isn't whole. `<table>.corv.wal.meta` is the checkpoint: a u64, the length up
-// to which the log has been applied.
+// to which the log has been applied. A log holds one write at most; the next write empties it.
 #pragma once
 
-#include "base/file.h"
 #include "base/functional.h"
+#include "storage/on_demand/snapshot/file_state.h"
 #include "storage/row_changes.h"
 
 namespace corvane {
@@ -65,13 +67,16 @@ struct LogContent {
 Result<LogContent> read_log(const Path& table, FunctionRef<Result<bool>(RowId first, uint32_t rows)> is_stored);
 Result<LogContent> read_log(const Path& table);
 
-// The rest is for the holder of the table's lock.
+// Whether the log is empty, or its checkpoint says that all of it was applied. Reads no record.
+Result<bool> is_log_applied(const Path& table);
 
 // Records on their way into a log.
 class LogRecords {
  public:
+  LogRecords() { out_.zeros(kLogHeaderBytes); }
+
   // Whether a replay would give exactly these changes again, and they are few enough to be worth it.
-  static bool can_hold(const FileSchema& before, const RowChanges& changes);
+  static bool can_hold(const FileSchema& before, const RowChanges& changes, uint64_t most_bytes);
 
   // The new rows of `changes`, outside a transaction.
   Status add_batch(const RowChanges& changes, RowId first_id);
@@ -80,7 +85,9 @@ class LogRecords {
   // TxnBegin, TxnCommit, TxnAbort or Marker.
   void add_mark(RecordType type, uint64_t number);
 
-  Bytes bytes() const { return out_.view(); }
+  // The records, behind the header of a log that begins with them.
+  Bytes with_header(RowId next_row_id);
+  Bytes bytes() const { return out_.view().subspan(kLogHeaderBytes); }
 
  private:
   size_t begin_record(RecordType type);
@@ -89,11 +96,46 @@ class LogRecords {
   ByteWriter out_;
 };
 
-// Appends at the true end; a log without records is begun anew. A failure leaves part of the bytes for `empty_log`.
-Status append_to_log(const Path& table, Bytes records, RowId next_row_id, bool sync);
-Status record_wal_checkpoint(const Path& table);
-// Leaves the header and no checkpoint.
-Status empty_log(const Path& table, bool sync);
-Status sync_log(const Path& table);
+// The log of one table in the hands of whoever holds the table's lock. Its files stay open from one write to the next.
+class WalWriter {
+ public:
+  explicit WalWriter(Path table) : table_(std::move(table)) {}
+
+  // To be called when another process may have written: the next call looks at the files again.
+  void forget() { is_known_ = false; }
+  void close();
+
+  // 0 when there is no log.
+  Result<uint64_t> size();
+  // As far as is known without looking.
+  bool has_records() const { return is_known_ && size_ > kLogHeaderBytes; }
+  // Whether everything in the log has reached the table.
+  Result<bool> is_applied();
+  // Appends `records`; a log without records is begun anew. A failure may leave part of them for `empty`.
+  Status append(LogRecords& records, RowId next_row_id, bool sync);
+
+  // After the records were applied. The checkpoint spares others the reading of the log, so its failure does no harm.
+  void note_applied(bool with_checkpoint);
+
+  // Leaves the header alone, and with `sync` on stable storage too, also if another process has emptied the log.
+  Status empty(bool sync);
+  // Cuts off what a killed writer has left behind the last whole record.
+  Status cut(uint64_t end);
+  Status sync();
+
+ private:
+  Status look();
+  Status reset_checkpoint(bool sync);
+  Status write_checkpoint(uint64_t offset);
+
+  const Path table_;
+  HeldFilePtr log_, checkpoint_;
+  bool is_known_ = false;  // what follows holds
+  uint64_t size_ = 0;
+  bool is_applied_ = false;
+  bool is_synced_ = false;
+  bool is_name_synced_ = false;
+  std::optional<uint64_t> checkpointed_;  // nothing until the checkpoint has been read or written
+};
 
 }  // namespace corvane

@@ -178,6 +178,13 @@ Result<LogContent> read_log(const Path& table, IsStored is_stored) {
   return log;
 }
 
+Result<bool> is_log_applied(const Path& table) {
+  const uint64_t size = TRY(stamp_of(with_suffix(table, suffix::kLog))).value_or(FileStamp()).size;
+  if (size <= kLogHeaderBytes) return size == 0 || size == kLogHeaderBytes;
+  const std::optional<BufferPtr> file = TRY(read_file(with_suffix(table, suffix::kLogCheckpoint)));
+  return file && (*file)->size() == sizeof(uint64_t) && load<uint64_t>((*file)->data()) == size;
+}
+
 Result<LogContent> read_log(const Path& table) {
   return read_log(table, [](RowId, uint32_t) { return Result<bool>(false); });
 }

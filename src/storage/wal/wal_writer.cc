@@ -1,6 +1,7 @@
 #include <cmath>
 
 #include "base/calendar.h"
+#include "base/open_directory.h"
 #include "data/array_value.h"
 #include "data/vector_codec.h"
 #include "storage/rows/cells.h"
@@ -189,11 +190,9 @@ uint64_t estimate_logged_bytes(const RowChanges& changes) {
   return bytes;
 }
 
-Path log_path(const Path& table) { return with_suffix(table, suffix::kLog); }
-
 }  // namespace
 
-bool LogRecords::can_hold(const FileSchema& before, const RowChanges& changes) {
+bool LogRecords::can_hold(const FileSchema& before, const RowChanges& changes, uint64_t most_bytes) {
   const FileSchema& schema = *changes.schema;
   bool is_exact = true;
   for_each_column(changes, [&](size_t position, const ArrayPtr& values) {
@@ -209,7 +208,7 @@ bool LogRecords::can_hold(const FileSchema& before, const RowChanges& changes) {
     };
     if (!follows_from_tags(column.type) || std::ranges::none_of(changes.new_rows, has_value)) return false;
   }
-  return estimate_logged_bytes(changes) <= kLargestLoggedWrite;
+  return estimate_logged_bytes(changes) <= std::min(most_bytes, kLargestLoggedWrite);
 }
 
 size_t LogRecords::begin_record(RecordType type) {
@@ -263,42 +262,113 @@ void LogRecords::add_mark(RecordType type, uint64_t number) {
   end_record(start);
 }
 
-Status append_to_log(const Path& table, Bytes records, RowId next_row_id, bool sync) {
-  const File file = TRY(File::open(log_path(table), OpenMode::Create));
-  const uint64_t size = TRY(file.stamp()).size;
-  if (size <= kLogHeaderBytes) {
-    // A checkpoint of an earlier log would pass for one of this.
-    TRY(remove_file(with_suffix(table, suffix::kLogCheckpoint)));
-    ByteWriter header;
-    header.bytes(kLogMagic);
-    header.write<uint32_t>(kLogVersion);
-    header.write<uint64_t>(next_row_id);
-    header.write<uint32_t>(0);
-    TRY(file.write_at(0, header.view()));
+Bytes LogRecords::with_header(RowId next_row_id) {
+  out_.patch<uint64_t>(0, load<uint64_t>(kLogMagic.data()));
+  out_.patch<uint32_t>(8, kLogVersion);
+  out_.patch<uint64_t>(12, next_row_id);
+  return out_.view();
+}
+
+Status WalWriter::look() {
+  if (is_known_) return {};
+  const SeenFile seen = TRY(SeenFile::look(with_suffix(table_, suffix::kLog), log_));
+  if (!seen || seen.held != log_) {
+    checkpoint_ = nullptr;
+    is_name_synced_ = false;
   }
-  if (!records.empty()) TRY(file.write_at(std::max(size, kLogHeaderBytes), records));
+  log_ = seen.held;
+  size_ = seen.size;
+  is_applied_ = is_synced_ = false;
+  checkpointed_.reset();
+  is_known_ = true;
+  return {};
+}
+
+void WalWriter::close() {
+  log_ = checkpoint_ = nullptr;
+  is_known_ = false;
+}
+
+Result<uint64_t> WalWriter::size() {
+  TRY(look());
+  return size_;
+}
+
+Result<bool> WalWriter::is_applied() {
+  TRY(look());
+  if (!is_applied_) is_applied_ = size_ == 0 || size_ == kLogHeaderBytes || TRY(is_log_applied(table_));
+  return is_applied_;
+}
+
+Status WalWriter::write_checkpoint(uint64_t offset) {
+  if (!checkpoint_) {
+    checkpoint_ = TRY(HeldFile::hold(TRY(File::open(with_suffix(table_, suffix::kLogCheckpoint), OpenMode::Create))));
+  }
+  checkpointed_.reset();
+  const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(offset);
+  TRY(TRY(checkpoint_->writable())->write_at(0, bytes));
+  checkpointed_ = offset;
+  return {};
+}
+
+// The checkpoint of an earlier log would pass for one of the next.
+Status WalWriter::reset_checkpoint(bool sync) {
+  if (!checkpoint_) checkpoint_ = TRY(HeldFile::open(with_suffix(table_, suffix::kLogCheckpoint)));
+  if (!checkpoint_ || checkpointed_ == kLogHeaderBytes) return {};
+  TRY(write_checkpoint(kLogHeaderBytes));
+  return sync ? checkpoint_->file().sync() : Status();
+}
+
+Status WalWriter::append(LogRecords& records, RowId next_row_id, bool sync) {
+  TRY(look());
+  std::optional<OpenDirectory> directory;
+  if (sync && !is_name_synced_) directory = TRY(OpenDirectory::open(table_.parent_path()));
+  if (!log_) log_ = TRY(HeldFile::hold(TRY(File::open(with_suffix(table_, suffix::kLog), OpenMode::Create))));
+  const File& log = *TRY(log_->writable());
+  is_applied_ = is_synced_ = false;
+  if (size_ <= kLogHeaderBytes) {
+    if (!records.bytes().empty()) TRY(reset_checkpoint(sync));
+    const Bytes all = records.with_header(next_row_id);
+    size_ = kLogHeaderBytes + 1;  // until all is written, `empty` has something to do
+    TRY(log.write_at(0, all));
+    size_ = all.size();
+  } else {
+    TRY(log.write_at(size_, records.bytes()));
+    size_ += records.bytes().size();
+  }
   if (!sync) return {};
-  TRY(file.sync());
-  return size == 0 ? sync_directory(table.parent_path()) : Status();
+  TRY(log.sync());
+  if (directory) TRY(directory->sync());
+  is_synced_ = is_name_synced_ = true;
+  return {};
 }
 
-Status record_wal_checkpoint(const Path& table) {
-  ByteWriter size;
-  size.write<uint64_t>(TRY(stamp_of(log_path(table))).value_or(FileStamp()).size);
-  return TRY(File::open(with_suffix(table, suffix::kLogCheckpoint), OpenMode::Create)).write_at(0, size.view());
+void WalWriter::note_applied(bool with_checkpoint) {
+  is_applied_ = true;
+  if (with_checkpoint) (void)write_checkpoint(size_);
 }
 
-Status empty_log(const Path& table, bool sync) {
-  const std::optional<File> file = TRY(File::open_if_present(log_path(table), OpenMode::Write));
-  if (!file) return {};
-  TRY(file->resize(TRY(file->stamp()).size < kLogHeaderBytes ? 0 : kLogHeaderBytes));
-  if (sync) TRY(file->sync());
-  return remove_file(with_suffix(table, suffix::kLogCheckpoint));
+Status WalWriter::cut(uint64_t end) {
+  TRY(look());
+  if (size_ <= end) return {};
+  is_synced_ = false;
+  TRY(TRY(log_->writable())->resize(end));
+  size_ = end;
+  return {};
 }
 
-Status sync_log(const Path& table) {
-  const std::optional<File> file = TRY(File::open_if_present(log_path(table), OpenMode::Read));
-  return file ? file->sync() : Status();
+Status WalWriter::empty(bool sync) {
+  TRY(cut(kLogHeaderBytes));
+  is_applied_ = true;
+  if (!log_ || !sync || is_synced_) return {};
+  TRY(log_->file().sync());
+  is_synced_ = true;
+  return {};
+}
+
+Status WalWriter::sync() {
+  TRY(look());
+  return log_ ? log_->file().sync() : Status();
 }
 
 }  // namespace corvane

@@ -5,7 +5,7 @@ import sqlite3
 from collections import Counter
 
 import pytest
-from support import arrow, rows
+from support import arrow, rows, without_rewrites
 
 TABLES = {"p": 14, "q": 9, "r": 5, "empty": 0}
 TEXTS = ["''", "'a'", "'ab'", "'B'"]
@@ -240,6 +240,8 @@ def test_random_queries(db, seed):
             continue
         comparable = list if generator.ordered else Counter
         assert comparable(rows(db, sql)) == comparable(expected), sql
+        with without_rewrites():
+            assert comparable(rows(db, sql)) == comparable(expected), f"as it is written: {sql}"
         assert arrow(db, template.replace(GUARD, " AND 1 = 0")).schema == arrow(db, sql).schema, sql
 
 

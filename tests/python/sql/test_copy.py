@@ -125,6 +125,7 @@ def test_the_table_says_how_fields_are_read(db):
         ("1,2,3,4", "(HEADER false)", "The file has 4 columns but the table has 3"),
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
+        ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
     ]:
         Path("x.csv").write_text(content)
         with pytest.raises(RuntimeError, match=re.escape(message)):
@@ -140,6 +141,8 @@ def test_an_import_loses_no_column_and_no_digit(db):
     Path("x.jsonl").write_text('{"n":1}\n' * 150 + '{"n":2,"late":"here"}\n')
     db.execute("COPY t FROM 'x.jsonl'")
     assert rows(db, "SELECT late FROM t WHERE n = 2") == [("here",)]
+    db.execute("COPY fresh FROM 'x.jsonl'")
+    assert rows(db, "SELECT n, late FROM fresh WHERE n = 2") == [(2, "here")]
 
     numbers = [Decimal("9007199254740993.25"), None]
     table = pa.table({"n": numbers, "price": numbers}).cast(

@@ -211,10 +211,10 @@ def test_explain_analyze_of_a_join(db, tmp_path):
 @pytest.mark.parametrize(
     ("sql", "line"),
     [
-        ("SELECT * FROM t", "    Candidate: sequential-scan cost=100.000 rows=100.0 [chosen]"),
+        ("SELECT * FROM t", "    Candidate: sequential-scan cost=10000.000 rows=10000.0 [chosen]"),
         (
             "SELECT a FROM t WHERE a = 1",
-            "  Chosen Plan: OlapFilteredScan (estimated_cost=38.750, estimated_rows=1.0, stats=default)",
+            "  Chosen Plan: OlapFilteredScan (estimated_cost=3875.000, estimated_rows=100.0, stats=default)",
         ),
         (
             "SELECT a FROM t WHERE _id = 7",

@@ -18,7 +18,12 @@ from support.table_format import Column, RowGroup, TableFile, read_table, write_
 
 def files(directory) -> set[str]:
     """What stands behind `t.corv` in the names of the files that hold rows or say something of them."""
-    return {path.name.removeprefix("t.corv") for path in directory.glob("t.corv?*")} - {".lock", ".wal", ".wal.meta"}
+    return {path.name.removeprefix("t.corv") for path in directory.glob("t.corv?*")} - {
+        ".lock",
+        ".life",
+        ".wal",
+        ".wal.meta",
+    }
 
 
 def group_ids(directory) -> list[list[int]]:
@@ -345,17 +350,24 @@ def test_damage_gives_rows_or_an_error_that_names_the_file(db, tmp_path, name):
     assert int(run_python(LITTLE_MEMORY + DAMAGE, tmp_path / name)) > 0
 
 
-def test_a_wrong_length_in_the_store_is_no_torn_end(table, tmp_path):
+def test_a_store_that_lacks_records_is_damaged_unless_an_append_was_lost(table, tmp_path):
     table.execute("UPDATE t SET n = 0")
     table.close()
     path = tmp_path / "t.corv.deltastore"
     whole = path.read_bytes()
-    path.write_bytes(whole[:-20])
-    assert rows(reopened(table), "SELECT n FROM t") == [(0,), (0,), (3,)]
-    table.close()
-    path.write_bytes(whole[:24] + struct.pack("<Q", 1000) + whole[32:])  # of the first record's name
-    with pytest.raises(RuntimeError, match=r"Corrupt delta store.*t\.corv\.deltastore"):
-        rows(reopened(table), "SELECT n FROM t")
+    record = (len(whole) - 24) // 3
+    for end in [16 + 2 * record, 24 + 2 * record]:
+        path.write_bytes(whole[:end])
+        assert rows(reopened(table), "SELECT n FROM t") == [(0,), (0,), (3,)]
+        table.close()
+    wrong_length = whole[:24] + struct.pack("<Q", 1000) + whole[32:]  # of the first record's name
+    for damaged in [whole[:-20], whole[: len(whole) // 2], wrong_length]:
+        path.write_bytes(damaged)
+        for use in ["SELECT n FROM t", "UPDATE t SET n = 1"]:
+            with pytest.raises(RuntimeError, match=r"Corrupt delta store.*t\.corv\.deltastore"):
+                reopened(table).execute(use)
+        table.close()
+        assert path.read_bytes() == damaged
 
 
 def test_a_snapshot_keeps_its_rows(table, tmp_path):

@@ -70,7 +70,7 @@ def test_what_is_logged(tmp_path):
     with pytest.raises(ValueError):
         db.store_batch([{"n": 5}, {"n": "five"}])
     db.delete(4)
-    assert records_of(log) == [] and not (tmp_path / "t.corv.wal.meta").exists()
+    assert records_of(log) == []
 
 
 STORED = {1: 10, 2: 20, 3: 30}

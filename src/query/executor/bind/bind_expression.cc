@@ -248,8 +248,9 @@ Result<NodePtr> resolve_reference(std::string_view reference, const Scope& scope
   const ScopeColumn* column = scope.has_offers() ? scope.find_offered(expr::Column{std::string(reference)}) : nullptr;
   if (!column) column = scope.find(reference);
   if (column) return column_node(*column);
-  const ArrayPtr outer = scope.find_outer(reference);
-  return outer ? constant_from(outer) : nullptr;
+  const OuterValue outer = scope.find_outer(reference);
+  if (outer.column) return column_node(*outer.column);
+  return outer.constant ? constant_from(outer.constant) : nullptr;
 }
 
 Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context) {

@@ -19,7 +19,16 @@ bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
 
 Result<Binding> Binding::deeper(size_t levels) const {
   if (depth + levels > kMaxBindingDepth) return invalid_input("Statement is nested too deeply");
-  return Binding{execution, outer, repeated, depth + levels};
+  Binding deeper = *this;
+  deeper.depth += levels;
+  return deeper;
+}
+
+Binding Binding::inside_source() const {
+  Binding inside = *this;
+  inside.together = false;
+  if (outer) inside.outer = outer->inside_source();
+  return inside;
 }
 
 Scope Binding::scope() const {
@@ -27,7 +36,8 @@ Scope Binding::scope() const {
   scope.set_outer(outer);
   scope.allow_subqueries(
       [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
-        const Binding inside = TRY(Binding{execution, outer, true, depth}.deeper(kLevelsOfSubquery));
+        const bool together = outer && outer->all_rows();
+        const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
         BoundQuery query = TRY(bind_select(select, inside));
         hide_row_ids(query, select);
         SchemaPtr schema = schema_of(query);
@@ -40,8 +50,8 @@ Result<BoundQuery> bind_query(const SqlStatement& query, const Binding& binding)
   if (const auto* select = query.get_if<statement::Select>()) return bind_select(select->select, binding);
   if (const auto* compound = query.get_if<statement::Union>()) return bind_set_operation(compound->compound, binding);
   if (const auto* entry = query.get_if<statement::Cte>()) {
-    return bind_query(*entry->main,
-                      {with_entry(*entry, binding.execution), binding.outer, binding.repeated, binding.depth});
+    return bind_query(*entry->main, {with_entry(*entry, binding.execution), binding.outer, binding.repeated,
+                                     binding.together, binding.depth});
   }
   return invalid_input("Subquery must be SELECT or set operation");
 }

@@ -18,8 +18,7 @@ struct OutputColumn {
 struct BoundQuery {
   RelationPtr rows;
   std::vector<OutputColumn> columns;
-  // Of a bare table, which MATCH can search; else null.
-  TablePtr table;
+  TablePtr table;  // where it is a bare table, that and its rows; else null
   SnapshotPtr snapshot;
 };
 
@@ -28,12 +27,15 @@ struct Binding {
   Execution execution;
   OuterRow* outer = nullptr;
   bool repeated = false;  // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
+  bool together = false;  // it is a subquery for all rows of `outer` at once
   size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
 
   QueryContext& context() const { return execution.context; }
 
   // `levels` further down. Binding and reading recurse, so the depth has a limit as that of a tree has.
   Result<Binding> deeper(size_t levels) const;
+  // For a source in the FROM of this query.
+  Binding inside_source() const;
   // Without columns yet.
   Scope scope() const;
 };

@@ -74,6 +74,11 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
     const Expression& key = aggregation.keys[i];
     if (!key.as_column() && !key.as_constant()) stage.scope.offer(keys[i], key.type(), column);
   }
+  if (stage.outer_number) {
+    if (select.grouping_sets) return unsupported("Grouping sets answer for one outer row");
+    aggregation.keys.push_back(*stage.outer_number);
+    ++column;
+  }
   offer(stage.scope, bound, column);
   if (select.grouping_sets) {
     for (const std::vector<uint64_t>& set : *select.grouping_sets) {
@@ -88,6 +93,7 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
 }
 
 Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context) {
+  if (stage.outer_number) return unsupported("Totals answer for one outer row");
   BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
   offer(stage.scope, bound, stage.rows->width());
   stage.rows = with_totals(std::move(stage.rows), std::move(bound.calls), context);
@@ -100,6 +106,7 @@ Status add_windows(Stage& stage, std::span<const SqlExpr> calls, BindTree bind, 
     if (done[first]) continue;
     const expr::Window& shared = *calls[first].get_if<expr::Window>();
     Window window = TRY(bind_window(shared, stage.scope, bind));
+    if (stage.outer_number) window.partition_by.push_back(*stage.outer_number);
     for (size_t i = first; i < calls.size(); ++i) {
       const expr::Window& call = *calls[i].get_if<expr::Window>();
       if (call.partition_by != shared.partition_by || call.order_by != shared.order_by) continue;

@@ -29,6 +29,7 @@ class FoundCalls {
 struct Stage {
   RelationPtr rows;
   Scope scope;
+  std::optional<Expression> outer_number;  // as in `BoundFrom`: no step mixes the rows of two numbers
 };
 
 // Each of these puts a step on top of `stage`, and offers what it computes in the scope.

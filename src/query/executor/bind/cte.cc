@@ -141,6 +141,13 @@ class RecursiveRows final : public Relation {
   explicit RecursiveRows(std::shared_ptr<const Recursion> recursion)
       : Relation(recursion->schema->num_fields()), recursion_(std::move(recursion)) {}
 
+  TypePtr type(int column) const override { return recursion_->schema->field(column)->type(); }
+  // Nobody knows the rounds beforehand.
+  double estimate_rows(const Expressions&) const override {
+    constexpr double kGuessedRounds = 10;
+    return kGuessedRounds * recursion_->anchor.rows->estimate_rows({});
+  }
+
   Result<SourcePtr> open(RowRequest request) const override {
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       auto rounds = std::make_unique<RecursionRounds>(recursion_);

@@ -59,6 +59,23 @@ struct KeySplitter {
 
 }  // namespace
 
+bool has_groups(const SelectStatement& select) {
+  Contents contents;
+  for (const SelectColumn& column : select.columns) contents.add(column);
+  if (select.having) contents.add(*select.having);
+  return contents.aggregate || !select.group_by.empty() || select.grouping_sets;
+}
+
+SelectStatement for_existence(SelectStatement select) {
+  select.columns.clear();
+  select.columns.push_back(item::Expression{expr::Literal{Value::int64(1)}, "found"});
+  select.order_by.clear();
+  select.distinct = false;
+  select.distinct_on.reset();
+  if (!select.offset && select.limit && *select.limit > 0) select.limit.reset();
+  return select;
+}
+
 std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Names& references, bool for_existence) {
   Contents contents;
   for (const SelectColumn& column : select.columns) contents.add(column);

@@ -19,6 +19,12 @@ struct Decorrelated {
 // DISTINCT ON, windows). With `for_existence` only the keys are asked for.
 std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Names& references, bool for_existence);
 
+// Whether it has aggregates or GROUP BY.
+bool has_groups(const SelectStatement& select);
+
+// What has a row where `select`, which has no groups, has one.
+SelectStatement for_existence(SelectStatement select);
+
 // What answers for a key without rows. It lacks the subqueries of the condition, which would run twice for each level.
 SelectStatement over_no_rows(SelectStatement select);
 

@@ -4,6 +4,7 @@
 
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
+#include "query/executor/bind/index_access.h"
 #include "query/executor/bind/lateral_view.h"
 #include "query/executor/context/statement_state.h"
 #include "query/executor/plan/join_relation.h"
@@ -68,6 +69,7 @@ class FromBinder {
 
   Result<BoundFrom> bind(const SelectStatement& select) {
     TRY(bind_first_source(select));
+    if (binding_.together) TRY(add_outer_rows(select));
     for (const JoinClause& clause : select.joins) {
       if (!TRY(bind_lateral_view(clause.right, from_, binding_.context()))) TRY(bind_join(clause));
     }
@@ -85,15 +87,28 @@ class FromBinder {
     bool qualified;
   };
 
+  // The outer rows stand before the first source, so that every join has them on its left side.
+  Status add_outer_rows(const SelectStatement& select) {
+    if (std::ranges::any_of(select.joins, [](const JoinClause& clause) { return pads_left(clause.join_type); })) {
+      return unsupported("A RIGHT or FULL join has its own rows for each outer row");
+    }
+    RelationPtr outer = in_memory(binding_.outer->all_rows());
+    const int outer_width = outer->width();
+    from_.outer_number = Expression::column(outer_width - 1, arrow::int64());
+    from_.scope.move_columns(outer_width);
+    from_.rows = joined(std::move(outer), std::move(from_.rows), JoinType::Cross, {}, binding_.context());
+    return {};
+  }
+
   Status bind_first_source(const SelectStatement& select) {
     BoundQuery source;
     SourceNames names;
     if (select.from) {
-      source = TRY(bind_source(*select.from, binding_));
+      source = TRY(bind_source(*select.from, binding_.inside_source()));
       names = names_of(*select.from);
     } else if (counts_rows_alone(select) || !select.joins.empty()) {
       const std::string current = binding_.execution.state->table.value_or("default");
-      Binding without_entries = binding_;
+      Binding without_entries = binding_.inside_source();
       without_entries.execution.common_tables = nullptr;
       source = TRY(bind_named_source(current, without_entries));
       names.qualifier = current;
@@ -102,44 +117,46 @@ class FromBinder {
     }
     from_.scope.set_text_search(
         std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select));
-    from_.rows = std::move(source.rows);
+    std::optional<Expression> chosen = TRY(choose_rows(select, source, binding_));
+    from_.rows = chosen ? filtered(std::move(source.rows), {std::move(*chosen)}) : std::move(source.rows);
     add_columns(from_.scope, std::move(source.columns), names, 0);
     return {};
   }
 
   Status bind_join(const JoinClause& clause) {
-    BoundQuery source = TRY(bind_source(clause.right, binding_));
+    BoundQuery source = TRY(bind_source(clause.right, binding_.inside_source()));
     const SourceNames names = names_of(clause.right);
     const size_t first_right = from_.scope.columns().size();
     Scope hidden_again = shows_right_side(clause.join_type) ? Scope() : from_.scope;
     add_columns(from_.scope, std::move(source.columns), names, width());
 
-    JoinTerms terms{clause.join_type};
-    const std::optional<RightKey> key = TRY(bind_on(clause.on, terms, first_right));
+    Expressions conditions;
+    const std::optional<RightKey> key = TRY(bind_on(clause.on, conditions, first_right));
     if (shows_right_side(clause.join_type)) {
       name_right_columns(first_right, names.qualifier, key, clause.join_type);
     } else {
       from_.scope = std::move(hidden_again);
     }
-    from_.rows = joined(std::move(from_.rows), std::move(source.rows), std::move(terms), binding_.context());
+    from_.rows = joined(std::move(from_.rows), std::move(source.rows), clause.join_type, std::move(conditions),
+                        binding_.context());
     return {};
   }
 
-  Result<std::optional<RightKey>> bind_on(const SqlExpr& on, JoinTerms& terms, size_t first_right) {
+  Result<std::optional<RightKey>> bind_on(const SqlExpr& on, Expressions& conditions, size_t first_right) {
     Conjuncts conjuncts;
     const auto* literal = on.get_if<expr::Literal>();
     if (!literal || literal->value != Value::boolean(true)) split_conjuncts(on, conjuncts);
 
     std::optional<RightKey> key;
     for (const SqlExpr* conjunct : conjuncts) {
-      if (!key && (key = TRY(bind_first_key(*conjunct, conjuncts, terms, first_right)))) continue;
-      terms.conditions.push_back(TRY(bind_predicate(*conjunct, from_.scope, binding_.context())));
+      if (!key && (key = TRY(bind_first_key(*conjunct, conjuncts, conditions, first_right)))) continue;
+      conditions.push_back(TRY(bind_predicate(*conjunct, from_.scope, binding_.context())));
     }
     return key;
   }
 
   // Takes an equality of two columns as a key, if one is of the left side and one of the right.
-  Result<std::optional<RightKey>> bind_first_key(const SqlExpr& conjunct, const Conjuncts& on, JoinTerms& terms,
+  Result<std::optional<RightKey>> bind_first_key(const SqlExpr& conjunct, const Conjuncts& on, Expressions& conditions,
                                                  size_t first_right) const {
     const auto names = equal_columns(conjunct);
     if (!names) return std::nullopt;
@@ -173,11 +190,8 @@ class FromBinder {
     const std::string_view written = is_right(right) ? second : first;
     if (is_right(left)) std::swap(left, right);
 
-    // Types that never meet stay as they are, and match nothing.
-    const std::pair sides(Expression::column(left->index, left->type), Expression::column(right->index, right->type));
-    const auto [left_key, right_key] = as_keys(sides.first, sides.second).value_or(sides);
-    terms.left_keys.push_back(left_key);
-    terms.right_keys.push_back(right_key);
+    conditions.push_back(TRY(Expression::equality(Expression::column(left->index, left->type),
+                                                  Expression::column(right->index, right->type))));
     return RightKey{static_cast<size_t>(right - scope.columns().data()), written != right->name};
   }
 

@@ -13,6 +13,9 @@ struct BoundFrom {
   // another name (`b.v`, `v_right`) or nothing.
   std::map<size_t, OptionalName> joined_names;
 
+  // Where the query answers for many outer rows at once, the column that numbers them.
+  std::optional<Expression> outer_number;
+
   OptionalName star_name(size_t position) const {
     const auto joined = joined_names.find(position);
     return joined == joined_names.end() ? scope.columns()[position].name : joined->second;

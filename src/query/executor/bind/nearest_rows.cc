@@ -91,8 +91,16 @@ using OpenSearch = std::function<Result<SourcePtr>(const Columns& columns, Searc
 
 class SearchRelation final : public Relation {
  public:
-  SearchRelation(int width, Search search, OpenSearch open)
-      : Relation(width), search_(std::move(search)), open_(std::move(open)) {}
+  SearchRelation(SchemaPtr schema, Search search, OpenSearch open)
+      : Relation(schema->num_fields()),
+        schema_(std::move(schema)),
+        search_(std::move(search)),
+        open_(std::move(open)) {}
+
+  TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
+  double estimate_rows(const Expressions& conditions) const override {
+    return guess_rows(static_cast<double>(search_.k), conditions.size());
+  }
 
   Result<SourcePtr> open(RowRequest request) const override {
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound bound) {
@@ -103,13 +111,13 @@ class SearchRelation final : public Relation {
   }
 
  private:
+  const SchemaPtr schema_;
   const Search search_;
   const OpenSearch open_;
 };
 
 RelationPtr nearest_rows(SnapshotPtr table, int vectors, SchemaPtr schema, Search search) {
-  const int width = schema->num_fields();
-  return std::make_shared<SearchRelation>(width, std::move(search),
+  return std::make_shared<SearchRelation>(schema, std::move(search),
                                           [=](const Columns& columns, Search search) -> Result<SourcePtr> {
                                             arrow::FieldVector fields;
                                             for (const int column : columns) fields.push_back(schema->field(column));
@@ -120,7 +128,7 @@ RelationPtr nearest_rows(SnapshotPtr table, int vectors, SchemaPtr schema, Searc
 
 // `read` are the columns of `input` with the vectors and, if there are any, the ids.
 RelationPtr nearest_ids(RelationPtr input, Columns read, SchemaPtr schema, Search search) {
-  return std::make_shared<SearchRelation>(2, std::move(search),
+  return std::make_shared<SearchRelation>(schema, std::move(search),
                                           [=](const Columns& columns, Search search) -> Result<SourcePtr> {
                                             auto open = [=, search = std::move(search)]() -> Result<SourcePtr> {
                                               const SourcePtr rows = TRY(input->open({read}));

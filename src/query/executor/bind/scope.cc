@@ -117,9 +117,9 @@ const ScopeColumn* Scope::find_in_sources(std::string_view reference) const {
   return nullptr;
 }
 
-ArrayPtr Scope::find_outer(std::string_view reference) const {
+OuterValue Scope::find_outer(std::string_view reference) const {
   const size_t dot = reference.rfind('.');
-  if (!outer_ || dot == reference.npos || has_source(reference.substr(0, dot))) return nullptr;
+  if (!outer_ || dot == reference.npos || has_source(reference.substr(0, dot))) return {};
   return outer_->find(reference);
 }
 

@@ -23,12 +23,28 @@ struct ScopeColumn {
   bool nullable = true;  // in its source; a join or a grouping may still bring NULLs
 };
 
-// The row of the query around a subquery. A subquery is bound anew for the values of each such row, so inside it an
-// outer reference is a constant.
+struct CollectedRows;
+
+// What an outer reference stands for inside a subquery: a constant, or a column among those that the subquery reads.
+struct OuterValue {
+  ArrayPtr constant;  // one row
+  std::optional<ScopeColumn> column;
+
+  explicit operator bool() const { return constant || column; }
+};
+
+// The row of the query around a subquery. A subquery is bound anew for the values of each such row, or once for those
+// of many rows.
 class OuterRow {
  public:
-  // The value of a qualified name as an array of one row; null when no query outside has such a column.
-  virtual ArrayPtr find(std::string_view reference) = 0;
+  // Of a qualified name; nothing when no query outside has such a column.
+  virtual OuterValue find(std::string_view reference) = 0;
+
+  // The values of many rows, each once. They are one more source in the subquery's FROM, before all others, and their
+  // last column numbers them. The result then has one more column, which says to whose answer a row belongs.
+  virtual std::shared_ptr<const CollectedRows> all_rows() const { return nullptr; }
+  // For a query inside that FROM, which can't read another source.
+  virtual OuterRow* inside_source() { return this; }
 
  protected:
   ~OuterRow() = default;
@@ -48,6 +64,10 @@ class Scope {
 
   void add(ScopeColumn column) { columns_.push_back(std::move(column)); }
   const std::vector<ScopeColumn>& columns() const { return columns_; }
+  // Another source has come before those of the columns.
+  void move_columns(int count) {
+    for (ScopeColumn& column : columns_) column.index += count;
+  }
   // A name that is found before all columns, such as an alias of the select list in HAVING. It takes no qualifier.
   void shadow(ScopeColumn column) { shadows_.push_back(std::move(column)); }
 
@@ -58,7 +78,7 @@ class Scope {
   // As `find`, but passes over shadows.
   const ScopeColumn* find_in_sources(std::string_view reference) const;
   // The value of `reference` if its qualifier names a source outside and none inside.
-  ArrayPtr find_outer(std::string_view reference) const;
+  OuterValue find_outer(std::string_view reference) const;
 
   // `expression` has been computed (an aggregate, a group key, a window): wherever it stands again, compared as a
   // tree, it is the column at `index`.

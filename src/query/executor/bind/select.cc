@@ -24,7 +24,7 @@ class SelectBinder {
   SelectBinder(const SelectStatement& select, const Binding& binding, BoundFrom from, std::vector<SelectItem> items)
       : select_(select),
         binding_(binding),
-        stage_{std::move(from.rows), std::move(from.scope)},
+        stage_{std::move(from.rows), std::move(from.scope), std::move(from.outer_number)},
         items_(std::move(items)),
         values_(items_.size()) {}
 
@@ -93,16 +93,37 @@ class SelectBinder {
     std::vector<SortKey> keys = TRY(bind_order_by());
     if (select_.distinct_on) {
       Expressions unique = TRY(bind_distinct_on());
+      if (stage_.outer_number) unique.push_back(*stage_.outer_number);
       stage_.rows = ordered(std::move(stage_.rows), std::exchange(keys, {}), {}, context());
       stage_.rows = without_duplicates(std::move(stage_.rows), std::move(unique), context());
     } else if (select_.distinct) {
       Expressions unique;
       for (size_t i = 0; i < items_.size(); ++i) unique.push_back(read_item(i));
+      if (stage_.outer_number) unique.push_back(*stage_.outer_number);
       stage_.rows = without_duplicates(std::move(stage_.rows), std::move(unique), context());
     }
-    stage_.rows =
-        ordered(std::move(stage_.rows), std::move(keys), {select_.offset.value_or(0), select_.limit}, context());
+    const Page page{select_.offset.value_or(0), select_.limit};
+    if (stage_.outer_number) {
+      TRY(take_page_of_each(std::move(keys), page));
+    } else {
+      stage_.rows = ordered(std::move(stage_.rows), std::move(keys), page, context());
+    }
     return compute_remaining_items();
+  }
+
+  // The page of each outer row. Its order among the others does not matter.
+  Status take_page_of_each(std::vector<SortKey> keys, const Page& page) {
+    if (!page.limit && page.offset == 0) return {};
+    Window window{.partition_by = {*stage_.outer_number}, .order_by = std::move(keys)};
+    window.calls.push_back(TRY(window_call("ROW_NUMBER", {}, {}, true)));
+    const Expression place = Expression::column(stage_.rows->width(), window.calls[0].type);
+    stage_.rows = with_window(std::move(stage_.rows), std::move(window), context());
+    const auto clamped = [](uint64_t rows) { return Value::int64(std::min<uint64_t>(rows, INT64_MAX)); };
+    const uint64_t end = page.limit && *page.limit <= UINT64_MAX - page.offset ? page.offset + *page.limit : UINT64_MAX;
+    stage_.rows =
+        filtered(std::move(stage_.rows),
+                 {place.meets(TRY(ColumnPredicate::between(place.type(), clamped(page.offset + 1), clamped(end))))});
+    return {};
   }
 
   // Gives each item a column. One that nobody asks for is never computed.
@@ -220,6 +241,7 @@ class SelectBinder {
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));
     }
+    if (stage_.outer_number) query.columns.push_back({"", arrow::int64(), *stage_.outer_number->as_column()});
     query.rows = extended(std::move(stage_.rows), std::move(late));
     return query;
   }

@@ -20,7 +20,7 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
   const ForeignFilePtr file = TRY(open_file(spec, binding.execution));
   const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
-  return with_columns_of(*file->schema(), scanned(file->schema()->num_fields(), scanner));
+  return with_columns_of(*file->schema(), scanned(file->schema(), scanner));
 }
 
 }  // namespace
@@ -30,12 +30,10 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   NamedSource source = TRY(resolve_source(name, binding.execution));
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
-  const arrow::Schema& schema = *source.snapshot->arrow_schema();
-  auto scanner = [table = source.snapshot](ScanRequest request) { return scan(table, std::move(request)); };
-  BoundQuery table = with_columns_of(schema, scanned(schema.num_fields(), std::move(scanner)));
-  table.columns[0].nullable = false;  // `_id`
+  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot));
   table.table = std::move(source.table);
   table.snapshot = std::move(source.snapshot);
+  table.columns[0].nullable = false;  // `_id`
   return table;
 }
 

@@ -1,9 +1,13 @@
-// A subquery runs by one of three plans.
+// A subquery runs by one of four plans.
 //
 //   1. It refers to no column of the outer rows: once.
 //   2. Once for each distinct set of outer values, with those values put in. This says what the answer is.
-//   3. When `decorrelate` can rewrite it: once, for all keys, and the outer rows are looked up. If that run fails, the
-//      cause may lie in a key that no outer row has, so plan 2 decides.
+//   3. Once for all these sets together: they are one more source in its FROM, so they take part in the order of joins
+//      and their keys filter its tables. Its rows say to which set they belong.
+//   4. Where the outer rows are very many and `decorrelate` can rewrite it: once, for all keys, and the outer rows are
+//      looked up.
+//
+// If plan 3 or 4 fails, the cause may lie in a row that the answer for no outer row needs, so plan 2 decides.
 #include "query/executor/bind/subquery.h"
 
 #include <arrow/array/concatenate.h>
@@ -18,6 +22,8 @@
 #include "query/executor/bind/decorrelation.h"
 #include "query/executor/bind/subquery_table.h"
 #include "query/executor/expressions/comparison.h"
+#include "query/executor/plan/relation.h"
+#include "query/planner/rewrites.h"
 
 namespace corvane {
 namespace {
@@ -38,6 +44,8 @@ class Once {
     return value_.compare_exchange_strong(known, made.get()) ? *made.release() : *known;
   }
 
+  bool has_value() const { return value_.load() != nullptr; }
+
  private:
   mutable std::atomic<T*> value_ = nullptr;
 };
@@ -47,6 +55,11 @@ struct References {
   Names names;
   Nodes columns;
   std::vector<std::pair<std::string, ArrayPtr>> fixed;
+
+  const ArrayPtr* fixed_value(std::string_view name) const {
+    const auto found = std::ranges::find(fixed, name, &std::pair<std::string, ArrayPtr>::first);
+    return found == fixed.end() ? nullptr : &found->second;
+  }
 };
 
 // Finds them while the subquery is bound for the first time, with NULL in every column.
@@ -54,15 +67,15 @@ class ReferenceFinder final : public OuterRow {
  public:
   ReferenceFinder(const Scope& scope, References& found) : scope_(scope), found_(found) {}
 
-  ArrayPtr find(std::string_view reference) override {
+  OuterValue find(std::string_view reference) override {
     const NodePtr node = resolve_reference(reference, scope_).value_or(nullptr);
-    if (!node) return nullptr;
-    if (constant_of(node)) return found_.fixed.emplace_back(reference, evaluate_alone(*node)->array).second;
+    if (!node) return {};
+    if (constant_of(node)) return {found_.fixed.emplace_back(reference, evaluate_alone(*node)->array).second};
     if (std::ranges::find(found_.names, reference) == found_.names.end()) {
       found_.names.emplace_back(reference);
       found_.columns.push_back(node);
     }
-    return single_row(node->type(), {}).value_or(nullptr);
+    return {single_row(node->type(), {}).value_or(nullptr)};
   }
 
  private:
@@ -77,20 +90,55 @@ class OuterValues final : public OuterRow {
 
   bool is_row_used() const { return is_row_used_; }
 
-  ArrayPtr find(std::string_view reference) override {
-    for (const auto& [name, value] : references_.fixed) {
-      if (name == reference) return value;
-    }
+  OuterValue find(std::string_view reference) override {
+    if (const ArrayPtr* value = references_.fixed_value(reference)) return {*value};
     const size_t position = std::ranges::find(references_.names, reference) - references_.names.begin();
-    if (position == row_.size()) return nullptr;
+    if (position == row_.size()) return {};
     is_row_used_ = true;
-    return row_[position];
+    return {row_[position]};
   }
 
  private:
   const References& references_;
   arrow::ArrayVector row_;
   std::atomic<bool> is_row_used_ = false;
+};
+
+// Gives them the columns of one more source, for a run of plan 3.
+class OuterSource final : public OuterRow {
+ public:
+  OuterSource(const References& references, RowsPtr rows) : references_(references), rows_(std::move(rows)) {}
+
+  // Whether the subquery can't be bound like this: a query in its FROM refers to an outer row.
+  bool is_read_inside() const { return inside_.is_read; }
+
+  RowsPtr all_rows() const override { return rows_; }
+  OuterRow* inside_source() override { return &inside_; }
+
+  OuterValue find(std::string_view reference) override {
+    if (const ArrayPtr* value = references_.fixed_value(reference)) return {*value};
+    const size_t position = std::ranges::find(references_.names, reference) - references_.names.begin();
+    if (position == references_.names.size()) return {};
+    return {nullptr, ScopeColumn{.type = references_.columns[position]->type(), .index = static_cast<int>(position)}};
+  }
+
+ private:
+  struct Inside final : OuterRow {
+    explicit Inside(OuterSource& source) : source(source) {}
+    OuterValue find(std::string_view reference) override {
+      OuterValue value = source.find(reference);
+      if (!value.column) return value;
+      is_read = true;
+      return {single_row(value.column->type, {}).value_or(nullptr)};
+    }
+
+    OuterSource& source;
+    std::atomic<bool> is_read = false;
+  };
+
+  const References& references_;
+  RowsPtr rows_;
+  Inside inside_{*this};
 };
 
 // The answers of plan 2 by their outer values, for the batches that follow.
@@ -146,15 +194,15 @@ struct Subquery {
 class SubqueryNode final : public Node {
  public:
   SubqueryNode(const TypePtr& type, Nodes children, Subquery subquery)
-      : Node(type, std::move(children), Effort::Query), subquery_(std::move(subquery)) {}
+      : Node(type, std::move(children), Effort::Query,
+             subquery.references.columns.empty() ? Kind::Other : Kind::Correlated, true),
+        subquery_(std::move(subquery)) {}
 
   void prepare() const override {
-    if (is_correlated()) {
-      for_all_keys();
-    } else {
-      uncorrelated();
-    }
+    if (!is_correlated()) uncorrelated();
   }
+
+  QueryContext* context() const override { return is_correlated() ? &subquery_.context : nullptr; }
 
   Result<Operand> evaluate(const Rows& rows) const override {
     arrow::ArrayVector outer = TRY(arrays_of(children(), rows));
@@ -170,20 +218,38 @@ class SubqueryNode final : public Node {
       if (!operand) return Operand{once->row, true};
       return Operand{boolean_array(TRY(once->members->contains({operand})))};
     }
-    const std::optional<ForAllKeys>& all = for_all_keys();
-    return Operand{TRY(all ? look_up(*all, rows, operand) : run_for_each_distinct(outer, operand))};
+    if (rewrites_enabled() && rows.size() > kFewRows) {
+      // A chunk of outer rows that is not the last one.
+      if (rows.size() >= kManyRows || for_all_keys_.has_value()) {
+        if (const std::optional<ForAllKeys>& all = for_all_keys()) {
+          return Operand{TRY(look_up(all->answers, TRY(arrays_of(all->outer_keys, rows)), operand))};
+        }
+      }
+      if (can_run_together_.load(std::memory_order_relaxed)) {
+        if (Result<ArrayPtr> answers = run_together(outer, operand)) return Operand{std::move(*answers)};
+        TRY(subquery_.context.check_cancelled());
+        can_run_together_ = false;
+      }
+    }
+    return Operand{TRY(run_for_each_distinct(outer, operand))};
   }
 
  private:
+  static constexpr size_t kFewRows = 2, kManyRows = 1 << 20;
+
   struct Uncorrelated {
     ArrayPtr row;                        // the answer of EXISTS or a scalar subquery
     std::optional<AnswerTable> members;  // that of IN
   };
 
-  struct ForAllKeys {
-    Nodes outer_keys;
+  // The rows of the subquery by their keys, and whether a key that isn't there has a row too.
+  struct Answers {
     bool has_row_for_any_key;
     AnswerTable table;
+  };
+  struct ForAllKeys {
+    Nodes outer_keys;
+    Answers answers;
   };
 
   bool is_correlated() const { return !subquery_.references.columns.empty(); }
@@ -194,9 +260,13 @@ class SubqueryNode final : public Node {
 
   // The values of the subquery for one outer row; for EXISTS as many NULLs. All but IN have at most one.
   Result<ArrayPtr> run(const SelectStatement& select, arrow::ArrayVector row) const {
+    OuterValues outer(subquery_.references, std::move(row));
+    return run(select, outer);
+  }
+
+  Result<ArrayPtr> run(const SelectStatement& select, OuterValues& outer) const {
     TRY(subquery_.context.check_cancelled());
     const Consumer consumer = subquery_.consumer;
-    OuterValues outer(subquery_.references, std::move(row));
     const SourcePtr source = TRY(subquery_.open(select, &outer));
     const RowBound bound = consumer == Consumer::Exists ? 1 : consumer == Consumer::Scalar ? 2 : RowBound();
     MemoryReservation reservation(subquery_.context.budget);
@@ -282,7 +352,69 @@ class SubqueryNode final : public Node {
     return answer;
   }
 
-  // Plan 3, if it can be had.
+  // Plan 3. `otherwise` as in `Answers`.
+  Result<ArrayPtr> run_together(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
+    const auto& [consumer, select, open, context, references, value] = subquery_;
+    const KeyBatch distinct = TRY(RowKeys(types_of(references.columns)).insert(outer));
+    const size_t count = distinct.first_rows.size();
+    if (count <= kFewRows) return run_for_each_distinct(outer, operand);
+    OuterSource sets(references, TRY(numbered_rows(outer, distinct.first_rows)));
+
+    const bool groups = has_groups(select);
+    const bool needs_rows = consumer != Consumer::Exists || groups;
+    const SelectStatement asked = needs_rows ? select : for_existence(select);  // outlives the source
+    const SourcePtr source = TRY(open(asked, &sets));
+    if (sets.is_read_inside()) return unsupported("A query in FROM reads an outer row");
+    const int number_column = source->schema()->num_fields() - 1;
+    if (!needs_rows) return mark_numbers(*source, number_column, distinct);
+
+    ArrayPtr otherwise;
+    if (groups && select.group_by.empty()) {
+      OuterValues no_row(references, TRY(row_of_nulls()));
+      otherwise = TRY(run(over_no_rows(select), no_row));
+      if (no_row.is_row_used()) return unsupported("The answer over no rows depends on the outer row");
+      if (otherwise->length() > 0 && select.having) return unsupported("HAVING may drop the group of an outer row");
+    }
+    const Answers answers =
+        TRY(collect_answers(*source, {std::make_shared<ColumnNode>(number_column, arrow::int64())}, otherwise));
+    Vector<int64_t> numbers(distinct.numbers.begin(), distinct.numbers.end());
+    return look_up(answers, {make_array(arrow::int64(), std::move(numbers))}, operand);
+  }
+
+  // The values of `rows`, and behind them their numbers.
+  Result<RowsPtr> numbered_rows(const arrow::ArrayVector& outer, RowSpan rows) const {
+    arrow::ArrayVector columns;
+    arrow::FieldVector fields;
+    for (const ArrayPtr& column : outer) columns.push_back(TRY(take(column, rows)));
+    Vector<int64_t> numbers(rows.size());
+    std::iota(numbers.begin(), numbers.end(), 0);
+    columns.push_back(make_array(arrow::int64(), std::move(numbers)));
+    for (const ArrayPtr& column : columns) fields.push_back(arrow::field("", column->type()));
+    SchemaPtr schema = arrow::schema(std::move(fields));
+    Batches batches = {make_batch(schema, std::ssize(rows), std::move(columns))};
+    MemoryReservation reservation(subquery_.context.budget);
+    TRY(reservation.grow(byte_size(*batches[0])));
+    return collected_rows(std::move(schema), std::move(batches), std::move(reservation));
+  }
+
+  // Which rows have a number that occurs in the subquery's result.
+  Result<ArrayPtr> mark_numbers(BatchSource& source, int number_column, const KeyBatch& distinct) const {
+    std::vector<std::atomic<bool>> found(distinct.first_rows.size());
+    const auto mark = [&](const BatchPtr& batch) {
+      for (const int64_t number : values_of<int64_t>(*batch->column(number_column))) {
+        if (!found[number].load(std::memory_order_relaxed)) found[number].store(true, std::memory_order_relaxed);
+      }
+      return subquery_.context.check_cancelled();
+    };
+    while (const size_t morsels = TRY(source.next_run())) {
+      TRY(parallel_for(morsels, [&](size_t morsel) { return source.read(morsel, mark); }));
+    }
+    return boolean_array(Bitmap::from(distinct.numbers.size(), [&](size_t row) {
+      return found[distinct.numbers[row]].load(std::memory_order_relaxed);
+    }));
+  }
+
+  // Plan 4, if it can be had.
   const std::optional<ForAllKeys>& for_all_keys() const {
     return for_all_keys_.get([this] { return run_for_all_keys().value_or(std::nullopt); });
   }
@@ -307,13 +439,21 @@ class SubqueryNode final : public Node {
     }
 
     const ArrayPtr otherwise = rewritten->is_one_group ? TRY(run(over_no_rows(select), TRY(row_of_nulls()))) : nullptr;
-    const bool has_row_for_any_key = otherwise && otherwise->length() > 0;
-    if (has_row_for_any_key && select.having) return std::nullopt;  // a key that HAVING drops would look like that
+    if (otherwise && otherwise->length() > 0 && select.having) {
+      return std::nullopt;  // a key that HAVING drops would look like one without rows
+    }
+    return ForAllKeys{std::move(outer_keys), TRY(collect_answers(*source, std::move(inner_keys), otherwise))};
+  }
 
-    const bool value_is_key = consumer == Consumer::In && !has_row_for_any_key;
+  // `otherwise` is the value for a key without rows, if there is one; else it is null or empty.
+  Result<Answers> collect_answers(BatchSource& source, Nodes inner_keys, const ArrayPtr& otherwise) const {
+    const NodePtr& value = subquery_.value;
+    QueryContext& context = subquery_.context;
+    const bool has_row_for_any_key = otherwise && otherwise->length() > 0;
+    const bool value_is_key = subquery_.consumer == Consumer::In && !has_row_for_any_key;
     if (value_is_key) inner_keys.push_back(value);
     MemoryReservation reservation(context.budget);
-    const Batches batches = TRY(collect(*source, context, {}, &reservation));
+    const Batches batches = TRY(collect(source, context, {}, &reservation));
     std::vector<arrow::ArrayVector> keys;
     arrow::ArrayVector values;
     for (const BatchPtr& batch : batches) {
@@ -327,24 +467,26 @@ class SubqueryNode final : public Node {
     } else {
       TRY(table.fill(keys, values, has_row_for_any_key ? otherwise : TRY(single_row(value->type(), {}))));
     }
-    return ForAllKeys{std::move(outer_keys), has_row_for_any_key, std::move(table)};
+    return Answers{has_row_for_any_key, std::move(table)};
   }
 
-  Result<ArrayPtr> look_up(const ForAllKeys& all, const Rows& rows, const ArrayPtr& operand) const {
-    arrow::ArrayVector keys = TRY(arrays_of(all.outer_keys, rows));
+  // For each row the answer to its keys.
+  Result<ArrayPtr> look_up(const Answers& all, arrow::ArrayVector keys, const ArrayPtr& operand) const {
+    const size_t rows = keys[0]->length();
     if (subquery_.consumer == Consumer::Scalar) return all.table.values_of(keys);
     if (!all.has_row_for_any_key) {
       if (operand) keys.push_back(operand);
       return boolean_array(TRY(all.table.contains(keys)));
     }
-    if (!operand) return boolean_array(Bitmap(rows.size(), true));
+    if (!operand) return boolean_array(Bitmap(rows, true));
     const Operand equal = TRY(compare_operands({operand}, Comparison::Eq, {TRY(all.table.values_of(keys))}));
-    return boolean_array(equal.rows_that_are(true, rows.size()));
+    return boolean_array(equal.rows_that_are(true, rows));
   }
 
   Subquery subquery_;
   Once<Result<Uncorrelated>> uncorrelated_;
   Once<std::optional<ForAllKeys>> for_all_keys_;
+  mutable std::atomic<bool> can_run_together_ = true;
   mutable AnswerCache cache_;
 };
 

@@ -1,6 +1,8 @@
 #include "query/executor/context/table_names.h"
 
+#include "query/ast/tree_walk.h"
 #include "query/executor/context/views.h"
+#include "query/parser/classify.h"
 #include "storage/engine/database.h"
 #include "txn/transaction.h"
 
@@ -21,10 +23,50 @@ Result<TablePtr> open_name(std::string_view name, const SessionState& state) {
 
 Failure no_such_table(std::string_view name) { return not_found("Table '", name, "' does not exist"); }
 
+// Those in WITH entries too, and the names of such entries, which does no harm.
+void for_each_table_name(NodePointer node, FunctionRef<void(const std::string&)> visit) {
+  if (const auto* const item = std::get_if<const FromItem*>(&node)) {
+    if (const auto* const named = (*item)->get_if<from::Table>()) visit(named->table);
+  }
+  for_each_child_pointer(node, [&](NodePointer child) { for_each_table_name(child, visit); });
+}
+
+void add_tables_read_by(const SqlStatement& statement, const SessionState& state, std::vector<TablePtr>& tables) {
+  for_each_table_name(&statement, [&](const std::string& name) {
+    if (!find_temporary_table(name, state)) {
+      if (const auto view = expand_view(name, state).value_or(nullptr)) return add_tables_read_by(*view, state, tables);
+    }
+    const Result<TablePtr> table = open_name(name, state);
+    if (table && std::ranges::count(tables, *table) == 0) tables.push_back(*table);
+  });
+}
+
+// `first` is what the first name has turned out to be.
+Status take_snapshots(const NamedSource& first, const Execution& execution) {
+  StatementState& statement = execution.statement;
+  if (!statement.tree || execution.state->transaction) return {};
+  size_t names = 0;
+  for_each_table_name(statement.tree, [&](const std::string&) { ++names; });
+  if (!first.view && names < 2) return {};
+  std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
+  if (tables.size() < 2) return {};
+  // While a transaction is open, a COMMIT of this process hands over the states before it.
+  Transaction reader(true);
+  TRY(reader.keep(tables, is_query(*statement.tree)));
+  for (TablePtr& table : tables) {
+    const Result<KeyedTable> state = reader.view(table);
+    if (state) statement.snapshots.emplace_back(std::move(table), state->snapshot());
+  }
+  return {};
+}
+
 Result<NamedSource> look_up(std::string_view name, const Execution& execution) {
   const SessionState& state = *execution.state;
   NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state).has_value()};
   if (!source.temporary) source.view = TRY(expand_view(name, state));
+  StatementState& statement = execution.statement;
+  std::call_once(statement.snapshots_taken, [&] { statement.snapshots_outcome = take_snapshots(source, execution); });
+  TRY(statement.snapshots_outcome);
   if (source.view) return source;
 
   source.table = TRY(open_name(name, state));
@@ -51,6 +93,12 @@ Result<TablePtr> resolve_table(std::string_view name, const SessionState& state)
   return table;
 }
 
+std::vector<TablePtr> tables_read_by(const SqlStatement& statement, const SessionState& state) {
+  std::vector<TablePtr> tables;
+  add_tables_read_by(statement, state, tables);
+  return tables;
+}
+
 bool same_table(std::string_view a, std::string_view b, const SessionState& state) {
   const Result<TablePtr> first = open_written_name(a, state), second = open_written_name(b, state);
   return first && second && *first == *second;
@@ -72,8 +120,12 @@ Result<NamedSource> resolve_source(std::string_view name, const Execution& execu
 }
 
 Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& execution) {
-  Transaction* const transaction = execution.state->transaction.get();
-  return transaction ? TRY(transaction->view(table)).snapshot() : table->snapshot();
+  if (Transaction* const transaction = execution.state->transaction.get()) {
+    return TRY(transaction->view(table)).snapshot();
+  }
+  const auto& taken = execution.statement.snapshots;
+  const auto known = std::ranges::find(taken, table, &std::pair<TablePtr, SnapshotPtr>::first);
+  return known == taken.end() ? table->snapshot() : known->second;
 }
 
 Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state) {

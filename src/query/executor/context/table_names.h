@@ -19,6 +19,9 @@ Result<TablePtr> resolve_table(std::string_view name, const SessionState& state)
 // table has the same rows: those that the open transaction sees.
 Result<NamedSource> resolve_source(std::string_view name, const Execution& execution);
 
+// The tables that a statement reads, also through views and subqueries. One that does not exist may be among them.
+std::vector<TablePtr> tables_read_by(const SqlStatement& statement, const SessionState& state);
+
 // Whether two names lead to one file. Here `default` is a name like any other.
 bool same_table(std::string_view a, std::string_view b, const SessionState& state);
 

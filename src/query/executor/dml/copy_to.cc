@@ -48,6 +48,7 @@ Result<OutputFile> create_output(const std::string& path, Execution& execution) 
 }
 
 Result<QueryOutput> export_text(BatchSource& rows, const FileSpec& spec, Execution& execution) {
+  TRY(check_options(spec, FileUse::Write));
   const LineWriter writer = spec.format == FileFormat::Json
                                 ? LineWriter::json_lines(*rows.schema())
                                 : LineWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));

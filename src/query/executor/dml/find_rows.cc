@@ -2,23 +2,23 @@
 
 #include "data/array_value.h"
 #include "query/executor/bind/bind_expression.h"
+#include "query/executor/bind/index_access.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/text_search.h"
 #include "query/executor/expressions/expression.h"
-#include "storage/index/index_lookup.h"
+#include "query/planner/rewrites.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
 namespace {
 
-// The rows of `column = constant`, where the column is `_id`, unique or indexed.
+// The row of `_id = constant`.
 ScanOutcome<RowIds> look_up(const KeyedTable& table, const SqlExpr& condition) {
   const auto* equality = condition.get_if<expr::BinaryOp>();
   if (!equality || equality->op != BinaryOperator::Eq) return std::nullopt;
   const auto* column = equality->left->get_if<expr::Column>();
   const auto* constant = equality->right->get_if<expr::Literal>();
-  if (!column || !constant) return std::nullopt;
-  if (column->name != kIdColumn) return equal_rows(table, column->name, constant->value);
+  if (!column || !constant || column->name != kIdColumn) return std::nullopt;
   if (constant->value.kind() != ValueKind::Int64) return std::nullopt;
   const auto id = static_cast<RowId>(constant->value.as_int64());
   return TRY(table.snapshot()->locate(id)) ? RowIds{id} : RowIds();
@@ -51,7 +51,12 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
   scope.set_text_search(
       std::make_shared<TextSearch>(execution, std::string(name), table.table(), snapshot, &*condition));
   const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
-  return find_rows(snapshot, to_scan_predicate(predicate), fields, execution.context);
+  ScanPredicate filter = to_scan_predicate(predicate);
+  if (const std::optional<RowIds> ids =
+          rewrites_enabled() ? TRY(find_ids(table, *condition, KeySources::All)) : std::nullopt) {
+    filter = ScanPredicate::all_of({to_scan_predicate(TRY(has_id_among(*ids))), std::move(filter)});
+  }
+  return find_rows(snapshot, std::move(filter), fields, execution.context);
 }
 
 }  // namespace corvane

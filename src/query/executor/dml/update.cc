@@ -1,5 +1,7 @@
 #include "query/executor/dml/update.h"
 
+#include <cmath>
+
 #include "query/executor/dml/find_rows.h"
 #include "query/executor/dml/set_list.h"
 #include "query/executor/dml/table_change.h"
@@ -32,7 +34,56 @@ Result<CellChanges> differences(const TableSnapshot& table, CellChanges cells) {
   return changed;
 }
 
+Result<bool> takes_numbers(const KeyedTable& table, size_t position) {
+  const SchemaColumn& column = table.schema().columns[position];
+  const StorageClass storage = info(column.type).storage;
+  if (storage != StorageClass::Int64 && storage != StorageClass::Float64) return false;
+  if (column.constraints != ColumnConstraints()) return false;
+  const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
+  return std::ranges::none_of(
+      *indexes, [&](const IndexMeta& index) { return std::ranges::count(index.columns, column.name) > 0; });
+}
+
+// Towards zero, and to the nearest bound of the range.
+int64_t to_integer(const Number& number) {
+  constexpr double kEnd = 0x1p63;
+  if (number.integer) return *number.integer;
+  if (std::isnan(number.real)) return 0;
+  return number.real >= kEnd ? INT64_MAX : number.real < -kEnd ? INT64_MIN : static_cast<int64_t>(number.real);
+}
+
 }  // namespace
+
+ScanOutcome<std::vector<uint8_t>> update_numbers(const WriteTarget& target, std::span<const int64_t> ids,
+                                                 std::string_view column, std::span<const Number> values) {
+  std::optional<std::vector<uint8_t>> found;
+  const auto make = [&](const KeyedTable& table) -> Result<TableChange> {
+    TableChange change{.changes = {.schema = table.snapshot()->schema()}};
+    const std::optional<size_t> position = table.schema().column_index(column);
+    if (!position || !TRY(takes_numbers(table, *position))) return change;
+    change.facts.names_column = [column](std::string_view name) { return name == column; };
+
+    RowIds rows;
+    Vector<int64_t> integers;
+    Vector<double> reals;
+    const bool is_integer = info(table.schema().columns[*position].type).storage == StorageClass::Int64;
+    found.emplace(ids.size());
+    for (size_t i = 0; i < ids.size(); ++i) {
+      if (!TRY(table.snapshot()->locate(ids[i]))) continue;
+      (*found)[i] = true;
+      rows.push_back(ids[i]);
+      is_integer ? integers.push_back(to_integer(values[i])) : reals.push_back(values[i].real);
+    }
+    if (rows.empty()) return change;
+    const ArrayPtr cells =
+        is_integer ? make_array(arrow::int64(), std::move(integers)) : make_array(arrow::float64(), std::move(reals));
+    const ColumnBatch batch{std::ssize(rows), {{std::string(column), cells}}};
+    change.changes.changed.push_back(TRY(coerce_changes(*table.snapshot(), std::move(rows), batch)));
+    return change;
+  };
+  TRY(change_table(target, make));
+  return found;
+}
 
 Result<QueryOutput> run(const statement::Update& update, Execution& execution) {
   const auto make = [&](const KeyedTable& table) -> Result<TableChange> {

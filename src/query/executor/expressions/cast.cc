@@ -103,7 +103,7 @@ NodePtr widened(NodePtr operand, const TypePtr& type) {
   if (operand->type_id() == logical_type(type)->id()) return operand;
   if (operand->type_id() == Id::NA) return null_of(logical_type(type));
   if (operand->type_id() == Id::INT64 && type->id() == Id::DOUBLE) {
-    return apply_kernel(integers_as_floats, type, {std::move(operand)}, Effort::Light);
+    return apply_kernel(integers_as_floats, type, {std::move(operand)}, Effort::Light, false);
   }
   const auto kernel = [type](const Arguments& arguments) { return widen(arguments[0].array, type); };
   return apply_kernel(kernel, type, {std::move(operand)}, Effort::Light);

@@ -1,6 +1,7 @@
 #include "query/executor/expressions/expression.h"
 
 #include "base/check.h"
+#include "data/stream/wave_reader.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/expressions/logic.h"
@@ -53,6 +54,8 @@ struct FilterMaker {
       return *value == Value::boolean(wanted) ? ScanPredicate() : ScanPredicate::any_of({});
     } else if (node->kind() == Node::Kind::Not) {
       return tests(node->children()[0], !wanted);
+    } else if (node->kind() == Node::Kind::Hint && wanted) {
+      return tests(node->children()[0], wanted);
     } else if (const auto* comparison = node->as<ComparisonNode>(); comparison && node->effort() == Effort::Query) {
       const NodePtr settled = with_known_side(*comparison);
       if (settled && !settled->as<ComparisonNode>()) return tests(settled, wanted);
@@ -82,6 +85,65 @@ struct FilterMaker {
   }
 };
 
+class HintNode final : public Node {
+ public:
+  explicit HintNode(NodePtr predicate) : Node(arrow::boolean(), {std::move(predicate)}, Effort::Light, Kind::Hint) {
+    never_fails();
+  }
+
+  Result<Operand> evaluate(const Rows& rows) const override {
+    return Operand{boolean_array(TRY(rows_that_are(true, rows)))};
+  }
+
+  Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const override {
+    const Result<Bitmap> found = children()[0]->rows_that_are(true, rows);
+    Bitmap result = found ? *found : Bitmap(rows.size(), true);
+    if (!wanted) result.invert();
+    return result;
+  }
+};
+
+QueryContext* context_in(const Node& node) {
+  if (QueryContext* context = node.context()) return context;
+  for (const NodePtr& child : node.children()) {
+    if (QueryContext* context = context_in(*child)) return context;
+  }
+  return nullptr;
+}
+
+// Null unless one of them is correlated.
+QueryContext* correlated_context(std::span<const Expression> expressions) {
+  for (const Expression& expression : expressions) {
+    if (!expression.has_subquery()) continue;
+    if (QueryContext* context = context_in(*expression.root())) return context;
+  }
+  return nullptr;
+}
+
+SourcePtr transform_maybe_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext* context) {
+  if (!context) return transform(std::move(input), std::move(schema), std::move(step));
+  return transform_in_chunks(std::move(input), std::move(schema), std::move(step), *context);
+}
+
+bool contains(const Node& node, Node::Kind kind) {
+  return node.kind() == kind ||
+         std::ranges::any_of(node.children(), [&](const NodePtr& child) { return contains(*child, kind); });
+}
+
+// The terms of a connective that has `decisive`, whose columns may have moved.
+void add_terms(const NodePtr& node, bool decisive, const Positions* positions, std::vector<Expression>& terms) {
+  if (const auto* remapped = node->as<RemappedNode>()) {
+    const Positions moved = remapped->positions(positions);
+    return add_terms(remapped->root(), decisive, &moved, terms);
+  }
+  const auto* connective = node->as<ConnectiveNode>();
+  if (connective && connective->decisive() == decisive) {
+    for (const NodePtr& term : node->children()) add_terms(term, decisive, positions, terms);
+  } else {
+    terms.push_back(positions ? Expression(node).remapped(*positions) : Expression(node));
+  }
+}
+
 // `input`, once `expressions` are prepared.
 SourcePtr prepared(SourcePtr input, std::vector<Expression> expressions) {
   SchemaPtr schema = input->schema();
@@ -105,6 +167,16 @@ Expression Expression::all_of(std::vector<Expression> predicates) {
   return Expression(conjunction(std::move(terms)));
 }
 
+Expression Expression::any_of(std::vector<Expression> predicates) {
+  Nodes terms;
+  for (Expression& predicate : predicates) terms.push_back(std::move(predicate.root_));
+  return Expression(disjunction(std::move(terms)));
+}
+
+Result<Expression> Expression::equality(const Expression& left, const Expression& right) {
+  return Expression(TRY(compare(left.root_, Comparison::Eq, right.root_)));
+}
+
 const TypePtr& Expression::type() const { return root_->type(); }
 
 std::optional<int> Expression::as_column() const {
@@ -116,18 +188,26 @@ const Value* Expression::as_constant() const { return constant_of(root_); }
 
 bool Expression::has_subquery() const { return root_->effort() == Effort::Query; }
 
-bool Expression::is_random() const {
-  return root_->kind() == Node::Kind::Random ||
-         std::ranges::any_of(root_->children(), [](const NodePtr& child) { return Expression(child).is_random(); });
-}
+bool Expression::is_random() const { return contains(*root_, Node::Kind::Random); }
+bool Expression::is_correlated() const { return contains(*root_, Node::Kind::Correlated); }
+bool Expression::can_fail() const { return root_->can_fail(); }
 
 std::vector<Expression> Expression::conjuncts() const {
-  const auto* connective = root_->as<ConnectiveNode>();
-  if (!connective || connective->decisive()) return {*this};
   std::vector<Expression> terms;
-  for (const NodePtr& term : root_->children())
-    std::ranges::move(Expression(term).conjuncts(), std::back_inserter(terms));
+  add_terms(root_, false, nullptr, terms);
   return terms;
+}
+
+std::vector<Expression> Expression::disjuncts() const {
+  std::vector<Expression> terms;
+  add_terms(root_, true, nullptr, terms);
+  return terms;
+}
+
+Expression Expression::as_hint() const { return can_fail() ? Expression(std::make_shared<HintNode>(root_)) : *this; }
+
+Expression Expression::meets(ColumnPredicate predicate) const {
+  return Expression(tested(root_, std::move(predicate)));
 }
 
 std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
@@ -179,11 +259,13 @@ ScanPredicate to_scan_predicate(const Expression& predicate) {
 SourcePtr filter(SourcePtr input, Expression predicate) {
   if (predicate.has_subquery()) input = prepared(std::move(input), {predicate});
   SchemaPtr schema = input->schema();
-  return transform(std::move(input), std::move(schema), [=](const BatchPtr& batch, BatchSink sink) -> Status {
+  QueryContext* const context = correlated_context({&predicate, 1});
+  auto step = [predicate = std::move(predicate)](const BatchPtr& batch, BatchSink sink) -> Status {
     const Selection kept = TRY(predicate.select(batch));
     if (kept.empty()) return {};
     return sink(std::ssize(kept) == batch->num_rows() ? batch : TRY(take(batch, kept)));
-  });
+  };
+  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context);
 }
 
 SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names) {
@@ -191,14 +273,15 @@ SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Na
   arrow::FieldVector fields;
   fields.reserve(names.size());
   for (size_t i = 0; i < names.size(); ++i) fields.push_back(arrow::field(names[i], expressions[i].type()));
-  const SchemaPtr schema = arrow::schema(std::move(fields));
+  SchemaPtr schema = arrow::schema(std::move(fields));
+  QueryContext* const context = correlated_context(expressions);
   auto step = [schema, expressions = std::move(expressions)](const BatchPtr& batch, BatchSink sink) -> Status {
     arrow::ArrayVector columns;
     columns.reserve(expressions.size());
     for (const Expression& expression : expressions) columns.push_back(TRY(expression.evaluate(batch)));
     return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
   };
-  return transform(std::move(input), schema, std::move(step));
+  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context);
 }
 
 }  // namespace corvane

@@ -23,8 +23,11 @@ class Expression {
   static Expression column(int index, TypePtr type);
   // Of any value but an array.
   static Expression constant(Value value);
-  // The predicate that holds where each of `predicates` does, of which there is at least one.
+  // The predicate that holds where each of `predicates` does, of which there is at least one, or where any does.
   static Expression all_of(std::vector<Expression> predicates);
+  static Expression any_of(std::vector<Expression> predicates);
+  // `left = right`; fails for types that can't be compared.
+  static Result<Expression> equality(const Expression& left, const Expression& right);
 
   // A bare NULL has the type Null.
   const TypePtr& type() const;
@@ -34,8 +37,17 @@ class Expression {
   const Value* as_constant() const;
   // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
   bool is_random() const;
-  // What a predicate, as it was bound, joins by AND; else the predicate alone.
+  // Whether it has a subquery that refers to the row around it.
+  bool is_correlated() const;
+  // Whether some row may give an error.
+  bool can_fail() const;
+  // What a predicate joins by AND, or by OR; else the predicate alone.
   std::vector<Expression> conjuncts() const;
+  std::vector<Expression> disjuncts() const;
+  // A predicate that can't fail and holds at least where this one does: where it fails, it holds for the whole batch.
+  Expression as_hint() const;
+  // Whether the value meets `predicate`, which was made for its type.
+  Expression meets(ColumnPredicate predicate) const;
   // The sides of an equality of which neither is a constant, as `as_keys` gives them.
   std::optional<std::pair<Expression, Expression>> as_equality() const;
 

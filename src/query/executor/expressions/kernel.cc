@@ -33,9 +33,9 @@ Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& c
 
 class KernelNode final : public Node {
  public:
-  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort,
+  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail,
              std::shared_ptr<MemoryReservation> text_reservation = nullptr)
-      : Node(std::move(type), std::move(operands), effort),
+      : Node(std::move(type), std::move(operands), effort, Kind::Other, can_fail),
         kernel_(std::move(kernel)),
         text_reservation_(std::move(text_reservation)) {}
 
@@ -80,12 +80,13 @@ class KernelNode final : public Node {
 
 }  // namespace
 
-NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort) {
-  return folded(std::make_shared<KernelNode>(std::move(kernel), std::move(type), std::move(operands), effort));
+NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail) {
+  return folded(
+      std::make_shared<KernelNode>(std::move(kernel), std::move(type), std::move(operands), effort, can_fail));
 }
 
 NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget) {
-  return folded(std::make_shared<KernelNode>(std::move(kernel), arrow::utf8(), std::move(operands), Effort::Heavy,
+  return folded(std::make_shared<KernelNode>(std::move(kernel), arrow::utf8(), std::move(operands), Effort::Heavy, true,
                                              std::make_shared<MemoryReservation>(budget)));
 }
 

@@ -17,7 +17,7 @@ namespace corvane {
 using Kernel = std::function<Result<ArrayPtr>(const Arguments&)>;
 
 // Over constants the kernel runs once, here. Over dictionary-encoded text beside constants it runs once for each entry.
-NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort = Effort::Heavy);
+NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort = Effort::Heavy, bool can_fail = true);
 // A kernel that can make any amount of text, which is charged to `budget`.
 NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget);
 
@@ -149,12 +149,22 @@ struct RowLoop<Answer, Parameters...> {
   }
 };
 
+template <class T>
+constexpr bool kIsResult = false;
+template <class T>
+constexpr bool kIsResult<Result<T>> = true;
+// Text that a function appends to may grow too long. One that it answers lies in an argument.
+template <class T>
+constexpr bool kGrows = std::same_as<T, TextWriter&> || std::same_as<T, std::string&>;
+
 template <class Function>
 struct RowLoopOf : RowLoopOf<decltype(&Function::operator())> {};
 template <class Answer, class... Parameters>
-struct RowLoopOf<Answer (*)(Parameters...)> : RowLoop<Answer, Parameters...> {};
+struct RowLoopOf<Answer (*)(Parameters...)> : RowLoop<Answer, Parameters...> {
+  static constexpr bool kCanFail = kIsResult<Answer> || (kGrows<Parameters> || ...);
+};
 template <class Answer, class Lambda, class... Parameters>
-struct RowLoopOf<Answer (Lambda::*)(Parameters...) const> : RowLoop<Answer, Parameters...> {};
+struct RowLoopOf<Answer (Lambda::*)(Parameters...) const> : RowLoopOf<Answer (*)(Parameters...)> {};
 
 }  // namespace detail
 
@@ -170,7 +180,7 @@ NodePtr apply_per_row(Nodes operands, Effort effort = Effort::Heavy) {
   const auto kernel = [](const Arguments& arguments) {
     return Loop::run(arguments, [](auto&&... parameters) { return kFunction(parameters...); });
   };
-  return apply_kernel(kernel, Loop::type(), std::move(operands), effort);
+  return apply_kernel(kernel, Loop::type(), std::move(operands), effort, Loop::kCanFail);
 }
 
 }  // namespace corvane

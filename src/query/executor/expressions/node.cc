@@ -30,9 +30,12 @@ void collect_columns(const Node& node, const Positions* positions, std::vector<i
 
 }  // namespace
 
-Node::Node(TypePtr type, Nodes children, Effort own_effort, Kind kind)
-    : type_(std::move(type)), children_(std::move(children)), effort_(own_effort), kind_(kind) {
-  for (const NodePtr& child : children_) effort_ = std::max(effort_, child->effort_);
+Node::Node(TypePtr type, Nodes children, Effort own_effort, Kind kind, bool can_fail)
+    : type_(std::move(type)), children_(std::move(children)), effort_(own_effort), kind_(kind), can_fail_(can_fail) {
+  for (const NodePtr& child : children_) {
+    effort_ = std::max(effort_, child->effort_);
+    can_fail_ |= child->can_fail_;
+  }
 }
 
 Result<Bitmap> Node::rows_that_are(bool wanted, const Rows& rows) const {

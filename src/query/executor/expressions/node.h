@@ -32,7 +32,19 @@ using Nodes = std::vector<NodePtr>;
 class Node {
  public:
   // The kinds that somebody looks into.
-  enum class Kind : uint8_t { Column, Remapped, Constant, Test, Comparison, Connective, Not, Random, Other };
+  enum class Kind : uint8_t {
+    Column,
+    Remapped,
+    Constant,
+    Test,
+    Comparison,
+    Connective,
+    Not,
+    Random,
+    Hint,
+    Correlated,  // a subquery that refers to the row around it
+    Other
+  };
 
   virtual ~Node() = default;
 
@@ -40,6 +52,8 @@ class Node {
   arrow::Type::type type_id() const { return type_->id(); }
   const Nodes& children() const { return children_; }
   Effort effort() const { return effort_; }
+  // Whether some row may give an error, so that it matters which rows reach this node.
+  bool can_fail() const { return can_fail_; }
   Kind kind() const { return kind_; }
   template <class Derived>
   const Derived* as() const {
@@ -51,6 +65,8 @@ class Node {
   virtual Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const;
   // Does beforehand what is done once for all batches.
   virtual void prepare() const;
+  // Of a correlated subquery, which runs queries of its own.
+  virtual QueryContext* context() const { return nullptr; }
 
   // Evaluate only the rows in `reached`, for operands that later branches may not reach. The values of other rows are
   // arbitrary, and other rows are never selected.
@@ -58,13 +74,16 @@ class Node {
   Result<Bitmap> rows_that_are_among(bool wanted, const Bitmap& reached, const Rows& rows) const;
 
  protected:
-  Node(TypePtr type, Nodes children, Effort own_effort = Effort::Light, Kind kind = Kind::Other);
+  Node(TypePtr type, Nodes children, Effort own_effort = Effort::Light, Kind kind = Kind::Other, bool can_fail = false);
+  // For a node that deals with the errors of its children.
+  void never_fails() { can_fail_ = false; }
 
  private:
   TypePtr type_;
   Nodes children_;
   Effort effort_;
   Kind kind_;
+  bool can_fail_;
 };
 
 class ColumnNode final : public Node {

@@ -44,9 +44,21 @@ Result<FileSpec> table_function_for_file(const std::string& path) {
 Result<FileSpec> file_of(const from::TableFunction& function) {
   const std::string name = ascii_upper(function.func);
   if (name == "READ_CSV") return FileSpec{function.file, Csv, function.options};
-  if (name == "READ_JSON") return FileSpec{function.file, Json};
+  if (name == "READ_JSON") return FileSpec{function.file, Json, function.options};
   if (name == "READ_PARQUET") return FileSpec{function.file, Parquet, function.options};
   return unsupported("Unknown table function: ", name);
+}
+
+Status check_options(const FileSpec& file, FileUse use) {
+  std::vector<std::string_view> known;
+  if (file.format == Csv || file.format == Tsv) known = {"sep", "delim", "delimiter", "header"};
+  if (use == FileUse::Read) known.insert(known.end(), {"on_bad_lines", "ignore_errors"});
+  if (use == FileUse::Read && file.format != Json) known.insert(known.end(), {"filter", "columns"});
+  for (const auto& [key, value] : file.options) {
+    if (std::ranges::count(known, key) == 0)
+      return invalid_input("Unknown option '", key, "' for the file '", file.path, '\'');
+  }
+  return {};
 }
 
 const std::string* find_option(const OptionList& options, std::string_view key) {

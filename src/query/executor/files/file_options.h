@@ -1,4 +1,4 @@
-// The options that statements give for a file. Of two with the same key the first counts; unknown ones are ignored.
+// The options that statements give for a file. Of two with the same key the first counts.
 #pragma once
 
 #include "base/result.h"
@@ -26,6 +26,10 @@ struct FileSpec {
 Result<FileSpec> table_function_for_file(const std::string& path);
 // The file of READ_CSV, READ_JSON or READ_PARQUET.
 Result<FileSpec> file_of(const from::TableFunction& function);
+
+enum class FileUse : uint8_t { Read, Write };
+// Fails for an option that would have no effect.
+Status check_options(const FileSpec& file, FileUse use);
 
 // Null when there is none.
 const std::string* find_option(const OptionList& options, std::string_view key);

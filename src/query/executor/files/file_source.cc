@@ -143,6 +143,7 @@ ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, Forei
 }  // namespace
 
 Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution) {
+  TRY(check_options(spec, FileUse::Read));
   ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
   if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   return narrowed(std::move(file), spec);

@@ -28,14 +28,43 @@ OptionalInteger field_in_text(Text text) {
   return text.size() < kOffset + kSize ? std::nullopt : parse_integer(text.substr(kOffset, kSize));
 }
 
-template <auto CivilDate::*kField>
-int64_t field_of_day(int32_t days) {
-  return civil_date(days).*kField;
-}
+// `civil_date` without a branch or a division, so that the loop below is vectorised. `day` counts from 0000-03-01 and
+// is below 2^30. The method is that of Neri and Schneider, "Euclidean affine functions and their application to
+// calendar algorithms".
+struct QuickDate {
+  explicit QuickDate(uint32_t day) {
+    const uint32_t in_century = (4 * day + 3) % 146'097 / 4;
+    const uint64_t years = uint64_t{2'939'745} * (4 * in_century + 3);
+    const uint32_t in_year = static_cast<uint32_t>(years) / 2'939'745 / 4, months = 2141 * in_year + 197'913;
+    const bool is_after_december = in_year >= 306;
+    year = 100 * ((4 * day + 3) / 146'097) + static_cast<uint32_t>(years >> 32) + is_after_december;
+    month = (months >> 16) - 12 * is_after_december;
+    this->day = (months & 0xFFFF) / 2141 + 1;
+  }
 
-template <auto CivilDate::*kField>
-int64_t field_of_timestamp(int64_t micros) {
-  return civil_date(day_of(micros)).*kField;
+  uint32_t year, month, day;
+};
+
+int32_t day_in(int32_t days) { return days; }
+int32_t day_in(int64_t micros) { return day_of(micros); }
+
+// `T` is how the dates or timestamps are held.
+template <class T, auto QuickDate::*kQuick, auto CivilDate::*kExact>
+Result<ArrayPtr> calendar_kernel(const Arguments& arguments) {
+  constexpr uint32_t kFirstDay = 719'468;
+  const BufferPtr buffer = TRY(allocate<int64_t>(arguments.rows));
+  int64_t* const fields = buffer->mutable_data_as<int64_t>();
+  const T* const values = values_of<T>(*arguments[0].array).data();
+  uint32_t all = 0;
+  for (size_t row = 0, rows = arguments.rows; row < rows; ++row) {
+    const uint32_t day = day_in(values[row]) + kFirstDay;
+    all |= day;
+    fields[row] = QuickDate(day).*kQuick;
+  }
+  if (all >> 30) {  // a day before the year 0, or millions of years ahead
+    for (size_t row = 0; row < arguments.rows; ++row) fields[row] = civil_date(day_in(values[row])).*kExact;
+  }
+  return fixed_width_array(arrow::int64(), arguments.rows, buffer, arguments.common_validity());
 }
 
 int64_t time_of_day(int64_t micros) { return micros - day_of(micros) * kMicrosPerDay; }
@@ -54,9 +83,14 @@ Result<NodePtr> by_moment(Call& call) {
   return call.arguments[0]->type_id() == arrow::Type::DATE32 ? per_row<kOfDay>(call) : per_row<kOfTimestamp>(call);
 }
 
-template <size_t kOffset, size_t kSize, auto CivilDate::*kField>
-constexpr auto calendar_field =
-    by_moment<field_in_text<kOffset, kSize>, field_of_day<kField>, field_of_timestamp<kField>>;
+template <size_t kOffset, size_t kSize, auto QuickDate::*kQuick, auto CivilDate::*kExact>
+Result<NodePtr> calendar_field(Call& call) {
+  const NodePtr& moment = call.arguments[0];
+  if (is_text(*moment)) return per_row<field_in_text<kOffset, kSize>>(call);
+  const Kernel kernel = moment->type_id() == arrow::Type::DATE32 ? calendar_kernel<int32_t, kQuick, kExact>
+                                                                 : calendar_kernel<int64_t, kQuick, kExact>;
+  return apply_kernel(kernel, arrow::int64(), std::move(call.arguments), Effort::Light);
+}
 
 template <size_t kOffset, int64_t kSeconds, int64_t kCount>
 constexpr auto time_field = by_moment<field_in_text<kOffset, 2>, no_clock_field, clock_field<kSeconds, kCount>>;
@@ -188,9 +222,9 @@ constexpr Text kNone = "{} takes no arguments", kOne = "{} requires 1 argument",
 constexpr FunctionEntry kFunctions[] = {
     {"NOW CURRENT_TIMESTAMP", 0, 0, kNone, "*", "", now},
     {"CURRENT_DATE", 0, 0, kNone, "*", "", today},
-    {"YEAR", 1, 1, kOne, "W", kFieldType, calendar_field<0, 4, &CivilDate::year>},
-    {"MONTH", 1, 1, kOne, "W", kFieldType, calendar_field<5, 2, &CivilDate::month>},
-    {"DAY DAYOFMONTH", 1, 1, kOne, "W", kFieldType, calendar_field<8, 2, &CivilDate::day>},
+    {"YEAR", 1, 1, kOne, "W", kFieldType, calendar_field<0, 4, &QuickDate::year, &CivilDate::year>},
+    {"MONTH", 1, 1, kOne, "W", kFieldType, calendar_field<5, 2, &QuickDate::month, &CivilDate::month>},
+    {"DAY DAYOFMONTH", 1, 1, kOne, "W", kFieldType, calendar_field<8, 2, &QuickDate::day, &CivilDate::day>},
     {"HOUR", 1, 1, kOne, "W", kFieldType, time_field<11, 3600, 24>},
     {"MINUTE", 1, 1, kOne, "W", kFieldType, time_field<14, 60, 60>},
     {"SECOND", 1, 1, kOne, "W", kFieldType, time_field<17, 1, 60>},

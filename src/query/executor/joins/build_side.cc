@@ -8,14 +8,15 @@ namespace corvane {
 
 Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Batches batches,
                                                     std::span<const Expression> keys, std::span<const int> columns,
-                                                    MemoryReservation reservation, QueryMemoryBudget& budget) {
+                                                    MemoryReservation reservation, QueryMemoryBudget& budget,
+                                                    bool make_filters) {
   std::unique_ptr<BuildSide> side(new BuildSide(std::move(reservation)));
   side->size_ = count_rows(batches);
   TRY(check_holdable(side->size_));
   side->columns_.resize(schema->num_fields());
   const size_t tasks = 1 + columns.size();
   TRY(parallel_ranges(tasks, side->size_ > kBatchRows ? 1 : tasks, [&](size_t begin, size_t end) -> Status {
-    if (begin == 0) TRY(side->list_by_key(batches, keys, budget));
+    if (begin == 0) TRY(side->list_by_key(batches, keys, budget, make_filters));
     for (size_t task = std::max<size_t>(begin, 1); task < end; ++task) {
       const int column = columns[task - 1];
       side->columns_[column] = MaterializedColumn(TRY(materialize_column(*schema, batches, column)));
@@ -29,7 +30,8 @@ Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Bat
   return side;
 }
 
-Status BuildSide::list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget) {
+Status BuildSide::list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget,
+                              bool make_filters) {
   if (keys.empty()) {
     list_begins_ = {0, static_cast<uint32_t>(size_)};
     longest_list_ = size_;
@@ -37,7 +39,9 @@ Status BuildSide::list_by_key(const Batches& batches, std::span<const Expression
   }
   keys_.emplace(types_of(keys), KeyEquality::Comparison);
   keys_->charge_to(budget);
-  const std::vector<KeyBatch> keyed = TRY(keys_->insert_all(TRY(evaluate_all(keys, batches))));
+  const std::vector<arrow::ArrayVector> values = TRY(evaluate_all(keys, batches));
+  if (make_filters) filters_ = TRY(key_filters(keys, values, reservation_));
+  const std::vector<KeyBatch> keyed = TRY(keys_->insert_all(values));
   TRY(keys_->prepare_to_find());
   longest_list_ = 1;
   if (keys_->size() == size_) return {};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "data/keys/row_keys.h"
+#include "query/executor/joins/join.h"
 #include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
@@ -12,10 +13,13 @@ class BuildSide {
   // Keeps only `columns` of the batches, at their positions. `reservation` has been charged for the batches.
   static Result<std::unique_ptr<BuildSide>> build(const SchemaPtr& schema, Batches batches,
                                                   std::span<const Expression> keys, std::span<const int> columns,
-                                                  MemoryReservation reservation, QueryMemoryBudget& budget);
+                                                  MemoryReservation reservation, QueryMemoryBudget& budget,
+                                                  bool make_filters);
 
   size_t size() const { return size_; }
   size_t longest_list() const { return longest_list_; }
+  // One for each key; none unless `build` was told to make them.
+  const KeyFilters& filters() const { return filters_; }
 
   // For each of `rows` rows of the other side, given its keys, the number of its list or `kNoKey`.
   Result<Selection> find(const arrow::ArrayVector& keys, size_t rows) const;
@@ -36,13 +40,15 @@ class BuildSide {
  private:
   explicit BuildSide(MemoryReservation reservation) : reservation_(std::move(reservation)) {}
 
-  Status list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget);
+  Status list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget,
+                     bool make_filters);
 
   MemoryReservation reservation_;
   size_t size_ = 0;
   size_t longest_list_ = 0;
   size_t row_bytes_ = 0;
   std::vector<MaterializedColumn> columns_;
+  KeyFilters filters_;
   std::optional<RowKeys> keys_;
   Vector<uint32_t> list_begins_;
   RawVector<uint32_t> listed_rows_;

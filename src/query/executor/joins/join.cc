@@ -10,39 +10,6 @@
 namespace corvane {
 namespace {
 
-// A side of the join, and what has been read of it.
-struct Side {
-  Side(SourcePtr input, QueryContext& context)
-      : reader(std::make_unique<WaveReader>(std::move(input), context)), reservation(context.budget) {}
-
-  Status read_wave() {
-    std::optional<Batches> wave = TRY(reader->next_wave());
-    ended = !wave;
-    for (BatchPtr& batch : std::move(wave).value_or(Batches())) {
-      TRY(reservation.grow(byte_size(*batch)));
-      rows += batch->num_rows();
-      batches.push_back(std::move(batch));
-    }
-    return {};
-  }
-
-  std::unique_ptr<WaveReader> reader;
-  MemoryReservation reservation;
-  Batches batches;
-  uint64_t rows = 0;
-  bool ended = false;
-};
-
-// Reads both sides in step, until one has ended and the other is known to be too large to be the build side.
-Result<bool> right_is_far_larger(Side& left, Side& right) {
-  while (true) {
-    const bool larger = right.rows > 2 * left.rows;
-    Side& behind = larger ? left : right;
-    if (behind.ended) return larger;
-    TRY(behind.read_wave());
-  }
-}
-
 // A join whose rows multiply. It reads the probe side ahead, to cut it into morsels of about equal numbers of
 // pairs.
 class MultiplyingJoin final : public BatchSource {
@@ -103,54 +70,52 @@ class MultiplyingJoin final : public BatchSource {
   Morsel next_;
 };
 
-SchemaPtr schema_of(std::span<const int> columns, const arrow::Schema& left, const arrow::Schema& right) {
-  arrow::FieldVector fields;
-  for (const int column : columns) {
-    const bool is_left = column < left.num_fields();
-    fields.push_back((is_left ? left.field(column) : right.field(column - left.num_fields()))->WithNullable(true));
-  }
-  return arrow::schema(std::move(fields));
-}
-
-OrientedJoin orient(Join join, const SchemaPtr& left, const SchemaPtr& right, bool build_left) {
+// What the probe needs to know, once the schemas of both sides are there.
+OrientedJoin orient(Join join, const SchemaPtr& probe, const arrow::Schema& build) {
   const auto pair_columns = [&](std::span<const int> columns) {
     std::vector<PairColumn> result;
     for (const int column : columns) {
-      const bool is_left = column < left->num_fields();
-      result.push_back({is_left == build_left, is_left ? column : column - left->num_fields()});
+      const bool of_build = column >= join.probe_width;
+      result.push_back({of_build, of_build ? column - join.probe_width : column});
     }
     return result;
   };
   OrientedJoin oriented{
-      .type = join.type == JoinType::Right   ? JoinType::Left
-              : join.type == JoinType::Cross ? JoinType::Inner
-                                             : join.type,
-      .probe_keys = std::move(build_left ? join.right_keys : join.left_keys),
-      .build_keys = std::move(build_left ? join.left_keys : join.right_keys),
+      .type = join.type,
+      .probe_keys = std::move(join.probe_keys),
+      .build_keys = std::move(join.build_keys),
       .output = pair_columns(join.output),
-      .probe_schema = build_left ? right : left,
-      .output_schema = schema_of(join.output, *left, *right),
+      .probe_schema = probe,
+      .output_schema = std::move(join.output_schema),
   };
   if (join.residual) {
     const std::vector<int> columns = join.residual->columns();
-    std::vector<int> new_index(left->num_fields() + right->num_fields(), -1);
-    for (size_t i = 0; i < columns.size(); ++i) new_index[columns[i]] = i;
+    std::vector<int> new_index(join.probe_width + build.num_fields(), -1);
+    arrow::FieldVector fields;
+    for (size_t i = 0; i < columns.size(); ++i) new_index[columns[i]] = static_cast<int>(i);
     oriented.residual = join.residual->remapped(new_index);
     oriented.residual->prepare();
     oriented.residual_columns = pair_columns(columns);
-    oriented.residual_schema = schema_of(columns, *left, *right);
+    for (const PairColumn& column : oriented.residual_columns) {
+      fields.push_back(
+          (column.from_build_side ? build.field(column.index) : probe->field(column.index))->WithNullable(true));
+    }
+    oriented.residual_schema = arrow::schema(std::move(fields));
   }
   for (const Expression& key : oriented.probe_keys) key.prepare();
   return oriented;
 }
 
-std::vector<int> build_columns(const OrientedJoin& join) {
+// The columns that are read of the build side.
+std::vector<int> build_columns(const Join& join) {
   std::set<int> columns;
-  for (const auto* list : {&join.output, &join.residual_columns}) {
-    for (const PairColumn& column : *list) {
-      if (column.from_build_side) columns.insert(column.index);
+  const auto add = [&](std::span<const int> read) {
+    for (const int column : read) {
+      if (column >= join.probe_width) columns.insert(column - join.probe_width);
     }
-  }
+  };
+  add(join.output);
+  if (join.residual) add(join.residual->columns());
   return {columns.begin(), columns.end()};
 }
 
@@ -169,35 +134,35 @@ SourcePtr unmatched_build_rows(const std::shared_ptr<PairMaker>& maker) {
   });
 }
 
-Result<SourcePtr> open_join(SourcePtr left_input, SourcePtr right_input, Join description, QueryContext& context) {
-  Side left(std::move(left_input), context), right(std::move(right_input), context);
-  const bool may_swap = description.type == JoinType::Inner && !description.left_keys.empty();
-  const bool build_left = may_swap ? TRY(right_is_far_larger(left, right)) : description.type == JoinType::Right;
-  OrientedJoin oriented = orient(std::move(description), left.reader->schema(), right.reader->schema(), build_left);
-
-  Side &build = build_left ? left : right, &probe = build_left ? right : left;
-  while (!build.ended) TRY(build.read_wave());
-  if (build.rows == 0 && (oriented.type == JoinType::Inner || oriented.type == JoinType::Semi)) {
-    return source_of(oriented.output_schema, {});
-  }
-  std::unique_ptr<BuildSide> rows =
-      TRY(BuildSide::build(build.reader->schema(), std::move(build.batches), oriented.build_keys,
-                           build_columns(oriented), std::move(build.reservation), context.budget));
-  SourcePtr read_ahead = source_of(oriented.probe_schema, std::move(probe.batches));
-  const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
-  SourcePtr pairs = probe_with(chain(std::move(read_ahead), std::move(probe.reader)), maker, context);
-  if (maker->join().type != JoinType::Full) return pairs;
-  return chain(std::move(pairs), unmatched_build_rows(maker));
-}
-
 }  // namespace
 
-SourcePtr join(SourcePtr left, SourcePtr right, Join description, QueryContext& context) {
-  SchemaPtr schema = schema_of(description.output, *left->schema(), *right->schema());
-  return deferred(std::move(schema), [left = std::move(left), right = std::move(right),
-                                      description = std::move(description), &context]() mutable {
-    return open_join(std::move(left), std::move(right), std::move(description), context);
-  });
+Result<KeyFilters> key_filters(std::span<const Expression> keys, std::span<const arrow::ArrayVector> batches,
+                               MemoryReservation& reservation) {
+  KeyFilters filters(keys.size());
+  TRY(parallel_for(keys.size(), [&](size_t key) -> Status {
+    arrow::ArrayVector pieces;
+    for (const arrow::ArrayVector& batch : batches) pieces.push_back(batch[key]);
+    filters[key] = ColumnPredicate::among_keys(keys[key].type(), pieces);
+    return filters[key] ? reservation.grow(filters[key]->byte_size()) : Status();
+  }));
+  return filters;
+}
+
+Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context) {
+  MemoryReservation reservation(context.budget);
+  Batches batches = TRY(collect(*build, context, {}, &reservation));
+  if (batches.empty() && (description.type == JoinType::Inner || description.type == JoinType::Semi)) {
+    return source_of(description.output_schema, {});
+  }
+  std::unique_ptr<BuildSide> rows =
+      TRY(BuildSide::build(build->schema(), std::move(batches), description.build_keys, build_columns(description),
+                           std::move(reservation), context.budget, description.filter_probe));
+  SourcePtr probe = TRY(open_probe(rows->filters()));
+  OrientedJoin oriented = orient(std::move(description), probe->schema(), *build->schema());
+  const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
+  SourcePtr pairs = probe_with(std::move(probe), maker, context);
+  if (maker->join().type != JoinType::Full) return pairs;
+  return chain(std::move(pairs), unmatched_build_rows(maker));
 }
 
 }  // namespace corvane

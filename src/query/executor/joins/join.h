@@ -6,19 +6,31 @@
 
 namespace corvane {
 
-// A *pair* has the columns of the left side, then those of the right side.
+// For each key a predicate that holds for its value in every row that can have a partner; nothing where that would
+// cost more than it saves.
+using KeyFilters = std::vector<std::optional<ColumnPredicate>>;
+
+// A *pair* has the columns of the probe side, then those of the build side.
 struct Join {
+  // LEFT, SEMI and ANTI are about the rows of the probe side. There is no RIGHT.
   JoinType type = JoinType::Inner;
-  // The equalities of ON as `as_keys` gives them, each key over the batches of its own side; keys of unlike types match
-  // nothing. Without keys every pair is a candidate.
-  std::vector<Expression> left_keys, right_keys;
-  std::optional<Expression> residual;  // the rest of ON, a predicate over a pair
-  std::vector<int> output;             // the columns of a pair that are wanted; for SEMI and ANTI, left ones only
+  // Equal where a pair matches, as `as_keys` gives them, each over the batches of its own side. Without keys every pair
+  // is a candidate.
+  std::vector<Expression> probe_keys, build_keys;
+  std::optional<Expression> residual;  // the other conditions, a predicate over a pair
+  std::vector<int> output;  // the columns of a pair that are wanted; for SEMI and ANTI, of the probe side only
+  SchemaPtr output_schema;
+  int probe_width = 0;        // how many columns the probe side has
+  bool filter_probe = false;  // whether its rows are worth filtering by the keys of the build side
 };
 
-// Rows come in left order, the partners of one row in right order, and a left row without a partner at its place; a
-// FULL join adds the right rows without one at the end. The sides change roles in a RIGHT join, and in an INNER join on
-// keys whose right side has more than twice the rows of the left. The columns keep the names they have in their sides.
-SourcePtr join(SourcePtr left, SourcePtr right, Join description, QueryContext& context);
+// Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that
+// of the build side, and a row without a partner at its place; a FULL join adds the build rows without one at the end.
+using OpenProbe = FunctionRef<Result<SourcePtr>(const KeyFilters&)>;
+Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context);
+
+// The filters by the keys of some rows. `reservation` is charged for them.
+Result<KeyFilters> key_filters(std::span<const Expression> keys, std::span<const arrow::ArrayVector> batches,
+                               MemoryReservation& reservation);
 
 }  // namespace corvane

@@ -59,7 +59,7 @@ class Ordering {
   Status read(BatchSource& input) {
     for (const Expression& key : computed_) key.prepare();
     const size_t wave = end_ == UINT64_MAX ? SIZE_MAX : thread_count();
-    const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 8 * thread_count();
+    const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 64 * thread_count();
     return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
       TRY(tighten_bound());
       std::vector<Batches> morsels(count);

@@ -1,8 +1,9 @@
 #include "query/executor/plan/join_relation.h"
 
-#include <numeric>
-
 #include "query/executor/joins/join.h"
+#include "query/executor/operators/materialized_rows.h"
+#include "query/executor/plan/inner_join.h"
+#include "query/planner/rewrites.h"
 
 namespace corvane {
 namespace {
@@ -18,103 +19,227 @@ Side side_of(const Expression& expression, int left_width) {
   return read.back() < left_width ? Side::Left : read.front() >= left_width ? Side::Right : Side::Both;
 }
 
-// An equality of the two sides becomes a key, so that `FROM a, b WHERE a.k = b.k` is no product either.
-void add_condition(JoinTerms& terms, Expression condition, int left_width) {
-  if (auto sides = condition.as_equality()) {
-    auto& [left, right] = *sides;
-    if (side_of(left, left_width) == Side::Right) std::swap(left, right);
-    if (side_of(left, left_width) == Side::Left && side_of(right, left_width) == Side::Right) {
-      terms.left_keys.push_back(std::move(left));
-      return terms.right_keys.push_back(std::move(right));
-    }
-  }
-  terms.conditions.push_back(std::move(condition));
-}
-
+// The conditions of an outer, SEMI or ANTI join, and those from above, where they are tested.
 struct PlacedConditions {
-  Expressions left, right, pairs;
+  Expressions left, right;  // before the rows meet
+  Expressions left_keys, right_keys;
+  Expressions pairs;       // further conditions of ON
+  Expressions afterwards;  // on the finished rows
 };
 
-// Each condition goes to the one side that it reads, where that is allowed.
-void place(Expressions conditions, int left_width, bool left_allowed, bool right_allowed, PlacedConditions& placed,
-           Expressions& others) {
-  for (Expression& condition : conditions) {
-    const Side side = condition.is_random() ? Side::Both : side_of(condition, left_width);
-    const bool goes_left = left_allowed && (side == Side::Left || side == Side::None);
-    const bool goes_right = right_allowed && (side == Side::Right || side == Side::None);
-    (goes_left ? placed.left : goes_right ? placed.right : others).push_back(std::move(condition));
-  }
+// Leaves a condition to the one side that it reads, where that side may be thinned out. Says whether it is settled by
+// that: one that may fail is only a hint there.
+bool leave_to_side(const Expression& condition, int left_width, bool thins_left, bool thins_right,
+                   PlacedConditions& placed) {
+  if (condition.is_random() || condition.is_correlated() || !rewrites_enabled()) return false;
+  const Side side = side_of(condition, left_width);
+  const bool goes_left = thins_left && (side == Side::Left || side == Side::None);
+  const bool goes_right = thins_right && (side == Side::Right || side == Side::None);
+  if (!goes_left && !goes_right) return false;
+  (goes_left ? placed.left : placed.right).push_back(condition.as_hint());
+  return !condition.can_fail();
 }
 
 class Joined final : public Relation {
  public:
-  Joined(RelationPtr left, RelationPtr right, JoinTerms terms, QueryContext& context)
-      : Relation(left->width() + (shows_right_side(terms.type) ? right->width() : 0)),
+  Joined(RelationPtr left, RelationPtr right, JoinType type, Expressions conditions, QueryContext& context)
+      : Relation(left->width() + (shows_right_side(type) ? right->width() : 0)),
         left_(std::move(left)),
         right_(std::move(right)),
-        terms_(std::move(terms)),
+        type_(type),
+        conditions_(std::move(conditions)),
         context_(context) {}
 
-  Result<SourcePtr> open(RowRequest request) const override {
-    const JoinType type = terms_.type;
+  TypePtr type(int column) const override {
+    return column < left_->width() ? left_->type(column) : right_->type(column - left_->width());
+  }
+
+  // A planner that finds this join below another step plans it only when it is opened.
+  double estimate_rows(const Expressions& conditions) const override {
     PlacedConditions placed;
-    // ON cannot thin out a side whose rows come also without a partner; WHERE not one that is padded with NULLs.
-    const bool keeps_left = type == JoinType::Left || type == JoinType::Full || type == JoinType::Anti;
-    place(terms_.conditions, left_->width(), !keeps_left, !pads_left(type), placed, placed.pairs);
-    Expressions afterwards;
-    place(std::move(request.conditions), left_->width(), !pads_left(type), is_inner(type) || type == JoinType::Right,
-          placed, is_inner(type) ? placed.pairs : afterwards);
-    return open_and_filter(width(), {std::move(request.columns), std::move(afterwards)},
-                           [&](const Columns& columns, RowBound) { return open_pairs(columns, std::move(placed)); });
+    size_t others = 0;
+    for (const Expression& condition : conditions) {
+      others += !leave_to_side(condition, left_->width(), true, shows_right_side(type_), placed);
+    }
+    in_own_side(placed.right);
+    const double left_rows = left_->estimate_rows(placed.left);
+    if (!shows_right_side(type_)) return guess_rows(left_rows, others + 1);
+    const double right_rows = right_->estimate_rows(placed.right);
+    return guess_rows(type_ == JoinType::Cross && conditions_.empty() && others == 0 ? left_rows * right_rows
+                                                                                     : std::max(left_rows, right_rows),
+                      others);
+  }
+  double distinct_values(int column) const override {
+    return column < left_->width() ? left_->distinct_values(column) : right_->distinct_values(column - left_->width());
+  }
+
+  bool add_to(JoinInputs& join, int first_column) const override {
+    if (!is_inner(type_under(join, first_column))) return false;
+    join.add_conditions(conditions_, first_column);
+    join.add(right_, first_column + left_->width(), {});
+    join.add(left_, first_column, {});
+    return true;
+  }
+
+  Result<SourcePtr> open(RowRequest request) const override {
+    JoinInputs join(width());
+    join.add_conditions(request.conditions, 0);
+    const JoinType type = type_under(join, 0);
+    if (!is_inner(type)) return open_outer(type, std::move(request));
+    add_to(join, 0);
+    SchemaPtr schema = schema_of(request.columns, *this);
+    return deferred(std::move(schema),
+                    [join = std::move(join), columns = std::move(request.columns), &context = context_]() mutable {
+                      return open_inner_join(std::move(join), columns, context);
+                    });
   }
 
  private:
-  Result<SourcePtr> open_pairs(const Columns& columns, PlacedConditions placed) const {
+  // What the join comes to, given what the conditions above it turn away.
+  JoinType type_under(const JoinInputs& join, int first_column) const {
+    if (!rewrites_enabled() || !shows_right_side(type_) || is_inner(type_)) return type_;
+    const bool left_may_be_padded = pads_left(type_) && !join.turn_away_padding(*left_, first_column);
+    const bool right_may_be_padded =
+        pads_right(type_) && !join.turn_away_padding(*right_, first_column + left_->width());
+    if (left_may_be_padded) return right_may_be_padded ? JoinType::Full : JoinType::Right;
+    return right_may_be_padded ? JoinType::Left : JoinType::Inner;
+  }
+
+  void in_own_side(Expressions& of_right) const {
+    Columns own(left_->width() + right_->width());
+    std::iota(own.begin(), own.end(), -left_->width());
+    for (Expression& condition : of_right) condition = condition.remapped(own);
+  }
+
+  PlacedConditions place(JoinType type, const Expressions& from_above) const {
+    PlacedConditions placed;
     const int left_width = left_->width();
-    Columns in_own_side(left_width + right_->width());
-    std::iota(in_own_side.begin(), in_own_side.end(), -left_width);
+    // ON can't thin out a side whose rows come also without a partner; WHERE not one that is padded with NULLs.
+    const bool keeps_left = pads_right(type) || type == JoinType::Anti;
+    for (const Expression& condition : conditions_) {
+      if (leave_to_side(condition, left_width, !keeps_left, !pads_left(type), placed)) continue;
+      // A key is computed for all rows, so one that may fail must not come before another condition.
+      if (!condition.can_fail() || placed.pairs.empty()) {
+        if (auto sides = condition.as_equality()) {
+          auto& [left, right] = *sides;
+          if (side_of(left, left_width) == Side::Right) std::swap(left, right);
+          if (side_of(left, left_width) == Side::Left && side_of(right, left_width) == Side::Right) {
+            placed.left_keys.push_back(std::move(left));
+            placed.right_keys.push_back(std::move(right));
+            continue;
+          }
+        }
+      }
+      placed.pairs.push_back(condition);
+    }
+    for (const Expression& condition : from_above) {
+      if (!leave_to_side(condition, left_width, !pads_left(type), type == JoinType::Right, placed)) {
+        placed.afterwards.push_back(condition);
+      }
+    }
+    return placed;
+  }
 
-    JoinTerms terms{terms_.type, terms_.left_keys, terms_.right_keys};
-    for (Expression& condition : placed.pairs) add_condition(terms, std::move(condition), left_width);
+  Result<SourcePtr> open_outer(JoinType type, RowRequest request) const {
+    PlacedConditions placed = place(type, request.conditions);
+    RowRequest finished{std::move(request.columns), std::move(placed.afterwards)};
+    return open_and_filter(width(), std::move(finished), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
+      auto self = std::static_pointer_cast<const Joined>(shared_from_this());
+      return deferred(schema_of(columns, *this), [self, type, columns, placed = std::move(placed)]() mutable {
+        return self->open_pairs(type, columns, std::move(placed));
+      });
+    });
+  }
 
+  // One side of a join that is no inner join: for a RIGHT join they change roles.
+  struct Role {
+    RelationPtr relation;
+    Columns columns;
+    Expressions conditions, keys;
+
+    Result<SourcePtr> open(const Expressions& further = {}) const {
+      RowRequest request{columns, conditions};
+      std::ranges::copy(further, std::back_inserter(request.conditions));
+      return relation->open(std::move(request));
+    }
+    double rows() const { return relation->estimate_rows(conditions); }
+  };
+
+  Result<SourcePtr> open_pairs(JoinType type, const Columns& columns, PlacedConditions placed) const {
+    const int left_width = left_->width(), pair_width = left_width + right_->width();
+    const bool swapped = type == JoinType::Right;
+    in_own_side(placed.right);
+    in_own_side(placed.right_keys);
+
+    Join description{.type = swapped ? JoinType::Left : type, .output_schema = schema_of(columns, *this)};
     InputColumns left(left_width), right(right_->width());
-    Join description{.type = terms_.type};
-    if (is_inner(terms_.type)) description.type = terms.left_keys.empty() ? JoinType::Cross : JoinType::Inner;
-    for (const Expression& key : terms.left_keys) description.left_keys.push_back(left.add(key));
-    for (const Expression& key : terms.right_keys)
-      description.right_keys.push_back(right.add(key.remapped(in_own_side)));
-    for (Expression& condition : placed.right) condition = condition.remapped(in_own_side);
-
+    for (Expression& key : placed.left_keys) key = left.add(key);
+    for (Expression& key : placed.right_keys) key = right.add(key);
     Columns paired = columns;
-    if (!terms.conditions.empty()) {
-      description.residual = Expression::all_of(std::move(terms.conditions));
+    if (!placed.pairs.empty()) {
+      description.residual = Expression::all_of(std::move(placed.pairs));
       std::ranges::copy(description.residual->columns(), std::back_inserter(paired));
     }
-    // The left side first: the right one's columns stand behind all of its.
-    Columns in_pair(in_own_side.size(), -1);
-    for (const int column : paired) {
-      if (column < left_width) in_pair[column] = left.add(column);
-    }
-    for (const int column : paired) {
-      if (column >= left_width) in_pair[column] = std::ssize(left.columns()) + right.add(in_own_side[column]);
-    }
+    for (const int column : paired) column < left_width ? left.add(column) : right.add(column - left_width);
+
+    Role probe{left_, left.columns(), std::move(placed.left), std::move(placed.left_keys)};
+    Role build{right_, right.columns(), std::move(placed.right), std::move(placed.right_keys)};
+    if (swapped) std::swap(probe, build);
+    description.probe_width = static_cast<int>(probe.columns.size());
+    Columns in_pair(pair_width, -1);
+    const auto number = [&](const InputColumns& side, int first_column, int first_position) {
+      for (size_t i = 0; i < side.columns().size(); ++i) {
+        in_pair[first_column + side.columns()[i]] = first_position + static_cast<int>(i);
+      }
+    };
+    number(left, 0, swapped ? description.probe_width : 0);
+    number(right, left_width, swapped ? 0 : description.probe_width);
     if (description.residual) description.residual = description.residual->remapped(in_pair);
     for (const int column : columns) description.output.push_back(in_pair[column]);
+    description.probe_keys = probe.keys;
+    description.build_keys = build.keys;
+    return join_roles(probe, build, std::move(description));
+  }
 
-    SourcePtr left_rows = TRY(left_->open({left.columns(), std::move(placed.left)}));
-    SourcePtr right_rows = TRY(right_->open({right.columns(), std::move(placed.right)}));
-    return join(std::move(left_rows), std::move(right_rows), std::move(description), context_);
+  Result<SourcePtr> join_roles(const Role& probe, const Role& build, Join description) const {
+    constexpr double kFarFewer = 8, kLeastRowsToFilter = 4 * kBatchRows;
+    const bool may_filter = rewrites_enabled() && !probe.keys.empty() && description.type != JoinType::Full;
+    const double build_rows = may_filter ? build.rows() : 0, probe_rows = may_filter ? probe.rows() : 0;
+    if (build_rows >= kLeastRowsToFilter && kFarFewer * probe_rows < build_rows) {
+      // The few rows that are kept come first, and their keys thin out the build side.
+      const RowsPtr rows = TRY(collect_charged(*TRY(probe.open()), context_));
+      MemoryReservation reservation(context_.budget);
+      const KeyFilters filters =
+          TRY(key_filters(probe.keys, TRY(evaluate_all(probe.keys, rows->batches)), reservation));
+      SourcePtr matching = TRY(build.open(conditions_by_key(build, filters)));
+      return join(
+          std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
+          std::move(description), context_);
+    }
+    description.filter_probe = may_filter && description.type == JoinType::Semi && probe_rows >= kLeastRowsToFilter;
+    const auto open_probe = [&](const KeyFilters& filters) { return probe.open(conditions_by_key(probe, filters)); };
+    return join(TRY(build.open()), open_probe, std::move(description), context_);
+  }
+
+  // `filters` on the keys of `role`, over the columns of its relation.
+  static Expressions conditions_by_key(const Role& role, const KeyFilters& filters) {
+    Expressions conditions;
+    for (size_t key = 0; key < filters.size(); ++key) {
+      if (filters[key]) conditions.push_back(role.keys[key].remapped(role.columns).meets(*filters[key]));
+    }
+    return conditions;
   }
 
   RelationPtr left_, right_;
-  JoinTerms terms_;
+  JoinType type_;
+  Expressions conditions_;
   QueryContext& context_;
 };
 
 }  // namespace
 
-RelationPtr joined(RelationPtr left, RelationPtr right, JoinTerms terms, QueryContext& context) {
-  return std::make_shared<Joined>(std::move(left), std::move(right), std::move(terms), context);
+RelationPtr joined(RelationPtr left, RelationPtr right, JoinType type, Expressions conditions, QueryContext& context) {
+  return std::make_shared<Joined>(std::move(left), std::move(right), type, std::move(conditions), context);
 }
 
 }  // namespace corvane

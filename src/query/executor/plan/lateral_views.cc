@@ -68,8 +68,17 @@ class Exploded final : public Relation {
         with_text_(extended(std::move(input), {std::move(text)})),
         outer_(outer) {}
 
+  TypePtr type(int column) const override {
+    return column < first_new_ ? with_text_->type(column) : column == first_new_ ? arrow::int64() : arrow::utf8();
+  }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    constexpr double kPiecesOfText = 4;
+    return guess_rows(kPiecesOfText * with_text_->estimate_rows({}), conditions.size());
+  }
+
   Result<SourcePtr> open(RowRequest request) const override {
-    Expressions early = take_leading_conditions(request.conditions, [&](int column) { return column < first_new_; });
+    Expressions early = take_conditions(request.conditions, [&](int column) { return column < first_new_; });
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       InputColumns needed(with_text_->width());
       const int kept =
@@ -109,8 +118,16 @@ class Stacked final : public Relation {
         blocks_(std::move(blocks)),
         context_(context) {}
 
+  TypePtr type(int column) const override {
+    return column < input_->width() ? input_->type(column) : blocks_[0][column - input_->width()].type();
+  }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    return guess_rows(static_cast<double>(blocks_.size()) * input_->estimate_rows({}), conditions.size());
+  }
+
   Result<SourcePtr> open(RowRequest request) const override {
-    Expressions early = take_leading_conditions(request.conditions, *input_);
+    Expressions early = take_conditions(request.conditions, *input_);
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
       return open_rows(columns, std::move(early), row_bound);
     });

@@ -1,6 +1,11 @@
 #include "query/executor/plan/relation.h"
 
+#include <cmath>
 #include <ranges>
+
+#include "query/executor/plan/inner_join.h"
+#include "query/planner/rewrites.h"
+#include "storage/on_demand/mmap_scan/estimate.h"
 
 namespace corvane {
 namespace {
@@ -9,17 +14,66 @@ bool is_identity(const Columns& positions, int width) {
   return std::ranges::equal(positions, std::views::iota(0, width));
 }
 
-class Scanned final : public Relation {
+ScanPredicate scan_predicate(const Expressions& conditions) {
+  std::vector<ScanPredicate> tests;
+  std::ranges::transform(conditions, std::back_inserter(tests), to_scan_predicate);
+  return ScanPredicate::all_of(std::move(tests));
+}
+
+// Opens a scan by `open`. A correlated subquery runs for many rows at once, and so behind it.
+Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<SourcePtr>(ScanRequest)> open) {
+  Expressions& conditions = request.conditions;
+  const auto is_correlated = [](const Expression& condition) { return condition.is_correlated(); };
+  if (std::ranges::none_of(conditions, is_correlated)) {
+    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound});
+  }
+  const auto first = std::ranges::find_if(conditions, is_correlated);
+  const auto behind = std::stable_partition(first, conditions.end(), [&](const Expression& condition) {
+    return rewrites_enabled() && !condition.is_correlated() && !condition.can_fail();
+  });
+  const Expressions early(conditions.begin(), behind);
+  conditions.erase(conditions.begin(), behind);
+  return open_and_filter(width, std::move(request), [&](const Columns& columns, RowBound) {
+    return open({columns, scan_predicate(early)});
+  });
+}
+
+class ScannedTable final : public Relation {
  public:
-  Scanned(int width, Scanner scanner) : Relation(width), scanner_(std::move(scanner)) {}
+  explicit ScannedTable(SnapshotPtr table) : Relation(table->arrow_schema()->num_fields()), table_(std::move(table)) {}
+
+  TypePtr type(int column) const override { return logical_type(table_->arrow_schema()->field(column)->type()); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    std::vector<ScanPredicate> tests;
-    std::ranges::transform(request.conditions, std::back_inserter(tests), to_scan_predicate);
-    return scanner_({std::move(request.columns), ScanPredicate::all_of(std::move(tests)), request.row_bound});
+    return open_scan(width(), std::move(request),
+                     [&](ScanRequest scanned) { return scan(table_, std::move(scanned)); });
+  }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    return corvane::estimate_rows(*table_, scan_predicate(conditions));
+  }
+  double distinct_values(int column) const override { return corvane::distinct_values(*table_, column); }
+
+ private:
+  SnapshotPtr table_;
+};
+
+class Scanned final : public Relation {
+ public:
+  Scanned(SchemaPtr schema, Scanner scanner)
+      : Relation(schema->num_fields()), schema_(std::move(schema)), scanner_(std::move(scanner)) {}
+
+  TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
+
+  Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    constexpr double kRowsOfFile = 100'000;
+    return guess_rows(kRowsOfFile, conditions.size());
   }
 
  private:
+  SchemaPtr schema_;
   Scanner scanner_;
 };
 
@@ -27,10 +81,32 @@ class InMemory final : public Relation {
  public:
   explicit InMemory(RowsPtr rows) : Relation(rows->schema->num_fields()), rows_(std::move(rows)) {}
 
+  TypePtr type(int column) const override { return logical_type(rows_->schema->field(column)->type()); }
+
   Result<SourcePtr> open(RowRequest request) const override {
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       return pick(source_of(rows_), columns);
     });
+  }
+
+  // By the rows of some batches, which are evenly spread.
+  double estimate_rows(const Expressions& conditions) const override {
+    constexpr size_t kMostBatches = 8;
+    constexpr int64_t kMostRowsOfBatch = 1024;
+    const auto rows = static_cast<double>(count_rows(rows_->batches));
+    if (conditions.empty() || rows == 0) return rows;
+    const Expression predicate = Expression::all_of(conditions);
+    predicate.prepare();
+    const size_t step = 1 + (rows_->batches.size() - 1) / kMostBatches;
+    double tested = 0, passed = 0;
+    for (size_t i = 0; i < rows_->batches.size(); i += step) {
+      const BatchPtr some = rows_->batches[i]->Slice(0, kMostRowsOfBatch);
+      const Result<Selection> found = predicate.select(some);
+      if (!found) return guess_rows(rows, conditions.size());
+      tested += some->num_rows();
+      passed += found->size();
+    }
+    return rows * std::max(passed, 0.5) / std::max(tested, 1.0);
   }
 
  private:
@@ -42,9 +118,27 @@ class Filtered final : public Relation {
   Filtered(RelationPtr input, Expressions conditions)
       : Relation(input->width()), input_(std::move(input)), conditions_(std::move(conditions)) {}
 
+  TypePtr type(int column) const override { return input_->type(column); }
+
   Result<SourcePtr> open(RowRequest request) const override {
     request.conditions.insert(request.conditions.begin(), conditions_.begin(), conditions_.end());
     return input_->open(std::move(request));
+  }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    Expressions all;
+    for (const Expression& condition : conditions_) {
+      if (!condition.is_correlated()) all.push_back(condition.as_hint());
+    }
+    const double rows = input_->estimate_rows((all.insert(all.end(), conditions.begin(), conditions.end()), all));
+    return guess_rows(rows, conditions_.size() + conditions.size() - all.size());
+  }
+  double distinct_values(int column) const override { return input_->distinct_values(column); }
+
+  bool add_to(JoinInputs& join, int first_column) const override {
+    if (std::ranges::any_of(conditions_, &Expression::is_random)) return false;
+    join.add(input_, first_column, conditions_);
+    return true;
   }
 
  private:
@@ -59,8 +153,21 @@ class Extended final : public Relation {
         input_(std::move(input)),
         expressions_(std::move(expressions)) {}
 
+  TypePtr type(int column) const override {
+    return column < input_->width() ? input_->type(column) : expressions_[column - input_->width()].type();
+  }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    Expressions rest = conditions;
+    const Expressions early = take_conditions(rest, *input_);
+    return guess_rows(input_->estimate_rows(early), rest.size());
+  }
+  double distinct_values(int column) const override {
+    return column < input_->width() ? input_->distinct_values(column) : Relation::distinct_values(column);
+  }
+
   Result<SourcePtr> open(RowRequest request) const override {
-    Expressions early = take_leading_conditions(request.conditions, *input_);
+    Expressions early = take_conditions(request.conditions, *input_);
     if (request.conditions.empty()) {
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound});
@@ -106,6 +213,11 @@ class Extended final : public Relation {
 
 }  // namespace
 
+double Relation::distinct_values(int) const { return estimate_rows({}); }
+bool Relation::add_to(JoinInputs&, int) const { return false; }
+
+double guess_rows(double rows, size_t conditions) { return rows * std::pow(0.25, conditions); }
+
 int InputColumns::add(int column) {
   if (!has(column)) {
     positions_[column] = static_cast<int>(columns_.size());
@@ -147,6 +259,13 @@ SourcePtr pick(SourcePtr input, Columns positions, SchemaPtr schema) {
   return transform(std::move(input), std::move(schema), std::move(step));
 }
 
+SchemaPtr schema_of(const Columns& columns, const Relation& relation) {
+  arrow::FieldVector fields;
+  fields.reserve(columns.size());
+  for (const int column : columns) fields.push_back(arrow::field("", relation.type(column)));
+  return arrow::schema(std::move(fields));
+}
+
 Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open) {
   if (request.conditions.empty()) return open(request.columns, request.row_bound);
   InputColumns needed(width);
@@ -156,20 +275,28 @@ Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open) 
   return pick(filter(std::move(rows), std::move(predicate)), positions);
 }
 
-Expressions take_leading_conditions(Expressions& conditions, const Relation& input) {
-  return take_leading_conditions(conditions, [&](int column) { return column < input.width(); });
+Expressions take_conditions(Expressions& conditions, const Relation& input) {
+  return take_conditions(conditions, [&](int column) { return column < input.width(); });
 }
 
-Expressions take_leading_conditions(Expressions& conditions, FunctionRef<bool(int)> passes_on) {
-  const auto end = std::ranges::find_if(conditions, [&](const Expression& condition) {
-    return condition.is_random() || !std::ranges::all_of(condition.columns(), passes_on);
+Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int)> passes_on) {
+  Expressions taken;
+  if (!rewrites_enabled()) return taken;
+  bool overtakes = false;
+  std::erase_if(conditions, [&](const Expression& condition) {
+    const bool moves = !condition.is_random() && !(overtakes && condition.can_fail()) &&
+                       std::ranges::all_of(condition.columns(), passes_on);
+    overtakes |= !moves;
+    if (moves) taken.push_back(condition);
+    return moves;
   });
-  Expressions leading(conditions.begin(), end);
-  conditions.erase(conditions.begin(), end);
-  return leading;
+  return taken;
 }
 
-RelationPtr scanned(int width, Scanner scanner) { return std::make_shared<Scanned>(width, std::move(scanner)); }
+RelationPtr scanned(SnapshotPtr table) { return std::make_shared<ScannedTable>(std::move(table)); }
+RelationPtr scanned(SchemaPtr schema, Scanner scanner) {
+  return std::make_shared<Scanned>(std::move(schema), std::move(scanner));
+}
 
 RowsPtr collected_rows(SchemaPtr schema, Batches batches, MemoryReservation reservation) {
   return std::make_shared<CollectedRows>(std::move(schema), std::move(batches), std::move(reservation));

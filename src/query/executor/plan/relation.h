@@ -23,22 +23,38 @@ struct RowRequest {
   RowBound row_bound;      // a promise to use no more rows than these
 };
 
+class JoinInputs;
+
 // Immutable: it may be opened any number of times, from any thread.
-class Relation {
+class Relation : public std::enable_shared_from_this<Relation> {
  public:
   explicit Relation(int width) : width_(width) {}
   virtual ~Relation() = default;
 
   int width() const { return width_; }
+  virtual TypePtr type(int column) const = 0;
 
   // The names in the source's schema mean nothing. The source does not need the relation to live on.
   virtual Result<SourcePtr> open(RowRequest request) const = 0;
+
+  // For the planner of joins, which asks often: they read at most a sample. Where nothing is known they are a guess.
+  // About how many rows meet `conditions`, of which none is correlated.
+  virtual double estimate_rows(const Expressions& conditions) const = 0;
+  // At most so many values are in the column.
+  virtual double distinct_values(int column) const;
+
+  // Adds the inputs and conditions of an inner join to those of the join around it, and says whether it is one. Its
+  // columns are there from `first_column` on.
+  virtual bool add_to(JoinInputs& join, int first_column) const;
 
  private:
   int width_;
 };
 
 using RelationPtr = std::shared_ptr<const Relation>;
+
+// About how many of `rows` rows meet `conditions`, of which nothing is known.
+double guess_rows(double rows, size_t conditions);
 
 // The columns that a step asks of its input, and where each then stands in the batches.
 class InputColumns {
@@ -65,19 +81,23 @@ SourcePtr pick(SourcePtr input, const Columns& positions);
 // The columns at `positions`, under the names of `schema`.
 SourcePtr pick(SourcePtr input, Columns positions, SchemaPtr schema);
 
+// The schema of a source of these columns of `relation`.
+SchemaPtr schema_of(const Columns& columns, const Relation& relation);
+
 // For a step that can do nothing with conditions: `open` gives all its rows, and they are tested afterwards.
 using OpenRows = FunctionRef<Result<SourcePtr>(const Columns&, RowBound)>;
 Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open);
 
-// Takes the conditions from the front of `conditions` that a step can leave to its input: those that read only columns
-// which it passes on. None overtakes another, since the first may be what keeps the second from failing.
-Expressions take_leading_conditions(Expressions& conditions, FunctionRef<bool(int column)> passes_on);
+// Takes from `conditions` those that a step can leave to its input: those that read only columns which it passes on.
+// One that may fail never overtakes another, which may be what keeps it from failing.
+Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int column)> passes_on);
 // For a step that passes on all the columns of `input`.
-Expressions take_leading_conditions(Expressions& conditions, const Relation& input);
+Expressions take_conditions(Expressions& conditions, const Relation& input);
 
-// Whatever can be scanned as a table is: a snapshot, a file.
+RelationPtr scanned(SnapshotPtr table);
+// Whatever else can be scanned as a table is.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
-RelationPtr scanned(int width, Scanner scanner);
+RelationPtr scanned(SchemaPtr schema, Scanner scanner);
 
 // Rows in memory. What they have been charged stays so while a relation or a source of them lives.
 struct CollectedRows {

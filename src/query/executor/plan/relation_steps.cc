@@ -4,6 +4,7 @@
 
 #include "query/executor/operators/distinct.h"
 #include "query/executor/operators/set_operations.h"
+#include "query/executor/plan/partial_groups.h"
 
 namespace corvane {
 namespace {
@@ -11,7 +12,7 @@ namespace {
 // A condition on keys takes or leaves whole groups of rows, so it may be tested before they are formed. But a float
 // key stands for both 0.0 and -0.0, which an expression can tell apart.
 Expressions take_conditions_on(const Expressions& keys, Expressions& conditions) {
-  return take_leading_conditions(conditions, [&](int column) {
+  return take_conditions(conditions, [&](int column) {
     return std::ranges::any_of(keys, [&](const Expression& key) {
       return key.as_column() == column && key.type()->id() != arrow::Type::DOUBLE;
     });
@@ -24,6 +25,17 @@ class Barrier : public Relation {
   Barrier(RelationPtr input, size_t added_columns, QueryContext& context)
       : Relation(input->width() + static_cast<int>(added_columns)), input_(std::move(input)), context_(context) {}
 
+  // Of the columns behind those of the input.
+  TypePtr type(int column) const final {
+    return column < input_->width() ? input_->type(column) : added_type(column - input_->width());
+  }
+
+  double estimate_rows(const Expressions& conditions) const final {
+    Expressions rest = conditions;
+    const double rows = estimate_rows_of(input_->estimate_rows(take_early(rest)));
+    return guess_rows(rows, rest.size());
+  }
+
   Result<SourcePtr> open(RowRequest request) const final {
     Expressions early = take_early(request.conditions);
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
@@ -32,6 +44,9 @@ class Barrier : public Relation {
   }
 
  protected:
+  virtual TypePtr added_type(int) const { return nullptr; }
+  // How many rows it makes of so many.
+  virtual double estimate_rows_of(double input_rows) const { return input_rows; }
   // Takes from `conditions` those that may as well be left to the input.
   virtual Expressions take_early(Expressions& conditions) const = 0;
   virtual Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const = 0;
@@ -57,16 +72,30 @@ class Grouped final : public Barrier {
         aggregation_(std::move(aggregation)) {}
 
  private:
+  TypePtr added_type(int column) const override {
+    const int key_count = static_cast<int>(aggregation_.keys.size());
+    return column < key_count ? aggregation_.keys[column].type() : aggregation_.calls[column - key_count].type;
+  }
+
+  double estimate_rows_of(double input_rows) const override {
+    double groups = 1;
+    for (const Expression& key : aggregation_.keys) {
+      const std::optional<int> column = key.as_column();
+      groups *= column ? std::max(input_->distinct_values(*column), 1.0) : input_rows;
+    }
+    return std::min(groups, input_rows) * std::max<size_t>(aggregation_.sets.size(), 1);
+  }
+
   // A total comes from all rows, and also from none.
   Expressions take_early(Expressions& conditions) const override {
     const bool has_totals = aggregation_.keys.empty() || !aggregation_.sets.empty();
     return has_totals ? Expressions() : take_conditions_on(aggregation_.keys, conditions);
   }
 
-  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
-    Aggregation run{.sets = aggregation_.sets};
+    Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound};
     for (const Expression& key : aggregation_.keys) run.keys.push_back(needed.add(key));
 
     Columns positions;
@@ -82,6 +111,15 @@ class Grouped final : public Barrier {
         run.calls.emplace_back();
       } else {
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
+      }
+    }
+    if (first_values.empty()) {
+      Aggregation below{.keys = aggregation_.keys, .sets = aggregation_.sets};
+      for (const int column : columns) {
+        if (!key_of(column)) below.calls.push_back(aggregation_.calls[column - input_->width() - key_count]);
+      }
+      if (SourcePtr groups = aggregate_below_join(input_, early, below, context_)) {
+        return pick(std::move(groups), positions);
       }
     }
     SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
@@ -134,6 +172,7 @@ class WithTotals final : public Appending {
       : Appending(std::move(input), calls.size(), context), calls_(std::move(calls)) {}
 
  private:
+  TypePtr added_type(int column) const override { return calls_[column].type; }
   Expressions take_early(Expressions&) const override { return {}; }
 
   Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions) const override {
@@ -152,6 +191,8 @@ class WithWindow final : public Appending {
       : Appending(std::move(input), window.calls.size(), context), window_(std::move(window)) {}
 
  private:
+  TypePtr added_type(int column) const override { return window_.calls[column].type; }
+
   Expressions take_early(Expressions& conditions) const override {
     return take_conditions_on(window_.partition_by, conditions);
   }
@@ -197,6 +238,10 @@ class Ordered final : public Barrier {
       : Barrier(std::move(input), 0, context), keys_(std::move(keys)), page_(page) {}
 
  private:
+  double estimate_rows_of(double input_rows) const override {
+    return std::min(input_rows, static_cast<double>(page_.limit.value_or(UINT64_MAX)));
+  }
+
   Expressions take_early(Expressions& conditions) const override {
     return page_.limit || page_.offset > 0 ? Expressions() : std::exchange(conditions, {});
   }
@@ -226,6 +271,14 @@ class Combined final : public Relation {
         right_(std::move(right)),
         operation_(operation),
         context_(context) {}
+
+  TypePtr type(int column) const override { return left_.rows->type(left_.columns[column]); }
+
+  double estimate_rows(const Expressions& conditions) const override {
+    double rows = left_.rows->estimate_rows({});
+    if (operation_ == SetOperation::Union) rows += right_.rows->estimate_rows({});
+    return guess_rows(rows, conditions.size());
+  }
 
   Result<SourcePtr> open(RowRequest request) const override {
     if (operation_ == SetOperation::Union) return combine(request);

@@ -1,5 +1,6 @@
 #include "storage/on_demand/format/side_file.h"
 
+#include <functional>
 #include <unordered_map>
 
 #include "base/unicode.h"
@@ -180,6 +181,27 @@ Status write_side_record(const FileSchema& schema, const arrow::RecordBatch& row
     out.patch<uint32_t>(count_position, count);
   }
   return {};
+}
+
+bool has_later_record(Bytes bytes, RowId last_id) {
+  const auto id_bytes = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(last_id);
+  const std::boyer_moore_horspool_searcher search(id_bytes.begin(), id_bytes.end());
+  for (auto found = bytes.begin();; ++found) {
+    found = std::search(found, bytes.end(), search);
+    if (found == bytes.end()) return false;
+    // The ids before it ascend, and before them stands their number.
+    RowId next = last_id;
+    size_t start = found - bytes.begin();
+    for (uint64_t count = 1; start > sizeof(RowId); ++count) {
+      start -= sizeof(RowId);
+      const auto number = load<uint64_t>(&bytes[start]);
+      Record record;
+      ByteReader in(bytes.subspan(start));
+      if (number == count && read_record(in, record)) return true;
+      if (number >= next) break;
+      next = number;
+    }
+  }
 }
 
 Result<SideRows> parse_side_records(Bytes bytes, FileSchema schema) {

@@ -33,4 +33,8 @@ struct SideRows {
 // Errors do not name the file.
 Result<SideRows> parse_side_records(Bytes bytes, FileSchema schema);
 
+// Whether a whole record that ends with the row `last_id` begins somewhere behind the start of `bytes`. Where the first
+// record of `bytes` is broken, it was then damaged, and is no end of the file.
+bool has_later_record(Bytes bytes, RowId last_id);
+
 }  // namespace corvane

@@ -30,6 +30,10 @@ class StoredColumn {
   // A single row, whose neighbours are not looked at.
   Result<Cell> cell(uint32_t row) const;
   void prefetch(uint32_t row) const;
+  // How many texts its dictionary holds; nothing where it has none.
+  std::optional<size_t> dictionary_size() const {
+    return layout_ == Layout::DictionaryTexts ? std::optional(text_count()) : std::nullopt;
+  }
 
   // An array of the column's Arrow `type`. Consecutive values that are stored as Arrow holds them are not copied.
   Result<ArrayPtr> decode(const TypePtr& type, RowChoice rows) const;

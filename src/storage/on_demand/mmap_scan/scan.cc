@@ -192,17 +192,6 @@ class SegmentScan final : public BatchSource {
   }
 
  private:
-  bool may_match(const Segment& segment) const {
-    return request_.filter.may_match([&](int column) -> ScanPredicate::Extremes {
-      if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
-      if (!segment.group()) return std::nullopt;
-      ScanPredicate::Extremes zone =
-          zone_extremes(segment.group()->entry().zone_map, column - 1, table_->schema()->columns[column - 1].type);
-      if (!zone || !segment.has_changes(column)) return zone;
-      return widened(*zone, segment.overlay(), column);
-    });
-  }
-
   // A compressed row group is one morsel: threads that shared it would each unpack all of it.
   void plan_morsels() {
     const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
@@ -210,7 +199,7 @@ class SegmentScan final : public BatchSource {
     uint64_t certain_rows = 0;
     for (uint32_t index = 0; index < table_->segment_count() && certain_rows < bound; ++index) {
       const Segment& segment = table_->segment(index);
-      if (segment.live_rows() == 0 || !may_match(segment)) continue;
+      if (segment.live_rows() == 0 || !may_match(*table_, segment, request_.filter)) continue;
       const uint64_t unpacked = segment.group() && !columns_read_.empty() ? unpacked_size(*segment.group()) : 0;
       for (uint32_t first = 0; first < segment.rows(); first += morsels_.back().count) {
         const uint64_t rest = segment.rows() - first, most = std::min<uint64_t>(morsel_rows, batch_rows_);
@@ -338,6 +327,17 @@ class LookupScan final : public BatchSource {
 std::optional<WholeTable> as_whole_table(const BatchSource& source) {
   const auto* scan = dynamic_cast<const SegmentScan*>(&source);
   return scan ? scan->as_whole_table() : std::nullopt;
+}
+
+bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {
+  return predicate.may_match([&](int column) -> ScanPredicate::Extremes {
+    if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
+    if (!segment.group()) return std::nullopt;
+    ScanPredicate::Extremes zone =
+        zone_extremes(segment.group()->entry().zone_map, column - 1, table.schema()->columns[column - 1].type);
+    if (!zone || !segment.has_changes(column)) return zone;
+    return widened(*zone, segment.overlay(), column);
+  });
 }
 
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request) {

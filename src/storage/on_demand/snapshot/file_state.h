@@ -102,6 +102,7 @@ struct TableFiles {
   bool statistics_removed = false;  // only a rewrite makes the file, so once for each table file is enough
   bool counts_behind = false;       // this process has set deletion bits that the footer does not count yet
   bool names_synced = false;        // the table file and all the names are on stable storage
+  uint64_t dropped_columns = 0;     // while this stays, the columns keep their places, whatever they are called
 };
 
 }  // namespace corvane

@@ -231,7 +231,10 @@ Status FileWriter::write_footer(Trailers trailers) {
 }
 
 Status FileWriter::create(Sync sync) { return aside_->create_target(sync); }
-Status FileWriter::replace(Sync sync) { return aside_->replace_target(sync); }
+Result<HeldFilePtr> FileWriter::replace(Sync sync) {
+  TRY(aside_->replace_target(sync));
+  return HeldFile::hold(std::move(aside_->file()));
+}
 
 Status FileWriter::switch_header(bool sync_header) {
   const File& table_file = file();
@@ -243,8 +246,8 @@ Status FileWriter::switch_header(bool sync_header) {
   return synced;
 }
 
-Status FileWriter::write_statistics(const Path& path) {
-  return write_statistics_file(path, *footer_.schema, {statistics_.begin(), statistics_.end()}, file());
+Status FileWriter::write_statistics(const Path& path, const File& table) {
+  return write_statistics_file(path, *footer_.schema, {statistics_.begin(), statistics_.end()}, table);
 }
 
 }  // namespace corvane

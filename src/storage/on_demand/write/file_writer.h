@@ -36,12 +36,13 @@ class FileWriter {
   Status write_footer(Trailers trailers);
 
   Status create(Sync sync);
-  Status replace(Sync sync);
+  // Returns the new file, which is still open: the write has happened, and opening it anew might fail.
+  Result<HeldFilePtr> replace(Sync sync);
   // Syncs what was written, and only then lets the header point at it.
   Status switch_header(bool sync_header);
 
-  // The statistics file for a file that was written anew.
-  Status write_statistics(const Path& path);
+  // The statistics file for `table`, which `replace` has put in place.
+  Status write_statistics(const Path& path, const File& table);
 
  private:
   struct Encoded;

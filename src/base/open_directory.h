@@ -1,0 +1,24 @@
+// A directory that is opened before a change to its names, so that a lack of descriptors cannot come between the change
+// and its sync.
+#pragma once
+
+#include "base/file.h"
+
+namespace corvane {
+
+class OpenDirectory {
+ public:
+  static Result<OpenDirectory> open(const Path& directory);
+  Status sync() const;
+
+ private:
+  OpenDirectory(Path path, File file) : path_(std::move(path)), file_(std::move(file)) {}
+
+  Path path_;
+  File file_;
+};
+
+// Whether a change failed for want of room on the disk.
+bool is_out_of_space(const Error& error);
+
+}  // namespace corvane

@@ -1,0 +1,181 @@
+// The methods that read rows of the current table by one condition on one column. They see every row that a SELECT
+// sees outside the object's transaction. None stands for a request that they refuse.
+#include "python/bindings/corv_storage.h"
+#include "python/bindings/selection.h"
+#include "python/results.h"
+#include "query/ast/tree_calls.h"
+#include "query/executor/context/table_names.h"
+#include "query/executor/operators/order.h"
+#include "query/parser/parser.h"
+#include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+using Answer = std::optional<QueryOutput>;
+
+nb::object lists_or_none(const Answer& rows) {
+  return rows ? nb::object(answer("columns_dict", column_lists(*rows))) : nb::none();
+}
+
+// The rows of the page whose `column` meets the comparison. Nothing when the table lacks the column, or it is no column
+// of text beside a text, and of numbers beside a number.
+ScanOutcome<QueryOutput> read_page(const SnapshotPtr& table, const std::string& column, Comparison comparison,
+                                   const Value& value, const ColumnList& columns, Page page) {
+  const std::optional<ColumnList> position = columns_named(*table, {&column, 1});
+  if (!position) return std::nullopt;
+  const TypePtr type = logical_type(table->arrow_schema()->field(position->front())->type());
+  const bool is_number = type->id() == arrow::Type::INT64 || type->id() == arrow::Type::DOUBLE;
+  if (value.is_number() ? !is_number : !is_text(*type)) return std::nullopt;
+  ScanPredicate filter = ScanPredicate::test(position->front(), TRY(ColumnPredicate::compare(type, comparison, value)));
+  const uint64_t limit = page.limit.value_or(UINT64_MAX);
+  const RowBound bound = limit <= UINT64_MAX - page.offset ? RowBound(page.offset + limit) : std::nullopt;
+  QueryContext context;
+  const SourcePtr rows = order(TRY(scan(table, {columns, std::move(filter), bound})), {}, page, context);
+  return QueryOutput(rows->schema(), TRY(collect(*rows, context)));
+}
+
+ScanOutcome<Row> first_row(const SnapshotPtr& table, const std::string& column, const std::string& text,
+                           ColumnList columns) {
+  const Answer found = TRY(read_page(table, column, Comparison::Eq, Value::string(text), {0}, {0, 1}));
+  if (!found || count_rows(found->batches()) == 0) return std::nullopt;
+  const int64_t id = values_of<int64_t>(*found->batches()[0]->column(0))[0];
+  return Row::read(table, id, std::move(columns));
+}
+
+nb::object row_or_none(const std::optional<Row>& row) {
+  return row ? nb::object(answer("columns_dict", row->to_dict())) : nb::none();
+}
+
+bool has_side_file(const TableSnapshot& table) {
+  for (size_t index = 0; index < table.segment_count(); ++index) {
+    if (table.segment(index).source() == Segment::Source::SideFile) return true;
+  }
+  return false;
+}
+
+nb::object retrieve_first(CorvStorage& self, const std::string& column, const std::string& value) {
+  if (column.empty()) return nb::none();
+  return row_or_none(self.current_table().read([&](const SnapshotPtr& table) -> ScanOutcome<Row> {
+    if (has_side_file(*table)) return std::nullopt;
+    return first_row(table, column, value, all_columns(*table));
+  }));
+}
+
+nb::object retrieve_projected_first(CorvStorage& self, const std::string& filter_column, const std::string& value,
+                                    const Names& columns) {
+  if (filter_column.empty() || columns.empty()) return nb::none();
+  return row_or_none(self.current_table().read([&](const SnapshotPtr& table) -> ScanOutcome<Row> {
+    std::optional<ColumnList> wanted = columns_named(*table, columns);
+    if (!wanted) return std::nullopt;
+    return first_row(table, filter_column, value, std::move(*wanted));
+  }));
+}
+
+nb::object retrieve_projected_page(CorvStorage& self, const std::string& filter_column, const std::string& value,
+                                   const Names& columns, uint64_t limit, uint64_t offset) {
+  if (filter_column.empty() || columns.empty()) return nb::none();
+  return lists_or_none(self.current_table().read([&](const SnapshotPtr& table) -> ScanOutcome<QueryOutput> {
+    const std::optional<ColumnList> wanted = columns_named(*table, columns);
+    if (!wanted) return std::nullopt;
+    return read_page(table, filter_column, Comparison::Eq, Value::string(value), *wanted, {offset, limit});
+  }));
+}
+
+std::optional<Comparison> comparison_named(std::string_view name) {
+  using enum Comparison;
+  constexpr std::pair<std::string_view, Comparison> kNames[] = {
+      {"<", Lt}, {"<=", Le}, {"=", Eq}, {">=", Ge}, {">", Gt}};
+  const auto* found = std::ranges::find(kNames, name, &std::pair<std::string_view, Comparison>::first);
+  return found == std::end(kNames) ? std::nullopt : std::optional(found->second);
+}
+
+nb::object retrieve_range(CorvStorage& self, const std::string& filter_column, std::string_view op, double value,
+                          uint64_t limit, uint64_t offset) {
+  const std::optional<Comparison> comparison = comparison_named(op);
+  if (filter_column.empty() || !comparison) return nb::none();
+  return lists_or_none(self.current_table().read([&](const SnapshotPtr& table) {
+    return read_page(table, filter_column, *comparison, Value::float64(value), all_columns(*table), {offset, limit});
+  }));
+}
+
+// The plain aggregates of a select list; nothing when it has anything else.
+std::vector<SelectColumn> aggregates_of(std::string_view sql) {
+  const Result<std::vector<SqlStatement>> statements = parse_statements(sql);
+  const auto* query = statements && statements->size() == 1 ? (*statements)[0].get_if<statement::Select>() : nullptr;
+  const auto is_plain = [](const SelectColumn& item) {
+    const auto* aggregate = item.get_if<item::Aggregate>();
+    return aggregate && !aggregate->distinct;
+  };
+  if (!query || !std::ranges::all_of(query->select.columns, is_plain)) return {};
+  return query->select.columns;
+}
+
+nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_view table,
+                           const std::string& filter_column, std::string_view op, double value) {
+  const std::optional<Comparison> comparison = comparison_named(op);
+  std::vector<SelectColumn> aggregates = aggregates_of(sql);
+  if (table.empty() || filter_column.empty() || !comparison || aggregates.empty()) return nb::none();
+  const CalledTable current = self.current_table();
+  const std::string name(unquoted(table));
+  const bool is_current = name == current.name() || equals_ignoring_case(name, "default");
+
+  Names names;
+  for (const SelectColumn& item : aggregates) {
+    const auto& aggregate = *item.get_if<item::Aggregate>();
+    names.push_back(aggregate.alias.value_or(aggregate_name(aggregate)));
+  }
+  const Answer totals = current.run([&] -> ScanOutcome<QueryOutput> {
+    const Result<TablePtr> known =
+        is_current ? Result<TablePtr>(current.target().table) : resolve_table(name, *self.session.state());
+    if (!known || !TRY((*known)->exists())) return std::nullopt;
+    const SnapshotPtr snapshot = TRY((*known)->snapshot());
+    const auto has_numbers = [&](const std::string& column) {
+      const int position = snapshot->arrow_schema()->GetFieldIndex(column);
+      if (position < 0) return false;
+      const arrow::Type::type id = logical_type(snapshot->arrow_schema()->field(position)->type())->id();
+      return id == arrow::Type::INT64 || id == arrow::Type::DOUBLE;
+    };
+    if (!has_numbers(filter_column)) return std::nullopt;
+    for (const SelectColumn& item : aggregates) {
+      const auto& aggregate = *item.get_if<item::Aggregate>();
+      const bool counts_rows =
+          aggregate.func == AggregateFunction::Count && (!aggregate.column || is_digit(aggregate.column->front()));
+      if (!counts_rows && (!aggregate.column || snapshot->arrow_schema()->GetFieldIndex(*aggregate.column) < 0)) {
+        return std::nullopt;
+      }
+    }
+    statement::Select query;
+    query.select.columns = std::move(aggregates);
+    query.select.from = from::Table{is_current ? current.name() : name};
+    query.select.where_clause = expr::BinaryOp{SqlExpr(expr::Column{filter_column}),
+                                               static_cast<BinaryOperator>(std::to_underlying(*comparison)),
+                                               SqlExpr(expr::Literal{Value::float64(value)})};
+    return TRY(self.session_apart().execute(SqlStatement(std::move(query))));
+  });
+  if (!totals) return nb::none();
+  const BatchPtr row = totals->batches().at(0);
+  arrow::FieldVector fields;
+  for (size_t i = 0; i < names.size(); ++i) {
+    fields.push_back(arrow::field(names[i], row->column(static_cast<int>(i))->type()));
+  }
+  return answer("columns_dict",
+                column_lists(QueryOutput(make_batch(arrow::schema(std::move(fields)), 1, row->columns()))));
+}
+
+}  // namespace
+
+Methods filtered_read_methods() {
+  return {
+      method<retrieve_first>("retrieve_first_by_string_eq_limit1($self, column, value)"),
+      method<retrieve_projected_first>(
+          "retrieve_projected_first_by_string_eq_limit1($self, filter_column, value, columns)"),
+      method<retrieve_projected_page>(
+          "retrieve_projected_by_string_eq_limit($self, filter_column, value, columns, limit, offset)"),
+      method<retrieve_range>("retrieve_by_numeric_range_limit($self, filter_column, op, value, limit, offset)"),
+      method<aggregate_range>("execute_filtered_numeric_agg($self, sql, table, filter_column, op, value)"),
+  };
+}
+
+}  // namespace corvane

@@ -1,0 +1,194 @@
+#include "query/executor/bind/index_access.h"
+
+#include "query/executor/context/table_names.h"
+#include "query/executor/expressions/comparison.h"
+#include "query/planner/access_path.h"
+#include "query/planner/rewrites.h"
+#include "txn/transaction.h"
+
+namespace corvane {
+namespace {
+
+// A row found by an index costs as much as so many scanned ones. From some thousand rows on, those that a scan passes
+// over cost next to nothing.
+constexpr double kCostOfIndexedRow = 2.5, kCostOfLookup = 4;
+constexpr size_t kFewRows = 1000, kScannedRowsForOneOfMany = 500;
+
+// How many rows may be found before a scan is the better way.
+size_t most_ids(uint64_t table_rows) {
+  const double most = (static_cast<double>(table_rows) - kCostOfLookup) / kCostOfIndexedRow;
+  if (most <= 1) return 0;
+  const size_t below = static_cast<size_t>(std::ceil(most)) - 1;
+  return std::min(below, std::max<size_t>(kFewRows, table_rows / kScannedRowsForOneOfMany));
+}
+
+// Text beside a number or a date stands for that.
+void coerce_constants(const TableSnapshot& table, IndexTerm& term) {
+  const std::optional<size_t> column = table.schema()->column_index(term.column);
+  if (!column) return;
+  const TypePtr type = logical_type(table.arrow_schema()->field(static_cast<int>(*column) + 1)->type());
+  const auto coerce = [&](Value& value) { value = coerce_literal(value, *type, "").value_or(value); };
+  std::visit(Overloaded{[&](lookup::In& in) { std::ranges::for_each(in.values, coerce); },
+                        [&](lookup::Range& range) {
+                          coerce(range.low);
+                          coerce(range.high);
+                        },
+                        [&](auto& comparison) { coerce(comparison.value); }},
+             term.lookup);
+}
+
+void sort_unique(RowIds& ids) {
+  std::ranges::sort(ids);
+  ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
+}
+
+class IndexReader {
+ public:
+  IndexReader(const KeyedTable& table, IndexCatalogPtr indexes, KeySources sources)
+      : table_(table),
+        indexes_(std::move(indexes)),
+        sources_(sources),
+        limits_{.most_ids = most_ids(table.snapshot()->row_count()), .builds_index = false, .unique_columns = true} {}
+
+  ScanOutcome<RowIds> find(const SqlExpr& condition) const {
+    if (limits_.most_ids == 0) return std::nullopt;
+    if (const auto* paren = condition.get_if<expr::Paren>()) return find(*paren->inner);
+    if (const auto* binary = condition.get_if<expr::BinaryOp>(); binary && binary->op == BinaryOperator::Or) {
+      std::optional<RowIds> left = TRY(find(*binary->left));
+      std::optional<RowIds> right = left ? TRY(find(*binary->right)) : std::nullopt;
+      if (!right) return std::nullopt;
+      left->insert(left->end(), right->begin(), right->end());
+      return left->size() <= limits_.most_ids ? std::move(left) : std::nullopt;
+    }
+    std::vector<const SqlExpr*> conjuncts;
+    collect_conjuncts(condition, conjuncts);
+    std::vector<IndexTerm> terms;
+    for (const SqlExpr* conjunct : conjuncts) collect_index_terms(*conjunct, terms);
+    if (sources_ == KeySources::Constraints) {
+      std::erase_if(terms, [&](const IndexTerm& term) {
+        return std::ranges::any_of(*indexes_, [&](const auto& index) { return index.columns == Names{term.column}; });
+      });
+    }
+    for (IndexTerm& term : terms) coerce_constants(*table_.snapshot(), term);
+
+    std::optional<RowIds> found = sources_ == KeySources::All ? TRY(find_by_composite(terms)) : std::nullopt;
+    for (const IndexTerm& term : terms) {
+      if (found && found->size() <= 1) return found;
+      intersect(found, TRY(range_lookup(table_, term.column, term.lookup, limits_)));
+    }
+    for (const SqlExpr* conjunct : conjuncts) {
+      const auto* binary = conjunct->get_if<expr::BinaryOp>();
+      const bool is_or = conjunct->is<expr::Paren>() || (binary && binary->op == BinaryOperator::Or);
+      if (is_or && conjuncts.size() > 1) intersect(found, TRY(find(*conjunct)));
+    }
+    return found;
+  }
+
+ private:
+  static void collect_conjuncts(const SqlExpr& condition, std::vector<const SqlExpr*>& conjuncts) {
+    const auto* binary = condition.get_if<expr::BinaryOp>();
+    if (!binary || binary->op != BinaryOperator::And) return conjuncts.push_back(&condition);
+    collect_conjuncts(*binary->left, conjuncts);
+    collect_conjuncts(*binary->right, conjuncts);
+  }
+
+  static void intersect(std::optional<RowIds>& found, std::optional<RowIds> other) {
+    if (!other) return;
+    sort_unique(*other);
+    if (!found) {
+      found = std::move(other);
+      return;
+    }
+    sort_unique(*found);
+    RowIds both;
+    std::ranges::set_intersection(*found, *other, std::back_inserter(both));
+    found = std::move(both);
+  }
+
+  // By the index on several columns of which the most equal a constant.
+  ScanOutcome<RowIds> find_by_composite(const std::vector<IndexTerm>& terms) const {
+    RowValues equal;
+    for (const IndexTerm& term : terms) {
+      if (const auto* eq = std::get_if<lookup::Eq>(&term.lookup)) equal.try_emplace(term.column, eq->value);
+    }
+    if (equal.empty()) return std::nullopt;
+    const IndexMeta* best = nullptr;
+    size_t longest = 0;
+    for (const IndexMeta& index : *indexes_) {
+      size_t leading = 0;
+      while (leading < index.columns.size() && equal.contains(index.columns[leading])) ++leading;
+      const bool serves = index.columns.size() > 1 && leading > longest &&
+                          (index.kind == IndexKind::BTree || leading == index.columns.size());
+      if (!serves) continue;
+      best = &index;
+      longest = leading;
+    }
+    if (!best) return std::nullopt;
+    if (longest == best->columns.size()) return lookup_composite(table_, best->columns, equal, limits_);
+    std::optional<ColumnRange> bound;
+    for (const IndexTerm& term : terms) {
+      const auto* range = std::get_if<lookup::Range>(&term.lookup);
+      if (range && term.column == best->columns[longest]) bound = ColumnRange{term.column, *range};
+    }
+    return lookup_composite_prefix(table_, best->columns, equal, bound, limits_);
+  }
+
+  const KeyedTable& table_;
+  const IndexCatalogPtr indexes_;
+  const KeySources sources_;
+  const LookupLimits limits_;
+};
+
+// Without an index the planner has no choice, but a key still finds its rows.
+bool has_key_or_index(const KeyedTable& table, const IndexCatalog& indexes) {
+  return !indexes.empty() || std::ranges::any_of(table.schema().columns, [](const SchemaColumn& column) {
+    return column.constraints.primary_key || column.constraints.unique;
+  });
+}
+
+}  // namespace
+
+ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, KeySources sources) {
+  IndexCatalogPtr indexes = TRY(table.secondary_indexes());
+  if (!has_key_or_index(table, *indexes)) return std::nullopt;
+  return IndexReader(table, std::move(indexes), sources).find(condition);
+}
+
+Result<Expression> has_id_among(const RowIds& ids) {
+  std::vector<Value> values;
+  values.reserve(ids.size());
+  for (const RowId id : ids) values.push_back(Value::int64(static_cast<int64_t>(id)));
+  return Expression::column(0, arrow::int64()).meets(TRY(ColumnPredicate::in_list(arrow::int64(), values)));
+}
+
+ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Binding& binding) {
+  if (!source.table || !select.where_clause || !select.joins.empty() || !rewrites_enabled() ||
+      binding.execution.statement.only_described) {
+    return std::nullopt;
+  }
+  Transaction* const transaction = binding.execution.state->transaction.get();
+  const KeyedTable table =
+      transaction ? TRY(transaction->view(source.table)) : TRY(KeyedTable::of(source.table, source.snapshot));
+  if (table.snapshot() != source.snapshot) return std::nullopt;
+  const Result<IndexCatalogPtr> catalog = table.secondary_indexes();
+  if (!catalog) return std::nullopt;  // a damaged one keeps nobody from reading the table
+  const IndexCatalogPtr& indexes = *catalog;
+  bool chose_index = false;
+  if (!indexes->empty()) {
+    const AccessPlan plan = choose_access_path(select, *source.table, *source.snapshot, *indexes);
+    if (plan.route.kind == QueryRouteKind::OltpPrimaryKey) return std::nullopt;  // the scan goes to its row
+    chose_index = plan.route.kind == QueryRouteKind::OltpIndexLookup;
+  }
+  const std::optional<RowIds> ids =
+      TRY(find_ids(table, *select.where_clause, chose_index ? KeySources::All : KeySources::Constraints));
+  if (chose_index) {
+    if (ids)
+      note_route(binding.context(), "index_accelerated_read");
+    else
+      binding.execution.statement.index_was_unavailable = true;
+  }
+  if (!ids) return std::nullopt;
+  return TRY(has_id_among(*ids));
+}
+
+}  // namespace corvane

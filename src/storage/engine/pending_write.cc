@@ -1,0 +1,89 @@
+#include "storage/engine/pending_write.h"
+
+#include "storage/engine/recovery.h"
+#include "storage/table/apply_changes.h"
+#include "storage/table/rewrite.h"
+#include "storage/wal/wal.h"
+
+namespace corvane {
+namespace {
+
+// The rows are stored by now, so a failure is not the write's.
+void auto_flush(WriteScope& scope) {
+  const AutoFlush limits = scope.table().auto_flush();
+  const TableSnapshot& table = *scope.snapshot();
+  const bool is_due = (limits.rows && table.rows_outside_row_groups() >= limits.rows) ||
+                      (limits.bytes && table.bytes_outside_row_groups() >= limits.bytes);
+  if (!is_due || table.in_memory()) return;
+  if (Status folded = fold_table(scope); !folded) scope.table().exchange_flush_failure(std::move(folded).error());
+}
+
+}  // namespace
+
+PendingWrite::PendingWrite(WriteScope& scope, RowChanges& changes)
+    : scope_(scope), changes_(changes), written_{.rows = rows_of(changes)}, new_rows_(count_rows(changes.new_rows)) {}
+
+bool PendingWrite::can_be_logged(uint64_t most_bytes) const {
+  return !is_empty() && !scope_.table().in_memory() &&
+         LogRecords::can_hold(*scope_.snapshot()->schema(), changes_, most_bytes);
+}
+
+Status PendingWrite::prepare(BufferedRows buffered_rows) {
+  if (is_empty()) return {};
+  TRY(scope_.rest_log());
+  if (new_rows_) written_.first_id = TRY(scope_.reserve_row_ids(new_rows_));
+  if (buffered_rows == BufferedRows::Save && scope_.snapshot()->buffered_rows() > 0) {
+    // They have lower ids than the rows of this write, and must not be in the log's way.
+    TRY(prefixed(flush_table(scope_), "Failed to flush buffered row: "));
+  }
+  indexes_ = TRY(IndexMaintenance::begin(scope_, &changes_));
+  return {};
+}
+
+Status PendingWrite::log_batch() {
+  LogRecords records;
+  TRY(records.add_batch(changes_, written_.first_id));
+  is_logged_ = true;
+  scope_.announce_change();
+  if (has_foreign_keys(*changes_.schema)) TRY(scope_.begin_guarded());
+  return scope_.log().append(records, next_row_id(), syncs());
+}
+
+Status PendingWrite::log_transaction(uint64_t transaction, std::optional<uint64_t> token) {
+  LogRecords records;
+  if (token) records.add_mark(RecordType::Marker, *token);
+  records.add_mark(RecordType::TxnBegin, transaction);
+  TRY(records.add_rows(changes_, written_.first_id, transaction));
+  if (!token) records.add_mark(RecordType::TxnCommit, transaction);
+  is_logged_ = true;
+  return scope_.log().append(records, next_row_id(), syncs());
+}
+
+Status PendingWrite::log_commit(uint64_t transaction) {
+  LogRecords records;
+  records.add_mark(RecordType::TxnCommit, transaction);
+  return scope_.log().append(records, next_row_id(), syncs());
+}
+
+Status PendingWrite::apply() { return commit(scope_, changes_, written_.first_id); }
+
+void PendingWrite::conclude() {
+  if (is_logged_) scope_.log().note_applied(scope_.is_guarded());
+  was_guarded_ = scope_.is_guarded();
+  if (was_guarded_) std::ignore = scope_.end_guarded();
+}
+
+void PendingWrite::maintain() {
+  if (is_empty() || scope_.is_guarded()) return;
+  indexes_->finish(changes_, written_.first_id);
+  if (was_guarded_) std::ignore = maintain_table(scope_);
+  if (new_rows_) auto_flush(scope_);
+}
+
+Status PendingWrite::undo() {
+  if (is_logged_) TRY(scope_.log().empty(syncs()));
+  if (indexes_ && !scope_.has_partial_write()) indexes_->cancel();
+  return scope_.is_guarded() ? scope_.end_guarded() : Status();
+}
+
+}  // namespace corvane

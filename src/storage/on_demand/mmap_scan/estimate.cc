@@ -1,0 +1,117 @@
+#include "storage/on_demand/mmap_scan/estimate.h"
+
+#include "storage/on_demand/format/stored_column.h"
+#include "storage/on_demand/format/zone_map.h"
+#include "storage/on_demand/mmap_scan/gather.h"
+#include "storage/on_demand/mmap_scan/scan.h"
+
+namespace corvane {
+namespace {
+
+constexpr uint64_t kSampleRows = 2048;
+// The sample is taken in so many stretches. From compressed row groups, each of which has to be unpacked, in fewer.
+constexpr uint64_t kStretches = 16, kStretchesOfCompressed = 4;
+// Where a condition can't be tested on a sample.
+constexpr double kUnknownShare = 0.25;
+
+bool is_compressed(const Segment& segment) {
+  const Result<Bytes> record = segment.group() ? segment.group()->record() : Result<Bytes>(Bytes());
+  constexpr size_t kCodec = 28;  // in the head
+  return record && record->size() > kCodec && (*record)[kCodec] != 0;
+}
+
+// Live rows at even distances in `segments`, which hold `rows` rows, deleted ones included.
+Vector<RowPosition> sample(const TableSnapshot& table, std::span<const uint32_t> segments, uint64_t rows) {
+  const uint64_t stretches = rows <= kSampleRows                         ? 1
+                             : is_compressed(table.segment(segments[0])) ? kStretchesOfCompressed
+                                                                         : kStretches;
+  const uint64_t length = std::min(rows, kSampleRows) / stretches, distance = rows / stretches;
+
+  Vector<RowPosition> positions;
+  uint64_t segment_begin = 0;
+  size_t index = 0;
+  for (uint64_t stretch = 0; stretch < stretches; ++stretch) {
+    // The middle of each part, since rows at the very beginning are often special.
+    uint64_t row = stretch * distance + (distance - length) / 2;
+    for (const uint64_t end = row + length; row < end; ++row) {
+      while (row >= segment_begin + table.segment(segments[index]).rows()) {
+        segment_begin += table.segment(segments[index++]).rows();
+      }
+      const RowPosition position{segments[index], static_cast<uint32_t>(row - segment_begin)};
+      if (!table.segment(position.segment).is_deleted(position.row)) positions.push_back(position);
+    }
+  }
+  return positions;
+}
+
+// By the dictionaries of some row groups, of which each is taken to hold nearly all texts.
+double distinct_texts(const TableSnapshot& table, int column) {
+  constexpr size_t kMostGroups = 4;
+  double most = 0;
+  for (size_t index = 0; index < table.segment_count(); index += 1 + table.segment_count() / kMostGroups) {
+    const RowGroupPtr& group = table.segment(index).group();
+    const Result<RowGroupViewPtr> view = group ? group->view() : Result<RowGroupViewPtr>(nullptr);
+    const Result<const StoredColumn*> stored = view && *view ? (*view)->column(column - 1) : nullptr;
+    const std::optional<size_t> entries = stored && *stored ? (*stored)->dictionary_size() : std::nullopt;
+    if (!entries || 2 * *entries > (*view)->rows()) return INFINITY;
+    most = std::max(most, static_cast<double>(*entries));
+  }
+  return std::max(most, 1.0);
+}
+
+}  // namespace
+
+double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate) {
+  if (predicate.keeps_all()) return static_cast<double>(table.row_count());
+  std::vector<uint32_t> segments;
+  uint64_t rows = 0, live_rows = 0;
+  for (uint32_t index = 0; index < table.segment_count(); ++index) {
+    const Segment& segment = table.segment(index);
+    if (segment.live_rows() == 0 || !may_match(table, segment, predicate)) continue;
+    segments.push_back(index);
+    rows += segment.rows();
+    live_rows += segment.live_rows();
+  }
+  if (segments.empty()) return 0;
+  const auto ids = predicate.as_lookup(0);
+  if (ids) live_rows = std::min<uint64_t>(live_rows, ids->values.size());
+  const ScanPredicate& rest = ids ? ids->rest : predicate;
+  const auto most = static_cast<double>(live_rows);
+  if (rest.keeps_all()) return most;
+  const std::vector<int> columns = rest.columns();
+  if (std::ranges::any_of(columns, [&](int column) { return is_blob_column(table, column); })) {
+    return most * kUnknownShare;
+  }
+
+  const Vector<RowPosition> positions = sample(table, segments, rows);
+  const Result<Selection> passing = rest.match(std::ssize(positions), [&](int column) -> Result<ArrayPtr> {
+    return TRY(gather_columns(table, positions, {&column, 1}))[0];
+  });
+  if (!passing || positions.empty()) return most * kUnknownShare;
+  const double found = passing->empty() ? 0.5 : static_cast<double>(passing->size());
+  return std::min(most, most * found / static_cast<double>(positions.size()));
+}
+
+double distinct_values(const TableSnapshot& table, int column) {
+  const auto rows = static_cast<double>(table.row_count());
+  if (column == 0) return rows;
+  const ColumnType type = table.schema()->columns[column - 1].type;
+  if (info(type).storage == StorageClass::String) return std::min(rows, distinct_texts(table, column));
+  double least = INFINITY, greatest = -INFINITY, outside = 0;
+  for (size_t index = 0; index < table.segment_count(); ++index) {
+    const Segment& segment = table.segment(index);
+    if (segment.live_rows() == 0) continue;
+    if (!segment.group()) {
+      outside += segment.live_rows();
+      continue;
+    }
+    if (segment.has_changes(column)) return rows;
+    const auto extremes = zone_extremes(segment.group()->entry().zone_map, column - 1, type);
+    if (!extremes || !extremes->first.is_signed()) return rows;
+    least = std::min(least, static_cast<double>(extremes->first.as_int64()));
+    greatest = std::max(greatest, static_cast<double>(extremes->second.as_int64()));
+  }
+  return std::clamp(std::max(greatest - least + 1, 0.0) + outside, 1.0, std::max(rows, 1.0));
+}
+
+}  // namespace corvane

@@ -1,0 +1,18 @@
+// How many rows a scan will give, and how many values a column has, for a planner that must know before it reads.
+//
+// Neither needs statistics. Both depend on nothing but the snapshot, so a query has the same plan every time.
+#pragma once
+
+#include "storage/on_demand/mmap_scan/scan_predicate.h"
+#include "storage/on_demand/snapshot/snapshot.h"
+
+namespace corvane {
+
+// By testing a fixed sample of the rows that the zone maps leave, or all of them where they are few. At least half a
+// row, unless no row can pass.
+double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate);
+
+// No column has more than this: its rows, the numbers that its zone maps span, the entries of its dictionaries.
+double distinct_values(const TableSnapshot& table, int column);
+
+}  // namespace corvane

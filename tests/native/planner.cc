@@ -1,0 +1,13 @@
+#include "query/planner/rewrites.h"
+
+#include "testing.h"
+
+namespace corvane {
+namespace {
+
+const TestingFunctions functions([](nb::module_& module) {
+  module.def("set_rewrites", [](bool enabled) { detail::rewrites_enabled = enabled; });
+});
+
+}  // namespace
+}  // namespace corvane

@@ -1,0 +1,339 @@
+"""COMMITs that are killed, fail or race, and what other threads and processes see of them."""
+
+import os
+import random
+import shutil
+import signal
+import threading
+import time
+from concurrent.futures import ThreadPoolExecutor
+
+import pytest
+from support import open_database, rows, run_python, scalar, start_python
+from support.engine import testing
+from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents
+
+
+def sql(text):
+    return lambda db: db.execute(text)
+
+
+def everything(db):
+    """The contents of the default database and of `other`."""
+    found = [contents(db)]
+    if "other" in db.list_databases_():
+        db.use_database_("other")
+        found.append(contents(db))
+        db.use_database_("")
+    return found
+
+
+def transfer(step, second):
+    return sql(f"""
+        BEGIN; UPDATE t SET n = {50 - step} WHERE k = 1; INSERT INTO t VALUES ({step + 5}, 0);
+        UPDATE {second} SET n = {50 + step} WHERE k = 1; INSERT INTO {second} VALUES ({step + 5}, {step}); COMMIT
+    """)
+
+
+SETUP = "CREATE TABLE {0} (k BIGINT, n BIGINT); INSERT INTO {0} VALUES (1, 50), (2, 50), (3, 0); DELETE FROM {0} WHERE k = 3"
+
+
+def set_up(*tables):
+    def setup(db):
+        for table in tables:
+            db.use_database_(table.partition(".")[0] if "." in table else "")
+            db.execute(SETUP.format(table.rpartition(".")[2]))
+        db.use_database_("")
+
+    return setup
+
+
+ONE_TABLE = Scenario(
+    "one table",
+    set_up("t"),
+    [
+        sql(
+            "BEGIN; UPDATE t SET n = 49 WHERE k = 1; INSERT INTO t VALUES (4, 1), (5, NULL); DELETE FROM t WHERE k = 2; COMMIT"
+        )
+    ],
+)
+TWO_TABLES = Scenario("two tables", set_up("t", "u"), [transfer(1, "u"), transfer(2, "u")])
+TWO_DATABASES = Scenario("two databases", set_up("t", "other.u"), [transfer(1, "other.u")], observe=everything)
+SCENARIOS = [ONE_TABLE, TWO_TABLES, TWO_DATABASES]
+
+
+@pytest.mark.parametrize("durability", ["fast", "max"])
+@pytest.mark.parametrize("check", [check_kills, check_failures])
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+def test_a_commit_is_whole(scenario, check, durability, quick_path):
+    check(scenario, quick_path, durability)
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+def test_a_power_cut_leaves_a_commit_whole_at_max(scenario, quick_path):
+    check_power_cuts(scenario, quick_path, "max")
+
+
+def run_killed(number, directory, durability, work) -> bool:
+    """Runs `work` in a child that ends before its change `number` to the file system. False when it had fewer."""
+    if (child := os.fork()) == 0:
+        try:
+            db = open_database(directory, durability=durability)
+            testing.kill_at(number)
+            work(db)
+        finally:
+            os._exit(1)
+    return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]) == testing.KILLED
+
+
+def run_failing(number, directory, durability, work) -> bool:
+    """Runs `work` while its change `number` fails. False when it had fewer."""
+    db = open_database(directory, durability=durability)
+    testing.fail_at(number)
+    try:
+        work(db)
+    except (OSError, RuntimeError) as error:
+        assert "No space left" in str(error)
+    finally:
+        was_reached = testing.end_faults()
+        db.close()
+    return was_reached
+
+
+@pytest.mark.parametrize("run_with_fault", [run_killed, run_failing])
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+def test_a_replay_may_be_killed_or_fail_too(scenario, run_with_fault, quick_path):
+    start, killed, place = (quick_path / name for name in ("start", "killed", "run"))
+    start.mkdir()
+    db = open_database(start)
+    scenario.setup(db)
+    before = scenario.observe(db)
+    db.close()
+    shutil.copytree(start, place)
+    scenario.steps[0](db := open_database(place))
+    after = scenario.observe(db)
+    db.close()
+
+    outcomes = set()
+    for number in range(1000):
+        shutil.rmtree(killed, ignore_errors=True)
+        shutil.copytree(start, killed)
+        if not run_killed(number, killed, "fast", scenario.steps[0]):
+            break
+        for replay_number in range(1000):
+            shutil.rmtree(place)
+            shutil.copytree(killed, place)
+            had_fault = run_with_fault(replay_number, place, "fast", scenario.observe)
+            db = open_database(place)
+            seen = scenario.observe(db)
+            assert seen in (before, after), f"commit killed at {number}, fault of the replay at {replay_number}"
+            db.close()
+            outcomes.add(seen == after)
+            if not had_fault:
+                break
+    assert outcomes == {False, True}
+
+
+MOVER = """
+    import random, sys, time
+    from support import open_database, rows, scalar
+    directory, durability, seed = sys.argv[1:]
+    db, rng = open_database(directory, durability=durability), random.Random(int(seed))
+    receipt = 0
+    while True:
+        amount, k = rng.randrange(1, 9), rng.randrange(10)
+        try:
+            db.execute("BEGIN")
+            a, b = (scalar(db, f"SELECT n FROM {table} WHERE k = {k}") for table in "ab")
+            db.execute(f"UPDATE a SET n = {a - amount} WHERE k = {k}; UPDATE b SET n = {b + amount} WHERE k = {k}")
+            db.execute(f"INSERT INTO receipts VALUES ({seed}, {receipt}, {amount})")
+            db.execute("COMMIT")
+        except RuntimeError as error:
+            assert "conflict" in str(error), error
+            try:
+                db.execute("ROLLBACK")
+            except RuntimeError:
+                pass
+            continue
+        print(receipt, flush=True)
+        receipt += 1
+"""
+
+
+@pytest.mark.parametrize("durability", ["fast", "safe", "max"])
+def test_money_moves_between_tables_under_kills(quick_path, durability):
+    """Every read finds the right total, and no acknowledged receipt is lost."""
+    db = open_database(quick_path, durability=durability)
+    for table in "ab":
+        db.execute(f"CREATE TABLE {table} (k BIGINT, n BIGINT)")
+        db.execute(f"INSERT INTO {table} VALUES {', '.join(f'({k}, 100)' for k in range(10))}")
+    db.execute("CREATE TABLE receipts (who BIGINT, number BIGINT, amount BIGINT); CREATE TABLE side (n BIGINT)")
+
+    dice, seeds, acknowledged = random.Random(1), iter(range(1000)), {}
+    total = "SELECT SUM(n) FROM (SELECT n FROM a UNION ALL SELECT n FROM b) t"
+    joined = "SELECT SUM(a.n + b.n) FROM a JOIN b ON a.k = b.k"
+
+    def read(stop):
+        reader, conflicts, reads = open_database(quick_path), 0, 0
+        while not stop.is_set():
+            assert scalar(reader, total) == 2000
+            assert scalar(reader, joined) == 2000
+            reader.execute("BEGIN READ ONLY")
+            try:
+                assert scalar(reader, "SELECT SUM(n) FROM a") + scalar(reader, "SELECT SUM(n) FROM b") == 2000
+                reads += 1
+            except RuntimeError as error:
+                assert "Read-write conflict" in str(error)
+                conflicts += 1
+            reader.execute("ROLLBACK")
+        return reads, conflicts
+
+    stop = threading.Event()
+    with ThreadPoolExecutor() as pool:
+        readers = [pool.submit(read, stop) for _ in range(2)]
+        deadline = time.monotonic() + 6
+        while time.monotonic() < deadline:
+            movers = {seed: start_python(MOVER, quick_path, durability, seed) for seed in [next(seeds), next(seeds)]}
+            first = [mover.stdout.readline() for mover in movers.values()]
+            assert all(first)
+            time.sleep(dice.random() / 2)
+            for seed, mover in movers.items():
+                mover.send_signal(signal.SIGKILL)
+                acknowledged[seed] = 1 + len(mover.communicate()[0].splitlines())
+        stop.set()
+        assert sum(reader.result()[0] for reader in readers) > 0
+    stored = dict(rows(db, "SELECT who, COUNT(*) FROM receipts GROUP BY who"))
+    for seed, count in acknowledged.items():
+        assert stored.get(seed, 0) in (count, count + 1)
+    moved = scalar(db, "SELECT SUM(amount) FROM receipts")
+    assert rows(db, "SELECT SUM(n) FROM a UNION ALL SELECT SUM(n) FROM b") == [(1000 - moved,), (1000 + moved,)]
+
+
+def test_a_join_sees_no_half_of_another_threads_commit(db, tmp_path):
+    db.execute(
+        "CREATE TABLE a (n BIGINT); CREATE TABLE b (n BIGINT); INSERT INTO a VALUES (0); INSERT INTO b VALUES (0)"
+    )
+    db.execute("CREATE VIEW both AS SELECT a.n + b.n AS total FROM a CROSS JOIN b")
+
+    def move():
+        mover = open_database(tmp_path)
+        for n in range(400):
+            mover.execute(f"BEGIN; UPDATE a SET n = {n}; UPDATE b SET n = {-n}; COMMIT")
+
+    with ThreadPoolExecutor() as pool:
+        moves = pool.submit(move)
+        while not moves.done():
+            assert scalar(db, "SELECT a.n + b.n FROM a CROSS JOIN b") == 0
+            assert scalar(db, "SELECT total FROM both") == 0
+        moves.result()
+
+
+def test_a_parent_stays_under_the_child_that_a_killed_writer_has_logged(quick_path):
+    db = open_database(quick_path, durability="safe")
+    db.execute(
+        "CREATE TABLE p (k BIGINT PRIMARY KEY); CREATE TABLE c (k BIGINT REFERENCES p (k)); INSERT INTO p VALUES (1)"
+    )
+    db.execute("INSERT INTO c VALUES (1); DELETE FROM c")
+    for number in range(100):
+        if not run_killed(number, quick_path, "safe", sql("INSERT INTO c VALUES (1), (1)")):
+            break
+        try:
+            db.execute("DELETE FROM p")
+            assert rows(db, "SELECT * FROM c") == []
+            db.execute("INSERT INTO p VALUES (1)")
+        except RuntimeError as error:
+            assert "FOREIGN KEY" in str(error)
+            db.execute("DELETE FROM c")
+    assert number > 3
+
+
+def test_processes_that_change_other_columns_of_one_row_conflict(db, tmp_path):
+    db.execute("CREATE TABLE t (a BIGINT, b BIGINT); INSERT INTO t VALUES (1, 1); BEGIN; UPDATE t SET a = 2")
+    run_python("import sys, support; support.open_database(sys.argv[1]).execute('UPDATE t SET b = 2')", tmp_path)
+    with pytest.raises(RuntimeError, match=r"not_committed.*Write-write conflict"):
+        db.execute("COMMIT")
+
+
+def test_a_commit_misses_a_table_that_another_process_has_made_anew(db, tmp_path):
+    make = "CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1), (2)"
+    db.execute(make + "; BEGIN; UPDATE t SET n = 5 WHERE n = 1")
+    run_python(
+        "import sys, support; support.open_database(sys.argv[1]).execute('DROP TABLE t; ' + sys.argv[2])",
+        tmp_path,
+        make,
+    )
+    with pytest.raises(RuntimeError, match=r"not_committed.*does not exist"):
+        db.execute("COMMIT")
+    assert rows(db, "SELECT n FROM t") == [(1,), (2,)]
+
+
+def test_a_forked_child_has_no_transaction(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT); BEGIN; INSERT INTO t VALUES (1)")
+    if (child := os.fork()) == 0:
+        try:
+            with pytest.raises(RuntimeError, match="not found"):
+                db.execute("COMMIT")
+            db.execute("BEGIN; INSERT INTO t VALUES (2); COMMIT")
+            os._exit(0)
+        finally:
+            os._exit(1)
+    assert os.waitpid(child, 0)[1] == 0
+    db.execute("COMMIT")
+    assert sorted(rows(db, "SELECT n FROM t")) == [(1,), (2,)]
+
+
+@pytest.mark.parametrize(
+    "statement",
+    ["TRUNCATE TABLE t", "DROP TABLE t", "CREATE TABLE u (n BIGINT)", "ALTER TABLE t ADD COLUMN m BIGINT",
+     "CREATE VIEW v AS SELECT 1 AS n", "INSERT INTO t VALUES (1)", "INSERT OVERWRITE TABLE t SELECT 1 AS n"],
+)  # fmt: skip
+def test_a_read_only_transaction_changes_nothing(db, statement):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (7); BEGIN READ ONLY")
+    with pytest.raises(RuntimeError, match="Cannot write in a read-only transaction"):
+        db.execute(statement)
+    db.execute("ROLLBACK")
+    assert (db.list_tables(), rows(db, "SELECT n FROM t")) == (["t"], [(7,)])
+
+
+BUSY = """
+    import sys, support
+    db = support.open_database(sys.argv[1])
+    db.use_table("t")
+    print("ready", flush=True)
+    n = 0
+    while n := n + 1:
+        db.execute(f"BEGIN; UPDATE t SET n = {n} WHERE k = 1; UPDATE u SET n = {n}; COMMIT")
+"""
+
+
+def test_others_get_their_turn_beside_a_process_that_commits_without_pause(db, tmp_path):
+    db.execute("CREATE TABLE t (k BIGINT, n BIGINT); CREATE TABLE u (n BIGINT)")
+    db.execute("INSERT INTO t VALUES (1, 0); INSERT INTO u VALUES (0)")
+    busy = start_python(BUSY, tmp_path)
+    try:
+        assert busy.stdout.readline() == "ready\n"
+        db.use_table("t")
+        for work in [lambda: db.store({"k": 0}), lambda: rows(db, "SELECT SUM(t.n) FROM t JOIN u ON t.n = u.n")] * 10:
+            start = time.monotonic()
+            work()
+            assert time.monotonic() - start < 1
+            time.sleep(0.02)
+    finally:
+        busy.kill()
+        busy.communicate()
+
+
+def test_a_process_may_end_while_a_daemon_thread_is_inside_a_method(tmp_path):
+    ends = """
+        import sys, threading, time, support
+        db = support.open_database(sys.argv[1])
+        db.create_table("t")
+        def store():
+            while True:
+                db.store_batch([{"n": 1}] * 2000)
+        for _ in range(3):
+            threading.Thread(target=store, daemon=True).start()
+        time.sleep(0.2)
+    """
+    for number in range(5):
+        run_python(ends, tmp_path / str(number))

@@ -1,0 +1,133 @@
+"""Machines that are out of disk space or descriptors."""
+
+import os
+import subprocess
+from pathlib import Path
+
+import pytest
+from support import open_database, rows, run_python
+
+
+@pytest.fixture
+def small_disk(tmp_path):
+    """A file system of 2 MiB."""
+    if subprocess.run(["mount", "-t", "tmpfs", "-o", "size=2m", "tmpfs", tmp_path], capture_output=True).returncode:
+        pytest.skip("no file system can be mounted here")
+    yield tmp_path
+    subprocess.run(["umount", "-l", tmp_path], check=True)
+
+
+def fill_up(directory: Path):
+    filler = os.open(directory / "filler", os.O_CREAT | os.O_WRONLY)
+    try:
+        while os.write(filler, bytes(4096)):
+            pass
+    except OSError:
+        os.close(filler)
+
+
+WORK = """
+    import sys, support
+    from support import rows
+    db = support.open_database(sys.argv[1], durability=sys.argv[2])
+    db.use_table("t")
+    acknowledged, unknown = [], []
+    for number, write in enumerate([
+        lambda: db.execute("CREATE TABLE new (n BIGINT)"),
+        lambda: db.execute("INSERT INTO t VALUES (100)"),
+        lambda: (db.use_table("t"), db.store_batch([{"n": 101}, {"n": 101}])),
+        lambda: db.execute("BEGIN; UPDATE t SET n = 102 WHERE n = 2; INSERT INTO t VALUES (102); COMMIT"),
+        lambda: db.execute("BEGIN; UPDATE t SET n = 103 WHERE n = 3; INSERT INTO u VALUES (103); COMMIT"),
+        lambda: db.execute("UPDATE t SET n = 104 WHERE n = 4"),
+        lambda: db.execute("DELETE FROM t WHERE n = 5"),
+        lambda: db.store_columnar({"n": list(range(1000, 200000))}),
+    ]):
+        try:
+            write()
+            acknowledged.append(number)
+        except (OSError, RuntimeError) as error:
+            if "commit_outcome=unknown" in str(error):
+                unknown.append(number)
+    print(acknowledged, unknown, sep=";")
+"""
+
+
+def check_outcomes(db, output):
+    """Each write is acknowledged and stored, or refused and absent, or unknown and whole."""
+    acknowledged, unknown = map(eval, output.split(";"))
+    t = [n for (n,) in rows(db, "SELECT n FROM t WHERE n < 1000")]
+    u = [n for (n,) in rows(db, "SELECT n FROM u")]
+    changes = {
+        0: ["new" in db.list_tables()],
+        1: [100 in t],
+        2: [t.count(101) == 2, 101 in t],
+        3: [t.count(102) == 2, 102 in t, 2 not in t],
+        4: [103 in t, 3 not in t, 103 in u],
+        5: [104 in t, 4 not in t],
+        6: [5 not in t],
+        7: [rows(db, "SELECT COUNT(*) FROM t WHERE n >= 1000") == [(199_000,)]],
+    }
+    for number, happened in changes.items():
+        assert len(set(happened)) == 1, f"write {number} is torn"
+        assert number in unknown or happened[0] == (number in acknowledged), f"write {number}"
+
+
+def make_tables(directory, durability):
+    db = open_database(directory, durability=durability)
+    db.execute("CREATE TABLE t (n BIGINT); CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (0)")
+    db.execute("INSERT INTO t VALUES " + ", ".join(f"({n})" for n in range(1, 50)))
+    return db
+
+
+@pytest.mark.parametrize("durability", ["fast", "max"])
+def test_a_full_disk(small_disk, durability):
+    db = make_tables(small_disk / "main", durability)
+    db.create_table("large")
+    db.store_columnar({"n": list(range(20_000))})
+    db.close()
+    fill_up(small_disk)
+    output = run_python(WORK, small_disk / "main", durability)
+    db = open_database(small_disk / "main", durability=durability)
+    assert rows(db, "SELECT MAX(n) FROM large") == [(19_999,)]
+    db.execute("DROP TABLE large")
+    assert "large" not in db.list_tables()
+    os.remove(small_disk / "filler")
+    check_outcomes(db, output)
+    db.execute("INSERT INTO t VALUES (7)")
+    db.close()
+
+
+def test_a_table_without_a_schema_record_goes_when_the_registry_is_full(db):
+    db.create_table("plain")
+    db.store({"n": 1})
+    with pytest.raises(RuntimeError, match="table schema registry .* is full"):
+        for number in range(100):
+            db.execute(
+                f"CREATE TABLE t{number} ({', '.join(f'{chr(97 + c % 26) * 100}{c} BIGINT' for c in range(200))})"
+            )
+    db.execute("DROP TABLE plain")
+    assert "plain" not in db.list_tables()
+
+
+# Leaves so many descriptors to spare, once the tables are open.
+SPARE = """
+    import os, resource
+    rows(db, "SELECT * FROM t"), rows(db, "SELECT * FROM u")
+    db.execute("INSERT INTO t VALUES (0); UPDATE t SET n = 0 WHERE n = 0; INSERT INTO u VALUES (0)")
+    open_files = set(map(int, os.listdir("/proc/self/fd")))
+    while set(range(max(open_files))) - open_files:
+        open_files.add(os.dup(0))
+    most = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+    resource.setrlimit(resource.RLIMIT_NOFILE, (max(open_files) + 1 + int(sys.argv[3]), most))
+"""
+
+
+@pytest.mark.parametrize("durability", ["fast", "max"])
+@pytest.mark.parametrize("spare", range(6))
+def test_few_descriptors(quick_path, durability, spare):
+    make_tables(quick_path, durability).close()
+    work = WORK.replace(
+        "    acknowledged, unknown = [], []\n", SPARE.lstrip("\n") + "    acknowledged, unknown = [], []\n"
+    )
+    output = run_python(work, quick_path, durability, spare)
+    check_outcomes(open_database(quick_path), output)

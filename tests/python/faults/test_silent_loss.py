@@ -1,0 +1,78 @@
+"""Damage, and changes from outside, that must not pass for a table with fewer or other rows."""
+
+import pytest
+from support import compact, open_database, rows, run_python
+from support.engine import testing
+
+
+@pytest.fixture
+def table(db):
+    db.create_table("t", {"n": "int", "s": "string"})
+    db.store_batch([{"n": n, "s": f"text {n}"} for n in range(100)])
+    return db
+
+
+def test_a_damaged_record_of_the_side_file_hides_none_behind_it(table, tmp_path):
+    for n in range(1000):
+        table.store({"n": n, "s": "x"})
+    table.close()
+    side_file = tmp_path / "t.corv.delta"
+    whole = side_file.read_bytes()
+    side_file.write_bytes(whole[:3] + bytes([whole[3] ^ 1]) + whole[4:])
+    for use in [lambda: rows(table, "SELECT COUNT(*) FROM t"), lambda: table.store({"n": 1, "s": "x"})]:
+        with pytest.raises((OSError, RuntimeError), match=r"Corrupt side file.*t\.corv\.delta"):
+            use()
+    side_file.write_bytes(whole[:-5])
+    assert table.row_count() == 1099
+
+
+@pytest.mark.parametrize(
+    ("change", "expected"),
+    [
+        ("ALTER TABLE t RENAME COLUMN s TO other", {"other": "buffered"}),
+        ("ALTER TABLE t RENAME COLUMN s TO other; ALTER TABLE t ADD COLUMN s TEXT", {"other": "buffered", "s": None}),
+        ("ALTER TABLE t DROP COLUMN n", {"s": "buffered"}),
+    ],
+)
+def test_a_buffered_row_keeps_its_columns_while_another_process_alters_them(table, tmp_path, change, expected):
+    [new_id] = table.store_one_memtable({"n": 1, "s": "buffered"})
+    run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, change)
+    row = table.retrieve(new_id)
+    assert {name: row[name] for name in expected} == expected
+
+
+def test_a_file_copied_over_an_open_one_is_read_anew(table, tmp_path):
+    compact(table)
+    table.close()
+    older = (tmp_path / "t.corv").read_bytes()
+    table.execute("DELETE FROM t; INSERT INTO t VALUES " + ", ".join(f"({-n}, 'tear {n}')" for n in range(100)))
+    compact(table)
+    table.close()
+    assert rows(table, "SELECT n, s FROM t LIMIT 1") == [(0, "tear 0")]
+    (tmp_path / "t.corv").write_bytes(older)
+    assert rows(table, "SELECT n, s FROM t") == [(n, f"text {n}") for n in range(100)]
+
+
+def test_what_closing_and_flushing_leave_behind(tmp_path):
+    db = open_database(tmp_path, durability="max")
+    db.create_table("t", {"n": "int"})
+    db.store({"n": 1})
+    db.store_one_memtable({"n": 2})
+    testing.begin_trace()
+    db.close()
+    assert "t.corv.delta" in [path.rpartition("/")[2] for kind, path, *_ in testing.take_trace() if kind == "sync"]
+    for end in [db.flush, db.close]:
+        db.store_batch([{"n": 3}, {"n": 4}])
+        assert (tmp_path / "t.corv.wal").stat().st_size > 24
+        end()
+        assert (tmp_path / "t.corv.wal").stat().st_size == 24
+
+
+def test_no_table_file_is_made_beside_changes_to_a_lost_one(table, tmp_path):
+    table.store({"n": 1, "s": "x"})
+    table.close()
+    (tmp_path / "t.corv").unlink()
+    with pytest.raises((OSError, RuntimeError), match=r"t\.corv\.delta"):
+        table.execute("INSERT INTO t VALUES (2, 'y')")
+    table.execute("DROP TABLE t; CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (2)")
+    assert rows(table, "SELECT n FROM t") == [(2,)]

@@ -1,0 +1,298 @@
+"""Whatever the planner makes of a query, its answer is that of the query as it is written."""
+
+import itertools
+import random
+from collections import Counter
+
+import pytest
+from support import open_memory_database, rows, scalar, without_rewrites
+
+TABLES = "abcdef"
+
+
+class JoinGenerator:
+    """Joins of up to six tables with columns k, n (integers with NULLs), z (often 0) and s (text, partly numbers)."""
+
+    def __init__(self, seed):
+        self.random = random.Random(seed)
+
+    def chance(self, share):
+        return self.random.random() < share
+
+    def column(self, names, of="kn"):
+        return f"{self.random.choice(names)}.{self.random.choice(of)}"
+
+    def test(self, names):
+        """Some fail on rows that a test before them turns away."""
+        one = self.random.choice(names)
+        return self.random.choice(
+            [
+                f"{self.column(names)} {self.random.choice(['=', '<', '<>'])} {self.random.randrange(4)}",
+                f"{self.column(names)} IN (0, 2)",
+                f"{self.column(names)} IS NULL",
+                f"{self.column(names)} <= {self.column(names)}",
+                f"({one}.z <> 0 AND 10 / {one}.z > {self.random.randrange(6)})",
+                f"{one}.z <> 0 AND 6 % {one}.z < 3",
+                f"{one}.s < 'a' AND CAST({one}.s AS INT) > 1",
+                f"EXISTS (SELECT 1 FROM b u WHERE u.k = {one}.k AND u.n <> {self.column(names)})",
+                f"{one}.n > (SELECT AVG(u.n) FROM c u WHERE u.k = {one}.k)",
+                f"{one}.n = (SELECT u.n FROM d u WHERE u.k >= {one}.k ORDER BY u.n, u.k DESC LIMIT 1)",
+                f"{one}.k IN (SELECT u.k FROM e u WHERE u.n < {self.column(names)})",
+                f"{one}.k NOT IN (SELECT u.k FROM e u WHERE u.n = 2)",
+            ]
+        )
+
+    def condition(self, names):
+        if self.chance(0.3):
+            shared = f"{self.column(names)} = {self.column(names)}"
+            branches = (f"({shared} AND {self.test(names)} AND {self.test(names)})" for _ in range(2))
+            return f"({' OR '.join(branches)})"
+        return self.test(names)
+
+    def query(self):
+        names = self.random.sample(TABLES, self.random.randrange(1, 7))
+        text, joined = f"{names[0]}", [names[0]]
+        for name in names[1:]:
+            kind = self.random.choice([",", ",", "JOIN", "JOIN", "JOIN", "LEFT JOIN", "RIGHT JOIN", "FULL JOIN"])
+            key = f"{self.column([name])} = {self.column(joined)}"
+            joined.append(name)
+            on = f"{key} AND {self.condition(joined)}" if self.chance(0.2) else key
+            text += f", {name}" if kind == "," else f" {kind} {name} ON {on}"
+            if kind == ",":
+                self.links.append(key)
+        where = [*self.links, *(self.condition(names) for _ in range(self.random.randrange(4)))]
+        self.random.shuffle(where)
+        return f"SELECT {', '.join(f'{name}.id' for name in sorted(names))} FROM {text} WHERE {' AND '.join(where or ['1 = 1'])}"
+
+    def statement(self):
+        self.links = []
+        return self.query()
+
+
+def fill(db, generator):
+    for name, count in zip(TABLES, (9, 7, 5, 12, 3, 0), strict=True):
+        db.execute(f"CREATE TABLE {name} (id INT, k INT, n INT, z INT, s TEXT)")
+        cells = (
+            (
+                row,
+                *(generator.random.choice([0, 1, 2, 3, "NULL"]) for _ in range(3)),
+                generator.random.choice(["'1'", "'7'", "'x'"]),
+            )
+            for row in range(count)
+        )
+        for row in cells:
+            db.execute(f"INSERT INTO {name} VALUES ({', '.join(map(str, row))})")
+
+
+@pytest.mark.parametrize("seed", range(4))
+def test_plans_change_no_answer(seed):
+    generator = JoinGenerator(seed)
+    db = open_memory_database()
+    fill(db, generator)
+    succeeded = 0
+    for _ in range(250):
+        sql = generator.statement()
+        with without_rewrites():
+            try:
+                expected = Counter(rows(db, sql))
+            except RuntimeError as error:
+                assert any(text in str(error) for text in ("Divide by zero", "CAST", "cast", "more than one row")), sql
+                continue
+        succeeded += 1
+        assert Counter(rows(db, sql)) == expected, sql
+    assert succeeded > 100
+
+
+def test_a_chain_of_joins_in_any_order():
+    """Written as it comes, such a query passes through products of many tables."""
+    db = open_memory_database()
+    numbers = range(1, 21)
+    for number in numbers:
+        values = ", ".join(f"({key}, {key % 10 + 1}, 'table {number} row {key}')" for key in range(1, 11))
+        db.execute(f"CREATE TABLE t{number} (a INT, b INT, x TEXT); INSERT INTO t{number} VALUES {values}")
+    names = [f"t{number}" for number in numbers]
+    links = [f"{left}.b = {right}.a" for left, right in itertools.pairwise(names)] + ["t1.a = 3"]
+    random.Random(1).shuffle(names)
+    random.Random(2).shuffle(links)
+    assert rows(db, f"SELECT t20.x, t1.x FROM {', '.join(names)} WHERE {' AND '.join(links)}") == [
+        ("table 20 row 2", "table 1 row 3")
+    ]
+
+
+def test_a_small_budget(tmp_path, monkeypatch):
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    db.execute("CREATE TABLE t (k INT, n INT)")
+    db.store({"k": 1, "n": 1})
+    for _ in range(20):
+        db.execute("INSERT INTO t SELECT k + 1, n * 3 % 1000 FROM t")
+    for sql in (
+        "SELECT COUNT(*) FROM (SELECT a.n, b.k FROM t a, t b WHERE a.k = b.n ORDER BY a.n, b.k) x",
+        "SELECT a.k, b.n FROM t a, t b LIMIT 30000000",
+        "SELECT COUNT(*) FROM t WHERE n < (SELECT AVG(u.n) FROM t u WHERE u.n > t.k)",
+    ):
+        try:
+            db.execute(sql)
+        except RuntimeError as error:
+            assert "memory" in str(error).lower(), sql
+        assert scalar(db, "SELECT COUNT(*) FROM t a JOIN t b ON a.k = b.k WHERE a.k < 2") == 1
+
+
+def plan(db, sql):
+    return scalar(db, sql).split("\n")
+
+
+def candidates(db, sql):
+    lines = [line.strip() for line in plan(db, f"EXPLAIN {sql}")]
+    return [line.removeprefix("Candidate: ") for line in lines if line.startswith("Candidate: ")]
+
+
+@pytest.fixture
+def indexed(db):
+    db.execute("CREATE TABLE t (a INT, b INT, c INT, s TEXT, u INT UNIQUE)")
+    db.store_columnar(
+        {
+            "a": [*range(5000)] * 2,
+            "b": [*range(10_000)],
+            "c": [7] * 10_000,
+            "s": ["x", "y"] * 5000,
+            "u": [*range(10_000)],
+        }
+    )
+    db.execute("CREATE INDEX on_a ON t (a) USING BTREE; CREATE INDEX on_b ON t (b) USING BTREE")
+    db.execute("CREATE INDEX on_all ON t (s, a, b) USING BTREE; CREATE INDEX on_c ON t (c) USING HASH")
+    return db
+
+
+@pytest.mark.parametrize(
+    ("sql", "expected"),
+    [
+        (
+            "SELECT a FROM t WHERE a = 1",
+            ["sequential-filtered-scan cost=3875.000 rows=100.0", "index-scan(a) cost=141.500 rows=100.0 [chosen]"],
+        ),
+        (
+            "SELECT * FROM t WHERE a = 1 LIMIT 10",
+            ["sequential-filtered-scan cost=10000.000 rows=10.0", "index-scan(a) cost=35.250 rows=10.0 [chosen]"],
+        ),
+        (
+            "SELECT a FROM t WHERE a = 1 OR b = 2",
+            [
+                "sequential-filtered-scan cost=3875.000 rows=2.0",
+                "index-union(deduplicated) cost=6.915 rows=2.0 [chosen]",
+            ],
+        ),
+        (
+            "SELECT b FROM t WHERE s = 'x' AND a = 2 AND b > 3",
+            [
+                "sequential-filtered-scan cost=3875.000 rows=0.3",
+                "index-scan(a) cost=4.609 rows=0.3",
+                "index-range-scan(b) cost=4.609 rows=0.3",
+                "index-intersection cost=4.622 rows=0.3",
+                "composite-prefix-range(s,a,b) cost=4.750 rows=0.3",
+            ],
+        ),
+        ("SELECT a FROM t WHERE c > 5", ["sequential-filtered-scan cost=3875.000 rows=3000.0 [chosen]"]),
+        ("SELECT a FROM t WHERE u = 5", ["sequential-filtered-scan cost=3875.000 rows=100.0 [chosen]"]),
+        ("SELECT a FROM t", ["sequential-scan cost=3875.000 rows=10000.0 [chosen]"]),
+    ],
+)
+def test_candidates_of_an_access_path(indexed, sql, expected):
+    found = candidates(indexed, sql)
+    assert [line.removesuffix(" [chosen]") for line in found] == [line.removesuffix(" [chosen]") for line in expected]
+    assert any(line.endswith("[chosen]") for line in found)
+
+
+CONDITIONS = [
+    "a = 17",
+    "a IN (3, 9, 4000)",
+    "b BETWEEN 40 AND 90",
+    "b > 9950",
+    "a = 17 AND b > 20",
+    "a = 5 OR b = 77",
+    "(a = 5 OR b = 77) AND s = 'y'",
+    "s = 'x' AND a = 24",
+    "s = 'x' AND a = 24 AND b = 24",
+    "a = '17'",
+    "u = 99",
+    "u IN (1, 2, 70000)",
+    "c = 7 AND a = 1",
+    "a = 5 AND b = 6",
+]
+
+
+@pytest.mark.parametrize("condition", CONDITIONS)
+def test_index_reads_give_the_rows_of_a_scan(indexed, condition):
+    def check(db):
+        sql = f"SELECT _id, a, b, s FROM t WHERE {condition}"
+        with without_rewrites():
+            expected = rows(db, sql)
+        assert rows(db, sql) == expected
+        return len(expected)
+
+    count = check(indexed)
+    indexed.execute(
+        "BEGIN; UPDATE t SET a = 17 WHERE b = 50; DELETE FROM t WHERE b = 17; INSERT INTO t (a, b) VALUES (17, 77)"
+    )
+    check(indexed)
+    indexed.execute("ROLLBACK")
+    assert check(indexed) == count
+    assert indexed.execute(f"DELETE FROM t WHERE {condition}")["rows"] == [[count]]
+    assert check(indexed) == 0
+
+
+def test_an_index_read_and_its_feedback(indexed):
+    sql = "SELECT b FROM t WHERE a = 17"
+    assert "  Actual Path: index_accelerated_read" in plan(indexed, f"EXPLAIN ANALYZE {sql}")
+    assert "    Feedback: applied" in plan(indexed, f"EXPLAIN {sql}")
+    # Half of the rows are more than an index is good for.
+    assert [line for line in plan(indexed, "EXPLAIN ANALYZE SELECT b FROM t WHERE c = 7") if "Divergence" in line] == [
+        "  Plan Divergence: plan chose index access; index route unavailable at execution; fell back to scan"
+    ]
+
+
+ROUTES = {
+    "fast_deep_offset": "SELECT a, b FROM t ORDER BY a, b LIMIT 5 OFFSET 100",
+    "count_star_metadata": "SELECT COUNT(*) FROM t",
+    "fast_distinct_projection": "SELECT DISTINCT s, c FROM t",
+    "fast_numeric_filter_topk": "SELECT b FROM t WHERE a > 5 ORDER BY b LIMIT 3",
+    "fast_not_null_topk": "SELECT b FROM t WHERE b IS NOT NULL ORDER BY b LIMIT 3",
+    "fast_count_distinct_scalars": "SELECT COUNT(DISTINCT s), COUNT(DISTINCT a) FROM t",
+    "fast_numeric_case_aggregation": "SELECT SUM(CASE WHEN a > 5 THEN 1 ELSE 0 END) FROM t",
+    "fast_null_count_aggregation": "SELECT SUM(CASE WHEN a IS NULL THEN 1 ELSE 0 END) FROM t",
+    "mmap_aggregation": "SELECT SUM(a), MIN(b) FROM t",
+    "fast_not_filter_count": "SELECT COUNT(*) FROM t WHERE a NOT BETWEEN 1 AND 5 AND s NOT LIKE 'x%'",
+    "empty_string_filter_agg": "SELECT SUM(a) FROM t WHERE s = 'z'",
+    "filtered_aggregation": "SELECT SUM(a) FROM t WHERE s = 'x'",
+    "fast_filtered_string_agg": "SELECT SUM(a) FROM t WHERE s LIKE 'x%'",
+    "fast_filtered_numeric_agg": "SELECT SUM(a) FROM t WHERE b > 5",
+    "fast_in_subquery_count": "SELECT COUNT(*) FROM t WHERE s IN (SELECT 'x' FROM t)",
+    "fast_dict_scalar_count": "SELECT COUNT(*) FROM t WHERE UPPER(s) = 'X'",
+    "fast_exists_count": "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM t u WHERE u.s = t.s)",
+    "fast_numeric_filter_group_by": "SELECT s, SUM(a) FROM t WHERE b > 5 GROUP BY s",
+    "fast_fused_group_by": "SELECT s, MAX(a) FROM t WHERE b > 5 GROUP BY s",
+    "storage_string_eq_group_by": "SELECT c, SUM(a) FROM t WHERE s = 'x' GROUP BY c",
+    "id_point_lookup": "SELECT a FROM t WHERE _id = 7",
+    "bounded_projection": "SELECT a FROM t LIMIT 5",
+    "fast_transform_group_by": "SELECT SUBSTR(s, 1, 1), COUNT(*) FROM t GROUP BY SUBSTR(s, 1, 1)",
+    "fast_ratio_group_by": "SELECT s, AVG(a / (b + 1)) FROM t GROUP BY s",
+    "fast_numeric_group_by": "SELECT c, SUM(a) FROM t GROUP BY c",
+    "fast_native_string_group_by": "SELECT s, MAX(a) FROM t GROUP BY s",
+    "fast_numeric_case_group_by": "SELECT s, SUM(CASE WHEN a > 5 THEN 1 ELSE 0 END), COUNT(*) FROM t GROUP BY s",
+    "fast_cached_group_by": "SELECT s, COUNT(*) FROM t GROUP BY s",
+    "fast_cached_case_count": "SELECT s, COUNT(CASE WHEN a > 5 THEN 1 END) FROM t GROUP BY s",
+    "fast_order_by_length": "SELECT s FROM t ORDER BY LENGTH(s) LIMIT 2",
+    "join_count_fast_path": "SELECT COUNT(*) FROM t JOIN d ON t.c = d.k",
+    "join_preaggregated_dimension": "SELECT d.name, SUM(a) FROM t JOIN d ON t.c = d.k GROUP BY d.name",
+    "join_groupby_count_pushdown": "SELECT s, COUNT(*) FROM t JOIN d ON t.s = d.name GROUP BY s",
+    "join_bounded_full_outer": "SELECT t.a, d.name FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 LIMIT 3",
+    "hash_join": "SELECT t.a FROM t JOIN d ON t.c = d.k WHERE t.a < 3",
+    "generic_executor": "SELECT a + 1 FROM t",
+}
+
+
+def test_every_route_name(indexed):
+    indexed.execute("CREATE TABLE d (k INT, name TEXT); INSERT INTO d VALUES (7, 'x'), (8, 'z')")
+    shown = {name: plan(indexed, f"EXPLAIN ANALYZE {sql}") for name, sql in ROUTES.items()}
+    paths = {name: next(line for line in lines if "Actual Path" in line)[15:] for name, lines in shown.items()}
+    assert paths == {name: name for name in ROUTES}
