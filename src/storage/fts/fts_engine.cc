@@ -224,13 +224,19 @@ Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) 
   return {};
 }
 
+// Before the first file is replaced: a search that reads the files meanwhile then sees that they no longer belong to its
+// state, also when this process is killed.
+void FtsEngine::begin_generation(WriteScope& scope) {
+  state_.generation = new_generation();
+  mark_stale(scope);
+}
+
 Status FtsEngine::restart(WriteScope& scope, const IndexedColumns& columns, const DocumentRecords& documents) {
   if (!held_) TRY(create_files(scope));
-  mark_stale(scope);
+  begin_generation(scope);
   TRY(held_->set_columns(columns, state_));
   TRY(held_->remove_snapshot());
   TRY(held_->replace_log(documents.bytes.view(), syncs(scope)));
-  state_.generation = new_generation();
   state_.log_bytes = documents.bytes.size();
   state_.log_records = documents.count;
   is_current_ = true;
@@ -244,10 +250,9 @@ Result<bool> FtsEngine::install(WriteScope& scope, const FtsState& begun, bool i
     return true;
   }
   const BufferPtr rest = TRY(held_->read_log(state_, begun.log_bytes, state_.log_bytes));
-  mark_stale(scope);
+  begin_generation(scope);
   TRY(held_->install_snapshot(syncs(scope)));
   TRY(held_->replace_log({rest->data(), static_cast<size_t>(rest->size())}, syncs(scope)));
-  state_.generation = new_generation();
   state_.log_bytes = rest->size();
   state_.log_records -= begun.log_records;
   is_current_ = true;

@@ -86,6 +86,7 @@ class FtsEngine {
   std::shared_ptr<FtsFiles> look_for_files(const TableBackend& table, uint64_t epoch);
   void finish(WriteScope& scope, const Result<DocumentRecords>& records);
   Status append(WriteScope& scope, const DocumentRecords& records);
+  void begin_generation(WriteScope& scope);
 
   std::atomic<bool> is_compacting_ = false;
   mutable std::mutex mutex_;
