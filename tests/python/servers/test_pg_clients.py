@@ -1,6 +1,7 @@
 """The PostgreSQL server as its usual clients see it."""
 
 import datetime
+import os
 import subprocess
 import threading
 import time
@@ -30,7 +31,10 @@ def connect(server, **options):
 
 def psql(server, *arguments, script=None):
     command = ["psql", "-X", "-h", "127.0.0.1", "-p", str(server.port), "-U", "me", "any", "-v", "ON_ERROR_STOP=1"]
-    return subprocess.run([*command, *arguments], input=script, capture_output=True, text=True, timeout=60)
+    environment = {**os.environ, "LD_PRELOAD": ""}  # a sanitizer is meant for the server alone
+    return subprocess.run(
+        [*command, *arguments], input=script, capture_output=True, text=True, timeout=60, env=environment
+    )
 
 
 HARD_TEXTS = [
