@@ -8,7 +8,10 @@ export PATH := $(VENV)/bin:$(PATH)
 install = pip install --quiet --disable-pip-version-check --no-build-isolation --no-deps --editable . \
 	--config-settings build-dir=$(1) --config-settings cmake.define.CORVANE_TESTS=ON $(2)
 
-.PHONY: quickstart test bench format sanitize build setup
+# $(call install_group,name): the Python packages of a dependency group of pyproject.toml.
+install_group = $(VENV)/bin/pip install --quiet --disable-pip-version-check --group $(1)
+
+.PHONY: quickstart test bench format check-format sanitize wheel build setup
 
 quickstart: build
 	python examples/quickstart.py
@@ -19,13 +22,28 @@ test: build
 	python -m pytest -n auto $(ARGS)
 
 bench: build
-	@pip install --quiet --disable-pip-version-check -r benchmarks/requirements.txt
+	@$(call install_group,bench)
 	python benchmarks/run.py $(ARGS)
 
 format: setup
 	git ls-files '*.h' '*.cc' | xargs clang-format -i
 	ruff check --quiet --fix .
 	ruff format --quiet .
+
+check-format: setup
+	git ls-files '*.h' '*.cc' | xargs clang-format --dry-run --Werror
+	ruff check --quiet .
+	ruff format --quiet --check .
+
+# Carries TBB, ICU and PCRE2, and takes Arrow from the pyarrow beside it. The next `make build` brings the test hooks back.
+wheel: build
+	@$(call install_group,wheel)
+	rm -rf dist
+	pip wheel --quiet --disable-pip-version-check --no-build-isolation --no-deps --wheel-dir dist/plain \
+		--config-settings build-dir=build --config-settings cmake.define.CORVANE_TESTS=OFF .
+	LD_LIBRARY_PATH="$$(python -c 'import os, pyarrow; print(os.path.dirname(pyarrow.__file__))')" \
+		auditwheel repair --exclude 'libarrow*' --exclude 'libparquet*' --wheel-dir dist dist/plain/*.whl
+	rm -r dist/plain
 
 # Arrow's own pool would hide every fault in a buffer or a working vector. Python never frees all that it holds, so only
 # the C++ tests look for leaks. Guarded frames are several times as large, so the deepest queries need a larger stack.
@@ -44,7 +62,7 @@ build: setup
 setup:
 	@tools/install-packages
 	@test -x $(VENV)/bin/pip || $(PYTHON) -m venv $(VENV)
-	@cmp -s tools/requirements.txt $(VENV)/requirements.txt || { \
+	@cmp -s pyproject.toml $(VENV)/pyproject.toml || { \
 		echo "Installing Python packages into .venv" && \
-		$(VENV)/bin/pip install --quiet --disable-pip-version-check -r tools/requirements.txt && \
-		cp tools/requirements.txt $(VENV); }
+		$(VENV)/bin/pip install --quiet --disable-pip-version-check 'pip>=25.1' && \
+		$(call install_group,test) && cp pyproject.toml $(VENV); }

@@ -1,6 +1,6 @@
 """Times one piece of work on Corvane and on its peers, in one run, and compares their answers.
 
-Every other module of this folder but `run.py` is an area with a list `LINES`:
+Every other module of this folder but `run.py` and `chart.py` is an area with a list `LINES`:
 
     def group_by_text(bench):
         table = bench.shared("sales", make_sales)       # made once for all lines of the area

@@ -3,8 +3,8 @@
 #include <chrono>
 #include <iostream>
 
-#include "query/parser/parser.h"
 #include "query/ast/tree_json.h"
+#include "query/parser/parser.h"
 
 using namespace corvane;
 

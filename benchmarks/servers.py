@@ -2,6 +2,7 @@
 
 import os
 import shutil
+import signal
 import subprocess
 from pathlib import Path
 
@@ -45,20 +46,21 @@ class Postgres:
 
     def __init__(self, directory):
         self.port = free_port()
-        user = ["runuser", "-u", "postgres", "--"] if os.geteuid() == 0 else []
-        if user:
+        self.user = ["runuser", "-u", "postgres", "--"] if os.geteuid() == 0 else []
+        if self.user:
             directory.parent.chmod(0o755)
             shutil.chown(directory, "postgres")
-        data = directory / "data"
-        options = {"stdout": subprocess.DEVNULL, "stderr": subprocess.DEVNULL, "cwd": "/"}
-        subprocess.run([*user, POSTGRES / "initdb", "-D", data, "-U", "me", "-A", "trust"], check=True, **options)
-        arguments = ["-D", data, "-p", str(self.port), "-k", "", "-h", "127.0.0.1"]
-        self.process = subprocess.Popen([*user, POSTGRES / "postgres", *arguments], **options)
-        wait_for_port(self.port, self.process)
+        self.data = directory / "data"
+        self.run("initdb", "-U", "me", "-A", "trust")
+        self.run("pg_ctl", "start", "-w", "-o", f"-p {self.port} -k '' -h 127.0.0.1")
+        self.pid = int((self.data / "postmaster.pid").read_text().split()[0])
+
+    def run(self, program, *arguments):
+        command = [*self.user, POSTGRES / program, "-D", self.data, *arguments]
+        subprocess.run(command, check=True, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL, cwd="/")
 
     def __del__(self):
-        self.process.terminate()
-        self.process.wait()
+        os.kill(self.pid, signal.SIGQUIT)  # its directory may be gone already
 
 
 class PgClients:

@@ -5,9 +5,9 @@
 #include <iostream>
 #include <iterator>
 
-#include "query/parser/parser.h"
 #include "query/ast/tree_json.h"
 #include "query/ast/tree_text.h"
+#include "query/parser/parser.h"
 
 using namespace corvane;
 

@@ -126,8 +126,10 @@ std::optional<int64_t> parse_timestamp(std::string_view text) {
 
 std::optional<int32_t> parse_date32_text(std::string_view text) {
   if (const std::optional<int64_t> micros = parse_timestamp(text)) return day_of(*micros);
+  // Day numbers beyond the year 9999 are dates without their hyphens, such as "20240315".
+  constexpr int64_t kLastDay = 2'932'896;
   const std::optional<int64_t> number = parse_integer(text);
-  if (!number || !std::in_range<int32_t>(*number)) return {};
+  if (!number || *number < INT32_MIN || *number > kLastDay) return {};
   return *number;
 }
 

@@ -52,7 +52,8 @@ bool may_ask_for_catalogs(const Tokens& tokens) {
 // From PostgreSQL's spelling to the engine's.
 class Respelling {
  public:
-  explicit Respelling(const Tokens& tokens) : at_(tokens.data()), end_(&tokens.back()) {}
+  explicit Respelling(const ClientStatement& statement)
+      : text_(statement.text), at_(statement.tokens.data()), end_(&statement.tokens.back()) {}
 
   Tokens run() && {
     while (at_ != end_) step();
@@ -82,7 +83,8 @@ class Respelling {
   void step() {
     const Token& token = *at_;
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
-    if (token.is_word("collate")) return skip(1), skip_type();
+    const bool is_quoted = token.kind == Identifier && token.characters != text_.data() + token.start;
+    if (token.is_word("collate") && !is_quoted) return skip(1), skip_type();
     if (is_sign(0, ':') && is_sign(1, ':')) return skip(2), skip_type();
     if (is_sign(0, '~')) return put(Regexp), skip(1);
     if (is_sign(0, '!') && is_sign(1, '~')) return put(Not), put(Regexp), skip(2);
@@ -113,6 +115,7 @@ class Respelling {
     keep();
   }
 
+  const std::string_view text_;
   const Token* at_;
   const Token* const end_;
   Tokens out_;
@@ -173,7 +176,8 @@ class TreeRewriter {
     const std::string name = ascii_lower(call.name);
     if (name == "format_type" && !call.args.empty()) return type_name_of(call.args[0]);
     if (name.starts_with("pg_") && name.ends_with("_is_visible")) return literal_of(Value::boolean(true));
-    if (kind_of_call(call.name) != CallKind::Scalar || has_function(call.name)) return std::nullopt;
+    const bool lists_rights = name == "array_to_string";  // the engine's function of that name is another
+    if (kind_of_call(call.name) != CallKind::Scalar || (has_function(call.name) && !lists_rights)) return std::nullopt;
     return literal_of(Value());
   }
 
@@ -228,6 +232,21 @@ std::set<std::string> names_in(const Tokens& tokens) {
   return names;
 }
 
+// Those behind the name of `catalog` or its alias.
+std::set<std::string> names_of(std::string_view catalog, const Tokens& tokens) {
+  std::set<std::string> qualifiers{std::string(catalog)}, names;
+  for (size_t i = 0; i + 2 < tokens.size(); ++i) {
+    if (!tokens[i].is_word(catalog)) continue;
+    const Token& alias = tokens[i + 1].kind == As ? tokens[i + 2] : tokens[i + 1];
+    if (alias.kind == Identifier) qualifiers.emplace(alias.text());
+  }
+  for (size_t i = 0; i + 2 < tokens.size(); ++i) {
+    const bool is_reference = tokens[i].kind == Identifier && tokens[i + 1].kind == Dot;
+    if (is_reference && qualifiers.contains(std::string(tokens[i].text()))) names.emplace(tokens[i + 2].text());
+  }
+  return names;
+}
+
 // The column behind item `position` of the select list, or the output's own name.
 std::string_view source_name(const SqlStatement& query, size_t position, std::string_view output_name) {
   const auto* select = behind_with(query).get_if<statement::Select>();
@@ -269,7 +288,7 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   if (!may_ask_for_catalogs(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
   ClientStatement respelled = statement;
-  const Tokens& tokens = respelled.tokens = Respelling(statement.tokens).run();
+  const Tokens& tokens = respelled.tokens = Respelling(statement).run();
   Result<SqlStatement> query = parse_sql(respelled, TRY(constants_of(statement, parameters)));
 
   std::set<std::string> read;
@@ -288,7 +307,10 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
     std::vector<CatalogTable> catalogs;
     const std::set<std::string> names = names_in(tokens);
-    for (const std::string& name : read) catalogs.push_back(TRY(read_catalog(name, names, session.engine())));
+    for (const std::string& name : read) {
+      catalogs.push_back(
+          TRY(read_catalog(name, is_filled_catalog(name) ? names_of(name, tokens) : names, names, session.engine())));
+    }
     std::optional<StatementSlots::Slot> slot;
     if (reads_tables) slot.emplace(TRY(session.take_slot()));
     return TRY(run(*query, catalogs, session.engine()));

@@ -241,7 +241,8 @@ bool is_filled_catalog(std::string_view name) {
   return catalog && catalog->rows != no_rows;
 }
 
-Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& wanted, Session& session) {
+Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
+                                  const std::set<std::string>& names, Session& session) {
   const CatalogDefinition* catalog = find_definition(name);
   Columns columns;
   Rows rows;
@@ -249,15 +250,15 @@ Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::str
     for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
     rows = catalog->rows(TRY(Tables::of(session)));
   }
-  if (!is_filled_catalog(name)) {
-    for (const std::string& column : wanted) columns.add_unknown(column);
-  }
   for (const WantedColumn& extra : wanted_columns()) {
-    if (extra.catalog != name || !wanted.contains(std::string(name_in(extra.column)))) continue;
+    if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;
     columns.add(extra.column);
     for (std::vector<Value>& cells : rows) cells.push_back(extra.value);
   }
-  QueryOutput output = TRY(QueryOutput::of_rows(columns.schema(), rows));
+  for (const std::string& column : expected) columns.add_unknown(column);
+  const SchemaPtr schema = columns.schema();
+  for (std::vector<Value>& cells : rows) cells.resize(schema->num_fields());
+  QueryOutput output = TRY(QueryOutput::of_rows(schema, rows));
   return CatalogTable{std::string(name), std::move(output), columns.short_integers()};
 }
 

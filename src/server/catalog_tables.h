@@ -16,9 +16,10 @@ struct CatalogTable {
 // Whether `name` is a catalog that holds rows.
 bool is_filled_catalog(std::string_view name);
 
-// The catalog `name` of the session's database. Columns that some clients ask for are there when they stand in
-// `wanted`, and so are all of them in a catalog that has no rows here.
-Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& wanted, Session& session);
+// The catalog `name` of the session's database. Some columns are there only when the query has them among its `names`.
+// Those that it expects, and that nothing here could fill, are NULL.
+Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
+                                  const std::set<std::string>& names, Session& session);
 
 // "bigint" of 20.
 struct CatalogType {

@@ -15,6 +15,7 @@ enum class TransactionStatus : char { None = 'I', Open = 'T', Failed = 'E' };
 class ClientSession {
  public:
   ClientSession(const SessionState& state, StatementSlots& slots) : session_(state), slots_(slots) {}
+  ~ClientSession() { session_.drop_temporary_tables(); }
 
   TransactionStatus status() const { return status_; }
   // To be called after every error that the client is told of.

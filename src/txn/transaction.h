@@ -61,9 +61,9 @@ class Transaction {
   // The table as at BEGIN, with the transaction's own changes. For all threads of a statement.
   Result<KeyedTable> view(const TablePtr& table);
 
+  Status check_writable() const;
   // What it has done to `table`; null when it has not used it. For all threads of a statement too.
   const ChangeList* changes_to(const TablePtr& table);
-  Status check_writable() const;
 
   // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
   // has until COMMIT.

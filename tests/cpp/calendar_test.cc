@@ -34,6 +34,8 @@ TEST_CASE("calendar: timestamps as text") {
     CHECK_FALSE_MESSAGE((parse_timestamp_micros_text(text) || parse_date32_text(text)), text);
   }
   CHECK(parse_date32_text("1969-12-31 23:00:00") == -1);
+  CHECK(parse_date32_text("19782") == 19'782);
+  CHECK_FALSE(parse_date32_text("20240229"));
 }
 
 }  // namespace

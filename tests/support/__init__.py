@@ -72,7 +72,7 @@ def run_python(code, *arguments, **options) -> str:
 
 
 @dataclass(frozen=True)
-class TableBackend:
+class TableState:
     """A state that tables can be in. No answer may depend on it."""
 
     name: str
@@ -124,17 +124,17 @@ def index_columns(db):
 
 
 TABLE_STATES = [
-    TableBackend("stored"),
-    TableBackend("saved", CorvStorage.flush),
-    TableBackend("reopened", CorvStorage.close),
-    TableBackend("compacted", compact),
-    TableBackend(
+    TableState("stored"),
+    TableState("saved", CorvStorage.flush),
+    TableState("reopened", CorvStorage.close),
+    TableState("compacted", compact),
+    TableState(
         "pending",
         lambda db: testing.make_pending(table_path(db), False),
         lambda db: testing.make_pending(table_path(db), True),
     ),
-    TableBackend("lz4", lambda db: compress(db, 1)),
-    TableBackend("zstd", lambda db: compress(db, 2)),
-    TableBackend("indexed", index_columns),
-    TableBackend("memory", in_memory=True),
+    TableState("lz4", lambda db: compress(db, 1)),
+    TableState("zstd", lambda db: compress(db, 2)),
+    TableState("indexed", index_columns),
+    TableState("memory", in_memory=True),
 ]

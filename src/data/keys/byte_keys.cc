@@ -54,7 +54,8 @@ uint64_t hash_bytes(std::string_view text) {
 }
 
 void ByteKeys::resize(size_t count) {
-  const RawVector<Slot> old = std::exchange(slots_, RawVector<Slot>(count));
+  RawVector<Slot> old(count, busy_allocator<Slot>());
+  old.swap(slots_);
   std::memset(slots_.data(), 0xFF, count * sizeof(Slot));
   for (const Slot& slot : old) {
     if (slot.number == kNoNumber) continue;
@@ -64,8 +65,15 @@ void ByteKeys::resize(size_t count) {
   }
 }
 
+void ByteKeys::append(std::string_view key) {
+  const uint64_t begin = ends_.back(), end = begin + key.size();
+  if (end > bytes_.size()) bytes_.resize(std::max<uint64_t>(end, 2 * bytes_.size()));
+  key.copy(bytes_.data() + begin, key.size());
+  ends_.push_back(end);
+}
+
 void ByteKeys::insert(std::span<const HashedBytes> keys, uint32_t* numbers) {
-  if (slots_.empty()) resize(kFirstSlots);
+  if (slots_.empty()) resize(std::max(kFirstSlots, std::bit_ceil(keys.size())));
   for (size_t i = 0; i < keys.size(); ++i) {
     const HashedBytes& ahead = keys[std::min(i + kPrefetchDistance, keys.size() - 1)];
     __builtin_prefetch(ahead.data);
@@ -82,8 +90,7 @@ void ByteKeys::insert(std::span<const HashedBytes> keys, uint32_t* numbers) {
     }
     if (slots_[position].number == kNoNumber) {
       slots_[position] = {key.hash, static_cast<uint32_t>(size())};
-      bytes_.insert(bytes_.end(), key.data, key.data + key.size);
-      ends_.push_back(bytes_.size());
+      append(key.view());
       numbers[i] = slots_[position].number;
       if (size() > slots_.size() / 4 * 3) resize(2 * slots_.size());
     } else {

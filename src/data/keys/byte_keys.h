@@ -5,6 +5,7 @@
 
 #include "base/memory.h"
 #include "data/arrays.h"
+#include "data/keys/busy_allocator.h"
 
 namespace corvane {
 
@@ -23,7 +24,7 @@ uint64_t hash_bytes(std::string_view bytes);
 class ByteKeys {
  public:
   size_t size() const { return ends_.size() - 1; }
-  uint64_t byte_size() const { return bytes_.size() + ends_.size() * sizeof(uint64_t) + slots_.size() * sizeof(Slot); }
+  uint64_t byte_size() const { return ends_.back() + ends_.size() * sizeof(uint64_t) + slots_.size() * sizeof(Slot); }
   std::string_view operator[](size_t number) const {
     return {bytes_.data() + ends_[number], bytes_.data() + ends_[number + 1]};
   }
@@ -39,10 +40,11 @@ class ByteKeys {
   static constexpr uint32_t kNoNumber = UINT32_MAX;
 
   void resize(size_t slots);
+  void append(std::string_view key);
 
-  RawVector<char> bytes_;
-  RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0);  // of key `i - 1`
-  RawVector<Slot> slots_;                                 // open addressing with linear probing
+  RawVector<char> bytes_{busy_allocator<char>()};                                     // with room behind the last key
+  RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0, busy_allocator<uint64_t>());  // of key `i - 1`
+  RawVector<Slot> slots_{busy_allocator<Slot>()};  // open addressing with linear probing
 };
 
 }  // namespace corvane

@@ -12,6 +12,8 @@ namespace {
 constexpr int kPartBits = 6;
 constexpr size_t kParts = size_t{1} << kPartBits;
 constexpr size_t kFirstSlots = 16;
+// A first guess at how many words come for each new key.
+constexpr size_t kWordsOfNewKey = 8;
 constexpr size_t kMostKeys = INT32_MAX;
 // Fewer words than these are inserted by one thread.
 constexpr size_t kParallelWords = 1 << 16;
@@ -62,7 +64,8 @@ inline uint32_t KeyTable::put(Part& part, uint64_t word, uint64_t hash, uint32_t
 }
 
 void KeyTable::resize(Part& part, size_t slots) const {
-  const RawVector<Slot> old = std::exchange(part.slots, RawVector<Slot>(slots));
+  RawVector<Slot> old(slots, busy_allocator<Slot>());
+  old.swap(part.slots);
   std::memset(part.slots.data(), 0xFF, slots * sizeof(Slot));
   part.mask = slots - 1;
   for (const Slot& slot : old) {
@@ -95,9 +98,10 @@ void KeyTable::lay_out_directly(uint64_t first_word, size_t length) {
   parts_.clear();
 }
 
-void KeyTable::lay_out_hashed(size_t count) {
+void KeyTable::lay_out_hashed(size_t count, size_t incoming) {
   std::vector<Part> parts(count);
-  for (Part& part : parts) resize(part, std::max(kFirstSlots, std::bit_ceil(2 * size_t{size_} / count)));
+  const size_t expected = size_ + incoming / kWordsOfNewKey;
+  for (Part& part : parts) resize(part, std::max(kFirstSlots, std::bit_ceil(2 * expected / count)));
   for_each_slot([&](uint64_t word, uint32_t number) {
     put(parts[hash(word) >> (64 - kPartBits) & (count - 1)], word, hash(word), number);
   });
@@ -135,7 +139,7 @@ Status KeyTable::choose_layout(std::span<const Run> runs, size_t incoming) {
     const uint64_t room = is_array ? spread / 2 : spread / 16;
     lay_out_directly(lowest - room, spread + 1 + 2 * room);
   } else if (const size_t parts = incoming < kParallelWords ? 1 : kParts; parts_.size() < parts) {
-    lay_out_hashed(parts);
+    lay_out_hashed(parts, incoming);
   }
   return {};
 }

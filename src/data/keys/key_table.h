@@ -1,6 +1,7 @@
 // The table under `RowKeys`: from 64-bit words to dense numbers.
 #pragma once
 
+#include "data/keys/busy_allocator.h"
 #include "data/keys/row_keys.h"
 
 namespace corvane {
@@ -48,7 +49,7 @@ class KeyTable {
 
   // Open addressing with linear probing.
   struct alignas(64) Part {
-    RawVector<Slot> slots;
+    RawVector<Slot> slots{busy_allocator<Slot>()};
     size_t mask = 0;
     size_t used = 0;
   };
@@ -68,7 +69,7 @@ class KeyTable {
   Status choose_layout(std::span<const Run> runs, size_t incoming);
   void for_each_slot(auto visit) const;
   void lay_out_directly(uint64_t first_word, size_t length);
-  void lay_out_hashed(size_t parts);
+  void lay_out_hashed(size_t parts, size_t incoming);
 
   void find_hashed(std::span<const uint64_t> words, uint32_t* numbers) const;
   void insert_directly(Run& run);

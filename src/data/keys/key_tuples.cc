@@ -108,7 +108,8 @@ KeyTuples encode_tuples(std::span<const ComparableColumn> columns) {
   for (const ComparableColumn& column : columns) {
     room += rows * (column.kind() == ComparableColumn::Kind::Bytes ? kTextRoom : kNumberRoom);
   }
-  KeyTuples tuples{RawVector<char>(room), RawVector<size_t>(rows + 1)};
+  KeyTuples tuples{RawVector<char>(room, busy_allocator<char>()),
+                   RawVector<size_t>(rows + 1, busy_allocator<size_t>())};
   char *const begin = tuples.bytes.data(), *out = begin;
   tuples.ends[0] = 0;
   for (size_t row = 0; row < rows; ++row) {

@@ -7,13 +7,14 @@
 //   NULL    255
 #pragma once
 
+#include "data/keys/byte_keys.h"
 #include "data/keys/comparable_column.h"
 
 namespace corvane {
 
 struct KeyTuples {
-  RawVector<char> bytes;
-  RawVector<size_t> ends;  // of each row's bytes; before them stands a 0
+  RawVector<char> bytes{busy_allocator<char>()};
+  RawVector<size_t> ends{busy_allocator<size_t>()};  // of each row's bytes; before them stands a 0
 
   std::string_view operator[](size_t row) const { return {bytes.data() + ends[row], bytes.data() + ends[row + 1]}; }
 };

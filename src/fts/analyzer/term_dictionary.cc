@@ -55,7 +55,9 @@ size_t TermDictionary::slot_of(std::string_view term, const Key& key) const {
   for (size_t slot = home_slot(key);; slot = (slot + 1) & (slots_.size() - 1)) {
     const Slot& known = slots_[slot];
     if (known.end == 0) return slot;
-    if (known.key == key && (key.high < kLongMark || (*this)[known.end - 1] == term)) return slot;
+    // Field by field, because slots are not aligned.
+    const bool is_same = known.key.low == key.low && known.key.high == key.high;
+    if (is_same && (key.high < kLongMark || (*this)[known.end - 1] == term)) return slot;
   }
 }
 
@@ -88,7 +90,7 @@ void TermDictionary::grow() {
   const Vector<Slot> old =
       std::exchange(slots_, Vector<Slot>(std::max<size_t>(64, (slots_.size() < kFewSlots ? 4 : 2) * slots_.size())));
   for (const Slot& slot : old) {
-    if (slot.end != 0) slots_[slot_of((*this)[slot.end - 1], slot.key)] = slot;
+    if (slot.end != 0) slots_[slot_of((*this)[slot.end - 1], {slot.key.low, slot.key.high})] = slot;
   }
 }
 

@@ -52,6 +52,9 @@ class ChangeLayer::Reader : public LayerReader {
   // A term's number + 1, as in the tokens.
   std::optional<uint32_t> term_id(std::string_view term) const override;
   uint64_t id(uint32_t record) const override { return layer_.documents_.ids[record]; }
+  void copy_ids(std::span<const uint32_t> records, uint64_t* out) const override {
+    std::ranges::transform(records, out, [&](uint32_t record) { return id(record); });
+  }
   TokenSpan tokens(uint32_t record) const override {
     const std::span<const uint32_t> tokens = layer_.documents_.tokens_of(record);
     return {tokens.data(), tokens.size()};

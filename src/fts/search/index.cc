@@ -48,11 +48,11 @@ class Matches {
   }
 
   DocumentIds ids() const {
-    DocumentIds ids;
-    ids.reserve(size());
+    DocumentIds ids(size());
+    uint64_t* next = ids.data();
     for (size_t layer = 0; layer < layers_.size(); ++layer) {
-      const std::unique_ptr<LayerReader> reader = index_->read(layer);
-      for (const uint32_t document : *layers_[layer]) ids.push_back(reader->id(document));
+      index_->read(layer)->copy_ids(*layers_[layer], next);
+      next += layers_[layer]->size();
     }
     if (!std::ranges::is_sorted(ids)) std::ranges::sort(ids);
     return ids;
@@ -81,7 +81,7 @@ class Matches {
   }
 
  private:
-  static constexpr size_t kDocumentsInPart = 1 << 14;
+  static constexpr size_t kDocumentsInPart = 1 << 16;  // 100 µs; a thread takes some to wake
 
   explicit Matches(const FtsIndex::Version& index) : index_(&index) {}
 
@@ -135,7 +135,7 @@ Result<DocumentScores> scores_of(const FtsIndex::Version& index, const FtsQuery&
   DocumentScores found = {.ids = DocumentIds(matches.size()), .scores = Vector<float>(matches.size())};
   TRY(matches.score(
       ranking, [&](const LayerReader& layer, size_t first, std::span<const uint32_t> documents, const float* scores) {
-        for (size_t i = 0; i < documents.size(); ++i) found.ids[first + i] = layer.id(documents[i]);
+        layer.copy_ids(documents, found.ids.data() + first);
         std::copy_n(scores, documents.size(), found.scores.begin() + static_cast<ptrdiff_t>(first));
       }));
   if (std::ranges::is_sorted(found.ids)) return found;

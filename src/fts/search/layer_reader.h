@@ -17,6 +17,8 @@ class LayerReader {
   virtual Result<PostingsPtr> postings(std::string_view term, bool with_frequencies) const = 0;
   virtual std::optional<uint32_t> term_id(std::string_view term) const = 0;
   virtual uint64_t id(uint32_t document) const = 0;
+  // The ids of all `documents`, one for each of `out`.
+  virtual void copy_ids(std::span<const uint32_t> documents, uint64_t* out) const = 0;
   virtual TokenSpan tokens(uint32_t document) const = 0;
   // Fetches what `tokens` will read, so that several documents wait for memory at once.
   virtual void prefetch_tokens(uint32_t) const {}
@@ -41,6 +43,10 @@ class SnapshotReader : public LayerReader {
     return index ? std::optional(snapshot_.terms().term_id(*index)) : std::nullopt;
   }
   uint64_t id(uint32_t document) const override { return snapshot_.documents().id(document); }
+  void copy_ids(std::span<const uint32_t> documents, uint64_t* out) const override {
+    const TokenStore& stored = snapshot_.documents();
+    std::ranges::transform(documents, out, [&](uint32_t document) { return stored.id(document); });
+  }
   TokenSpan tokens(uint32_t document) const override { return snapshot_.documents().tokens(document); }
   void prefetch_tokens(uint32_t document) const override { snapshot_.documents().prefetch_tokens(document); }
   const uint32_t* lengths() const override { return snapshot_.documents().lengths().data(); }

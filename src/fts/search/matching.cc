@@ -129,7 +129,7 @@ class Evaluation {
 
   // The documents for whose place `keep` is true.
   Result<DocumentNumbersPtr> filtered(const DocumentNumbers& documents, auto keep) const {
-    const size_t grain = layer_.is_snapshot() ? 1 << 12 : std::max<size_t>(documents.size(), 1);
+    const size_t grain = layer_.is_snapshot() ? 1 << 13 : std::max<size_t>(documents.size(), 1);
     std::vector<DocumentNumbers> kept((documents.size() + grain - 1) / grain);
     TRY(parallel_ranges(documents.size(), grain, [&](size_t begin, size_t end) -> Status {
       DocumentNumbers& out = kept[begin / grain];

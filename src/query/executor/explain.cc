@@ -120,7 +120,12 @@ class Explanation {
       joined = std::move(*named);
     }
     const RoutedTable routed{*table->schema(), has_indexes_, table->has_delta_changes()};
-    const std::string_view name = route_name(select, routed, joined ? &*joined->snapshot->schema() : nullptr, rows);
+    const auto count_rows = [&](SelectStatement count) -> int64_t {
+      const Result<QueryOutput> output = execute_statement(statement::Select{std::move(count)}, execution_);
+      return output ? values_of<int64_t>(*output->batches().at(0)->column(0))[0] : -1;
+    };
+    const std::string_view name =
+        route_name(select, routed, joined ? &*joined->snapshot->schema() : nullptr, rows, count_rows);
     return name.empty() ? noted : std::string(name);
   }
 

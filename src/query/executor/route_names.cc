@@ -51,13 +51,13 @@ bool is_text(const SqlExpr& tree) {
 // A statement, and what its clauses compare.
 class Query {
  public:
-  Query(const SelectStatement& select, const RoutedTable& table, const FileSchema* joined, int64_t rows)
-      : select(select), table(table), joined(joined), rows(rows) {}
+  Query(const SelectStatement& select, const RoutedTable& table, const FileSchema* joined, CountRows count_rows)
+      : select(select), table(table), joined(joined), count_rows(count_rows) {}
 
   const SelectStatement& select;
   const RoutedTable& table;
   const FileSchema* joined;
-  int64_t rows;
+  CountRows count_rows;
 
   bool groups() const { return !select.group_by.empty(); }
   bool is_distinct() const { return select.distinct || select.distinct_on; }
@@ -398,6 +398,15 @@ bool is_fused_group(const Query& query) {
 
 bool is_filtered_total(const Query& query) { return is_bare_total(query) && equal_text_column(query); }
 
+bool is_total_of_nothing(const Query& query) {
+  if (!is_filtered_total(query)) return false;
+  SelectStatement count;
+  count.columns.push_back(item::Aggregate{.func = AggregateFunction::Count});
+  count.from = query.select.from;
+  count.where_clause = query.select.where_clause;
+  return query.count_rows(std::move(count)) == 0;
+}
+
 bool groups_equal_texts(const Query& query) {
   return query.groups() && query.aggregates() && equal_text_column(query) && !query.select.having &&
          !query.has_page() && query.select.order_by.empty() &&
@@ -654,6 +663,7 @@ constexpr Route kTableRoutes[] = {
     {"fast_null_count_aggregation", are_null_counts},
     {"mmap_aggregation", are_stored_totals},
     {"fast_not_filter_count", is_not_filter_count},
+    {"empty_string_filter_agg", is_total_of_nothing},
     {"filtered_aggregation", [](const Query& query) { return query.table.has_indexes && is_filtered_total(query); }},
     {"fast_filtered_string_agg", is_filtered_by_text},
     {"fast_filtered_numeric_agg",
@@ -699,8 +709,8 @@ std::string_view find_route(std::span<const Route> routes, const Query& query) {
 }  // namespace
 
 std::string_view route_name(const SelectStatement& select, const RoutedTable& table, const FileSchema* joined,
-                            int64_t rows) {
-  const Query query(select, table, joined, rows);
+                            int64_t rows, CountRows count_rows) {
+  const Query query(select, table, joined, count_rows);
   if (!select.joins.empty()) return joined && select.joins.size() == 1 ? find_route(kJoinRoutes, query) : "";
   if (seeks_id(query)) {
     if (rows == 0) return "";

@@ -2,6 +2,7 @@
 // all, so a name says what is asked and not how it is done.
 #pragma once
 
+#include "base/functional.h"
 #include "query/ast/syntax_tree.h"
 #include "storage/schema.h"
 
@@ -13,9 +14,12 @@ struct RoutedTable {
   bool has_pending_changes = false;
 };
 
+// Runs a statement that counts rows.
+using CountRows = FunctionRef<int64_t(SelectStatement count)>;
+
 // The name of a SELECT over one table that gave `rows` rows; empty when it has none of its own. Of a SELECT with one
 // JOIN, `joined` is the table behind it.
 std::string_view route_name(const SelectStatement& select, const RoutedTable& table, const FileSchema* joined,
-                            int64_t rows);
+                            int64_t rows, CountRows count_rows);
 
 }  // namespace corvane

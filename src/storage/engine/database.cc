@@ -31,8 +31,8 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
-  (void)remove_file(root / kViewsFile);
   remove_settled_decisions(root);
+  (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
 
@@ -193,7 +193,6 @@ Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   if (table->in_memory()) return {};
   const SnapshotPtr present = TRY(table->snapshot());
   const bool has_log = TRY(stamp_of(table->log_path())).value_or(FileStamp()).size > kLogHeaderBytes;
-  TRY(sync_fts_index(table));
   Status synced;
   if (needs_flush(*present) || has_unsaved_indexes(*table) || has_log) {
     WriteScope scope = TRY(WriteScope::begin(table, durability));
@@ -204,6 +203,7 @@ Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   } else {
     synced = sync_table(*present);
   }
+  TRY(sync_fts_index(table));
   if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));
   return prefixed(std::move(synced), kFlushFailed);
 }

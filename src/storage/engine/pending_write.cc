@@ -82,9 +82,8 @@ void PendingWrite::maintain() {
 
 Status PendingWrite::undo() {
   if (is_logged_) TRY(scope_.log().empty(syncs()));
-  if (scope_.is_guarded()) TRY(scope_.end_guarded());
-  if (indexes_) indexes_->cancel();
-  return {};
+  if (indexes_ && !scope_.has_partial_write()) indexes_->cancel();
+  return scope_.is_guarded() ? scope_.end_guarded() : Status();
 }
 
 }  // namespace corvane

@@ -116,9 +116,10 @@ Status WriteScope::open() {
     adopt(std::move(*view));
   } else if (state.working) {
     self.slot<FtsEngine>()->enter(*this);
+    TRY(rest_log());
   }
   if (!state.working) return missing(self.path());
-  return rest_log();
+  return {};
 }
 
 WalWriter& WriteScope::log() { return table_->impl_->log; }
@@ -169,7 +170,10 @@ WriteScope::~WriteScope() {
   if (!table_) return;
   reveal();
   TableBackend::Impl& state = *table_->impl_;
-  if (state.depth == 1 && state.holder_has_view) finish_text_index(*this);
+  if (state.depth == 1 && state.has_seen_table) {
+    // Where the table could not be read again, or is left to a replay, the index stays stale.
+    state.holder_has_view ? finish_text_index(*this) : table_->slot<FtsEngine>()->leave();
+  }
   if (--state.depth > 0) return;
 
   state.working.reset();

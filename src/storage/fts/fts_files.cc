@@ -179,8 +179,9 @@ class StoredFiles final : public FtsFiles {
   }
 
   Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) override {
-    const File file = TRY(File::open(temporary_path(), OpenMode::Create));
-    TRY(file.resize(0));
+    // One that was not put in place may still be mapped, and must never be shortened.
+    TRY(remove_file(temporary_path()));
+    const File file = TRY(File::open(temporary_path(), OpenMode::CreateNew));
     TRY(write([&](Bytes bytes) { return file.write(bytes); }));
     if (sync) TRY(file.sync());
     return file.map(TRY(file.stamp()).size);

@@ -30,17 +30,22 @@ Result<std::optional<RowChanges>> with_blobs_stored(const TableSnapshot& table, 
   return with_blob_cells(table, changes, [&](const ArrayPtr& contents) { return store_blobs(table.path(), contents); });
 }
 
-Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
-  const TableSnapshot& table = commit.table();
+// The new rows as one record of the side file, if they may go there.
+Result<BatchPtr> side_file_rows(const TableSnapshot& table, const RowChanges& changes) {
   const Batches& rows = changes.new_rows;
-  if (table.stored_rows() > 0 && !brings_columns(table, changes) && fits_side_file(*table.schema(), rows)) {
-    const BatchPtr batch = rows.size() == 1 ? rows[0] : TRY(concatenate(rows[0]->schema(), rows));
-    return commit.append_to_side_file(*batch, first_id);
+  const bool fits = table.stored_rows() > 0 && !brings_columns(table, changes) && fits_side_file(*table.schema(), rows);
+  if (!fits) return nullptr;
+  return rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
+}
+
+Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
+  if (const BatchPtr rows = TRY(side_file_rows(commit.table(), changes))) {
+    return commit.append_to_side_file(SnapshotBuilder(commit.table()), *rows, first_id);
   }
   TRY(commit.reread());
   SnapshotBuilder state(commit.table());
   if (changes.schema) state.add_columns_of(*changes.schema);
-  TRY(state.append_rows(rows, first_id, Source::Memory));
+  TRY(state.append_rows(changes.new_rows, first_id, Source::Memory));
   return may_rewrite ? commit.write_in_row_groups(state.table(), Extent::NewRows)
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
@@ -87,8 +92,12 @@ Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_
   if (has_rows) {
     // Nobody sees the rows before the changes, and what can lack room comes first.
     DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes, may_append));
+    if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
+      TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
+      return commit.show_store(std::move(draft), nullptr);
+    }
     TRY(append(commit, changes, first_id, false));
-    return commit.show_store(std::move(draft), changes);
+    return commit.show_store(std::move(draft), &changes);
   }
   return may_append ? commit.append_to_store(std::move(next), changes.changed) : commit.save_store(std::move(next));
 }

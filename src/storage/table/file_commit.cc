@@ -123,7 +123,9 @@ Status FileCommit::save_buffered_rows() {
   while (first > 0 && table_->segment(first - 1).source() == Source::Memory) --first;
   if (first > 0 && first + 1 == table_->segment_count()) {
     const GroupRows rows = TRY(read_planned(*table_, plan_as_it_is(*table_, first), {}));
-    if (fits_side_file(*table_->schema(), rows.batches)) return append_to_side_file(*rows.batches[0], rows.ids);
+    if (fits_side_file(*table_->schema(), rows.batches)) {
+      return append_to_side_file(SnapshotBuilder(*table_), *rows.batches[0], rows.ids);
+    }
   }
   return fold_new_rows();
 }
@@ -145,12 +147,11 @@ Status FileCommit::reread() { return seen_ = look(nullptr); }
 
 void FileCommit::follow(const HeldFilePtr& placed) { seen_ = look(placed); }
 
-Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids) {
+Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids) {
   ByteWriter record;
   record.reserve(512);
   TRY(write_side_record(*table_->schema(), rows, ids, record));
   TRY(seen_);
-  SnapshotBuilder next(*table_);
   next.remove_segments(Source::Memory);
   TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
 
@@ -255,10 +256,10 @@ Result<DeltaStoreChange> FileCommit::draft_store(const TableSnapshot& next, cons
   return DeltaStoreChange::replace(store, files().paths->store, next, sync_for_store(durability_));
 }
 
-Status FileCommit::show_store(DeltaStoreChange draft, const RowChanges& changes) {
+Status FileCommit::show_store(DeltaStoreChange draft, const RowChanges* changes) {
   TRY(seen_);
   SnapshotBuilder next(*table_);
-  TRY(next.apply_to_stored_rows(changes));
+  if (changes) TRY(next.apply_to_stored_rows(*changes));
   TableFiles after = files();
   after.store = TRY(draft.show());
   after.names_synced &= durability_ == Max;

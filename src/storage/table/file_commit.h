@@ -27,8 +27,8 @@ class FileCommit {
 
   // Small steps, which cost what they change.
 
-  // For rows that `fits_side_file`.
-  Status append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids);
+  // For rows that `fits_side_file`. `next` is `table()`, or has changes over it that a draft of the store holds.
+  Status append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids);
   // By a bit in the table file where that is enough, else through the store.
   Status delete_one(RowId id);
   // `next` is `table()` with these cells changed.
@@ -39,7 +39,8 @@ class FileCommit {
   // are appended, and `show_store` shows the changes. `next` is `table()` with them. With `may_append`, the changes are
   // cells alone, and few enough to go behind the store's end.
   Result<DeltaStoreChange> draft_store(const TableSnapshot& next, const RowChanges& changes, bool may_append);
-  Status show_store(DeltaStoreChange draft, const RowChanges& changes);
+  // Without `changes`, `table()` has them already.
+  Status show_store(DeltaStoreChange draft, const RowChanges* changes);
 
   // Steps that end in a new header.
 

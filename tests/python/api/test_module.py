@@ -98,3 +98,12 @@ def test_subclass(tmp_path):
 def test_quickstart():
     script = Path(__file__).parents[3] / "examples" / "quickstart.py"
     assert "1,000,001 sales" in subprocess.check_output([sys.executable, script], text=True)
+
+
+def test_stubs_are_those_of_the_module():
+    root = Path(__file__).parents[3]
+    command = [sys.executable, "-m", "mypy.stubtest", "corvane", "--mypy-config-file", root / "pyproject.toml"]
+    checked = subprocess.run(
+        [*command, "--allowlist", root / "tests/support/stubtest_allowlist.txt"], capture_output=True, text=True
+    )
+    assert checked.returncode == 0, checked.stdout + checked.stderr

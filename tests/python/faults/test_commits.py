@@ -86,8 +86,23 @@ def run_killed(number, directory, durability, work) -> bool:
     return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]) == testing.KILLED
 
 
+def run_failing(number, directory, durability, work) -> bool:
+    """Runs `work` while its change `number` fails. False when it had fewer."""
+    db = open_database(directory, durability=durability)
+    testing.fail_at(number)
+    try:
+        work(db)
+    except (OSError, RuntimeError) as error:
+        assert "No space left" in str(error)
+    finally:
+        was_reached = testing.end_faults()
+        db.close()
+    return was_reached
+
+
+@pytest.mark.parametrize("run_with_fault", [run_killed, run_failing])
 @pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
-def test_a_replay_may_be_killed_too(scenario, quick_path):
+def test_a_replay_may_be_killed_or_fail_too(scenario, run_with_fault, quick_path):
     start, killed, place = (quick_path / name for name in ("start", "killed", "run"))
     start.mkdir()
     db = open_database(start)
@@ -108,13 +123,13 @@ def test_a_replay_may_be_killed_too(scenario, quick_path):
         for replay_number in range(1000):
             shutil.rmtree(place)
             shutil.copytree(killed, place)
-            was_killed = run_killed(replay_number, place, "fast", scenario.observe)
+            had_fault = run_with_fault(replay_number, place, "fast", scenario.observe)
             db = open_database(place)
             seen = scenario.observe(db)
-            assert seen in (before, after), f"commit killed at {number}, replay at {replay_number}"
+            assert seen in (before, after), f"commit killed at {number}, fault of the replay at {replay_number}"
             db.close()
             outcomes.add(seen == after)
-            if not was_killed:
+            if not had_fault:
                 break
     assert outcomes == {False, True}
 

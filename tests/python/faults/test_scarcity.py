@@ -97,6 +97,18 @@ def test_a_full_disk(small_disk, durability):
     db.close()
 
 
+def test_a_table_without_a_schema_record_goes_when_the_registry_is_full(db):
+    db.create_table("plain")
+    db.store({"n": 1})
+    with pytest.raises(RuntimeError, match="table schema registry .* is full"):
+        for number in range(100):
+            db.execute(
+                f"CREATE TABLE t{number} ({', '.join(f'{chr(97 + c % 26) * 100}{c} BIGINT' for c in range(200))})"
+            )
+    db.execute("DROP TABLE plain")
+    assert "plain" not in db.list_tables()
+
+
 # Leaves so many descriptors to spare, once the tables are open.
 SPARE = """
     import os, resource

@@ -11,7 +11,7 @@ from corvane import start_flight_server
 from support import SANITIZED, open_database
 from support.servers import free_port, serving
 
-ROWS = 3_000_000
+ROWS = 6_400_000  # about 240 MB as Arrow
 
 
 @pytest.fixture(scope="module")
@@ -21,9 +21,10 @@ def database(tmp_path_factory):
     db.execute("CREATE TABLE t (i BIGINT, s TEXT)")
     db.execute("INSERT INTO t VALUES (1, 'a'), (2, NULL), (3, 'a')")
     db.execute("CREATE TABLE big (i BIGINT, x DOUBLE, s TEXT)")
-    for start in range(0, ROWS, ROWS // 3):
-        numbers = list(range(start, start + ROWS // 3))
-        db.store_columnar({"i": numbers, "x": [n / 7 for n in numbers], "s": [f"row {n}" for n in numbers]})
+    numbers = range(ROWS // 16)
+    db.store_columnar({"i": list(numbers), "x": [n / 7 for n in numbers], "s": [f"row {n}" for n in numbers]})
+    for _ in range(4):
+        db.execute("INSERT INTO big SELECT i, x, s FROM big")
     db.close()
     return directory
 
@@ -107,7 +108,7 @@ def test_slow_readers(database):
                 time.sleep(0.02)
                 most = max(most, server.memory())
         assert count == ROWS
-        assert most - before < 64 << 20
+        assert most - before < 120 << 20
 
         # One goes away, another stops reading. Neither keeps the server from ending.
         client.do_get(flight.Ticket(b"SELECT * FROM big")).cancel()

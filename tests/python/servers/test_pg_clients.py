@@ -3,6 +3,7 @@
 import datetime
 import subprocess
 import threading
+import time
 
 import pandas
 import psycopg
@@ -54,6 +55,7 @@ def test_psql(server, database):
     assert " public | people | table | corv" in listed
     described = psql(server, "-c", r"\d people").stdout
     assert all(line in described for line in ('Table "public.people"', " name   | text ", " age    | bigint"))
+    assert " corvane | corv " in psql(server, "-c", r"\l").stdout
     assert r'Did not find any relation named "missing"' in psql(server, "-c", r"\d missing").stderr
 
     script = "INSERT INTO people VALUES ('a', 1), ('b', 2);\nINSERT INTO people VALUES ('c', 'x');\n"
@@ -65,8 +67,10 @@ def test_psql(server, database):
     assert answers.stdout == "a\nb\nUPDATE 1\npeople\n"
     for text in HARD_TEXTS:
         literal = "'" + text.replace("'", "''") + "'"
-        script = f"DELETE FROM people; INSERT INTO people (name) VALUES ({literal}); SELECT name FROM people"
-        assert psql(server, "-At", "-c", script).stdout == f"DELETE 1\nINSERT 0 1\n{text}\n" or text == "it's"
+        script = f"INSERT INTO people (name) VALUES ({literal}); SELECT name FROM people WHERE name = {literal}"
+        assert psql(server, "-At", "-c", f"{script}; DELETE FROM people").stdout.startswith(
+            f"INSERT 0 1\n{text}\nDELETE"
+        )
     assert psql(server, "-At", "-c", "SELECT version()").stdout == "PostgreSQL 15.0 (Corvane)\n"
 
 
@@ -142,6 +146,19 @@ def test_transactions(server):
         assert connection.execute(count).fetchone() == (3,)
 
 
+def test_temporary_tables_end_with_their_connection(server, database):
+    for number in range(2):
+        with connect(server, autocommit=True) as connection:
+            connection.execute("CREATE TEMP TABLE own (i BIGINT)")
+            connection.execute("INSERT INTO own VALUES (%s)", [number])
+            assert connection.execute("SELECT i FROM own").fetchall() == [(number,)]
+            connection.execute("BEGIN; INSERT INTO own VALUES (9)")
+        deadline = time.monotonic() + 20
+        while (database / ".corv_tmp" / "own.corv").exists():
+            assert time.monotonic() < deadline
+            time.sleep(0.01)
+
+
 def test_databases(server, database):
     with connect(server, autocommit=True) as connection, connect(server, autocommit=True) as other:
         open_database(database).use_database_("my_sales")
@@ -198,7 +215,7 @@ def test_sqlalchemy_and_pandas(server, database):
             "seen": pandas.to_datetime(["2024-01-01 10:00", "2024-01-02", "2024-01-03 00:00:00.5"], format="ISO8601"),
         }
     )
-    assert frame.to_sql("measures", engine, if_exists="append", index=False) == 3 or True
+    frame.to_sql("measures", engine, if_exists="append", index=False)
     read = pandas.read_sql("SELECT name, size, weight, day, seen FROM measures ORDER BY size", engine)
     assert read.equals(frame.astype(read.dtypes)) and list(read["seen"]) == list(frame["seen"])
     assert len(pandas.read_sql_table("measures", engine)) == 3

@@ -141,6 +141,8 @@ def test_an_import_loses_no_column_and_no_digit(db):
     Path("x.jsonl").write_text('{"n":1}\n' * 150 + '{"n":2,"late":"here"}\n')
     db.execute("COPY t FROM 'x.jsonl'")
     assert rows(db, "SELECT late FROM t WHERE n = 2") == [("here",)]
+    db.execute("COPY fresh FROM 'x.jsonl'")
+    assert rows(db, "SELECT n, late FROM fresh WHERE n = 2") == [(2, "here")]
 
     numbers = [Decimal("9007199254740993.25"), None]
     table = pa.table({"n": numbers, "price": numbers}).cast(

@@ -359,3 +359,24 @@ def test_a_file_that_is_shortened_meanwhile_is_no_shorter_answer(db, monkeypatch
         except RuntimeError as error:
             assert "x.csv" in str(error)
         shorten.join()
+
+
+def test_a_count_of_json_objects_by_a_member(db):
+    lines = [{"x": value} for value in [1, 2.5, "3", " 3", "4.5", "text", None, True, [5], 2**53 + 1]]
+    lines += [{"a": {"x": 3}}, {"p": {"x": 1}, "x": 5}] + [{"a": 1}] * 100 + [{"late": "7"}]
+    write("t.jsonl", "\n".join(map(json.dumps, lines)) + "\n\n")
+    count = "SELECT COUNT(*) FROM read_json('t.jsonl') WHERE "
+    for condition, expected in [
+        ("x = 3", 1),
+        ("2 < x", 5),
+        ("t.x >= 4.5", 3),
+        ("x != 1", 5),
+        ("x = 9007199254740993", 1),
+        ("x = 9007199254740992", 0),
+        ("late <= 7", 1),
+    ]:
+        assert scalar(db, count + condition) == expected, condition
+    with pytest.raises(RuntimeError, match="Column 'none' not found"):
+        rows(db, count + "none > 1")
+    write("t.jsonl", " \n\n")
+    assert scalar(db, count + "x > 1") == 0

@@ -262,6 +262,7 @@ ROUTES = {
     "fast_null_count_aggregation": "SELECT SUM(CASE WHEN a IS NULL THEN 1 ELSE 0 END) FROM t",
     "mmap_aggregation": "SELECT SUM(a), MIN(b) FROM t",
     "fast_not_filter_count": "SELECT COUNT(*) FROM t WHERE a NOT BETWEEN 1 AND 5 AND s NOT LIKE 'x%'",
+    "empty_string_filter_agg": "SELECT SUM(a) FROM t WHERE s = 'z'",
     "filtered_aggregation": "SELECT SUM(a) FROM t WHERE s = 'x'",
     "fast_filtered_string_agg": "SELECT SUM(a) FROM t WHERE s LIKE 'x%'",
     "fast_filtered_numeric_agg": "SELECT SUM(a) FROM t WHERE b > 5",

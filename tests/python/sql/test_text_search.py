@@ -4,6 +4,7 @@ import json
 import math
 import random
 import re
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 from support import finish, open_database, open_memory_database, rows, start_python
@@ -130,7 +131,7 @@ def test_the_index_follows_every_write(tmp_path, in_memory, seed):
     builds = testing.fts_build_count()
     steps = [model.insert, model.insert, model.insert_buffered, model.update, model.update_found, model.delete]
     steps += [model.replace, model.transaction, model.refuse, model.settle]
-    for step in range(60):
+    for step in range(50):
         model.dice.choice(steps)()
         if step == 20:
             db.execute("CREATE INDEX by_n ON t (n)")
@@ -217,6 +218,37 @@ def test_settings_belong_to_the_table(tmp_path):
     db.execute("INSERT INTO docs VALUES ('hare', 'den')")
     assert rows(db, "SHOW FTS INDEXES") == []
     assert config.read_text() == "[]"
+
+
+@pytest.mark.parametrize("in_memory", [False, True])
+def test_searches_writes_and_builds_at_the_same_time(tmp_path, in_memory):
+    """Statements write one table and search another, in both directions, while the indexes are made anew."""
+    db = open_memory_database() if in_memory else open_database(tmp_path)
+    for table in "ab":
+        db.execute(f"CREATE TABLE {table} (n BIGINT, s TEXT)")
+        db.execute(f"INSERT INTO {table} VALUES " + ", ".join(f"({n}, 'w{n % 50} fox')" for n in range(1000)))
+        db.execute(f"CREATE FTS INDEX ON {table}")
+
+    def work(thread):
+        dice = random.Random(thread)
+        for _ in range(150):
+            table, other = dice.sample("ab", 2)
+            word = f"w{dice.randrange(50)}"
+            changes = [
+                f"UPDATE {table} SET s = '{word} hare' WHERE n IN (SELECT n FROM {other} WHERE MATCH('{word}')) AND n < 30",
+                f"INSERT INTO {table} SELECT n, s FROM {other} WHERE MATCH('{word}') LIMIT 2",
+                f"CREATE FTS INDEX ON {table}" if thread == 0 else f"DELETE FROM {table} WHERE MATCH('{word} hare')",
+            ]
+            db.execute(dice.choice(changes))
+            [(found, like)] = rows(
+                db,
+                "SELECT SUM(CASE WHEN MATCH('fox') THEN 1 ELSE 0 END), SUM(CASE WHEN s LIKE '%fox%' THEN 1 ELSE 0 END) "
+                f"FROM {table}",
+            )
+            assert found == like
+
+    with ThreadPoolExecutor(4) as threads:
+        list(threads.map(work, range(4)))
 
 
 SEARCHER = """

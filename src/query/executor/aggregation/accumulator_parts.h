@@ -43,7 +43,8 @@ class StateAccumulator : public Accumulator {
   Status take_charge(Accumulator& later) override {
     auto& other = static_cast<StateAccumulator&>(later);
     const uint64_t held = other.held_bytes_;
-    other.states_ = {};
+    other.states_.clear();
+    other.states_.shrink_to_fit();
     TRY(other.reservation_.resize(0));
     return hold(held);
   }
@@ -67,7 +68,7 @@ class StateAccumulator : public Accumulator {
   }
   uint64_t held_bytes() const { return held_bytes_; }
 
-  Vector<State> states_;
+  Vector<State> states_{arrow::stl::allocator<State>(arrow::system_memory_pool())};  // see `busy_allocator`
 
  private:
   MemoryReservation reservation_;

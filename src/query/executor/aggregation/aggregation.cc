@@ -11,8 +11,8 @@ namespace corvane {
 namespace {
 
 // Fixed, because the waves decide in which order floats are added.
-constexpr size_t kFirstWave = 8;
-constexpr size_t kLargestWave = 64;
+constexpr size_t kFirstWave = 2;
+constexpr size_t kLargestWave = 32;
 
 bool is_distinct(const AggregateCall& call) {
   return call.kind == AggregateKind::CountDistinct || call.kind == AggregateKind::CollectSet;
@@ -49,6 +49,7 @@ class Aggregator {
       : keys_(std::move(aggregation.keys)),
         calls_(std::move(aggregation.calls)),
         sets_(std::move(aggregation.sets)),
+        group_bound_(aggregation.group_bound),
         context_(context) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
@@ -61,6 +62,7 @@ class Aggregator {
       types.push_back(calls_[call].type);
     }
     schema_ = with_columns(arrow::Schema({}), types);
+    has_main_ = distinct_calls_.empty() || !plain_calls_.empty() || !first_calls_.empty();
   }
 
   const SchemaPtr& schema() const { return schema_; }
@@ -81,7 +83,7 @@ class Aggregator {
   Result<BatchPtr> piece(size_t index) const {
     const auto& [set, begin, end] = pieces_[index];
     const std::span<const Consumer> consumers = consumers_of(set);
-    const Consumer& main = consumers[0];
+    const Consumer& main = consumers[has_main_ ? 0 : 1];
     arrow::ArrayVector columns(schema_->num_fields());
     const std::span<ArrayPtr> results = std::span(columns).subspan(keys_.size());
     const arrow::ArrayVector heads = TRY(main.grouping->heads(begin, end));
@@ -113,6 +115,8 @@ class Aggregator {
     for (const size_t call : plain_calls_) plain_calls.push_back(&calls_[call]);
     consumers_.push_back(
         {set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls, context_.budget)});
+    if (!has_main_) consumers_.back().grouping = nullptr;
+    if (group_bound_ && distinct_calls_.empty() && !set.empty()) consumers_.back().grouping->set_bound(*group_bound_);
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
       types.push_back(calls_[call].arguments[0].type());
@@ -136,15 +140,18 @@ class Aggregator {
         if (batch->num_rows() == 0) return {};
         const Evaluated evaluated = TRY(evaluate(batch));
         for (size_t i = 0; i < consumers_.size(); ++i) {
+          if (!consumers_[i].grouping) continue;
           TRY(consumers_[i].grouping->add(morsels[i * count + morsel], consumers_[i].input_from(evaluated)));
         }
         return {};
       }));
-      for (size_t i = 0; i < consumers_.size(); ++i) TRY(consumers_[i].grouping->seal(morsels[i * count + morsel]));
+      for (size_t i = 0; i < consumers_.size(); ++i) {
+        if (consumers_[i].grouping) TRY(consumers_[i].grouping->seal(morsels[i * count + morsel]));
+      }
       return {};
     }));
     for (size_t i = 0; i < consumers_.size(); ++i) {
-      TRY(consumers_[i].grouping->absorb(std::span(morsels).subspan(i * count, count)));
+      if (consumers_[i].grouping) TRY(consumers_[i].grouping->absorb(std::span(morsels).subspan(i * count, count)));
     }
     return {};
   }
@@ -186,8 +193,8 @@ class Aggregator {
     for (size_t i = 0; i < distinct_calls_.size(); ++i) {
       TRY(regroup(consumers_[main + 1 + i], calls_[distinct_calls_[i]]));
     }
-    for (size_t i = 0; i <= distinct_calls_.size(); ++i) TRY(consumers_[main + i].grouping->finish());
-    const size_t groups = consumers_[main].grouping->size();
+    for (size_t i = has_main_ ? 0 : 1; i <= distinct_calls_.size(); ++i) TRY(consumers_[main + i].grouping->finish());
+    const size_t groups = consumers_[main + (has_main_ ? 0 : 1)].grouping->size();
     for (size_t begin = 0; begin < groups; begin += kBatchRows) {
       pieces_.push_back({set, begin, std::min<size_t>(begin + kBatchRows, groups)});
     }
@@ -202,7 +209,9 @@ class Aggregator {
   const std::vector<Expression> keys_;
   const std::vector<AggregateCall> calls_;
   std::vector<std::vector<size_t>> sets_;
+  const RowBound group_bound_;
   std::vector<size_t> first_calls_, plain_calls_, distinct_calls_;
+  bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;
   QueryContext& context_;
   std::vector<Consumer> consumers_;  // set by set
@@ -211,7 +220,51 @@ class Aggregator {
 
 }  // namespace
 
+namespace {
+
+// Whether the value of `key` is the same in all rows that agree in the key columns, as that of `a - 1` is beside `a`.
+// But a float key stands for both 0.0 and -0.0, which an expression can tell apart.
+bool follows_from(const std::vector<Expression>& keys, const Expression& key) {
+  const std::vector<int> read = key.columns();
+  return !key.as_column() && !read.empty() && !key.is_random() && !key.has_subquery() &&
+         std::ranges::all_of(read, [&](int column) {
+           return std::ranges::any_of(keys, [&](const Expression& other) {
+             return other.as_column() == column && other.type()->id() != arrow::Type::DOUBLE;
+           });
+         });
+}
+
+// Groups by the other keys, and computes those that follow from them once for each group.
+SourcePtr aggregate_by_leading_keys(SourcePtr input, Aggregation aggregation, const std::vector<Expression>& all_keys,
+                                    QueryContext& context) {
+  std::vector<int> places(input->schema()->num_fields(), -1);
+  for (size_t key = 0; key < aggregation.keys.size(); ++key) {
+    if (const std::optional<int> column = aggregation.keys[key].as_column()) places[*column] = static_cast<int>(key);
+  }
+  const int key_count = static_cast<int>(aggregation.keys.size());
+  SourcePtr groups = aggregate(std::move(input), std::move(aggregation), context);
+  std::vector<Expression> outputs;
+  int next = 0;
+  for (const Expression& key : all_keys) {
+    outputs.push_back(follows_from(all_keys, key) ? key.remapped(places) : Expression::column(next++, key.type()));
+  }
+  for (int call = key_count; call < groups->schema()->num_fields(); ++call) {
+    outputs.push_back(Expression::column(call, groups->schema()->field(call)->type()));
+  }
+  const size_t width = outputs.size();
+  return project(std::move(groups), std::move(outputs), Names(width));
+}
+
+}  // namespace
+
 SourcePtr aggregate(SourcePtr input, Aggregation aggregation, QueryContext& context) {
+  std::vector<Expression> leading_keys;
+  std::ranges::copy_if(aggregation.keys, std::back_inserter(leading_keys),
+                       [&](const Expression& key) { return !follows_from(aggregation.keys, key); });
+  if (aggregation.sets.empty() && leading_keys.size() < aggregation.keys.size()) {
+    const std::vector<Expression> all_keys = std::exchange(aggregation.keys, std::move(leading_keys));
+    return aggregate_by_leading_keys(std::move(input), std::move(aggregation), all_keys, context);
+  }
   auto aggregator = std::make_shared<Aggregator>(aggregation, context);
   const SchemaPtr schema = aggregator->schema();
   if (SourcePtr totals = known_totals(*input, aggregation, schema, context)) return totals;

@@ -11,6 +11,7 @@ struct Aggregation {
   // Positions in `keys`. Each set gives its groups in turn, with NULL in the keys that it leaves out. Without sets
   // there is one of all keys.
   std::vector<std::vector<size_t>> sets;
+  RowBound group_bound;  // a promise to use no more groups than these
 };
 
 // One row for each group, in order of first appearance: the keys, then the calls. The columns have no names.

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/parallel.h"
+#include "data/bitmap.h"
 #include "storage/on_demand/format/column_totals.h"
 
 namespace corvane {
@@ -21,12 +22,25 @@ constexpr size_t kParallelRows = 1 << 15;
 constexpr size_t kLanes = 8;
 // The accumulators of more groups, and the table of their keys, would leave a core's cache.
 constexpr size_t kMostSharedGroups = 1 << 16;
+// And so would those of fewer groups soon, while one row in so many brings a new one.
+constexpr size_t kFewestPartitionedGroups = 1 << 14, kRowsOfNewGroup = 16;
 
 GroupingInput slice(GroupingInput input, size_t first, size_t count) {
   input.rows = count;
   for (ArrayPtr& column : input.heads) column = column->Slice(first, count);
   for (arrow::ArrayVector& columns : input.arguments) {
     for (ArrayPtr& column : columns) column = column->Slice(first, count);
+  }
+  return input;
+}
+
+Result<GroupingInput> take(GroupingInput input, const Bitmap& chosen) {
+  const Selection rows = chosen.rows();
+  if (rows.size() == input.rows) return input;
+  input.rows = rows.size();
+  for (ArrayPtr& column : input.heads) column = TRY(corvane::take(column, rows));
+  for (arrow::ArrayVector& columns : input.arguments) {
+    for (ArrayPtr& column : columns) column = TRY(corvane::take(column, rows));
   }
   return input;
 }
@@ -97,6 +111,12 @@ Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
 }
 
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
+  if (is_full()) {
+    const Selection numbers = TRY(keys_->find({input.heads.begin(), input.heads.begin() + key_types_.size()}));
+    input =
+        TRY(take(std::move(input), Bitmap::from(numbers.size(), [&](size_t row) { return numbers[row] != kNoKey; })));
+    if (input.rows == 0) return {};
+  }
   if (!morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows)) {
     if (partitioned_) {
       morsel.rows_ += input.rows;
@@ -149,7 +169,11 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   }
   std::vector<Contribution> all;
   for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));
+  const size_t old_size = size();
+  const bool was_begun = !runs_.empty();  // the first rows always bring groups
   TRY(admit(all));
+  size_t rows = 0;
+  for (const Contribution& next : all) rows += next.partial ? next.partial->rows_ : next.input.rows;
   for (auto begin = all.begin(), end = begin; begin != all.end(); begin = end) {
     end = std::find_if(begin, all.end(), [&](const Contribution& next) { return !next.partial != !begin->partial; });
     const std::span<Contribution> alike(begin, end);
@@ -159,7 +183,9 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
       TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_lanes(alike) : update(alike));
     }
   }
-  return size() > kMostSharedGroups && PartitionedGroups::supports(key_types_) ? partition() : Status();
+  const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
+  const bool has_many = !is_full() && (size() > kMostSharedGroups || grows);
+  return has_many && PartitionedGroups::supports(key_types_) ? partition() : Status();
 }
 
 Status Grouping::partition() {

@@ -26,6 +26,9 @@ class Grouping {
   // Without keys there is one group from the start, which gets its run with its first row. The calls must outlive this.
   Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
 
+  // Once there are so many groups, rows of others are passed over. To be called before the first row.
+  void set_bound(uint64_t groups) { most_groups_ = groups; }
+
   // Any number of threads may fill morsels, until they are handed to `absorb`, sealed and in order.
   Status add(Morsel& morsel, GroupingInput input) const;
   Status seal(Morsel& morsel) const;
@@ -49,6 +52,7 @@ class Grouping {
   // Rows, or the groups of a morsel, on their way in.
   struct Contribution;
 
+  bool is_full() const { return keys_ && size() >= most_groups_; }
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);
@@ -68,6 +72,7 @@ class Grouping {
   QueryMemoryBudget& budget_;
   MemoryReservation of_heads_;
   size_t rows_ = 0;
+  uint64_t most_groups_ = UINT64_MAX;
   bool many_groups_;
 };
 

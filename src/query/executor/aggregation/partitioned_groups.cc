@@ -17,26 +17,13 @@ constexpr uint64_t kUnchargedTextBytes = 8 << 20;
 // By the upper bits; the tables of the partitions use the lower ones.
 uint32_t partition_of(uint64_t hash) { return hash >> 56; }
 
-HashedBytes hashed(std::string_view bytes, uint32_t& partition) {
-  const uint64_t hash = hash_bytes(bytes);
-  partition = partition_of(hash);
-  return {bytes.data(), static_cast<uint32_t>(bytes.size()), static_cast<uint32_t>(hash)};
-}
-
-template <class T>
-RawVector<T> scattered(std::span<const T> values, RowSpan places) {
-  RawVector<T> result(values.size());
-  for (size_t row = 0; row < values.size(); ++row) result[places[row]] = values[row];
-  return result;
-}
-
 // Row `i` of `column` at `places[i]`, which `row_at` lists by place.
 Result<ArrayPtr> scattered(const ArrayPtr& column, RowSpan places, RowSpan row_at) {
   if (column->null_count() > 0 || !arrow::is_primitive(column->type_id()) || column->type()->byte_width() != 8) {
     return take(column, row_at);
   }
   // Numbers have not been read yet, and memory gives them much faster in their order.
-  const BufferPtr buffer = TRY(allocate<uint64_t>(places.size()));
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(places.size() * sizeof(uint64_t), arrow::system_memory_pool()));
   const uint64_t* from = values_of<uint64_t>(*column).data();
   uint64_t* to = buffer->mutable_data_as<uint64_t>();
   for (size_t row = 0; row < places.size(); ++row) to[places[row]] = from[row];
@@ -91,40 +78,39 @@ Result<PartitionedGroups::Part> PartitionedGroups::cut(GroupingInput input, Accu
   part.further_heads.assign(input.heads.begin() + key_types_.size(), input.heads.end());
 
   const ComparableColumn& first = part.columns[0];
-  RawVector<uint32_t> places(rows);  // at first the partitions
-  RawVector<uint64_t> words(has_word_keys_ ? rows : 0);
-  RawVector<HashedBytes> keys(has_word_keys_ ? 0 : rows);
+  RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
+  RawVector<uint64_t> hashes(rows, busy_allocator<uint64_t>());  // of words, the words
+  KeyTuples tuples;
+  const auto hash_all = [&](size_t count, auto bytes_of) {
+    for (size_t i = 0; i < count; ++i) hashes[i] = hash_bytes(bytes_of(i));
+  };
   if (has_word_keys_) {
     if (first.kind() == ComparableColumn::Kind::Integer) {
-      std::copy_n(first.integers(), rows, words.begin());
+      std::copy_n(first.integers(), rows, hashes.begin());
     } else {
-      std::transform(first.floats(), first.floats() + rows, words.begin(), canonical_bits);
+      std::transform(first.floats(), first.floats() + rows, hashes.begin(), canonical_bits);
     }
     // Not the hash of `KeyTable`, whose bits must differ within a partition.
     static const uint64_t seed = hash_seed() * kHashMultiplier;
-    std::ranges::transform(words, places.begin(), [seed = seed](uint64_t word) {
+    std::ranges::transform(hashes, places.begin(), [seed = seed](uint64_t word) {
       return partition_of(folded_product(word ^ seed, ~kHashMultiplier));
     });
-  } else if (key_types_.size() > 1) {
-    // A text that a join repeats is one in the column, and many in the tuples.
-    if (const uint64_t bytes = text_bytes(part.columns); bytes > kUnchargedTextBytes) {
-      TRY(part.charge.emplace(budget_).grow(bytes));
-    }
-    part.tuples = encode_tuples(part.columns);
-    for (size_t row = 0; row < rows; ++row) keys[row] = hashed(part.tuples[row], places[row]);
-  } else if (first.codes() && first.dictionary_size() < rows) {
-    RawVector<HashedBytes> entries(first.dictionary_size());
-    RawVector<uint32_t> partitions(entries.size());
-    for (size_t i = 0; i < entries.size(); ++i) entries[i] = hashed(first.entry_bytes(i), partitions[i]);
-    for (size_t row = 0; row < rows; ++row) {
-      if (first.is_null(row)) continue;
-      keys[row] = entries[first.codes()[row]];
-      places[row] = partitions[first.codes()[row]];
-    }
   } else {
-    for (size_t row = 0; row < rows; ++row) {
-      if (!first.is_null(row)) keys[row] = hashed(first.bytes(row), places[row]);
+    if (key_types_.size() > 1) {
+      // A text that a join repeats is one in the column, and many in the tuples.
+      if (const uint64_t bytes = text_bytes(part.columns); bytes > kUnchargedTextBytes) {
+        TRY(part.charge.emplace(budget_).grow(bytes));
+      }
+      tuples = encode_tuples(part.columns);
+      hash_all(rows, [&](size_t row) { return tuples[row]; });
+    } else if (first.codes() && first.dictionary_size() < rows) {
+      RawVector<uint64_t> of_entries(first.dictionary_size());
+      for (size_t i = 0; i < of_entries.size(); ++i) of_entries[i] = hash_bytes(first.entry_bytes(i));
+      for (size_t row = 0; row < rows; ++row) hashes[row] = first.is_null(row) ? 0 : of_entries[first.codes()[row]];
+    } else {
+      hash_all(rows, [&](size_t row) { return first.is_null(row) ? std::string_view() : first.bytes(row); });
     }
+    std::ranges::transform(hashes, places.begin(), partition_of);
   }
   if (key_types_.size() == 1 && first.has_nulls()) {
     for (const uint32_t row : null_rows(*first.array())) places[row] = kNullPartition;
@@ -139,8 +125,33 @@ Result<PartitionedGroups::Part> PartitionedGroups::cut(GroupingInput input, Accu
     places[row] = next[places[row]]++;
     part.row_at[places[row]] = row;
   }
-  part.words = scattered<uint64_t>(words, places);
-  part.keys = scattered<HashedBytes>(keys, places);
+  if (has_word_keys_) {
+    part.words.resize(rows);
+    for (size_t row = 0; row < rows; ++row) part.words[places[row]] = hashes[row];
+  } else {
+    const auto place_all = [&](auto bytes_of) {
+      part.keys.resize(rows);
+      for (size_t row = 0; row < rows; ++row) {
+        const std::string_view bytes = bytes_of(row);
+        part.keys[places[row]] = {bytes.data(), static_cast<uint32_t>(bytes.size()),
+                                  static_cast<uint32_t>(hashes[row])};
+      }
+    };
+    if (key_types_.size() > 1) {
+      // The tuples are brought into the order of the partitions too, so that these read them one after another.
+      part.keys.resize(rows);
+      part.tuples.resize(tuples.ends[rows]);
+      char* out = part.tuples.data();
+      for (size_t place = 0; place < rows; ++place) {
+        const uint32_t row = part.row_at[place];
+        const std::string_view tuple = tuples[row];
+        part.keys[place] = {out, static_cast<uint32_t>(tuple.size()), static_cast<uint32_t>(hashes[row])};
+        out += tuple.copy(out, tuple.size());
+      }
+    } else {
+      place_all([&](size_t row) { return first.is_null(row) ? std::string_view() : first.bytes(row); });
+    }
+  }
 
   std::map<ArrayPtr, ArrayPtr> known;  // calls often share a column
   for (arrow::ArrayVector& columns : input.arguments) {
@@ -171,7 +182,7 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   for (const Part& part : parts) rows += part.count(index);
   if (rows == 0) return {};
   uint32_t next_group = partition.size();
-  RawVector<uint32_t> groups(rows);
+  RawVector<uint32_t> groups(rows, busy_allocator<uint32_t>());
   if (index == kNullPartition) {
     std::ranges::fill(groups, 0);
     partition.has_null = true;
@@ -234,7 +245,7 @@ Status PartitionedGroups::note_order(std::span<const Part> parts) {
   if (new_groups == 0) return {};
   TRY(reservation_.grow(new_groups * sizeof(uint16_t)));
 
-  RawVector<uint16_t> marks(rows_before.back());
+  RawVector<uint16_t> marks(rows_before.back(), busy_allocator<uint16_t>());
   std::ranges::fill(marks, kNoPartition);
   TRY(parallel_for(kPartitions, [&](size_t index) {
     for (const uint32_t row : partitions_[index].first_rows) marks[row] = index;

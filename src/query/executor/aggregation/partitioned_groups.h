@@ -83,10 +83,10 @@ struct PartitionedGroups::Part {
 
   size_t rows;
   std::array<uint32_t, kPartitions + 1> begins{};
-  RawVector<uint32_t> row_at;  // by place
-  RawVector<uint64_t> words;   // one of the two, by place
-  RawVector<HashedBytes> keys;
-  KeyTuples tuples;  // these two hold what `keys` points to
+  RawVector<uint32_t> row_at{busy_allocator<uint32_t>()};  // by place
+  RawVector<uint64_t> words{busy_allocator<uint64_t>()};   // one of the two, by place
+  RawVector<HashedBytes> keys{busy_allocator<HashedBytes>()};
+  RawVector<char> tuples{busy_allocator<char>()};  // these two hold what `keys` points to
   std::vector<ComparableColumn> columns;
   std::optional<MemoryReservation> charge;
   arrow::ArrayVector further_heads;           // by row

@@ -2,6 +2,7 @@
 
 #include "query/executor/aggregation/accumulator_parts.h"
 #include "query/executor/aggregation/folds.h"
+#include "query/executor/expressions/arithmetic.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "storage/engine/database.h"
 #include "storage/engine/table_totals.h"
@@ -12,8 +13,19 @@ namespace {
 
 using enum AggregateKind;
 
+// `SUM(x + 5)` is `SUM(x) + 5 * COUNT(x)`.
+std::optional<ShiftedColumn> summed_column(const AggregateCall& call) {
+  return call.kind == Sum ? as_shifted_column(*call.arguments[0].root()) : std::nullopt;
+}
+
+int column_of(const AggregateCall& call) {
+  const std::optional<ShiftedColumn> summed = summed_column(call);
+  return summed ? summed->column : *call.arguments[0].as_column();
+}
+
 bool is_known(const AggregateCall& call) {
   if (call.kind == Count && call.arguments.empty()) return true;
+  if (summed_column(call)) return true;
   if (std::ranges::count(std::array{Count, Sum, Avg, Min, Max}, call.kind) == 0) return false;
   const bool is_extreme = call.kind == Min || call.kind == Max;
   return call.arguments[0].as_column() && (!is_extreme || arrow::is_primitive(call.type->id()));
@@ -26,9 +38,21 @@ Result<ArrayPtr> single_value(Result<std::optional<T>> value) {
                     found ? nullptr : Bitmap(1, false).into_buffer());
 }
 
-IntegerSum integer_sum(const ColumnTotals& totals) {
-  const auto wrapped = static_cast<int64_t>(totals.whole_sum());
-  return {wrapped, static_cast<int64_t>(totals.count()), static_cast<int64_t>((totals.whole_sum() - wrapped) >> 64)};
+IntegerSum integer_sum(const ColumnTotals& totals, int64_t shift = 0) {
+  const __int128 sum = totals.whole_sum() + static_cast<__int128>(shift) * static_cast<__int128>(totals.count());
+  const auto wrapped = static_cast<int64_t>(sum);
+  return {wrapped, static_cast<int64_t>(totals.count()), static_cast<int64_t>((sum - wrapped) >> 64)};
+}
+
+// As the addition reports it for the first row that it meets; which of the two that is hardly matters.
+Status check_shift(const ColumnTotals& totals, int64_t shift) {
+  int64_t sum;
+  for (const int64_t value : {totals.whole_least(), totals.whole_greatest()}) {
+    if (totals.count() > 0 && __builtin_add_overflow(value, shift, &sum)) {
+      return invalid_data("Arithmetic overflow: ", value, " + ", shift);
+    }
+  }
+  return {};
 }
 
 FloatSum float_sum(const ColumnTotals& totals) { return {totals.float_sum(), static_cast<int64_t>(totals.count())}; }
@@ -44,8 +68,12 @@ Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals
     case Count:
       return single_value<int64_t>(static_cast<int64_t>(totals.count()));
     case Sum:
-      return is_float ? single_value<double>(float_sum(totals).result())
-                      : single_value<int64_t>(integer_sum(totals).result());
+      if (is_float) return single_value<double>(float_sum(totals).result());
+      if (const std::optional<ShiftedColumn> summed = summed_column(call)) {
+        TRY(check_shift(totals, summed->shift));
+        return single_value<int64_t>(integer_sum(totals, summed->shift).result());
+      }
+      return single_value<int64_t>(integer_sum(totals).result());
     case Avg:
       return single_value<double>(is_float ? Average<FloatSum>{float_sum(totals)}.result()
                                            : Average<IntegerSum>{integer_sum(totals)}.result());
@@ -68,7 +96,7 @@ SourcePtr known_totals(const BatchSource& input, const Aggregation& aggregation,
   const auto answer = [=, &context, whole = *whole, calls = aggregation.calls](size_t) -> Result<BatchPtr> {
     std::vector<int> columns;
     for (const AggregateCall& call : calls) {
-      if (!call.arguments.empty()) columns.push_back(whole.columns[*call.arguments[0].as_column()]);
+      if (!call.arguments.empty()) columns.push_back(whole.columns[column_of(call)]);
     }
     std::ranges::sort(columns);
     columns.erase(std::unique(columns.begin(), columns.end()), columns.end());
@@ -80,7 +108,7 @@ SourcePtr known_totals(const BatchSource& input, const Aggregation& aggregation,
         results.push_back(TRY(single_value<int64_t>(static_cast<int64_t>(whole.table->row_count()))));
         continue;
       }
-      const int column = whole.columns[*call.arguments[0].as_column()];
+      const int column = whole.columns[column_of(call)];
       const size_t position = std::ranges::lower_bound(columns, column) - columns.begin();
       results.push_back(TRY(restored(TRY(result_of(call, totals[position])), call.type)));
     }

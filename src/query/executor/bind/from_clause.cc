@@ -190,10 +190,8 @@ class FromBinder {
     const std::string_view written = is_right(right) ? second : first;
     if (is_right(left)) std::swap(left, right);
 
-    // Types that never meet match nothing.
-    conditions.push_back(
-        Expression::equality(Expression::column(left->index, left->type), Expression::column(right->index, right->type))
-            .value_or(Expression::constant(Value::boolean(false))));
+    conditions.push_back(TRY(Expression::equality(Expression::column(left->index, left->type),
+                                                  Expression::column(right->index, right->type))));
     return RightKey{static_cast<size_t>(right - scope.columns().data()), written != right->name};
   }
 

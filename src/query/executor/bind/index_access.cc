@@ -162,7 +162,10 @@ Result<Expression> has_id_among(const RowIds& ids) {
 }
 
 ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Binding& binding) {
-  if (!source.table || !select.where_clause || !select.joins.empty() || !rewrites_enabled()) return std::nullopt;
+  if (!source.table || !select.where_clause || !select.joins.empty() || !rewrites_enabled() ||
+      binding.execution.statement.only_described) {
+    return std::nullopt;
+  }
   Transaction* const transaction = binding.execution.state->transaction.get();
   const KeyedTable table =
       transaction ? TRY(transaction->view(source.table)) : TRY(KeyedTable::of(source.table, source.snapshot));

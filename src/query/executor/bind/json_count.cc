@@ -53,7 +53,7 @@ Result<std::optional<BoundFrom>> bind_json_count(const SelectStatement& select, 
   const ForeignFilePtr file =
       TRY(open_json_where(TRY(file_of(*function)), test->member, test->comparison, test->number));
   const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
-  return BoundFrom{scanned(0, scanner), binding.scope()};
+  return BoundFrom{scanned(arrow::schema({}), scanner), binding.scope()};
 }
 
 }  // namespace corvane

@@ -27,9 +27,8 @@ struct StatementState {
   std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run
   std::vector<std::shared_ptr<OpenedFile>> files;
   TextSearches text;
-  bool only_described = false;  // only the names and types of the answer are wanted
-  bool may_run_again = true;    // after a failure, with better types for its files
-
+  bool only_described = false;         // only the names and types of the answer are wanted
+  bool may_run_again = true;           // after a failure, with better types for its files
   const SqlStatement* tree = nullptr;  // null for a caller without a syntax tree
   // When the statement reads several tables outside a transaction, their states at one moment. They are taken before
   // the first is read.

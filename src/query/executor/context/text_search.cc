@@ -12,9 +12,9 @@ namespace {
 // Writers may come in between each time. After that the rows are indexed in memory.
 constexpr int kMostWaits = 5;
 
-void add_queries(const SqlExpr& tree, std::vector<std::string>& queries) {
-  if (const auto* match = tree.get_if<expr::FtsMatch>(); match && !match->fuzzy) queries.push_back(match->query);
-  for_each_child(tree, [&](const SqlExpr& operand) { add_queries(operand, queries); });
+void for_each_operand(const SqlExpr& tree, FunctionRef<void(const SqlExpr&)> visit) {
+  visit(tree);
+  for_each_child(tree, [&](const SqlExpr& operand) { for_each_operand(operand, visit); });
 }
 
 // The index of a table as an open transaction sees it.
@@ -78,17 +78,36 @@ Result<FtsIndex> TextSearch::index() const {
   return *index;
 }
 
-Result<ColumnPredicate> TextSearch::match(const expr::FtsMatch& call) const {
+void TextSearch::for_each_call(FunctionRef<void(const SqlExpr&)> visit) const {
+  if (const auto* select = std::get_if<const SelectStatement*>(&calls_)) {
+    for_each_child(**select, [&](const SqlExpr& tree) { for_each_operand(tree, visit); });
+  } else {
+    for_each_operand(*std::get<const SqlExpr*>(calls_), visit);
+  }
+}
+
+Result<DocumentIds> TextSearch::find(const expr::FtsMatch& call) const {
   const FtsIndex index = TRY(this->index());
+  if (call.fuzzy) return TRY(index.fuzzy_search(call.query, 1, fuzzy_settings_of(table_->path()))).ids();
+  // The scores come with the ids of all rows that match, so one search is enough for both.
+  bool is_scored = false;
+  for_each_call([&](const SqlExpr& tree) {
+    const auto* score = tree.get_if<expr::FtsScore>();
+    is_scored |= score && (!score->query || score->query == call.query);
+  });
+  if (is_scored) return TRY(scores({call.query}))->ids;
+  return TRY(index.match(call.query)).ids();
+}
+
+Result<ColumnPredicate> TextSearch::match(const expr::FtsMatch& call) const {
   TextSearches& text = execution_.statement.text;
   std::unique_lock lock(execution_.statement.mutex);
   for (const TextSearches::Found& known : text.found) {
     if (known.table == snapshot_.get() && known.query == call.query && known.fuzzy == call.fuzzy) return known.rows;
   }
   lock.unlock();
-  const DocumentSet found =
-      TRY(call.fuzzy ? index.fuzzy_search(call.query, 1, fuzzy_settings_of(table_->path())) : index.match(call.query));
-  ColumnPredicate rows = ColumnPredicate::one_of({found.ids().begin(), found.ids().end()});
+  const DocumentIds found = TRY(find(call));
+  ColumnPredicate rows = ColumnPredicate::one_of({found.begin(), found.end()});
   lock.lock();
   text.found.push_back({snapshot_.get(), call.query, call.fuzzy, rows});
   return rows;
@@ -96,11 +115,9 @@ Result<ColumnPredicate> TextSearch::match(const expr::FtsMatch& call) const {
 
 std::vector<std::string> TextSearch::matched_queries() const {
   std::vector<std::string> queries;
-  std::visit(Overloaded{[&](const SelectStatement* select) {
-                          for_each_child(*select, [&](const SqlExpr& tree) { add_queries(tree, queries); });
-                        },
-                        [&](const SqlExpr* condition) { add_queries(*condition, queries); }},
-             calls_);
+  for_each_call([&](const SqlExpr& tree) {
+    if (const auto* match = tree.get_if<expr::FtsMatch>(); match && !match->fuzzy) queries.push_back(match->query);
+  });
   std::ranges::sort(queries);
   queries.erase(std::unique(queries.begin(), queries.end()), queries.end());
   return queries;

@@ -29,7 +29,9 @@ class TextSearch {
  private:
   Result<FtsIndex> index() const;
   Result<std::optional<FtsIndex>> visible_index() const;
+  void for_each_call(FunctionRef<void(const SqlExpr&)> visit) const;
   std::vector<std::string> matched_queries() const;
+  Result<DocumentIds> find(const expr::FtsMatch& call) const;
 
   Execution execution_;
   std::string source_;

@@ -118,6 +118,20 @@ constexpr Operator kOperators[] = {
 
 double negative(double value) { return -value; }
 
+// An integer column and a constant added to it, which sums can take apart.
+class ShiftNode final : public Node {
+ public:
+  ShiftNode(NodePtr sum, int64_t shift) : Node(sum->type(), {sum}), shift_(shift) {}
+
+  // Of the column in `sum`.
+  int column() const { return children()[0]->children()[0]->as<ColumnNode>()->position(nullptr); }
+  int64_t shift() const { return shift_; }
+  Result<Operand> evaluate(const Rows& rows) const override { return children()[0]->evaluate(rows); }
+
+ private:
+  int64_t shift_;
+};
+
 }  // namespace
 
 Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right) {
@@ -126,8 +140,24 @@ Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right
   if (!integers && !entry.floats) return invalid_input("Unsupported arithmetic operator: Mod");
   if (!is_number(*left) || !is_number(*right)) return invalid_data("Cannot ", entry.verb, " non-numeric types");
   const TypePtr& type = integers ? arrow::int64() : arrow::float64();
-  return apply_kernel(integers ? entry.integers : entry.floats, type,
-                      {widened(std::move(left), type), widened(std::move(right), type)}, Effort::Light, integers);
+  const NodePtr sides[] = {widened(std::move(left), type), widened(std::move(right), type)};
+  NodePtr result =
+      apply_kernel(integers ? entry.integers : entry.floats, type, {sides[0], sides[1]}, Effort::Light, integers);
+  const Value* constant = constant_of(sides[1]);
+  const bool shifts = operation == BinaryOperator::Add || operation == BinaryOperator::Sub;
+  if (!integers || !shifts || !sides[0]->as<ColumnNode>() || !constant || constant->is_null()) return result;
+  const int64_t shift = constant->as_int64();
+  if (shift == INT64_MIN) return result;
+  return std::make_shared<ShiftNode>(std::move(result), operation == BinaryOperator::Add ? shift : -shift);
+}
+
+std::optional<ShiftedColumn> as_shifted_column(const Node& node) {
+  if (const auto* moved = node.as<RemappedNode>()) {
+    const std::optional<ShiftedColumn> inner = as_shifted_column(*moved->root());
+    return inner ? std::optional(ShiftedColumn{moved->positions(nullptr)[inner->column], inner->shift}) : std::nullopt;
+  }
+  const auto* shifted = dynamic_cast<const ShiftNode*>(&node);
+  return shifted ? std::optional(ShiftedColumn{shifted->column(), shifted->shift()}) : std::nullopt;
 }
 
 Result<NodePtr> minus(NodePtr operand) {

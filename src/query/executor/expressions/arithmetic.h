@@ -9,4 +9,11 @@ namespace corvane {
 Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right);
 Result<NodePtr> minus(NodePtr operand);
 
+// `x + 5` or `x - 5` of an integer column.
+struct ShiftedColumn {
+  int column;
+  int64_t shift;
+};
+std::optional<ShiftedColumn> as_shifted_column(const Node& node);
+
 }  // namespace corvane

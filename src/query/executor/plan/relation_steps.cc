@@ -92,10 +92,10 @@ class Grouped final : public Barrier {
     return has_totals ? Expressions() : take_conditions_on(aggregation_.keys, conditions);
   }
 
-  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
+  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
-    Aggregation run{.sets = aggregation_.sets};
+    Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound};
     for (const Expression& key : aggregation_.keys) run.keys.push_back(needed.add(key));
 
     Columns positions;
