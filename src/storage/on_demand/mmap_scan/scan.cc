@@ -15,8 +15,8 @@
 namespace corvane {
 namespace {
 
-// The vectors of a batch take about this much.
-constexpr uint64_t kVectorBytesPerBatch = 1 << 20;
+// The vectors of a batch take about this much, and stay in a core's cache.
+constexpr uint64_t kVectorBytesPerBatch = 1 << 19;
 // Rows are cut apart where one column's text, or its blobs, would be longer. Arrow's end at 2 GiB.
 constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
