@@ -332,4 +332,5 @@ def test_every_route_name(indexed):
     indexed.execute("CREATE TABLE d (k INT, name TEXT); INSERT INTO d VALUES (7, 'x'), (8, 'z')")
     shown = {name: plan(indexed, f"EXPLAIN ANALYZE {sql}") for name, sql in ROUTES.items()}
     paths = {name: next(line for line in lines if "Actual Path" in line)[15:] for name, lines in shown.items()}
-    assert paths == {name: name for name in ROUTES}
+    figures = {"batched_scan_pipeline": "(batches=1)"}
+    assert paths == {name: name + figures.get(name, "") for name in ROUTES}
