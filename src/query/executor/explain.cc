@@ -3,6 +3,7 @@
 #include <charconv>
 #include <chrono>
 
+#include "base/parallel.h"
 #include "query/ast/tree_calls.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/context/views.h"
@@ -84,8 +85,15 @@ class Explanation {
     const int64_t rows = count_rows(output.batches());
     add("  Execution Time: ", decimals(milliseconds, 3), "ms");
     add("  Actual Time: ", decimals(milliseconds, 3), "ms");
+    const uint64_t batches = execution_.statement.grouped_batches;
     const auto* query = statement.get_if<statement::Select>();
-    add("  Actual Path: ", query ? route_of(query->select, rows) : std::string(execution_.context.route));
+    std::string route = query ? route_of(query->select, rows) : std::string(execution_.context.route);
+    const size_t threads = std::min<size_t>(thread_count(), batches);
+    const bool is_parallel = route == "batched_scan_pipeline" && threads > 1;
+    if (route == "batched_scan_pipeline") {
+      route += concat("(batches=", batches, is_parallel ? concat(", parallel=", threads) : "", ")");
+    }
+    add("  Actual Path: ", route);
     if (execution_.statement.index_was_unavailable) {
       add("  Plan Divergence: plan chose index access; index route unavailable at execution; fell back to scan");
     }
@@ -96,7 +104,9 @@ class Explanation {
     const uint64_t key = plan_feedback_key(planned_table_->path(), statement.get_if<statement::Select>()->select);
     record_plan_feedback(*planned_table_, key,
                          {.plan = plan_.route,
-                          .road = used_index ? &PlanFeedback::index : &PlanFeedback::scan,
+                          .road = used_index    ? &PlanFeedback::index
+                                  : is_parallel ? &PlanFeedback::parallel
+                                                : &PlanFeedback::scan,
                           .estimated_rows = plan_.rows,
                           .actual_rows = static_cast<double>(rows),
                           .estimated_cost = expected_cost(used_index),

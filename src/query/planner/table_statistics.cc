@@ -201,7 +201,6 @@ void count_up(uint64_t& count) { count += count < UINT64_MAX; }
 }  // namespace
 
 std::shared_ptr<const TableStats> load_table_stats(TableBackend& table) {
-  if (!table.exists().value_or(false)) return nullptr;
   const Result<uint64_t> epoch = table.epoch();
   if (!epoch) return nullptr;
   const auto state = table.slot<PlannerState>();
@@ -213,7 +212,8 @@ std::shared_ptr<const TableStats> load_table_stats(TableBackend& table) {
     state->stats = stored;
     state->stats_epoch = *epoch;
   }
-  return table_stats_fresh(table, *state->stats) ? state->stats : nullptr;
+  // Without ANALYZE, a point query has got by with one look for the file.
+  return table.exists().value_or(false) && table_stats_fresh(table, *state->stats) ? state->stats : nullptr;
 }
 
 void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableStats stats) {

@@ -151,9 +151,9 @@ ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name,
   const size_t column = *position;
   const ColumnConstraints& constraints = table.schema().columns[column].constraints;
   const bool is_range = !std::holds_alternative<Eq>(lookup) && !std::holds_alternative<In>(lookup);
-  const bool is_key = limits.unique_columns && !is_range && (constraints.primary_key || constraints.unique);
+  const bool is_key = limits.any_keys && !is_range && (constraints.primary_key || constraints.unique);
   const std::optional<IndexMeta> index = is_key ? std::nullopt : TRY(find_index(table, {std::string(name)}));
-  if (!is_key && (!index || (is_range && index->kind != IndexKind::BTree))) return std::nullopt;
+  if (!is_key && (!index || (is_range && index->kind != IndexKind::BTree && !limits.any_keys))) return std::nullopt;
   return std::visit(
       Overloaded{[&](const Eq& eq) {
                    return ids_in_list(table, column, {&eq.value, 1}, limits);

@@ -27,9 +27,9 @@ using IndexLookup =
 
 // What a lookup may cost.
 struct LookupLimits {
-  size_t most_ids = SIZE_MAX;   // where more rows are found, a scan is better
-  bool builds_index = true;     // or leaves the first few questions to a scan
-  bool unique_columns = false;  // whether a PRIMARY KEY or UNIQUE column serves equalities without an index
+  size_t most_ids = SIZE_MAX;  // where more rows are found, a scan is better
+  bool builds_index = true;    // or leaves the first few questions to a scan
+  bool any_keys = false;       // whether UNIQUE columns serve equalities without an index, and hash indexes ranges
 };
 
 // Through an index on `column` alone; a range needs a B-tree. The ids come by key, for `In` value by value.

@@ -5,7 +5,7 @@ import random
 from collections import Counter
 
 import pytest
-from support import open_memory_database, rows, scalar, without_rewrites
+from support import finish, open_memory_database, rows, scalar, start_python, without_rewrites
 
 TABLES = "abcdef"
 
@@ -241,6 +241,43 @@ def test_index_reads_give_the_rows_of_a_scan(indexed, condition):
     assert check(indexed) == 0
 
 
+# Each statement leaves ten rows with a = 3.
+CHANGES = """
+import sys
+from support import open_database
+db = open_database(sys.argv[1])
+for step in range(150):
+    db.execute(f"UPDATE t SET b = {step} WHERE a = 3")
+    db.execute(f"INSERT INTO t (a, b) VALUES (50, {step}), (5, {step})")
+    db.execute("UPDATE t SET a = 7 WHERE a = 50")
+    db.execute(f"DELETE FROM t WHERE a = 7 AND b = {step}")
+"""
+
+
+@pytest.mark.parametrize("kind", ["BTREE", "HASH"])
+def test_index_reads_while_other_processes_write(db, tmp_path, kind):
+    db.execute("CREATE TABLE t (a INT, b INT)")
+    db.store_columnar({"a": [*range(20)] * 10, "b": [*range(200)]})
+    db.execute(f"CREATE INDEX on_a ON t (a) USING {kind}")
+    conditions = ["a = 3", "a BETWEEN 5 AND 7", "a = 50 OR a = 7"]
+    writers = [start_python(CHANGES, tmp_path) for _ in range(2)]
+    paths = set()
+    while any(writer.poll() is None for writer in writers):
+        assert len(rows(db, "SELECT b FROM t WHERE a = 3")) == 10
+        db.execute("BEGIN")
+        for condition in conditions:
+            sql = f"SELECT _id, a, b FROM t WHERE {condition}"
+            with without_rewrites():
+                expected = rows(db, sql)
+            for _ in range(20):  # the first ones scan, until an index is worth building
+                assert rows(db, sql) == expected
+        paths.add("  Actual Path: index_accelerated_read" in plan(db, "EXPLAIN ANALYZE SELECT b FROM t WHERE a = 3"))
+        db.execute("ROLLBACK")
+    for writer in writers:
+        finish(writer)
+    assert True in paths
+
+
 def test_an_index_read_and_its_feedback(indexed):
     sql = "SELECT b FROM t WHERE a = 17"
     assert "  Actual Path: index_accelerated_read" in plan(indexed, f"EXPLAIN ANALYZE {sql}")
@@ -295,4 +332,5 @@ def test_every_route_name(indexed):
     indexed.execute("CREATE TABLE d (k INT, name TEXT); INSERT INTO d VALUES (7, 'x'), (8, 'z')")
     shown = {name: plan(indexed, f"EXPLAIN ANALYZE {sql}") for name, sql in ROUTES.items()}
     paths = {name: next(line for line in lines if "Actual Path" in line)[15:] for name, lines in shown.items()}
-    assert paths == {name: name for name in ROUTES}
+    figures = {"batched_scan_pipeline": "(batches=1)"}
+    assert paths == {name: name + figures.get(name, "") for name in ROUTES}

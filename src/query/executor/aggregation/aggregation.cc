@@ -50,6 +50,7 @@ class Aggregator {
         calls_(std::move(aggregation.calls)),
         sets_(std::move(aggregation.sets)),
         group_bound_(aggregation.group_bound),
+        batch_count_(aggregation.batch_count),
         context_(context) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
@@ -138,6 +139,7 @@ class Aggregator {
       TRY(input.read(first + morsel, [&](const BatchPtr& batch) -> Status {
         TRY(context_.check_cancelled());
         if (batch->num_rows() == 0) return {};
+        if (batch_count_) ++*batch_count_;
         const Evaluated evaluated = TRY(evaluate(batch));
         for (size_t i = 0; i < consumers_.size(); ++i) {
           if (!consumers_[i].grouping) continue;
@@ -210,6 +212,7 @@ class Aggregator {
   const std::vector<AggregateCall> calls_;
   std::vector<std::vector<size_t>> sets_;
   const RowBound group_bound_;
+  std::atomic<uint64_t>* const batch_count_;
   std::vector<size_t> first_calls_, plain_calls_, distinct_calls_;
   bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;

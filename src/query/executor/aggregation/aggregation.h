@@ -1,6 +1,8 @@
 // GROUP BY, and aggregates without it.
 #pragma once
 
+#include <atomic>
+
 #include "query/executor/aggregation/aggregate_call.h"
 
 namespace corvane {
@@ -11,7 +13,8 @@ struct Aggregation {
   // Positions in `keys`. Each set gives its groups in turn, with NULL in the keys that it leaves out. Without sets
   // there is one of all keys.
   std::vector<std::vector<size_t>> sets;
-  RowBound group_bound;  // a promise to use no more groups than these
+  RowBound group_bound;                          // a promise to use no more groups than these
+  std::atomic<uint64_t>* batch_count = nullptr;  // if given, goes up with each batch that is read
 };
 
 // One row for each group, in order of first appearance: the keys, then the calls. The columns have no names.

@@ -64,8 +64,8 @@ void FoundCalls::search(const SqlExpr& tree) {
 }
 
 Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
-                  std::span<const SqlExpr> calls, QueryContext& context) {
-  Aggregation aggregation;
+                  std::span<const SqlExpr> calls, std::atomic<uint64_t>& batch_count, QueryContext& context) {
+  Aggregation aggregation{.batch_count = &batch_count};
   for (const SqlExpr& key : keys) aggregation.keys.push_back(TRY(bind_expression(key, stage.scope, context)));
   const BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
   aggregation.calls = bound.calls;

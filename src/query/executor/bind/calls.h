@@ -34,7 +34,7 @@ struct Stage {
 
 // Each of these puts a step on top of `stage`, and offers what it computes in the scope.
 Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
-                  std::span<const SqlExpr> calls, QueryContext& context);
+                  std::span<const SqlExpr> calls, std::atomic<uint64_t>& batch_count, QueryContext& context);
 Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context);
 
 // Keys and arguments are bound by `bind`.

@@ -48,7 +48,7 @@ class IndexReader {
       : table_(table),
         indexes_(std::move(indexes)),
         sources_(sources),
-        limits_{.most_ids = most_ids(table.snapshot()->row_count()), .builds_index = false, .unique_columns = true} {}
+        limits_{.most_ids = most_ids(table.snapshot()->row_count()), .builds_index = false, .any_keys = true} {}
 
   ScanOutcome<RowIds> find(const SqlExpr& condition) const {
     if (limits_.most_ids == 0) return std::nullopt;
@@ -64,9 +64,9 @@ class IndexReader {
     collect_conjuncts(condition, conjuncts);
     std::vector<IndexTerm> terms;
     for (const SqlExpr* conjunct : conjuncts) collect_index_terms(*conjunct, terms);
-    if (sources_ == KeySources::Constraints) {
+    if (sources_ == KeySources::Unplanned) {
       std::erase_if(terms, [&](const IndexTerm& term) {
-        return std::ranges::any_of(*indexes_, [&](const auto& index) { return index.columns == Names{term.column}; });
+        return std::ranges::any_of(*indexes_, [&](const IndexMeta& index) { return is_candidate(index, term); });
       });
     }
     for (IndexTerm& term : terms) coerce_constants(*table_.snapshot(), term);
@@ -85,6 +85,13 @@ class IndexReader {
   }
 
  private:
+  // Whether the planner weighs this index for the comparison.
+  static bool is_candidate(const IndexMeta& index, const IndexTerm& term) {
+    const bool is_equality =
+        std::holds_alternative<lookup::Eq>(term.lookup) || std::holds_alternative<lookup::In>(term.lookup);
+    return index.columns == Names{term.column} && (is_equality || index.kind == IndexKind::BTree);
+  }
+
   static void collect_conjuncts(const SqlExpr& condition, std::vector<const SqlExpr*>& conjuncts) {
     const auto* binary = condition.get_if<expr::BinaryOp>();
     if (!binary || binary->op != BinaryOperator::And) return conjuncts.push_back(&condition);
@@ -180,7 +187,7 @@ ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQu
     chose_index = plan.route.kind == QueryRouteKind::OltpIndexLookup;
   }
   const std::optional<RowIds> ids =
-      TRY(find_ids(table, *select.where_clause, chose_index ? KeySources::All : KeySources::Constraints));
+      TRY(find_ids(table, *select.where_clause, chose_index ? KeySources::All : KeySources::Unplanned));
   if (chose_index) {
     if (ids)
       note_route(binding.context(), "index_accelerated_read");

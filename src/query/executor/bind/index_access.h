@@ -9,7 +9,7 @@
 namespace corvane {
 
 enum class KeySources : uint8_t {
-  Constraints,  // PRIMARY KEY and UNIQUE columns without an index
+  Unplanned,  // those that are no candidates of the planner: UNIQUE columns without an index, hash indexes for ranges
   All
 };
 

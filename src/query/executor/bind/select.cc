@@ -6,6 +6,7 @@
 #include "query/executor/bind/json_count.h"
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/bind/select_list.h"
+#include "query/executor/context/statement_state.h"
 #include "query/planner/distance_order.h"
 
 namespace corvane {
@@ -56,7 +57,7 @@ class SelectBinder {
       std::vector<SqlExpr> keys;
       for (size_t key = 0; key < select_.group_by.size(); ++key) keys.push_back(group_key(key));
       std::ranges::move(calls.concatenations, std::back_inserter(calls.aggregates));
-      TRY(add_groups(stage_, keys, select_, calls.aggregates, context()));
+      TRY(add_groups(stage_, keys, select_, calls.aggregates, binding_.execution.statement.grouped_batches, context()));
     } else if (!calls.concatenations.empty()) {
       TRY(add_totals(stage_, calls.concatenations, context()));
     }

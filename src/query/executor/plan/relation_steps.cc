@@ -95,7 +95,7 @@ class Grouped final : public Barrier {
   Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
-    Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound};
+    Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound, .batch_count = aggregation_.batch_count};
     for (const Expression& key : aggregation_.keys) run.keys.push_back(needed.add(key));
 
     Columns positions;

@@ -12,6 +12,8 @@ namespace {
 
 // So many rows, each perhaps a miss of the cache, are worth waking another thread.
 constexpr size_t kRowsPerTask = 4096;
+// So few are sooner read cell by cell than as an array for each segment and column.
+constexpr size_t kFewRows = 64;
 
 // The wanted rows of one segment.
 struct Share {
@@ -99,6 +101,30 @@ Result<arrow::ArrayVector> single_row_columns(const TableSnapshot& table, RowPos
   return arrays;
 }
 
+// Nothing where a row group is compressed, since all of them would have to stay in memory together.
+ScanOutcome<arrow::ArrayVector> few_rows_columns(const TableSnapshot& table, std::span<const RowPosition> positions,
+                                                 std::span<const int> columns) {
+  std::vector<RowGroupViewPtr> views(positions.size());
+  for (size_t i = 0; i < positions.size(); ++i) {
+    const RowGroupPtr& group = table.segment(positions[i].segment).group();
+    if (!group) continue;
+    views[i] = i > 0 && positions[i - 1].segment == positions[i].segment ? views[i - 1] : TRY(group->view());
+    if (!views[i]->deletion_bits_offset()) return std::nullopt;
+    for (const int column : columns) {
+      if (column > 0) views[i]->prefetch(column - 1, positions[i].row);
+    }
+  }
+  arrow::ArrayVector arrays;
+  Vector<Cell> cells(positions.size());
+  for (const int column : columns) {
+    for (size_t i = 0; i < positions.size(); ++i) {
+      cells[i] = TRY(table.segment(positions[i].segment).cell(views[i].get(), column, positions[i].row));
+    }
+    arrays.push_back(TRY(naming(table.path(), array_of(table.arrow_schema()->field(column)->type(), cells))));
+  }
+  return arrays;
+}
+
 }  // namespace
 
 SchemaPtr projected_schema(const TableSnapshot& table, std::span<const int> columns) {
@@ -135,8 +161,13 @@ Result<arrow::ArrayVector> gather_columns(const TableSnapshot& table, std::span<
     }
     return arrays;
   }
-  arrays = TRY(positions.size() == 1 ? single_row_columns(table, positions[0], columns)
-                                     : scattered_columns(table, positions, columns));
+  if (positions.size() == 1) {
+    arrays = TRY(single_row_columns(table, positions[0], columns));
+  } else {
+    std::optional<arrow::ArrayVector> few =
+        positions.size() <= kFewRows ? TRY(few_rows_columns(table, positions, columns)) : std::nullopt;
+    arrays = few ? std::move(*few) : TRY(scattered_columns(table, positions, columns));
+  }
   for (size_t i = 0; i < columns.size(); ++i) {
     if (is_blob_column(table, columns[i])) arrays[i] = TRY(resolve_blobs(table.path(), arrays[i]));
   }
