@@ -224,8 +224,8 @@ Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) 
   return {};
 }
 
-// Before the first file is replaced: a search that reads the files meanwhile then sees that they no longer belong to its
-// state, also when this process is killed.
+// Before the first file is replaced: a search that reads the files meanwhile then sees that they no longer belong to
+// its state, also when this process is killed.
 void FtsEngine::begin_generation(WriteScope& scope) {
   state_.generation = new_generation();
   mark_stale(scope);

@@ -33,8 +33,8 @@ class FileWatch {
   std::optional<FileStamp> directory_;  // when the paths were last followed
 };
 
-// When the file of `table` was last written; 0 without one. `before` is the view that this process's write has replaced:
-// rows and changes beside the table file leave its time alone.
+// When the file of `table` was last written; 0 without one. `before` is the view that this process's write has
+// replaced: rows and changes beside the table file leave its time alone.
 int64_t modification_time_after_write(const TableView& before, const TableSnapshot& table);
 
 // The table on disk at `path`, at the cost of what has changed since `seen`. Nothing when writers were in the way, or
