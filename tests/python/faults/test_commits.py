@@ -11,7 +11,7 @@ from concurrent.futures import ThreadPoolExecutor
 import pytest
 from support import open_database, rows, run_python, scalar, start_python
 from support.engine import testing
-from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents
+from support.faults import Disk, Scenario, check_failures, check_kills, check_power_cuts, contents
 
 
 def sql(text):
@@ -132,6 +132,46 @@ def test_a_replay_may_be_killed_or_fail_too(scenario, run_with_fault, quick_path
             if not had_fault:
                 break
     assert outcomes == {False, True}
+
+
+@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+def test_a_power_cut_during_a_replay_leaves_a_commit_whole_at_max(scenario, quick_path):
+    start, killed, place = (quick_path / name for name in ("start", "killed", "run"))
+    start.mkdir()
+    db = open_database(start, durability="max")
+    scenario.setup(db)
+    states = [scenario.observe(db)]
+    db.close()
+    shutil.copytree(start, killed)
+    scenario.steps[0](db := open_database(killed, durability="max"))
+    states.append(scenario.observe(db))
+    db.close()
+
+    replays = 0
+    for number in range(1000):
+        shutil.rmtree(killed)
+        shutil.copytree(start, killed)
+        if not run_killed(number, killed, "max", scenario.steps[0]):
+            break
+        shutil.rmtree(place, ignore_errors=True)
+        shutil.copytree(killed, place)
+        db = open_database(place, durability="max")
+        testing.begin_trace()
+        try:
+            scenario.observe(db)
+        finally:
+            changes = testing.take_trace()
+        db.close()
+        replays += any(change[0] == "write" for change in changes)
+        disk, dice = Disk(killed, place, like_ext4=False), random.Random(number)
+        for change in changes:
+            disk.apply(*change)
+            for share in [0, 0.7]:
+                disk.cut_power(lambda share=share, dice=dice: dice.random() < share)
+                db = open_database(place, durability="max")
+                assert scenario.observe(db) in states, f"killed at {number}, power cut after {change[:3]}, {share}"
+                db.close()
+    assert replays > 0
 
 
 MOVER = """
