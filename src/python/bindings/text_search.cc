@@ -99,7 +99,8 @@ uint64_t fts_index_columns(CorvStorage& self, const std::vector<uint64_t>& ids, 
   change_documents(self, [&](FtsWalWriter& log) -> Status {
     std::vector<std::string_view> fields(columns.size());
     for (size_t row = 0; row < ids.size(); ++row) {
-      std::ranges::transform(columns, fields.begin(), [&](const auto& column) { return column.second[row]; });
+      std::ranges::transform(columns, fields.begin(),
+                             [&](const auto& column) -> std::string_view { return column.second[row]; });
       TRY(log.upsert(ids[row], fields));
     }
     return {};

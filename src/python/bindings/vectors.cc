@@ -11,7 +11,7 @@ namespace {
 std::vector<float> floats_of(const nb::bytes& packed, std::string_view message) {
   if (packed.size() % sizeof(float) != 0) raise(PyExc_ValueError, message);
   std::vector<float> floats(packed.size() / sizeof(float));
-  std::memcpy(floats.data(), packed.data(), packed.size());
+  if (!floats.empty()) std::memcpy(floats.data(), packed.data(), packed.size());
   return floats;
 }
 
