@@ -49,7 +49,7 @@ bool is_this_number(const SqlExpr& tree, double number) {
 const SqlExpr* only_argument(const SqlExpr& expression, AggregateFunction function) {
   const auto* call = expression.get_if<expr::Function>();
   return call && call->args.size() == 1 && equals_ignoring_case(call->name, name_of(function)) ? &call->args[0]
-                                                                                              : nullptr;
+                                                                                               : nullptr;
 }
 
 }  // namespace
