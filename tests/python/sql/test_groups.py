@@ -52,9 +52,11 @@ def test_groups(db, frame, keys, threads, monkeypatch):
         pl.col("v").sum().alias("v"),
         pl.col("name").min().alias("least"),
         pl.col("v").drop_nulls().n_unique().alias("d"),
+        pl.col("v").quantile(0.5, "nearest").alias("p"),
         pl.col("code").first().alias("first"),
     )
     calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, SUM(v) AS v, MIN(name) AS least, COUNT(DISTINCT v) AS d"
+    calls += ", PERCENTILE_APPROX(v, 0.5) AS p"
     answer = arrow(db, f"SELECT {', '.join(keys)}, {calls}, code AS first FROM t GROUP BY {', '.join(keys)}")
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
