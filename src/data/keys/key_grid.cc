@@ -15,9 +15,7 @@ bool is_suitable(const ComparableColumn& column) {
   return column.codes() ? column.dictionary_size() <= kMostEntries : column.kind() == ComparableColumn::Kind::Integer;
 }
 
-ArrayPtr dictionary_of(const ComparableColumn& column) {
-  return arrow::MakeArray(column.array()->data()->dictionary);
-}
+ArrayPtr dictionary_of(const ComparableColumn& column) { return arrow::MakeArray(column.array()->data()->dictionary); }
 
 void add_places(Selection& places, const ComparableColumn& column, auto place_of) {
   for (size_t row = 0; row < places.size(); ++row) places[row] += place_of(row);
@@ -46,7 +44,8 @@ Status KeyGrid::extend(std::span<const ComparableColumn> columns) {
       axis.highest = std::max(axis.highest, column.integers()[row]);
     }
     const bool has_values = axis.lowest <= axis.highest;
-    has_room &= !has_values || (axis.distance_of(axis.lowest) < axis.length && axis.distance_of(axis.highest) < axis.length);
+    has_room &=
+        !has_values || (axis.distance_of(axis.lowest) < axis.length && axis.distance_of(axis.highest) < axis.length);
   }
   if (!has_room) lay_out();
   return {};

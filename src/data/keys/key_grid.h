@@ -30,7 +30,7 @@ class KeyGrid {
 
  private:
   struct Axis {
-    std::optional<RowKeys> texts;                   // of a text column, numbered
+    std::optional<RowKeys> texts;                     // of a text column, numbered
     int64_t lowest = INT64_MAX, highest = INT64_MIN;  // of a column of integers
     int64_t first = 0;                                // the value behind NULL
     uint64_t length = 0;                              // how many values have a place

@@ -74,7 +74,8 @@ class RowKeys::State {
 
   size_t size() const { return table_.size(); }
   uint64_t byte_size() const {
-    return table_.byte_size() + entry_numbers_.byte_size() + grid_.byte_size() + cells_.size() * sizeof(KeyCell) + text_bytes_;
+    return table_.byte_size() + entry_numbers_.byte_size() + grid_.byte_size() + cells_.size() * sizeof(KeyCell) +
+           text_bytes_;
   }
 
   void charge_to(QueryMemoryBudget& budget) { reservation_.emplace(budget); }
