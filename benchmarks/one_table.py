@@ -57,14 +57,14 @@ def make_changed(bench):
     return engines
 
 
-def query(sql, data=make_engines, in_polars=""):
-    """`in_polars` is the query where Polars needs other words, or None where it has none."""
+def query(sql, data=make_engines, in_polars="", in_duckdb=""):
+    """`in_polars` is the query where Polars needs other words, or None where it has none; so `in_duckdb`."""
 
     def contenders(bench):
         engines = bench.shared(data.__name__, data)
         result = {
             "corvane": lambda: arrow(engines.corvane, sql),
-            "duckdb": lambda: engines.duckdb.sql(sql).to_arrow_table(),
+            "duckdb": lambda: engines.duckdb.sql(in_duckdb or sql).to_arrow_table(),
         }
         if in_polars is not None:
             result["polars"] = lambda: engines.polars.execute(in_polars or sql).collect()
@@ -107,6 +107,12 @@ QUERIES = {
     "groups by two texts": "SELECT t5, t100, COUNT(*) AS n, AVG(y) AS m FROM t GROUP BY t5, t100",
     "groups by three keys": "SELECT t100, k100, k5, SUM(y) AS s FROM t GROUP BY t100, k100, k5",
     "groups by a text and a million integers": "SELECT t100, k1000000, COUNT(*) AS n FROM t GROUP BY t100, k1000000",
+    "five aggregates of a float in 100 groups": "SELECT k100, COUNT(x) AS n, SUM(x) AS s, AVG(x) AS m, MIN(x) AS a, MAX(x) AS b FROM t GROUP BY k100",
+    "conditional counts in 100 groups": "SELECT k100, SUM(CASE WHEN t5 = 'kind 1' THEN 1 ELSE 0 END) AS a, SUM(CASE WHEN t5 = 'kind 2' THEN 1 ELSE 0 END) AS b, COUNT(CASE WHEN y > 10 THEN 1 END) AS c FROM t GROUP BY k100",
+    "regression in 500 groups": "SELECT t5, k100, (AVG(x * y) - AVG(x) * AVG(y)) / (AVG(x * x) - AVG(x) * AVG(x)) AS slope FROM t WHERE x IS NOT NULL GROUP BY t5, k100",
+    "MIN and MAX of texts in 1,000 groups": "SELECT k1000, MIN(u) AS a, MAX(t100000) AS b FROM t GROUP BY k1000",
+    "texts joined in 100,000 groups": "SELECT SUM(LENGTH(s)) AS n FROM (SELECT k100000, GROUP_CONCAT(t100) AS s FROM t GROUP BY k100000) g",
+    "share of a group's total": "SELECT MAX(y / s) AS m FROM (SELECT y, SUM(y) OVER (PARTITION BY k1000) AS s FROM t) w",
     "filtered groups, ordered": "SELECT k1000, SUM(y) AS s FROM t WHERE k100 < 50 GROUP BY k1000 ORDER BY s DESC LIMIT 10",
     "groups by SUBSTR": "SELECT SUBSTR(t100000, 1, 9) AS k, COUNT(*) AS n FROM t GROUP BY SUBSTR(t100000, 1, 9)",
     "DISTINCT rows": "SELECT DISTINCT t100, k100 FROM t",
@@ -116,7 +122,13 @@ QUERIES = {
 }
 
 # What Polars can't be asked in SQL, or answers with other names and types.
-NOT_IN_POLARS = {"groups by SUBSTR", "top 10 by LENGTH"}
+NOT_IN_POLARS = {"groups by SUBSTR", "top 10 by LENGTH", "texts joined in 100,000 groups"}
+
+PERCENTILES = (
+    "SELECT k5, "
+    + ", ".join(f"PERCENTILE_APPROX(k1000, 0.{p}) AS p{p}" for p in [5, 9, 95, 99])
+    + " FROM t GROUP BY k5"
+)
 
 JSON = "SELECT " + ", ".join(
     f"MAX(GET_JSON_OBJECT(j, '$.{path}')) AS c{i}" for i, path in enumerate(["a", "b", "c", "d.e"])
@@ -136,6 +148,15 @@ LINES = [
     *(
         Line(name, query(sql, in_polars=None if name in NOT_IN_POLARS else ""), bar=1.0)
         for name, sql in QUERIES.items()
+    ),
+    Line(
+        "four percentiles in 5 groups",
+        query(
+            PERCENTILES,
+            in_duckdb=PERCENTILES.replace("PERCENTILE_APPROX", "QUANTILE_DISC"),
+            in_polars=PERCENTILES.replace("PERCENTILE_APPROX", "QUANTILE_DISC"),
+        ),
+        bar=1.0,
     ),
     Line("four members of a JSON column", json_members, bar=1.0),
     *(

@@ -52,6 +52,11 @@ Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> bod
   return {};
 }
 
+Status complete(const Accumulators& accumulators) {
+  for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->complete());
+  return {};
+}
+
 size_t total_rows(const auto& contributions) {
   size_t rows = 0;
   for (const auto& contribution : contributions) rows += contribution.input.rows;
@@ -60,14 +65,14 @@ size_t total_rows(const auto& contributions) {
 
 }  // namespace
 
-Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget)
+Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget)
     : key_types_(std::move(key_types)),
       calls_(std::move(calls)),
       budget_(budget),
       of_heads_(budget),
       many_groups_(!key_types_.empty() && calls_.empty()) {
   if (!key_types_.empty()) keys_.emplace(key_types_).charge_to(budget);
-  for (const AggregateCall* call : calls_) accumulators_.push_back(make_accumulator(*call, budget));
+  for (const SharedCalls& calls : calls_) accumulators_.push_back(make_accumulator(calls, budget));
 }
 
 size_t Grouping::size() const { return partitioned_ ? partitioned_->size() : keys_ ? keys_->size() : 1; }
@@ -83,7 +88,7 @@ Status Grouping::finish() {
   if (partitioned_) return partitioned_->finish();
   TRY(merge_lanes());
   for (const auto& accumulator : accumulators_) TRY(accumulator->resize(size()));  // without rows, none has a state yet
-  return {};
+  return complete(accumulators_);
 }
 
 Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
@@ -101,8 +106,8 @@ Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
   return heads;
 }
 
-Result<ArrayPtr> Grouping::results(size_t call, size_t begin, size_t end) const {
-  return partitioned_ ? partitioned_->results(call, begin, end) : accumulators_[call]->finish(begin, end);
+Result<ArrayPtr> Grouping::results(size_t state, size_t call, size_t begin, size_t end) const {
+  return partitioned_ ? partitioned_->results(state, call, begin, end) : accumulators_[state]->finish(call, begin, end);
 }
 
 Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
@@ -144,6 +149,7 @@ Status Grouping::seal(Morsel& morsel) const {
   partial.keys_.reset();
   partial.runs_.clear();
   TRY(partial.of_heads_.resize(0));
+  TRY(complete(partial.accumulators_));
   if (partitioned_) {
     morsel.parts_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
     return {};
@@ -190,6 +196,7 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
 
 Status Grouping::partition() {
   TRY(merge_lanes());
+  TRY(complete(accumulators_));
   GroupingInput groups{.rows = size(), .heads = TRY(heads(0, size()))};
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_);
   PartitionedGroups::Part part = TRY(partitioned->cut(std::move(groups), std::move(accumulators_)));
@@ -250,7 +257,7 @@ Status Grouping::update_in_lanes(std::span<Contribution> rows) {
   if (lanes_.empty()) {
     lanes_.resize(kLanes);
     for (Accumulators& lane : lanes_) {
-      for (const AggregateCall* call : calls_) lane.push_back(make_accumulator(*call, budget_));
+      for (const SharedCalls& calls : calls_) lane.push_back(make_accumulator(calls, budget_));
     }
   }
   lane_groups_ = size();
@@ -275,6 +282,7 @@ Status Grouping::merge_lanes() {
   std::iota(groups.begin(), groups.end(), 0);
   TRY(parallel_for(calls_.size(), [&](size_t call) -> Status {
     for (const Accumulators& lane : lanes_) {
+      TRY(lane[call]->complete());
       TRY(accumulators_[call]->merge(*lane[call], groups, nullptr));
       TRY(accumulators_[call]->take_charge(*lane[call]));
     }
