@@ -84,6 +84,25 @@ def test_calls_that_share_a_column(db, frame, key):
     assert pl.from_arrow(arrow(db, f"SELECT {selected} FROM t")).cast(expected.schema).equals(expected)
 
 
+@pytest.mark.parametrize("keys", [["many"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
+def test_neighbours_with_equal_keys(frame, keys, tmp_path):
+    """As rows of one visit lie behind each other in a log."""
+    clustered = frame[np.repeat(np.arange(ROWS // 6), 6)].with_columns(frame["v"], frame["x"])
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(clustered.to_dict(as_series=False))
+    expected = clustered.group_by(keys, maintain_order=True).agg(
+        pl.len().alias("n"),
+        pl.col("x").count().alias("c"),
+        pl.when(pl.col("x").count() > 0).then(pl.col("x").sum()).alias("s"),
+        pl.col("v").max().alias("most"),
+        pl.col("x").drop_nulls().n_unique().alias("d"),
+    )
+    calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, MAX(v) AS most, COUNT(DISTINCT x) AS d"
+    answer = arrow(database, f"SELECT {', '.join(keys)}, {calls} FROM t GROUP BY {', '.join(keys)}")
+    assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
+
+
 def test_distinct_counts(db, frame):
     for name in frame.columns:
         [count] = db.execute(f"SELECT COUNT(DISTINCT {name}) AS n FROM t")["columns_dict"]["n"]

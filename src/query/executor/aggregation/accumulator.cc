@@ -22,8 +22,9 @@ bool can_share(const AggregateCall& one, const AggregateCall& other) {
   return summarises(one.kind) && summarises(other.kind) && arrow::is_primitive(one.arguments[0].type()->id());
 }
 
-// What `Parts` keep of the numbers of one column; without any, how many rows have a value.
-template <class Number, class... Parts>
+// What `Parts` keep of the numbers of one column; without any, how many rows have a value. `Input` is the type of these
+// numbers, or the state for the results of a partial call.
+template <class Input, class Number, class... Parts>
 class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   using State = Summary<Parts...>;
   template <class Part>
@@ -45,11 +46,11 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     } else if (this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows) {
       std::array<State, kCopies * kMostCopiedGroups> copies{};
       for_each_value(input, [&, states = copies.data()](size_t group, size_t row) {
-        states[group * kCopies + row % kCopies].add(value_at(row));
+        take_in(states[group * kCopies + row % kCopies], value_at(row));
       });
       for (size_t i = 0; i < kCopies * this->states_.size(); ++i) states[i / kCopies].merge(copies[i]);
     } else {
-      for_each_value(input, [=](size_t group, size_t row) { states[group].add(value_at(row)); });
+      for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
     }
     return {};
   }
@@ -65,6 +66,7 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
       const auto of_group = [&](size_t group) { return result_of(this->states_[group]); };
       return restored(TRY(number_column(begin, end, of_group)), call.type);
     };
+    if (call.type->id() == arrow::Type::FIXED_SIZE_BINARY) return states_for(call, begin, end);
     if constexpr (kHas<SumOf<Number>>) {
       if (call.kind == AggregateKind::Sum) return column([](const State& state) { return sum_of(state); });
       if (call.kind == AggregateKind::Avg) {
@@ -81,23 +83,46 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   }
 
  private:
+  static constexpr bool kMerges = std::same_as<Input, State>;
+
   static auto reader(const AccumulatorInput& input) {
-    if constexpr (sizeof...(Parts) == 0) {
+    if constexpr (sizeof...(Parts) == 0 && !kMerges) {
       return std::identity();
     } else {
-      return [values = values_of<Number>(*input.columns[0]).data()](size_t row) { return values[row]; };
+      return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
+    }
+  }
+
+  static void take_in(State& state, auto value) {
+    if constexpr (kMerges) {
+      state.merge(value);
+    } else {
+      state.add(value);
     }
   }
 
   static void update_only_group(State& state, const AccumulatorInput& input, auto value_at) {
-    if constexpr (std::same_as<Number, int64_t> && sizeof...(Parts) > 0) {
+    if constexpr (std::same_as<Input, int64_t> && sizeof...(Parts) > 0) {
       if (input.columns[0]->null_count() == 0) {
         return state.add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
       }
     }
     State in_registers = state;
-    for_each_value(input, [&](size_t, size_t row) { in_registers.add(value_at(row)); });
+    for_each_value(input, [&](size_t, size_t row) { take_in(in_registers, value_at(row)); });
     state = in_registers;
+  }
+
+  // What a merging call needs of the states.
+  Result<ArrayPtr> states_for(const AggregateCall& call, size_t begin, size_t end) const {
+    const auto make = [&]<class Part>(std::type_identity<Part>) {
+      Vector<Part> parts;
+      for (size_t group = begin; group < end; ++group) parts.push_back(Part(this->states_[group]));
+      return make_array(call.type, std::move(parts));
+    };
+    if constexpr (kHas<SumOf<Number>>) {
+      if (call.kind != AggregateKind::Count) return make(std::type_identity<Summary<SumOf<Number>>>());
+    }
+    return make(std::type_identity<Summary<>>());
   }
 
   template <bool kMaximum>
@@ -115,7 +140,7 @@ std::unique_ptr<Accumulator> make_numbers(SharedCalls calls, QueryMemoryBudget& 
     return std::ranges::any_of(calls, [&](const AggregateCall* call) { return ((call->kind == kinds) || ...); });
   };
   const auto make = [&]<class... Parts>(std::type_identity<Parts>...) -> std::unique_ptr<Accumulator> {
-    return std::make_unique<NumberAccumulator<Number, Parts...>>(std::move(calls), budget);
+    return std::make_unique<NumberAccumulator<Number, Number, Parts...>>(std::move(calls), budget);
   };
   constexpr std::type_identity<SumOf<Number>> sum;
   constexpr std::type_identity<Extreme<false, Number>> least;
@@ -126,6 +151,23 @@ std::unique_ptr<Accumulator> make_numbers(SharedCalls calls, QueryMemoryBudget& 
   }
   if (has_least) return has_greatest ? make(least, greatest) : make(least);
   return has_greatest ? make(greatest) : make();
+}
+
+// The type of a column of states.
+template <class State>
+TypePtr state_type() {
+  return arrow::fixed_size_binary(sizeof(State));
+}
+
+std::unique_ptr<Accumulator> make_merging(SharedCalls calls, QueryMemoryBudget& budget) {
+  const auto make = [&]<class Number, class... Parts>(Number, std::type_identity<Parts>...) {
+    return std::make_unique<NumberAccumulator<Summary<Parts...>, Number, Parts...>>(std::move(calls), budget);
+  };
+  if (calls[0]->kind == AggregateKind::Count) return make(int64_t());
+  static_assert(sizeof(Summary<IntegerSum>) != sizeof(Summary<FloatSum>));
+  const bool of_floats = calls[0]->arguments[0].type()->Equals(state_type<Summary<FloatSum>>());
+  if (of_floats) return make(double(), std::type_identity<FloatSum>());
+  return make(int64_t(), std::type_identity<IntegerSum>());
 }
 
 }  // namespace
@@ -162,8 +204,33 @@ Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::
   return columns;
 }
 
+std::optional<AggregateCall> partial_call(AggregateCall call) {
+  switch (call.kind) {
+    case AggregateKind::Count:
+      call.type = state_type<Summary<>>();
+      return call;
+    case AggregateKind::Sum:
+    case AggregateKind::Avg:
+      call.type = call.arguments[0].type()->id() == arrow::Type::DOUBLE ? state_type<Summary<FloatSum>>()
+                                                                        : state_type<Summary<IntegerSum>>();
+      return call;
+    case AggregateKind::Min:
+    case AggregateKind::Max:
+      return call;
+    default:
+      return std::nullopt;
+  }
+}
+
+AggregateCall merging_call(const AggregateCall& call, Expression partial_results) {
+  return {call.kind, {std::move(partial_results)}, call.type};
+}
+
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget) {
   const AggregateCall& first = *calls[0];
+  const bool takes_states =
+      !first.arguments.empty() && first.arguments[0].type()->id() == arrow::Type::FIXED_SIZE_BINARY;
+  if (takes_states) return make_merging(std::move(calls), budget);
   switch (first.kind) {
     case AggregateKind::Min:
     case AggregateKind::Max:

@@ -85,6 +85,12 @@ struct Extreme {
 // How many values there were, and what `Parts` make of them.
 template <class... Parts>
 struct Summary : Parts... {
+  Summary() = default;
+  Summary(int64_t count, const Parts&... parts) : Parts(parts)..., count(count) {}
+  // What a summary with more parts has of these.
+  template <class... More>
+  explicit Summary(const Summary<More...>& other) : Parts(other)..., count(other.count) {}
+
   int64_t count = 0;
 
   void add([[maybe_unused]] auto value) {

@@ -53,6 +53,7 @@ class Grouping {
   struct Contribution;
 
   bool is_full() const { return keys_ && size() >= most_groups_; }
+  Result<GroupingInput> gather_runs(GroupingInput input, Accumulators& partial) const;
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);

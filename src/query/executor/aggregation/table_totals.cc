@@ -40,7 +40,7 @@ Result<ArrayPtr> single_value(Result<std::optional<T>> value) {
 
 Summary<IntegerSum> integer_sum(const ColumnTotals& totals, int64_t shift = 0) {
   const __int128 sum = totals.whole_sum() + static_cast<__int128>(shift) * static_cast<__int128>(totals.count());
-  return {{IntegerSum::of(sum)}, static_cast<int64_t>(totals.count())};
+  return {static_cast<int64_t>(totals.count()), IntegerSum::of(sum)};
 }
 
 // As the addition reports it for the first row that it meets; which of the two that is hardly matters.
@@ -55,7 +55,7 @@ Status check_shift(const ColumnTotals& totals, int64_t shift) {
 }
 
 Summary<FloatSum> float_sum(const ColumnTotals& totals) {
-  return {{totals.float_sum()}, static_cast<int64_t>(totals.count())};
+  return {static_cast<int64_t>(totals.count()), FloatSum{totals.float_sum()}};
 }
 
 Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals) {
