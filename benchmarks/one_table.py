@@ -112,6 +112,10 @@ QUERIES = {
     "DISTINCT rows": "SELECT DISTINCT t100, k100 FROM t",
     "top 10 by a float": "SELECT y, u, t100 FROM t ORDER BY y DESC, u LIMIT 10",
     "top 10 by an integer, filtered": "SELECT k1000000, u FROM t WHERE k5 = 1 ORDER BY k1000000, u LIMIT 10",
+    "the 10 latest rows, whole": "SELECT * FROM t ORDER BY sorted DESC, u LIMIT 10",
+    "a page of whole rows, filtered": "SELECT * FROM (SELECT * FROM t WHERE k5 = 1) AS s ORDER BY y, u LIMIT 10 OFFSET 5000",
+    "totals of a range of sorted keys": "SELECT COUNT(*) AS n, SUM(k1000) AS s FROM t WHERE sorted BETWEEN 1000 AND 900000",
+    "COUNT of texts that are not empty": "SELECT COUNT(*) AS n FROM t WHERE u <> ''",
     "top 10 by LENGTH": "SELECT LENGTH(t100000) AS l, u FROM t ORDER BY LENGTH(t100000) DESC, u LIMIT 10",
 }
 

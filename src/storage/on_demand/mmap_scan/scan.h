@@ -3,6 +3,7 @@
 
 #include "data/stream/batch_source.h"
 #include "storage/on_demand/mmap_scan/scan_predicate.h"
+#include "storage/on_demand/mmap_scan/top_rows.h"
 #include "storage/on_demand/snapshot/snapshot.h"
 
 namespace corvane {
@@ -11,7 +12,8 @@ namespace corvane {
 struct ScanRequest {
   std::vector<int> columns;  // positions in the source's whole schema, in the order wanted; none counts rows
   ScanPredicate filter;
-  RowBound row_bound;  // a promise to use no more rows than these, so that no more need be decoded
+  RowBound row_bound;            // a promise to use no more rows than these, so that no more need be decoded
+  std::shared_ptr<TopRows> top;  // null if the reader wants all; any source may ignore it
 };
 
 // Every live row that passes the filter, in storage order, with pending changes laid over and blobs as their content.
