@@ -278,10 +278,6 @@ std::optional<WholeTable> as_whole_table(const BatchSource& source) {
   return scan ? scan->as_whole_table() : std::nullopt;
 }
 
-bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {
-  return predicate.may_match([&](int column) { return extremes_in(table, segment, column); });
-}
-
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request) {
   std::optional<ScanPredicate::Lookup> lookup = request.filter.as_lookup(0);
   if (lookup && lookup->values.size() <= 1 + table->row_count() / kCostOfLookup) {

@@ -21,9 +21,6 @@ struct ScanRequest {
 // looking at others.
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request);
 
-// False only when the zone maps rule out that a row of `segment` passes.
-bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate);
-
 // The positions of the live rows among `ids`, in their order: an id given twice comes twice, a missing one is left out.
 Result<Vector<RowPosition>> locate(const TableSnapshot& table, std::span<const RowId> ids);
 

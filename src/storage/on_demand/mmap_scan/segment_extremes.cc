@@ -63,4 +63,8 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
   return widened(*zone, segment.overlay(), column);
 }
 
+bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {
+  return predicate.may_match([&](int column) { return extremes_in(table, segment, column); });
+}
+
 }  // namespace corvane

@@ -13,4 +13,7 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
 // Of two values of one kind, as `extremes_in` gives them.
 bool is_less(const Value& a, const Value& b);
 
+// False only when no row of the segment can pass.
+bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate);
+
 }  // namespace corvane
