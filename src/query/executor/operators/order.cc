@@ -199,8 +199,8 @@ class Ordering {
     return reservation_.grow(byte_size(*batch));
   }
 
-  // Once the wanted rows are held, and later whenever twice as many are, keeps the best and takes the bound from the last
-  // of them.
+  // Once the wanted rows are held, and later whenever twice as many are, keeps the best and takes the bound from the
+  // last of them.
   Status tighten_bound() {
     const auto rows = static_cast<uint64_t>(count_rows(batches_));
     if (rows < end_ || (bound_ && rows / 2 < end_)) return {};
