@@ -107,7 +107,6 @@ QUERIES = {
     "rows by a text and a range, LIMIT": "SELECT u, x, j FROM t WHERE t100 = 'category 007' AND y > 990 LIMIT 50",
     "a page of rows by LIKE": "SELECT u, x, j FROM t WHERE t100000 LIKE '%_9999' LIMIT 20 OFFSET 100",
     "a text under one of two ranges": "SELECT t100 FROM t WHERE k1000 < 100 INTERSECT SELECT t100 FROM t WHERE k1000 > 900",
-    "COUNT of texts that are not empty": "SELECT COUNT(*) AS n FROM t WHERE u <> ''",
     "COUNT and SUM of a range of sorted keys": "SELECT COUNT(*) AS n, SUM(k1000) AS s FROM t WHERE sorted BETWEEN 1000 AND 900000",
     # Totals
     "totals under two ranges": "SELECT SUM(x) AS s, COUNT(*) AS n FROM t WHERE k1000 BETWEEN 100 AND 300 AND y > 500",

@@ -53,7 +53,7 @@ class ScannedTable final : public Relation {
                      [&](ScanRequest scanned) { return scan(snapshot_, std::move(scanned)); });
   }
 
-  const TableSnapshot* table() const override { return table_.get(); }
+  const TableSnapshot* table() const override { return snapshot_.get(); }
 
   double estimate_rows(const Expressions& conditions) const override {
     return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
