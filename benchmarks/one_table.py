@@ -107,6 +107,7 @@ QUERIES = {
     "rows by a text and a range, LIMIT": "SELECT u, x, j FROM t WHERE t100 = 'category 007' AND y > 990 LIMIT 50",
     "a page of rows by LIKE": "SELECT u, x, j FROM t WHERE t100000 LIKE '%_9999' LIMIT 20 OFFSET 100",
     "a text under one of two ranges": "SELECT t100 FROM t WHERE k1000 < 100 INTERSECT SELECT t100 FROM t WHERE k1000 > 900",
+    "COUNT and SUM of a range of sorted keys": "SELECT COUNT(*) AS n, SUM(k1000) AS s FROM t WHERE sorted BETWEEN 1000 AND 900000",
     # Totals
     "totals under two ranges": "SELECT SUM(x) AS s, COUNT(*) AS n FROM t WHERE k1000 BETWEEN 100 AND 300 AND y > 500",
     "totals of a text": "SELECT COUNT(*) AS n, SUM(y) AS s, AVG(y) AS m FROM t WHERE t100 = 'category 007'",
@@ -151,6 +152,8 @@ QUERIES = {
     "top 10 by an integer, filtered": "SELECT k1000000, u FROM t WHERE k5 = 1 ORDER BY k1000000, u LIMIT 10",
     "top 10 by a text": "SELECT u, j FROM t ORDER BY u LIMIT 10",
     "top 10 by a text and a float": "SELECT t100, y, u FROM t ORDER BY t100, y DESC, u LIMIT 10",
+    "the 10 latest rows with most of their columns": "SELECT sorted, u, k5, k100, k1000, x, y, n, t5, t100, t100000, j FROM t ORDER BY sorted DESC, u LIMIT 10",
+    "a page of a filtered subquery": "SELECT y, u, x, t100000, j FROM (SELECT * FROM t WHERE k5 = 1) AS s ORDER BY y, u LIMIT 10 OFFSET 5000",
     "top 10 by LENGTH": "SELECT LENGTH(t100000) AS l, u FROM t ORDER BY LENGTH(t100000) DESC, u LIMIT 10",
     # JSON
     "four members of a JSON column": "SELECT " + columns("MAX(GET_JSON_OBJECT(j, '$.{}'))", MEMBERS) + " FROM t",
