@@ -139,10 +139,9 @@ Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type) {
   return to_result(values->View(type));
 }
 
-Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch) {
+Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, std::span<const ArrayPtr> arguments) {
   arrow::ArrayVector columns;
-  for (const Expression& argument : call.arguments) {
-    const ArrayPtr values = TRY(argument.evaluate(batch));
+  for (const ArrayPtr& values : arguments) {
     const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
     if (call.kind == AggregateKind::First || (call.kind == AggregateKind::Count && !is_text(*values->type()))) {
       columns.push_back(values);

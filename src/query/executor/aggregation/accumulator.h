@@ -33,7 +33,7 @@ class Accumulator {
 };
 
 // The arguments of `call` over a batch, in the form that its accumulator reads.
-Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch);
+Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, std::span<const ArrayPtr> arguments);
 
 // For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none.
 std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget);

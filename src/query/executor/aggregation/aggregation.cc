@@ -57,7 +57,9 @@ class Aggregator {
       std::iota(sets_[0].begin(), sets_[0].end(), 0);
     }
     std::vector<TypePtr> types = types_of(keys_);
+    inputs_ = keys_;
     for (size_t call = 0; call < calls_.size(); ++call) {
+      std::ranges::copy(calls_[call].arguments, std::back_inserter(inputs_));
       const bool is_first = calls_[call].kind == AggregateKind::First;
       (is_first ? first_calls_ : is_distinct(calls_[call]) ? distinct_calls_ : plain_calls_).push_back(call);
       types.push_back(calls_[call].type);
@@ -70,8 +72,7 @@ class Aggregator {
 
   // Takes in all rows, and says how many pieces the answer has.
   Result<size_t> run(BatchSource& input) {
-    for (const Expression& key : keys_) key.prepare();
-    for (const AggregateCall& call : calls_) std::ranges::for_each(call.arguments, &Expression::prepare);
+    std::ranges::for_each(inputs_, &Expression::prepare);
     for (const std::vector<size_t>& set : sets_) add_consumers(set);
     TRY(for_each_wave(input, context_, kFirstWave, kLargestWave, [&](size_t first, size_t count) -> Result<Flow> {
       TRY(read_wave(input, first, count));
@@ -128,8 +129,13 @@ class Aggregator {
 
   Result<Evaluated> evaluate(const BatchPtr& batch) const {
     Evaluated result{.rows = static_cast<size_t>(batch->num_rows())};
-    result.keys = TRY(evaluate_all(keys_, batch));
-    for (const AggregateCall& call : calls_) result.arguments.push_back(TRY(accumulator_columns(call, batch)));
+    result.keys = TRY(evaluate_all(inputs_, batch));
+    std::span<const ArrayPtr> rest = std::span(result.keys).subspan(keys_.size());
+    for (const AggregateCall& call : calls_) {
+      result.arguments.push_back(TRY(accumulator_columns(call, rest.first(call.arguments.size()))));
+      rest = rest.subspan(call.arguments.size());
+    }
+    result.keys.resize(keys_.size());
     return result;
   }
 
@@ -210,6 +216,7 @@ class Aggregator {
 
   const std::vector<Expression> keys_;
   const std::vector<AggregateCall> calls_;
+  std::vector<Expression> inputs_;  // the keys, then the arguments of each call
   std::vector<std::vector<size_t>> sets_;
   const RowBound group_bound_;
   std::atomic<uint64_t>* const batch_count_;

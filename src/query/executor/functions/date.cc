@@ -138,8 +138,37 @@ std::tm broken_down(int64_t micros) {
           .tm_yday = days - *day_number({date.year, 1, 1})};
 }
 
+// What most formats are made of, without the cost of `strftime`. False for all others.
+bool append_common(std::string& out, const std::tm& time, Text specification) {
+  const auto append_digits = [&](int number) {
+    out += static_cast<char>('0' + number / 10);
+    out += static_cast<char>('0' + number % 10);
+    return true;
+  };
+  if (specification.size() != 2) return false;
+  switch (specification[1]) {
+    case 'Y': {
+      const int year = time.tm_year + 1900;
+      return year >= 0 && year <= 9999 && append_digits(year / 100) && append_digits(year % 100);
+    }
+    case 'm':
+      return append_digits(time.tm_mon + 1);
+    case 'd':
+      return append_digits(time.tm_mday);
+    case 'H':
+      return append_digits(time.tm_hour);
+    case 'M':
+      return append_digits(time.tm_min);
+    case 'S':
+      return append_digits(time.tm_sec);
+    default:
+      return false;
+  }
+}
+
 // One specification, such as "%d" or "%-d".
 Status append_specified(std::string& out, const std::tm& time, Text specification) {
+  if (append_common(out, time, specification)) return {};
   static const locale_t plain_locale = newlocale(LC_ALL_MASK, "C", nullptr);
   if (specification.size() < 2 || !Text("aAbBcCdDeFgGhHIjklmMnpPrRStTuUVwWxXyY%").contains(specification.back())) {
     return invalid_data("DATE_FORMAT does not know '", specification, '\'');
