@@ -47,6 +47,7 @@ class Aggregator {
  public:
   Aggregator(Aggregation aggregation, QueryContext& context)
       : keys_(std::move(aggregation.keys)),
+        inputs_(keys_),
         calls_(std::move(aggregation.calls)),
         sets_(std::move(aggregation.sets)),
         group_bound_(aggregation.group_bound),
@@ -67,7 +68,7 @@ class Aggregator {
       }
       types.push_back(calls_[call].type);
       std::vector<size_t>& arguments = arguments_of_call_.emplace_back();
-      for (const Expression& argument : calls_[call].arguments) arguments.push_back(add_argument(argument));
+      for (const Expression& argument : calls_[call].arguments) arguments.push_back(add_input(argument));
     }
     plain_states_ = share_states(plain_calls);
     schema_ = with_columns(arrow::Schema({}), types);
@@ -78,8 +79,7 @@ class Aggregator {
 
   // Takes in all rows, and says how many pieces the answer has.
   Result<size_t> run(BatchSource& input) {
-    for (const Expression& key : keys_) key.prepare();
-    for (const Expression& argument : arguments_) argument.prepare();
+    std::ranges::for_each(inputs_, &Expression::prepare);
     for (const std::vector<size_t>& set : sets_) add_consumers(set);
     TRY(for_each_wave(input, context_, kFirstWave, kLargestWave, [&](size_t first, size_t count) -> Result<Flow> {
       TRY(read_wave(input, first, count));
@@ -115,12 +115,12 @@ class Aggregator {
   }
 
  private:
-  // Its place in `arguments_`.
-  size_t add_argument(const Expression& argument) {
+  // Its place in `inputs_`.
+  size_t add_input(const Expression& argument) {
     const auto is_copy = [&](const Expression& known) { return !known.is_random() && known.is_copy_of(argument); };
-    const auto known = std::ranges::find_if(arguments_, is_copy);
-    const size_t place = known - arguments_.begin();
-    if (known == arguments_.end()) arguments_.push_back(argument);
+    const auto known = std::ranges::find_if(inputs_, is_copy);
+    const size_t place = known - inputs_.begin();
+    if (known == inputs_.end()) inputs_.push_back(argument);
     return place;
   }
 
@@ -149,8 +149,8 @@ class Aggregator {
 
   Result<Evaluated> evaluate(const BatchPtr& batch) const {
     Evaluated result{.rows = static_cast<size_t>(batch->num_rows())};
-    result.keys = TRY(evaluate_all(keys_, batch));
-    const arrow::ArrayVector values = TRY(evaluate_all(arguments_, batch));
+    const arrow::ArrayVector values = TRY(evaluate_all(inputs_, batch));
+    result.keys.assign(values.begin(), values.begin() + keys_.size());
     result.arguments.resize(calls_.size());
     const auto add = [&](const SharedCalls& state) -> Status {
       const size_t call = place_of(state[0]);
@@ -242,14 +242,14 @@ class Aggregator {
   };
 
   const std::vector<Expression> keys_;
+  std::vector<Expression> inputs_;  // the keys, then what else the calls read, each once
   const std::vector<AggregateCall> calls_;
   std::vector<std::vector<size_t>> sets_;
   const RowBound group_bound_;
   std::atomic<uint64_t>* const batch_count_;
   std::vector<size_t> first_calls_, distinct_calls_;
   std::vector<SharedCalls> plain_states_;
-  std::vector<Expression> arguments_;  // each once
-  std::vector<std::vector<size_t>> arguments_of_call_;
+  std::vector<std::vector<size_t>> arguments_of_call_;  // places in `inputs_`
   bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;
   QueryContext& context_;
