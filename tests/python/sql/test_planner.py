@@ -325,6 +325,9 @@ ROUTES = {
     "join_bounded_full_outer": "SELECT t.a, d.name FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 LIMIT 3",
     "hash_join": "SELECT t.a FROM t JOIN d ON t.c = d.k WHERE t.a < 3",
     "generic_executor": "SELECT a + 1 FROM t",
+    "fused_filter_group_order": "SELECT r, COUNT(*) AS n FROM t WHERE s = 'x' GROUP BY r ORDER BY n DESC LIMIT 5",
+    "fused_between_group_agg": "SELECT s, UPPER(s), SUM(a) FROM t WHERE b BETWEEN 1 AND 5 GROUP BY s ORDER BY s LIMIT 2",
+    "batched_scan_pipeline": "SELECT s, SUM(a) FROM t WHERE s LIKE 'x%' GROUP BY s",
 }
 
 
