@@ -128,7 +128,7 @@ struct PlannerState {
   std::shared_ptr<const TableStats> stats;
   std::weak_ptr<const TableSnapshot> described;  // by `stats`
   std::optional<FileStamp> outdated;             // the file, once it describes the table no longer
-  std::optional<FeedbackMap> feedback;  // the file is read once
+  std::optional<FeedbackMap> feedback;           // the file is read once
 };
 
 // Null when it is missing or unreadable.
