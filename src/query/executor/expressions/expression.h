@@ -99,8 +99,8 @@ bool is_call_without_parentheses(std::string_view name);
 // its place is where rows are about to be read.
 ScanPredicate to_scan_predicate(const Expression& predicate);
 
-// The rows of `input` for which `predicate` is true.
-SourcePtr filter(SourcePtr input, Expression predicate);
+// The rows of `input` for which `predicate` is true. No more than `row_bound` of them will be used.
+SourcePtr filter(SourcePtr input, Expression predicate, RowBound row_bound = {});
 // One column for each expression.
 SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names);
 

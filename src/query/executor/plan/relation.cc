@@ -203,7 +203,7 @@ class Extended final : public Relation {
       SourcePtr rows = TRY(compute(columns, InputColumns(input_->width()), [&](const Columns& read) {
         return input_->open({read, std::move(early)});
       }));
-      return filter(std::move(rows), std::move(predicate));
+      return filter(std::move(rows), std::move(predicate), request.row_bound);
     });
   }
 
@@ -295,7 +295,7 @@ Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open) 
   const Columns positions = needed.add(request.columns);
   Expression predicate = needed.add(Expression::all_of(std::move(request.conditions)));
   SourcePtr rows = TRY(open(needed.columns(), {}));
-  return pick(filter(std::move(rows), std::move(predicate)), positions);
+  return pick(filter(std::move(rows), std::move(predicate), request.row_bound), positions);
 }
 
 Expressions take_conditions(Expressions& conditions, const Relation& input) {
