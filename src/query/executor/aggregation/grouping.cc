@@ -216,13 +216,14 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   TRY(admit(all));
   size_t rows = 0;
   for (const Contribution& next : all) rows += next.partial ? next.partial->rows_ : next.input.rows;
+  rows_ += rows;
   for (auto begin = all.begin(), end = begin; begin != all.end(); begin = end) {
     end = std::find_if(begin, all.end(), [&](const Contribution& next) { return !next.partial != !begin->partial; });
     const std::span<Contribution> alike(begin, end);
     if (begin->partial) {
       TRY(merge(alike));
     } else {
-      TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_lanes(alike) : update(alike));
+      TRY(pays_for_lanes(total_rows(alike)) ? update_in_lanes(alike) : update(alike));
     }
   }
   const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
@@ -285,6 +286,11 @@ Status Grouping::update(std::span<Contribution> rows) {
     }
   }
   return {};
+}
+
+// Lanes have a state each for every group, which so many rows must be worth.
+bool Grouping::pays_for_lanes(size_t rows) const {
+  return size() >= kManyGroups && rows >= kParallelRows && (!lanes_.empty() || rows_ >= kLanes * size());
 }
 
 // Each lane takes in some consecutive batches, and adds to what it had from earlier waves.

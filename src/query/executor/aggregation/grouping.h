@@ -57,6 +57,7 @@ class Grouping {
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);
+  bool pays_for_lanes(size_t rows) const;
   Status update_in_lanes(std::span<Contribution> rows);
   Status merge_lanes();
   Status merge(std::span<Contribution> partials);
