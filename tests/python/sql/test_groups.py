@@ -107,6 +107,21 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+def test_extremes_of_texts_with_equal_beginnings(tmp_path):
+    random = np.random.default_rng(3)
+    texts = [
+        "".join(random.choice(["\0", "a", "\x7f", "é"], p=[0.1, 0.7, 0.1, 0.1], size=size)) for size in range(24)
+    ] * 40
+    frame = pl.DataFrame({"g": random.integers(60, size=len(texts)), "s": random.permutation(texts + [""])[1:]})
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    answer = database.execute("SELECT g, MIN(s) AS a, MAX(s) AS b FROM t GROUP BY g ORDER BY g")["columns_dict"]
+    for group, least, greatest in zip(answer["g"], answer["a"], answer["b"], strict=True):
+        values = sorted(frame.filter(pl.col("g") == group)["s"], key=str.encode)
+        assert [least, greatest] == [values[0], values[-1]]
+
+
 def test_distinct_counts(db, frame):
     for name in frame.columns:
         [count] = db.execute(f"SELECT COUNT(DISTINCT {name}) AS n FROM t")["columns_dict"]["n"]

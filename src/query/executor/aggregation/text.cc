@@ -12,17 +12,29 @@ struct BestText {
   ArrayPtr value;             // a vector or list, as an array of one
 };
 
+// The first bytes of a text as a number that compares as they do.
+using Head = unsigned __int128;
+
 class TextExtreme final : public StateAccumulator<BestText> {
  public:
   TextExtreme(bool maximum, TypePtr type, QueryMemoryBudget& budget)
-      : StateAccumulator(budget), maximum_(maximum), type_(std::move(type)) {}
+      : StateAccumulator(budget), maximum_(maximum), type_(std::move(type)), of_heads_(budget) {}
+
+  Status resize(size_t groups) override {
+    TRY(of_heads_.grow((groups - heads_.size()) * sizeof(Head)));
+    heads_.resize(groups, ~Head());
+    return StateAccumulator::resize(groups);
+  }
 
   Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]);
     Status status;
     for_each_value(input, [&](size_t group, size_t row) {
-      BestText& best = states_[group];
       const std::string_view text = texts.bytes(row);
+      const Head head = head_of(text, texts.bytes_end());
+      if (head > heads_[group]) [[likely]]
+        return;
+      BestText& best = states_[group];
       if (!improves(text, best) || !status) return;
       if (text.size() > best.room) {
         status = hold(text.size() - best.room);
@@ -30,17 +42,24 @@ class TextExtreme final : public StateAccumulator<BestText> {
         best.room = text.size();
       }
       best.bytes = text;
+      heads_[group] = head;
       if (input.columns.size() > 1) best.value = input.columns[1]->Slice(row, 1);
     });
     return status;
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
+    auto& other = static_cast<TextExtreme&>(later);
     uint64_t dropped = 0;
-    merge_states(later, groups, chosen, [&](BestText& ours, BestText theirs) {
-      if (theirs.bytes && improves(*theirs.bytes, ours)) std::swap(ours, theirs);
+    for (size_t i = 0; i < groups.size(); ++i) {
+      const size_t place = chosen ? chosen[i] : i;
+      BestText &ours = states_[groups[i]], theirs = std::move(other.states_[place]);
+      if (theirs.bytes && improves(*theirs.bytes, ours)) {
+        std::swap(ours, theirs);
+        heads_[groups[i]] = other.heads_[place];
+      }
       dropped += theirs.room - kRoomInside;
-    });
+    }
     let_go(dropped);
     return {};
   }
@@ -63,8 +82,23 @@ class TextExtreme final : public StateAccumulator<BestText> {
     return !best.bytes || (maximum_ ? text > *best.bytes : text < *best.bytes);
   }
 
+  // Turned round for a maximum, so that a greater head is always worse.
+  Head head_of(std::string_view text, const char* readable_end) const {
+    uint64_t words[2] = {};
+    if (readable_end - text.data() >= static_cast<ptrdiff_t>(sizeof(words))) [[likely]] {
+      std::memcpy(words, text.data(), sizeof(words));
+    } else if (!text.empty()) {
+      std::memcpy(words, text.data(), std::min(text.size(), sizeof(words)));
+    }
+    Head head = static_cast<Head>(std::byteswap(words[0])) << 64 | std::byteswap(words[1]);
+    if (text.size() < sizeof(words)) head &= ~(~Head() >> 8 * text.size());
+    return maximum_ ? ~head : head;
+  }
+
   const bool maximum_;
   const TypePtr type_;
+  Vector<Head> heads_;  // of the best texts: they decide nearly always, and are in the cache
+  MemoryReservation of_heads_;
 };
 
 // A value behind its separator, so that a group's text is made by joining all of them but the first separator.
@@ -72,8 +106,8 @@ struct SeparatedText {
   std::string_view whole() const { return {bytes, size}; }
 
   const char* bytes;
-  size_t size;
-  size_t separator_size;
+  uint32_t size;
+  uint32_t separator_size;
 };
 
 class TextJoiner final : public Accumulator {
@@ -103,7 +137,7 @@ class TextJoiner final : public Accumulator {
       const char* const begin = end;
       end += separator.copy(end, separator.size());
       end += text.copy(end, text.size());
-      return SeparatedText{begin, static_cast<size_t>(end - begin), separator.size()};
+      return SeparatedText{begin, static_cast<uint32_t>(end - begin), static_cast<uint32_t>(separator.size())};
     });
   }
 
@@ -113,14 +147,16 @@ class TextJoiner final : public Accumulator {
     if (texts_.size() < kTextsWorthJoining * group_count_) return {};
     size_t size = 0;
     for (size_t group = 0; group < group_count_; ++group) {
+      const size_t size_before = size;
       for (const SeparatedText& text : texts_.values(group)) size += text.size;
+      if (size - size_before > INT32_MAX) return too_long();
     }
     TRY(of_bytes_.grow(size));
     const std::shared_ptr<char[]> joined = std::make_shared_for_overwrite<char[]>(size);
     texts_.join_groups([end = joined.get()](std::span<const SeparatedText> texts) mutable {
       const char* const begin = end;
       for (const SeparatedText& text : texts) end += text.whole().copy(end, text.size);
-      return SeparatedText{begin, static_cast<size_t>(end - begin), texts[0].separator_size};
+      return SeparatedText{begin, static_cast<uint32_t>(end - begin), texts[0].separator_size};
     });
     bytes_.assign(1, joined);
     of_bytes_.shrink(std::exchange(charged_bytes_, size));
@@ -152,7 +188,7 @@ class TextJoiner final : public Accumulator {
       const std::span<const SeparatedText> texts = texts_.values(group);
       for (const SeparatedText& text : texts) size += text.size;
       if (!texts.empty()) size -= texts[0].separator_size;
-      if (size > INT32_MAX) return invalid_data("The joined texts of ", group - begin + 1, " groups exceed 2 GiB");
+      if (size > INT32_MAX) return too_long();
       ends[group - begin + 1] = static_cast<int32_t>(size);
     }
     const BufferPtr buffer = TRY(allocate<char>(size));
@@ -172,6 +208,8 @@ class TextJoiner final : public Accumulator {
 
  private:
   static constexpr size_t kTextsWorthJoining = 4;  // in each group
+
+  static Failure too_long() { return invalid_data("Joined texts exceed 2 GiB"); }
 
   size_t group_count_ = 0;
   KeptValues<SeparatedText> texts_;
