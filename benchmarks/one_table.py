@@ -120,7 +120,6 @@ QUERIES = {
     # Keys of groups, DISTINCT
     "5 groups": "SELECT k5, COUNT(*) AS n, SUM(y) AS s FROM t GROUP BY k5",
     "100,000 groups": "SELECT k100000, COUNT(*) AS n, SUM(y) AS s FROM t GROUP BY k100000",
-    "1 million groups": "SELECT k1000000, COUNT(*) AS n, SUM(y) AS s, AVG(y) AS m FROM t GROUP BY k1000000",
     "groups of sorted keys": "SELECT sorted, SUM(y) AS s FROM t GROUP BY sorted",
     "groups by floats": "SELECT y, COUNT(*) AS n FROM t GROUP BY y",
     "groups by 100,000 texts": "SELECT t100000, COUNT(*) AS n, MAX(y) AS m FROM t GROUP BY t100000",
