@@ -37,8 +37,12 @@ class PartitionedGroups {
   // Whether keys of these types can be held: numbers and text.
   static bool supports(std::span<const TypePtr> key_types);
 
-  // The calls must outlive this.
-  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
+  // Whether integers lie close enough together for tables that are arrays.
+  static bool are_dense(const arrow::Array& keys);
+
+  // The calls must outlive this. `has_dense_keys` says of a single key that its values are dense so far.
+  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget,
+                    bool has_dense_keys = false);
   ~PartitionedGroups();
 
   // Any number of threads may cut batches. `partial` has the states of groups whose keys stand in `input`; without it
@@ -69,7 +73,8 @@ class PartitionedGroups {
   const std::vector<TypePtr> key_types_;
   const std::vector<const AggregateCall*> calls_;
   QueryMemoryBudget& budget_;
-  const bool has_word_keys_;  // one column of numbers
+  const bool has_word_keys_;   // one column of numbers
+  const bool has_dense_keys_;  // of which some bits tell the partition, and the others are its word
   std::vector<Partition> partitions_;
   RawVector<uint16_t> partition_of_group_;
   std::vector<arrow::ArrayVector> further_heads_;  // piece by piece, in the order of the groups
