@@ -27,9 +27,7 @@ constexpr int64_t kBlockMask = (1 << kBlockBits) - 1;
 constexpr uint64_t kDenseSpread = 16;
 
 uint32_t dense_partition_of(int64_t key) { return key >> kBlockBits & ((1 << kPartitionBits) - 1); }
-int64_t dense_word_of(int64_t key) {
-  return key >> (kBlockBits + kPartitionBits) << kBlockBits | (key & kBlockMask);
-}
+int64_t dense_word_of(int64_t key) { return key >> (kBlockBits + kPartitionBits) << kBlockBits | (key & kBlockMask); }
 int64_t dense_key_of(int64_t word, int64_t partition) {
   return word >> kBlockBits << (kBlockBits + kPartitionBits) | partition << kBlockBits | (word & kBlockMask);
 }
@@ -99,6 +97,13 @@ PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector
 }
 
 PartitionedGroups::~PartitionedGroups() = default;
+
+size_t PartitionedGroups::size() const {
+  if (keeps_order_) return partition_of_group_.size();
+  size_t size = 0;
+  for (const Partition& partition : partitions_) size += partition.size();
+  return size;
+}
 
 bool PartitionedGroups::has_null() const { return partitions_[kNullPartition].has_null; }
 
@@ -207,7 +212,7 @@ Status PartitionedGroups::absorb(std::span<Part> parts) {
       TRY(partitions_[0].accumulators[call]->take_charge(*part.partial[call]));
     }
   }
-  return note_order(parts);
+  return keeps_order_ ? note_order(parts) : Status();
 }
 
 Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
@@ -236,6 +241,8 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   }
   TRY(partition.reservation.resize(partition.table.byte_size() + partition.bytes.byte_size()));
   for (const auto& accumulator : partition.accumulators) TRY(accumulator->resize(partition.size()));
+
+  if (!keeps_order_) return {};
 
   // A group is new where its number is the next one.
   partition.first_rows.resize(partition.size() - next_group + 1);

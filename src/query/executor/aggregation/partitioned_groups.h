@@ -45,13 +45,16 @@ class PartitionedGroups {
                     bool has_dense_keys = false);
   ~PartitionedGroups();
 
+  // Only `size` and `has_null` will be asked for, so the order of the groups need not be noted. To be called first.
+  void only_count() { keeps_order_ = false; }
+
   // Any number of threads may cut batches. `partial` has the states of groups whose keys stand in `input`; without it
   // `input` has rows.
   Result<Part> cut(GroupingInput input, Accumulators partial = {}) const;
   // Takes in what was cut, in the order of its rows, on all cores.
   Status absorb(std::span<Part> parts);
 
-  size_t size() const { return partition_of_group_.size(); }
+  size_t size() const;
   // Whether NULL is a group, where there is one key.
   bool has_null() const;
 
@@ -73,6 +76,7 @@ class PartitionedGroups {
   const std::vector<TypePtr> key_types_;
   const std::vector<const AggregateCall*> calls_;
   QueryMemoryBudget& budget_;
+  bool keeps_order_ = true;
   const bool has_word_keys_;   // one column of numbers
   const bool has_dense_keys_;  // of which some bits tell the partition, and the others are its word
   std::vector<Partition> partitions_;
