@@ -24,7 +24,7 @@ namespace corvane {
 struct GroupingInput {
   size_t rows;
   arrow::ArrayVector heads;  // the keys, then other columns of which a group keeps the value in its first row
-  std::vector<arrow::ArrayVector> arguments;  // for each call
+  std::vector<arrow::ArrayVector> arguments;  // for each state
 };
 
 using Accumulators = std::vector<std::unique_ptr<Accumulator>>;
@@ -41,7 +41,7 @@ class PartitionedGroups {
   static bool are_dense(const arrow::Array& keys);
 
   // The calls must outlive this. `has_dense_keys` says of a single key that its values are dense so far.
-  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget,
+  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget,
                     bool has_dense_keys = false);
   ~PartitionedGroups();
 
@@ -62,7 +62,7 @@ class PartitionedGroups {
   Status finish();
   // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`.
   Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  Result<ArrayPtr> results(size_t call, size_t begin, size_t end) const;
+  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
 
  private:
   // NULL has a partition of its own, unless it stands in a tuple.
@@ -74,7 +74,7 @@ class PartitionedGroups {
   Status note_order(std::span<const Part> parts);
 
   const std::vector<TypePtr> key_types_;
-  const std::vector<const AggregateCall*> calls_;
+  const std::vector<SharedCalls> calls_;  // by the state that they share
   QueryMemoryBudget& budget_;
   bool keeps_order_ = true;
   const bool has_word_keys_;   // one column of numbers
