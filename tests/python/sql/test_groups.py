@@ -19,13 +19,16 @@ def frame():
             "few": random.integers(5, size=ROWS),
             "some": random.integers(-3000, 3000, size=ROWS),
             "many": random.integers(-200_000, 200_000, size=ROWS) * 7_368_787_123,
+            "close": random.integers(-100_000, 100_000, size=ROWS),
             "f": random.integers(300_000, size=ROWS) / 8,
             "code": texts[random.integers(2000, size=ROWS)],
             "name": texts[random.integers(400_000, size=ROWS)],
             "v": random.integers(1000, size=ROWS),
             "x": random.integers(1000, size=ROWS) / 4,
         }
-    ).with_columns(pl.when(pl.col("v") % 7 != 3).then(pl.col(name)).alias(name) for name in ["many", "f", "name", "x"])
+    ).with_columns(
+        pl.when(pl.col("v") % 7 != 3).then(pl.col(name)).alias(name) for name in ["many", "close", "f", "name", "x"]
+    )
 
 
 @pytest.fixture(scope="module")
@@ -38,7 +41,18 @@ def db(frame, tmp_path_factory):
 
 @pytest.mark.parametrize(
     "keys",
-    [["few"], ["some"], ["many"], ["f"], ["name"], ["code", "few"], ["some", "few"], ["many", "name"], ["f", "code"]],
+    [
+        ["few"],
+        ["some"],
+        ["many"],
+        ["close"],
+        ["f"],
+        ["name"],
+        ["code", "few"],
+        ["some", "few"],
+        ["many", "name"],
+        ["f", "code"],
+    ],
     ids="-".join,
 )
 @pytest.mark.parametrize("threads", [None, "1", "4"])
@@ -88,7 +102,7 @@ def test_calls_that_share_a_column(db, frame, key):
     assert pl.from_arrow(arrow(db, f"SELECT {selected} FROM t")).cast(expected.schema).equals(expected)
 
 
-@pytest.mark.parametrize("keys", [["many"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
+@pytest.mark.parametrize("keys", [["many"], ["close"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
 def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     """As rows of one visit lie behind each other in a log."""
     clustered = frame[np.repeat(np.arange(ROWS // 6), 6)].with_columns(frame["v"], frame["x"])

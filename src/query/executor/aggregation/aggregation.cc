@@ -144,7 +144,13 @@ class Aggregator {
       types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
           {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<SharedCalls>(), context_.budget)});
+      if (counts_values(set, calls_[call])) consumers_.back().grouping->only_count();
     }
+  }
+
+  // Whether the number of values is all that a distinct call needs.
+  static bool counts_values(const std::vector<size_t>& keys, const AggregateCall& call) {
+    return keys.empty() && call.kind == AggregateKind::CountDistinct;
   }
 
   Result<Evaluated> evaluate(const BatchPtr& batch) const {
@@ -195,7 +201,7 @@ class Aggregator {
     auto grouping =
         std::make_unique<Grouping>(key_types(distinct.keys), std::vector(1, SharedCalls{&call}), context_.budget);
     const size_t groups = distinct.grouping->size();
-    if (distinct.keys.empty() && call.kind == AggregateKind::CountDistinct) {
+    if (counts_values(distinct.keys, call)) {
       const size_t values = groups - distinct.grouping->null_groups();
       if (values > 0) TRY(grouping->add({.rows = values, .arguments = {{}}}));
     } else {

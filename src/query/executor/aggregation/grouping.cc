@@ -235,7 +235,9 @@ Status Grouping::partition() {
   TRY(merge_lanes());
   TRY(complete(accumulators_));
   GroupingInput groups{.rows = size(), .heads = TRY(heads(0, size()))};
-  auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_);
+  const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
+  auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
+  if (only_counts_) partitioned->only_count();
   PartitionedGroups::Part part = TRY(partitioned->cut(std::move(groups), std::move(accumulators_)));
   keys_.reset();
   runs_.clear();

@@ -28,6 +28,8 @@ class Grouping {
 
   // Once there are so many groups, rows of others are passed over. To be called before the first row.
   void set_bound(uint64_t groups) { most_groups_ = groups; }
+  // Only `size` and `null_groups` will be asked for.
+  void only_count() { only_counts_ = true; }
 
   // Any number of threads may fill morsels, until they are handed to `absorb`, sealed and in order.
   Status add(Morsel& morsel, GroupingInput input) const;
@@ -75,6 +77,7 @@ class Grouping {
   MemoryReservation of_heads_;
   size_t rows_ = 0;
   uint64_t most_groups_ = UINT64_MAX;
+  bool only_counts_ = false;
   bool many_groups_;
 };
 

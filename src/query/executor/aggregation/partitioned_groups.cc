@@ -17,6 +17,21 @@ constexpr uint64_t kUnchargedTextBytes = 8 << 20;
 // By the upper bits; the tables of the partitions use the lower ones.
 uint32_t partition_of(uint64_t hash) { return hash >> 56; }
 
+// Dense integers are dealt out in blocks that fill a cache line of a table's array. What is left of them is dense too:
+//
+//   integer  | upper 52 bits | partition, 8 bits | lower 4 bits |
+//   word     | upper 52 bits | lower 4 bits |
+constexpr int kBlockBits = 4, kPartitionBits = 8;
+constexpr int64_t kBlockMask = (1 << kBlockBits) - 1;
+// At most so many integers for each that is there.
+constexpr uint64_t kDenseSpread = 16;
+
+uint32_t dense_partition_of(int64_t key) { return key >> kBlockBits & ((1 << kPartitionBits) - 1); }
+int64_t dense_word_of(int64_t key) { return key >> (kBlockBits + kPartitionBits) << kBlockBits | (key & kBlockMask); }
+int64_t dense_key_of(int64_t word, int64_t partition) {
+  return word >> kBlockBits << (kBlockBits + kPartitionBits) | partition << kBlockBits | (word & kBlockMask);
+}
+
 // Row `i` of `column` at `places[i]`, which `row_at` lists by place.
 Result<ArrayPtr> scattered(const ArrayPtr& column, RowSpan places, RowSpan row_at) {
   if (column->null_count() > 0 || !arrow::is_primitive(column->type_id()) || column->type()->byte_width() != 8) {
@@ -53,12 +68,26 @@ bool PartitionedGroups::supports(std::span<const TypePtr> key_types) {
   });
 }
 
+bool PartitionedGroups::are_dense(const arrow::Array& keys) {
+  if (keys.type_id() != arrow::Type::INT64 || keys.length() == 0) return false;
+  const Bitmap valid = Bitmap::validity_of(keys);
+  const std::span<const int64_t> values = values_of<int64_t>(keys);
+  int64_t lowest = INT64_MAX, highest = INT64_MIN;
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (!valid[i]) continue;
+    lowest = std::min(lowest, values[i]);
+    highest = std::max(highest, values[i]);
+  }
+  return static_cast<uint64_t>(highest) - static_cast<uint64_t>(lowest) < kDenseSpread * values.size();
+}
+
 PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls,
-                                     QueryMemoryBudget& budget)
+                                     QueryMemoryBudget& budget, bool has_dense_keys)
     : key_types_(std::move(key_types)),
       calls_(std::move(calls)),
       budget_(budget),
       has_word_keys_(key_types_.size() == 1 && !is_text(*key_types_[0])),
+      has_dense_keys_(has_word_keys_ && has_dense_keys),
       reservation_(budget) {
   partitions_.reserve(kPartitions);
   for (size_t i = 0; i < kPartitions; ++i) {
@@ -68,6 +97,13 @@ PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector
 }
 
 PartitionedGroups::~PartitionedGroups() = default;
+
+size_t PartitionedGroups::size() const {
+  if (keeps_order_) return partition_of_group_.size();
+  size_t size = 0;
+  for (const Partition& partition : partitions_) size += partition.size();
+  return size;
+}
 
 bool PartitionedGroups::has_null() const { return partitions_[kNullPartition].has_null; }
 
@@ -84,7 +120,10 @@ Result<PartitionedGroups::Part> PartitionedGroups::cut(GroupingInput input, Accu
   const auto hash_all = [&](size_t count, auto bytes_of) {
     for (size_t i = 0; i < count; ++i) hashes[i] = hash_bytes(bytes_of(i));
   };
-  if (has_word_keys_) {
+  if (has_dense_keys_) {
+    std::transform(first.integers(), first.integers() + rows, places.begin(), dense_partition_of);
+    std::transform(first.integers(), first.integers() + rows, hashes.begin(), dense_word_of);
+  } else if (has_word_keys_) {
     if (first.kind() == ComparableColumn::Kind::Integer) {
       std::copy_n(first.integers(), rows, hashes.begin());
     } else {
@@ -173,7 +212,7 @@ Status PartitionedGroups::absorb(std::span<Part> parts) {
       TRY(partitions_[0].accumulators[call]->take_charge(*part.partial[call]));
     }
   }
-  return note_order(parts);
+  return keeps_order_ ? note_order(parts) : Status();
 }
 
 Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
@@ -202,6 +241,8 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   }
   TRY(partition.reservation.resize(partition.table.byte_size() + partition.bytes.byte_size()));
   for (const auto& accumulator : partition.accumulators) TRY(accumulator->resize(partition.size()));
+
+  if (!keeps_order_) return {};
 
   // A group is new where its number is the next one.
   partition.first_rows.resize(partition.size() - next_group + 1);
@@ -288,6 +329,9 @@ Status PartitionedGroups::finish() {
     const size_t groups = partition.size();
     if (has_word_keys_ && groups > 0 && index != kNullPartition) {
       partition.words = partition.table.words();
+      if (has_dense_keys_) {
+        for (uint64_t& word : partition.words) word = dense_key_of(static_cast<int64_t>(word), index);
+      }
       partition.table = {};
       TRY(partition.reservation.resize(groups * sizeof(uint64_t)));
     }

@@ -37,9 +37,16 @@ class PartitionedGroups {
   // Whether keys of these types can be held: numbers and text.
   static bool supports(std::span<const TypePtr> key_types);
 
-  // The calls must outlive this.
-  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget);
+  // Whether integers lie close enough together for tables that are arrays.
+  static bool are_dense(const arrow::Array& keys);
+
+  // The calls must outlive this. `has_dense_keys` says of a single key that its values are dense so far.
+  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget,
+                    bool has_dense_keys = false);
   ~PartitionedGroups();
+
+  // Only `size` and `has_null` will be asked for, so the order of the groups need not be noted. To be called first.
+  void only_count() { keeps_order_ = false; }
 
   // Any number of threads may cut batches. `partial` has the states of groups whose keys stand in `input`; without it
   // `input` has rows.
@@ -47,7 +54,7 @@ class PartitionedGroups {
   // Takes in what was cut, in the order of its rows, on all cores.
   Status absorb(std::span<Part> parts);
 
-  size_t size() const { return partition_of_group_.size(); }
+  size_t size() const;
   // Whether NULL is a group, where there is one key.
   bool has_null() const;
 
@@ -69,7 +76,9 @@ class PartitionedGroups {
   const std::vector<TypePtr> key_types_;
   const std::vector<SharedCalls> calls_;  // by the state that they share
   QueryMemoryBudget& budget_;
-  const bool has_word_keys_;  // one column of numbers
+  bool keeps_order_ = true;
+  const bool has_word_keys_;   // one column of numbers
+  const bool has_dense_keys_;  // of which some bits tell the partition, and the others are its word
   std::vector<Partition> partitions_;
   RawVector<uint16_t> partition_of_group_;
   std::vector<arrow::ArrayVector> further_heads_;  // piece by piece, in the order of the groups
