@@ -140,6 +140,9 @@ QUERIES = {
     "COUNT(DISTINCT) and MAX of texts of groups": "SELECT t100, COUNT(DISTINCT t5) AS n, COUNT(DISTINCT k1000) AS c, MAX(t100000) AS m FROM t GROUP BY t100",
     "AVG of a ratio of groups": "SELECT t100, AVG(y / (k100 + 1)) AS m FROM t GROUP BY t100",
     "four percentiles of groups": f"SELECT k5, {columns('PERCENTILE_APPROX(k1000, {})', PERCENTILES)} FROM t GROUP BY k5",
+    "regression of groups": "SELECT t100, k5, (AVG(x * y) - AVG(x) * AVG(y)) / (AVG(x * x) - AVG(x) * AVG(x)) AS slope FROM t WHERE x IS NOT NULL GROUP BY t100, k5",
+    "MIN and MAX of texts of 1,000 groups": "SELECT k1000, MIN(u) AS a, MAX(t100000) AS b FROM t GROUP BY k1000",
+    "texts joined in 100,000 groups": "SELECT SUM(LENGTH(s)) AS n FROM (SELECT k100000, GROUP_CONCAT(t100) AS s FROM t GROUP BY k100000) AS g",
     "filtered groups": "SELECT t100, COUNT(*) AS n, SUM(y) AS s FROM t WHERE k1000 BETWEEN 100 AND 500 AND (y > 100 OR k100 IN (1, 2, 3)) GROUP BY t100",
     "filtered groups, ordered": "SELECT k1000, SUM(y) AS s FROM t WHERE k100 < 50 GROUP BY k1000 ORDER BY s DESC LIMIT 10",
     "SUM over windows without an order": "SELECT MAX(s) AS m FROM (SELECT SUM(k100) OVER (PARTITION BY k1000) AS s FROM t) AS w",
@@ -162,7 +165,7 @@ IN_DUCKDB = {
 }
 
 # What Polars can't be asked in SQL, or answers with other names and types.
-NOT_IN_POLARS = {"groups by SUBSTR", "top 10 by LENGTH"}
+NOT_IN_POLARS = {"texts joined in 100,000 groups", "groups by SUBSTR", "top 10 by LENGTH"}
 
 # Every engine may give other rows of the same number.
 UNORDERED = {"ten groups of those, in any order"}
