@@ -184,16 +184,22 @@ Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const Snaps
   if (may_be_stored && load_stored(*snapshot, *known)) parts = find_parts(*snapshot, columns, *known);
 
   std::vector<Part*> missing;
+  uint64_t missing_rows = 0;
   for (Part& part : parts) {
-    if (is_missing(part)) missing.push_back(&part);
+    if (!is_missing(part)) continue;
+    missing.push_back(&part);
+    missing_rows += snapshot->segment(part.segment).rows();
   }
-  TRY(parallel_for(missing.size(), [&](size_t i) -> Status {
-    TRY(check_cancelled());
-    Part& part = *missing[i];
-    const Segment& segment = snapshot->segment(part.segment);
-    const int column = columns[part.place];
-    part.totals = TRY(read_segment(*snapshot, part.segment, column));
-    if (can_be_known(segment, column)) known->keep(segment, column, part.totals);
+  // To wake other threads for a few new rows takes longer than to read them.
+  const size_t parts_per_task = missing_rows < kBatchRows ? missing.size() + 1 : 1;
+  TRY(parallel_ranges(missing.size(), parts_per_task, [&](size_t begin, size_t end) -> Status {
+    for (Part* const part : std::span(missing).subspan(begin, end - begin)) {
+      TRY(check_cancelled());
+      const Segment& segment = snapshot->segment(part->segment);
+      const int column = columns[part->place];
+      part->totals = TRY(read_segment(*snapshot, part->segment, column));
+      if (can_be_known(segment, column)) known->keep(segment, column, part->totals);
+    }
     return {};
   }));
   std::vector<ColumnTotals> totals(columns.size());

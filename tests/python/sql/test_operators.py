@@ -119,6 +119,21 @@ def test_pages_of_a_changed_table(changed, query):
         assert repr(rows(changed, f"{query} LIMIT {limit} OFFSET {offset}")) == repr(expected[offset : offset + limit])
 
 
+def test_conditions_that_nearly_all_rows_meet(changed):
+    """Zone maps prove them for whole row groups, but not for a NULL, a NaN or a changed cell."""
+    values = rows(changed, "SELECT i, number FROM t")
+    conditions = {
+        "i >= 0": lambda i, _: i is not None and i >= 0,
+        "i < 250000": lambda i, _: i is not None and i < 250_000,
+        "i BETWEEN -4 AND 199000": lambda i, _: i is not None and -4 <= i <= 199_000,
+        "i IS NOT NULL": lambda i, _: i is not None,
+        "i <> 400000 OR few > 100": lambda i, _: i is not None,
+        "number >= 0": lambda _, number: number is not None and number >= 0,
+    }
+    for condition, holds in conditions.items():
+        assert rows(changed, f"SELECT COUNT(*) FROM t WHERE {condition}") == [(sum(holds(*row) for row in values),)]
+
+
 @pytest.fixture(scope="module")
 def changed(table, tmp_path_factory):
     """Sorted numbers, some of which were changed since, and a NaN where the least numbers are."""
