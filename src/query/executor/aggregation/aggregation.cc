@@ -172,6 +172,9 @@ class Aggregator {
   }
 
   Status read_wave(BatchSource& input, size_t first, size_t count) {
+    for (const Consumer& consumer : consumers_) {
+      if (consumer.grouping) TRY(consumer.grouping->begin_wave());
+    }
     std::vector<Grouping::Morsel> morsels(consumers_.size() * count);
     TRY(parallel_for(count, [&](size_t morsel) -> Status {
       TRY(input.read(first + morsel, [&](const BatchPtr& batch) -> Status {
@@ -208,6 +211,7 @@ class Aggregator {
       TRY(distinct.grouping->finish());
       const size_t pieces = (groups + kBatchRows - 1) / kBatchRows;
       for (size_t first = 0, wave = kFirstWave; first < pieces; first += std::exchange(wave, kLargestWave)) {
+        TRY(grouping->begin_wave());
         std::vector<Grouping::Morsel> morsels(std::min(wave, pieces - first));
         TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
           const size_t begin = (first + morsel) * kBatchRows, end = std::min<size_t>(begin + kBatchRows, groups);

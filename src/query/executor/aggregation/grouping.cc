@@ -228,8 +228,11 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   }
   const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
   const bool has_many = !is_full() && (size() > kMostSharedGroups || grows);
-  return has_many && PartitionedGroups::supports(key_types_) ? partition() : Status();
+  wants_partitions_ = has_many && PartitionedGroups::supports(key_types_);
+  return {};
 }
+
+Status Grouping::begin_wave() { return std::exchange(wants_partitions_, false) ? partition() : Status(); }
 
 Status Grouping::partition() {
   TRY(merge_lanes());

@@ -31,6 +31,9 @@ class Grouping {
   // Only `size` and `null_groups` will be asked for.
   void only_count() { only_counts_ = true; }
 
+  // To be called before the morsels of a wave are made: gives the groups so far the form that suits their number. That
+  // takes work, which a last wave would not pay back.
+  Status begin_wave();
   // Any number of threads may fill morsels, until they are handed to `absorb`, sealed and in order.
   Status add(Morsel& morsel, GroupingInput input) const;
   Status seal(Morsel& morsel) const;
@@ -78,6 +81,7 @@ class Grouping {
   size_t rows_ = 0;
   uint64_t most_groups_ = UINT64_MAX;
   bool only_counts_ = false;
+  bool wants_partitions_ = false;
   bool many_groups_;
 };
 
