@@ -18,8 +18,10 @@ Bitmap ends_of_runs(std::span<const ComparableColumn> columns, size_t rows) {
     };
     if (column.codes()) {
       add_changes(column.codes());
-    } else if (column.kind() != ComparableColumn::Kind::Bytes) {
-      add_changes(column.integers());  // the bits of floats do as well
+    } else if (column.kind() == ComparableColumn::Kind::Integer) {
+      add_changes(column.integers());
+    } else if (column.kind() == ComparableColumn::Kind::Float) {
+      add_changes(column.floats());  // each NaN begins a run
     } else {
       add([&](size_t row) { return column.bytes(row) != column.bytes(row + 1); });
     }
