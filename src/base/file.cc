@@ -194,6 +194,8 @@ Status AtomicFile::place(Sync sync, bool replace) {
   return directory ? directory->sync() : Status();
 }
 
+bool may_exist(const std::string& path) { return access(path.c_str(), F_OK) == 0 || !is_missing(errno); }
+
 Result<std::optional<FileStamp>> stamp_of(const Path& path) {
   struct stat status;
   if (stat(path.c_str(), &status) == 0) return to_stamp(status);

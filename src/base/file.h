@@ -103,6 +103,10 @@ class AtomicFile {
   bool placed_ = false;
 };
 
+// False only where there surely is no such file. For names that nearly every query asks about, and that mostly lead
+// nowhere: making a `Path` of one costs more than the look.
+bool may_exist(const std::string& path);
+
 // Nothing when there is no such file.
 Result<std::optional<FileStamp>> stamp_of(const Path& path);
 Result<std::optional<BufferPtr>> read_file(const Path& path);

@@ -61,18 +61,20 @@ SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optio
   return std::make_unique<WaveSource>(std::move(schema), std::move(next));
 }
 
-SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context) {
-  constexpr int64_t kChunkRows = 1 << 20;
+SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context,
+                              bool begins_with_few) {
+  static constexpr int64_t kChunkRows = 1 << 20, kFewRows = 1 << 13, kGrowth = 8;
   constexpr uint64_t kShareOfBudget = 8, kChunkBytes = 128 << 20;
   const uint64_t limit = query_memory_limit_from_env();
   const uint64_t most_bytes = limit == 0 ? kChunkBytes : std::min(kChunkBytes, limit / kShareOfBudget);
   auto reader = std::make_unique<WaveReader>(std::move(input), context);
   auto next = [reader = std::move(reader), step = std::move(step), most_bytes,
+               most_rows = begins_with_few ? kFewRows : kChunkRows,
                &context]() mutable -> Result<std::optional<Batches>> {
     MemoryReservation reservation(context.budget);
     Batches chunk, results;
     uint64_t bytes = 0;
-    while (bytes < most_bytes && count_rows(chunk) < kChunkRows) {
+    while (bytes < most_bytes && count_rows(chunk) < most_rows) {
       std::optional<Batches> wave = TRY(reader->next_wave());
       if (!wave) break;
       for (BatchPtr& batch : *wave) {
@@ -83,6 +85,7 @@ SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step,
       }
     }
     if (chunk.empty()) return std::nullopt;
+    most_rows = std::min(kGrowth * most_rows, kChunkRows);
     const BatchPtr rows = chunk.size() == 1 ? chunk[0] : TRY(concatenate(reader->schema(), chunk));
     TRY(step(rows, [&](const BatchPtr& batch) -> Status {
       for (int64_t first = 0; first < batch->num_rows(); first += kBatchRows) {

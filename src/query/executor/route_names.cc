@@ -56,6 +56,14 @@ class Query {
       return item.is<item::Aggregate>() || (computed && has_aggregate(computed->expr));
     });
   }
+  // How many rows of the table meet `condition`; all of them without one.
+  int64_t count_where(std::optional<SqlExpr> condition) const {
+    SelectStatement count;
+    count.columns.push_back(item::Aggregate{.func = AggregateFunction::Count});
+    count.from = select.from;
+    count.where_clause = std::move(condition);
+    return count_rows(std::move(count));
+  }
   bool has_window() const { return std::ranges::any_of(select.columns, &SelectColumn::is<item::WindowFunction>); }
 
   const SchemaColumn* column(std::string_view name) const {
@@ -206,6 +214,26 @@ bool is_deep_page(const Query& query) {
 bool is_row_count(const Query& query) {
   const auto* aggregate = only_aggregate(query);
   return aggregate && counts_rows(*aggregate) && !query.select.where_clause && !query.groups() && !query.select.having;
+}
+
+// The text search that every row of the answer has to meet.
+const SqlExpr* required_search(const SqlExpr& tree) {
+  if (const auto* paren = tree.get_if<expr::Paren>()) return required_search(*paren->inner);
+  const auto* both = tree.get_if<expr::BinaryOp>();
+  if (!both || both->op != And) return tree.is<expr::FtsMatch>() ? &tree : nullptr;
+  const SqlExpr* left = required_search(*both->left);
+  return left ? left : required_search(*both->right);
+}
+
+bool is_text_selection(const Query& query) {
+  const SelectStatement& select = query.select;
+  const SqlExpr* search = select.where_clause ? required_search(*select.where_clause) : nullptr;
+  if (!search) return false;
+  const bool is_page = &without_parentheses(*select.where_clause) == search && select.limit &&
+                       select.order_by.empty() && !query.groups() && !select.having && !query.is_distinct() &&
+                       std::ranges::none_of(select.columns, &SelectColumn::is<item::Aggregate>);
+  const int64_t rows = query.count_where(std::nullopt);
+  return rows > 0 && (is_page || rows >= 3 * query.count_where(*search));
 }
 
 bool is_distinct_projection(const Query& query) {
@@ -383,12 +411,7 @@ bool is_fused_group(const Query& query) {
 bool is_filtered_total(const Query& query) { return is_bare_total(query) && equal_text_column(query); }
 
 bool is_total_of_nothing(const Query& query) {
-  if (!is_filtered_total(query)) return false;
-  SelectStatement count;
-  count.columns.push_back(item::Aggregate{.func = AggregateFunction::Count});
-  count.from = query.select.from;
-  count.where_clause = query.select.where_clause;
-  return query.count_rows(std::move(count)) == 0;
+  return is_filtered_total(query) && query.count_where(query.select.where_clause) == 0;
 }
 
 bool groups_equal_texts(const Query& query) {
@@ -635,6 +658,7 @@ struct Route {
 constexpr Route kTableRoutes[] = {
     {"fast_deep_offset", is_deep_page},
     {"count_star_metadata", is_row_count},
+    {"fts_row_selection", is_text_selection},
     {"fast_distinct_projection", is_distinct_projection},
     {"fast_numeric_filter_topk", is_filtered_top},
     {"fast_not_null_topk", is_not_null_top},

@@ -289,7 +289,7 @@ AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table
   const double share = !where ? 1 : std::clamp(stats ? estimate_selectivity(*where, *stats) : profile.share, 0.0, 1.0);
   const double rows = table_rows * share;
   const std::optional<ZoneMapEstimate> zones = where ? estimate_by_zone_maps(snapshot, *where) : std::nullopt;
-  const bool is_filtered = where && (share < 0.1 || select.limit || (zones && snapshot.rows_outside_row_groups() == 0));
+  const bool is_filtered = where && (share < 0.1 || select.limit || snapshot.rows_outside_row_groups() == 0);
   plan.candidates.push_back({zones ? concat("zone-map-scan(", zones->kept_groups, "/", zones->groups, ")")
                                    : std::string(where ? "sequential-filtered-scan" : "sequential-scan"),
                              {is_filtered ? OlapFilteredScan : OlapFullScan},

@@ -126,8 +126,9 @@ class Reader {
 struct PlannerState {
   std::mutex mutex;
   std::shared_ptr<const TableStats> stats;
-  uint64_t stats_epoch = 0;
-  std::optional<FeedbackMap> feedback;  // the file is read once
+  std::weak_ptr<const TableSnapshot> described;  // by `stats`
+  std::optional<FileStamp> outdated;             // the file, once it describes the table no longer
+  std::optional<FeedbackMap> feedback;           // the file is read once
 };
 
 // Null when it is missing or unreadable.
@@ -201,26 +202,31 @@ void count_up(uint64_t& count) { count += count < UINT64_MAX; }
 }  // namespace
 
 std::shared_ptr<const TableStats> load_table_stats(TableBackend& table) {
-  const Result<uint64_t> epoch = table.epoch();
-  if (!epoch) return nullptr;
+  const SnapshotPtr present = table.known_snapshot();
+  if (!present) return nullptr;
   const auto state = table.slot<PlannerState>();
   const std::lock_guard lock(state->mutex);
-  if (!state->stats || state->stats_epoch != *epoch) {
-    const std::shared_ptr<const TableStats> stored = read_stats(table);
-    // A write within the tick of the files' clock may leave their sizes and times as they were.
-    if (!stored || (state->stats && state->stats->collected_at == stored->collected_at)) return nullptr;
-    state->stats = stored;
-    state->stats_epoch = *epoch;
-  }
+  if (state->stats && state->described.lock() == present) return state->stats;
   // Without ANALYZE, a point query has got by with one look for the file.
-  return table.exists().value_or(false) && table_stats_fresh(table, *state->stats) ? state->stats : nullptr;
+  const std::string path = concat(table.path(), suffix::kPlannerStatistics);
+  if (table.in_memory() || !may_exist(path)) return nullptr;
+  const std::optional<FileStamp> stamp = stamp_of(path).value_or(std::nullopt);
+  if (!stamp || stamp == state->outdated) return nullptr;
+  std::shared_ptr<const TableStats> stored = read_stats(table);
+  // A write within the tick of the files' clock may leave their sizes and times as they were.
+  const bool is_known = stored && state->stats && state->stats->collected_at == stored->collected_at;
+  if (!stored || is_known || !table_stats_fresh(table, *stored)) {
+    state->outdated = stamp;
+    return nullptr;
+  }
+  state->described = present;
+  return state->stats = std::move(stored);
 }
 
 void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableStats stats) {
   stats.table_bytes = disk_state(table).bytes;
   stats.collected_at = std::max<int64_t>(now_micros() / 1000, 0);
-  const Result<uint64_t> epoch = table.epoch();
-  if (!epoch || table.snapshot().value_or(nullptr) != described) return;
+  if (table.snapshot().value_or(nullptr) != described) return;
   Writer writer;
   writer(kStatsVersion, uint64_t{0}, uint64_t{0}, stats);
   write_side_file(table, suffix::kPlannerStatistics, writer);
@@ -228,7 +234,7 @@ void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableS
   const auto state = table.slot<PlannerState>();
   const std::lock_guard lock(state->mutex);
   state->stats = std::make_shared<const TableStats>(std::move(stats));
-  state->stats_epoch = *epoch;
+  state->described = described;
 }
 
 uint64_t plan_feedback_key(const Path& table_path, const SelectStatement& select) {

@@ -153,10 +153,6 @@ Result<IndexCatalog> read_index_catalog(WriteScope& scope) {
   return read_catalog(scope.table(), *scope.snapshot()->schema(), true);
 }
 
-Result<std::optional<FileStamp>> index_catalog_stamp(const TableBackend& table) {
-  return stamp_of(index_catalog_path(table.path()));
-}
-
 Status write_index_catalog(WriteScope& scope, const IndexCatalog& catalog) {
   if (scope.table().in_memory()) {
     const auto kept = scope.table().slot<MemoryCatalog>();

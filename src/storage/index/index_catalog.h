@@ -39,9 +39,6 @@ Result<IndexCatalog> read_index_catalog(TableBackend& table, const FileSchema& s
 // Reads the catalog under the lock, and first ends a change of columns that was interrupted.
 Result<IndexCatalog> read_index_catalog(WriteScope& scope);
 
-// Of the catalog's file; nothing when there is none.
-Result<std::optional<FileStamp>> index_catalog_stamp(const TableBackend& table);
-
 Status write_index_catalog(WriteScope& scope, const IndexCatalog& catalog);
 
 // Calls `change`, which renames or drops a column, and makes `next` the catalog with it. `next` is written first, to

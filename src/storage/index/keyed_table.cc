@@ -51,7 +51,7 @@ struct KeyedTable::Knowledge {
 
   std::mutex mutex;
   std::vector<OfKey> keys;
-  // Only what was read under the table's lock: whoever changes the catalog has changed the table file just before.
+  // Whoever changes the catalog has changed the table file just before, so the next snapshot is another one.
   IndexCatalogPtr catalog;
 };
 
@@ -61,11 +61,6 @@ struct KeyedTable::Slot {
   std::shared_ptr<Knowledge> known;
   // Until a write has ended, readers come with this one. They must not displace what is known of the next.
   std::weak_ptr<const TableSnapshot> previous;
-
-  // The catalog file as a reader last saw it.
-  IndexCatalogPtr read_catalog;
-  std::optional<FileStamp> catalog_stamp;
-  FileSchemaPtr catalog_schema;
 };
 
 KeyedTable::KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known)
@@ -125,19 +120,12 @@ void KeyedTable::forget(WriteScope& scope) {
 
 Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   if (const std::lock_guard lock(known_->mutex); known_->catalog) return known_->catalog;
-  if (table_->in_memory()) return std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
-  // Taken before the file is read, so a change in between shows at the next call.
-  const std::optional<FileStamp> stamp = TRY(index_catalog_stamp(*table_));
-  const auto slot = table_->slot<Slot>();
-  if (const std::lock_guard lock(slot->mutex);
-      slot->read_catalog && slot->catalog_stamp == stamp && slot->catalog_schema == snapshot_->schema()) {
-    return slot->read_catalog;
-  }
+  const std::optional<uint64_t> epoch = table_->settled_epoch();
   auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
-  const std::lock_guard lock(slot->mutex);
-  slot->read_catalog = catalog;
-  slot->catalog_stamp = stamp;
-  slot->catalog_schema = snapshot_->schema();
+  if (epoch && table_->settled_epoch() == epoch) {
+    const std::lock_guard lock(known_->mutex);
+    known_->catalog = catalog;
+  }
   return catalog;
 }
 

@@ -61,6 +61,33 @@ def test_groups(db, frame, keys, threads, monkeypatch):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+@pytest.mark.parametrize("key", ["few", "some", "many", "name"])
+def test_calls_that_share_a_column(db, frame, key):
+    x, f = pl.col("x"), pl.col("f")
+    calls = {
+        "COUNT(x)": x.count(),
+        "SUM(x)": pl.when(x.count() > 0).then(x.sum()),
+        "AVG(x)": x.mean(),
+        "MIN(x)": x.min(),
+        "MAX(x)": x.max(),
+        "PERCENTILE_APPROX(f)": f.quantile(0.5, "nearest"),
+        "PERCENTILE_APPROX(f, 0.9)": f.quantile(0.9, "nearest"),
+        "PERCENTILE_APPROX(v, 0.1)": pl.col("v").quantile(0.1, "nearest"),
+        "GROUP_CONCAT(code, '-')": pl.col("code").str.join("-"),
+    }
+    expected = frame.group_by(key, maintain_order=True).agg(call.alias(name) for name, call in calls.items())
+    selected = ", ".join(f'{call} AS "{call}"' for call in calls)
+    answer = pl.from_arrow(arrow(db, f"SELECT {key}, {selected} FROM t GROUP BY {key}"))
+    assert answer.cast(expected.schema).equals(expected)
+
+    # A window without an order gives each row the result of its group.
+    windows = ["COUNT(x)", "SUM(x)", "AVG(x)", "MIN(x)", "MAX(name)"]
+    selected = ", ".join(f"{call} OVER (PARTITION BY {key}) AS c{i}" for i, call in enumerate(windows))
+    calls["MAX(name)"] = pl.col("name").max()
+    expected = frame.select(calls[call].over(key).alias(f"c{i}") for i, call in enumerate(windows))
+    assert pl.from_arrow(arrow(db, f"SELECT {selected} FROM t")).cast(expected.schema).equals(expected)
+
+
 @pytest.mark.parametrize("keys", [["many"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
 def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     """As rows of one visit lie behind each other in a log."""
@@ -78,6 +105,21 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, MAX(v) AS most, COUNT(DISTINCT x) AS d"
     answer = arrow(database, f"SELECT {', '.join(keys)}, {calls} FROM t GROUP BY {', '.join(keys)}")
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
+
+
+def test_extremes_of_texts_with_equal_beginnings(tmp_path):
+    random = np.random.default_rng(3)
+    texts = [
+        "".join(random.choice(["\0", "a", "\x7f", "é"], p=[0.1, 0.7, 0.1, 0.1], size=size)) for size in range(24)
+    ] * 40
+    frame = pl.DataFrame({"g": random.integers(60, size=len(texts)), "s": random.permutation(texts + [""])[1:]})
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    answer = database.execute("SELECT g, MIN(s) AS a, MAX(s) AS b FROM t GROUP BY g ORDER BY g")["columns_dict"]
+    for group, least, greatest in zip(answer["g"], answer["a"], answer["b"], strict=True):
+        values = sorted(frame.filter(pl.col("g") == group)["s"], key=str.encode)
+        assert [least, greatest] == [values[0], values[-1]]
 
 
 def test_distinct_counts(db, frame):

@@ -358,12 +358,38 @@ ROUTES = {
     "join_bounded_full_outer": "SELECT t.a, d.name FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 LIMIT 3",
     "hash_join": "SELECT t.a FROM t JOIN d ON t.c = d.k WHERE t.a < 3",
     "generic_executor": "SELECT a + 1 FROM t",
+    "fused_filter_group_order": "SELECT c, COUNT(*) AS n FROM t WHERE s = 'x' GROUP BY c ORDER BY n LIMIT 5",
+    "fused_between_group_agg": "SELECT s, UPPER(s), SUM(a) FROM t WHERE b BETWEEN 1 AND 5 GROUP BY s ORDER BY s LIMIT 2",
+    "batched_scan_pipeline": "SELECT s, SUM(a) FROM t WHERE s LIKE 'x%' GROUP BY s",
 }
 
 
-def test_every_route_name(indexed):
+def path(db, sql):
+    return next(line for line in plan(db, f"EXPLAIN ANALYZE {sql}") if "Actual Path" in line)[15:]
+
+
+def test_every_route_name(indexed, tmp_path, monkeypatch):
     indexed.execute("CREATE TABLE d (k INT, name TEXT); INSERT INTO d VALUES (7, 'x'), (8, 'z')")
-    shown = {name: plan(indexed, f"EXPLAIN ANALYZE {sql}") for name, sql in ROUTES.items()}
-    paths = {name: next(line for line in lines if "Actual Path" in line)[15:] for name, lines in shown.items()}
     figures = {"batched_scan_pipeline": "(batches=1)"}
-    assert paths == {name: name + figures.get(name, "") for name in ROUTES}
+    assert {name: path(indexed, sql) for name, sql in ROUTES.items()} == {
+        name: name + figures.get(name, "") for name in ROUTES
+    }
+    monkeypatch.setenv("CORV_BATCH_SCAN", "0")
+    assert path(indexed, ROUTES["batched_scan_pipeline"]) == "scan_group_pipeline"
+    indexed.execute("UPDATE t SET c = 8 WHERE _id = 9")
+    assert path(indexed, ROUTES["id_point_lookup"]) == "id_point_lookup_overlay"
+
+    (tmp_path / "f.csv").write_text("p,q\n1,2\n")
+    assert path(indexed, f"SELECT p FROM read_csv('{tmp_path}/f.csv')") == "table_function"
+    assert path(indexed, f"SELECT p FROM '{tmp_path}/f.csv'") == "direct_file"
+    indexed.execute("CREATE TEMP TABLE kept (a INT)")
+    assert path(indexed, "SELECT a FROM kept") == "cte_batch"
+
+
+def test_the_route_name_of_a_text_search(db):
+    db.execute("CREATE TABLE t (s TEXT, n INT)")
+    db.store_columnar({"s": ["red fox", "red hen", "old owl", "red ant"], "n": [1, 2, 3, 4]})
+    db.execute("CREATE FTS INDEX ON t (s)")
+    assert path(db, "SELECT n FROM t WHERE n > 0 AND MATCH('owl')") == "fts_row_selection"
+    assert path(db, "SELECT n FROM t WHERE MATCH('red') LIMIT 2") == "fts_row_selection"
+    assert path(db, "SELECT n FROM t WHERE MATCH('red')") == "generic_executor"  # most rows match

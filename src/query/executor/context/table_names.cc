@@ -42,12 +42,16 @@ void add_tables_read_by(const SqlStatement& statement, const SessionState& state
 }
 
 // `first` is what the first name has turned out to be.
-Status take_snapshots(const NamedSource& first, const Execution& execution) {
-  StatementState& statement = execution.statement;
-  if (!statement.tree || execution.state->transaction) return {};
+bool may_read_several_tables(const NamedSource& first, const Execution& execution) {
+  const StatementState& statement = execution.statement;
+  if (!statement.tree || execution.state->transaction) return false;
   size_t names = 0;
   for_each_table_name(statement.tree, [&](const std::string&) { ++names; });
-  if (!first.view && names < 2) return {};
+  return first.view || names > 1;
+}
+
+Status take_snapshots(const Execution& execution) {
+  StatementState& statement = execution.statement;
   std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
   if (tables.size() < 2) return {};
   // While a transaction is open, a COMMIT of this process hands over the states before it.
@@ -60,13 +64,15 @@ Status take_snapshots(const NamedSource& first, const Execution& execution) {
   return {};
 }
 
-Result<NamedSource> look_up(std::string_view name, const Execution& execution) {
+Result<NamedSource> look_up(std::string_view name, bool is_first, const Execution& execution) {
   const SessionState& state = *execution.state;
   NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state).has_value()};
   if (!source.temporary) source.view = TRY(expand_view(name, state));
   StatementState& statement = execution.statement;
-  std::call_once(statement.snapshots_taken, [&] { statement.snapshots_outcome = take_snapshots(source, execution); });
-  TRY(statement.snapshots_outcome);
+  if (is_first && may_read_several_tables(source, execution)) {
+    std::call_once(statement.snapshots_taken, [&] { statement.snapshots_outcome = take_snapshots(execution); });
+    TRY(statement.snapshots_outcome);
+  }
   if (source.view) return source;
 
   source.table = TRY(open_name(name, state));
@@ -89,7 +95,8 @@ Result<Path> resolve_table_path(std::string_view name, const SessionState& state
 
 Result<TablePtr> resolve_table(std::string_view name, const SessionState& state) {
   TablePtr table = TRY(open_name(name, state));
-  if (!TRY(table->exists())) return no_such_table(name);
+  const bool is_in_use = state.transaction && state.transaction->changes_to(table);
+  if (!is_in_use && !TRY(table->exists())) return no_such_table(name);
   return table;
 }
 
@@ -106,12 +113,14 @@ bool same_table(std::string_view a, std::string_view b, const SessionState& stat
 
 Result<NamedSource> resolve_source(std::string_view name, const Execution& execution) {
   StatementState& statement = execution.statement;
+  bool is_first;
   {
     const std::lock_guard lock(statement.mutex);
     const auto known = std::ranges::find(statement.sources, name, &NamedSource::name);
     if (known != statement.sources.end()) return *known;
+    is_first = statement.sources.empty();
   }
-  NamedSource source = TRY(look_up(name, execution));
+  NamedSource source = TRY(look_up(name, is_first, execution));
   const std::lock_guard lock(statement.mutex);
   // Another name may have led to the same table.
   const auto same = std::ranges::find(statement.sources, source.table, &NamedSource::table);

@@ -1,7 +1,5 @@
 #include "query/executor/context/views.h"
 
-#include <unistd.h>
-
 #include "base/unicode.h"
 #include "query/ast/tree_json.h"
 #include "query/ast/tree_walk.h"
@@ -43,7 +41,7 @@ Result<Views> load_views(const Path& directory) {
   }
   // Every query comes by here, and most databases have no views.
   const std::string name = concat(directory, '/', kViewsFile);
-  if (access(name.c_str(), F_OK) != 0 && errno == ENOENT) return nullptr;
+  if (!may_exist(name)) return nullptr;
 
   const Path path(name);
   const auto catalog = catalog_of(directory);

@@ -5,7 +5,7 @@
 #include "query/executor/bind/index_access.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/text_search.h"
-#include "query/executor/expressions/expression.h"
+#include "query/executor/plan/relation.h"
 #include "query/planner/rewrites.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
@@ -24,18 +24,25 @@ ScanOutcome<RowIds> look_up(const KeyedTable& table, const SqlExpr& condition) {
   return TRY(table.snapshot()->locate(id)) ? RowIds{id} : RowIds();
 }
 
-}  // namespace
+std::vector<int> with_ids(std::vector<int> fields) {
+  fields.push_back(0);
+  return fields;
+}
 
-Result<FoundRows> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
-                            const QueryContext& context) {
-  ScanRequest request{.columns = fields, .filter = std::move(filter)};
-  request.columns.push_back(0);
-  const SourcePtr source = TRY(scan(table, std::move(request)));
-  FoundRows found{.cells = TRY(concatenate(source->schema(), TRY(collect(*source, context))))->columns()};
+// `source` gives the fields that were asked for, and behind them the ids.
+Result<FoundRows> collect_rows(BatchSource& source, const QueryContext& context) {
+  FoundRows found{.cells = TRY(concatenate(source.schema(), TRY(collect(source, context))))->columns()};
   const std::span<const RowId> ids = values_of<RowId>(*found.cells.back());
   found.ids.assign(ids.begin(), ids.end());
   found.cells.pop_back();
   return found;
+}
+
+}  // namespace
+
+Result<FoundRows> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
+                            const QueryContext& context) {
+  return collect_rows(*TRY(scan(table, {.columns = with_ids(fields), .filter = std::move(filter)})), context);
 }
 
 Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
@@ -51,12 +58,13 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
   scope.set_text_search(
       std::make_shared<TextSearch>(execution, std::string(name), table.table(), snapshot, &*condition));
   const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
-  ScanPredicate filter = to_scan_predicate(predicate);
-  if (const std::optional<RowIds> ids =
-          rewrites_enabled() ? TRY(find_ids(table, *condition, KeySources::All)) : std::nullopt) {
-    filter = ScanPredicate::all_of({to_scan_predicate(TRY(has_id_among(*ids))), std::move(filter)});
-  }
-  return find_rows(snapshot, std::move(filter), fields, execution.context);
+  const std::optional<RowIds> ids =
+      rewrites_enabled() ? TRY(find_ids(table, *condition, KeySources::All)) : std::nullopt;
+  Expressions conditions;
+  if (ids) conditions.push_back(TRY(has_id_among(*ids)));
+  std::ranges::move(predicate.conjuncts(), std::back_inserter(conditions));
+  const SourcePtr rows = TRY(filtered(scanned(snapshot), std::move(conditions))->open({.columns = with_ids(fields)}));
+  return collect_rows(*rows, execution.context);
 }
 
 }  // namespace corvane

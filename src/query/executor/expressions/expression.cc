@@ -121,9 +121,10 @@ QueryContext* correlated_context(std::span<const Expression> expressions) {
   return nullptr;
 }
 
-SourcePtr transform_maybe_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext* context) {
+SourcePtr transform_maybe_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext* context,
+                                    RowBound row_bound) {
   if (!context) return transform(std::move(input), std::move(schema), std::move(step));
-  return transform_in_chunks(std::move(input), std::move(schema), std::move(step), *context);
+  return transform_in_chunks(std::move(input), std::move(schema), std::move(step), *context, row_bound.has_value());
 }
 
 bool contains(const Node& node, Node::Kind kind) {
@@ -224,6 +225,13 @@ std::optional<std::pair<Expression, Expression>> Expression::as_equality() const
   return keys ? std::optional(std::move(*keys)) : std::nullopt;
 }
 
+bool Expression::is_copy_of(const Expression& other) const {
+  if (as_column() || other.as_column()) return as_column() == other.as_column();
+  const auto *mine = root_->as<RemappedNode>(), *theirs = other.root_->as<RemappedNode>();
+  if (!mine || !theirs) return root_ == other.root_;
+  return mine->root() == theirs->root() && mine->positions(nullptr) == theirs->positions(nullptr);
+}
+
 Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch, SharedExtractions* extractions) const {
   if (const std::optional<int> column = as_column()) return batch->column(*column);
   if (batch->num_rows() == 0) return to_result(arrow::MakeArrayOfNull(type(), 0));
@@ -265,7 +273,7 @@ ScanPredicate to_scan_predicate(const Expression& predicate) {
   return FilterMaker().filter(predicate.root(), true);
 }
 
-SourcePtr filter(SourcePtr input, Expression predicate) {
+SourcePtr filter(SourcePtr input, Expression predicate, RowBound row_bound) {
   if (predicate.has_subquery()) input = prepared(std::move(input), {predicate});
   SchemaPtr schema = input->schema();
   QueryContext* const context = correlated_context({&predicate, 1});
@@ -274,7 +282,7 @@ SourcePtr filter(SourcePtr input, Expression predicate) {
     if (kept.empty()) return {};
     return sink(std::ssize(kept) == batch->num_rows() ? batch : TRY(take(batch, kept)));
   };
-  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context);
+  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context, row_bound);
 }
 
 SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names) {
@@ -287,7 +295,7 @@ SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Na
   auto step = [schema, expressions = std::move(expressions)](const BatchPtr& batch, BatchSink sink) -> Status {
     return sink(make_batch(schema, batch->num_rows(), TRY(evaluate_all(expressions, batch))));
   };
-  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context);
+  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context, {});
 }
 
 }  // namespace corvane

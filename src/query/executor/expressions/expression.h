@@ -34,6 +34,8 @@ class Expression {
   const TypePtr& type() const;
   // Its index, when the expression is a bare column.
   std::optional<int> as_column() const;
+  // Whether both are one column, or copies of one expression. Others may give the same values too.
+  bool is_copy_of(const Expression& other) const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
   // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
@@ -97,8 +99,8 @@ bool is_call_without_parentheses(std::string_view name);
 // its place is where rows are about to be read.
 ScanPredicate to_scan_predicate(const Expression& predicate);
 
-// The rows of `input` for which `predicate` is true.
-SourcePtr filter(SourcePtr input, Expression predicate);
+// The rows of `input` for which `predicate` is true. No more than `row_bound` of them will be used.
+SourcePtr filter(SourcePtr input, Expression predicate, RowBound row_bound = {});
 // One column for each expression.
 SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names);
 

@@ -38,7 +38,8 @@ Result<QueryOutput> table_info(const OptionalName& name, Execution& execution) {
 }
 
 Result<QueryOutput> stats(const std::string& name, const SessionState& state) {
-  const auto stats = load_table_stats(*open_table(TRY(resolve_table_path(name, state))));
+  const TablePtr table = open_table(TRY(resolve_table_path(name, state)));
+  const auto stats = table->snapshot() ? load_table_stats(*table) : nullptr;
   if (!stats) return QueryOutput::affected(0);
   const SchemaPtr schema = columns({{"table", arrow::utf8()},
                                     {"row_count", arrow::int64()},
