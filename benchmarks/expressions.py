@@ -48,7 +48,27 @@ def count_where(data, condition):
     return query(data, f"SELECT COUNT(*) FROM t WHERE {condition}")
 
 
+# Over 3 million different texts.
+TEXT_FUNCTIONS = {
+    "LENGTH": "SUM(LENGTH(s))",
+    "SUBSTR": "MAX(SUBSTR(s, 10, 6))",
+    "UPPER": "MAX(UPPER(s))",
+    "REPLACE": "MAX(REPLACE(s, 'order', 'x'))",
+    "CONCAT": "MAX(CONCAT(s, '-', s))",
+    "REGEXP_EXTRACT": "MAX(REGEXP_EXTRACT(s, 'order ([a-z]+)', 1))",
+}
+
+
+def four_members(form):
+    calls = [form.format(path) for path in ["id", "ok", "user.age", "user.name"]]
+    return f"SELECT {', '.join(f'{call} AS c{number}' for number, call in enumerate(calls))} FROM t"
+
+
 LINES = [
+    *(
+        Line(f"{name} of texts", query(notes, f"SELECT {call} FROM t"), bar=1.0)
+        for name, call in TEXT_FUNCTIONS.items()
+    ),
     Line("COUNT where a * 2 + b > 900 AND c < 500", count_where(facts, "a * 2 + b > 900 AND c < 500"), bar=1.2),
     Line("LIKE over 8 different texts", count_where(facts, "s LIKE '%eta%'"), bar=1.0),
     Line("UPPER(s) = 'BETA' over 8 different texts", count_where(facts, "UPPER(s) = 'BETA'"), bar=1.0),
@@ -62,6 +82,11 @@ LINES = [
             "SELECT json_extract_string(j, '$.user.name') FROM t",
         ),
         bar=1.0,
+    ),
+    Line(
+        "four members of a million JSON documents",
+        query(documents, four_members("GET_JSON_OBJECT(j, '$.{}')"), four_members("j->>'$.{}'")),
+        bar=0.6,
     ),
     Line("correlated EXISTS", count_where(facts, "EXISTS (SELECT 1 FROM u WHERE u.k = t.c)"), bar=2.0),
     Line("correlated AVG", count_where(facts, "a > (SELECT AVG(v) FROM u WHERE u.k = t.c)"), bar=2.0),
