@@ -50,13 +50,8 @@ class InnerJoin {
   }
 
   Result<SourcePtr> open(const Columns& columns) const {
-    const int root = static_cast<int>(steps_.size()) - 1;
-    if (late_conditions_.empty()) return open_step(root, columns, {});
-    InputColumns needed(width_);
-    const Columns positions = needed.add(columns);
-    Expression predicate = needed.add(Expression::all_of(late_conditions_));
-    SourcePtr rows = TRY(open_step(root, needed.columns(), {}));
-    return pick(filter(std::move(rows), std::move(predicate)), positions);
+    return open_and_filter(width_, {columns, late_conditions_},
+                           [&](const Columns& read, RowBound) { return open_step(root(), read, {}); });
   }
 
  private:
@@ -64,7 +59,10 @@ class InnerJoin {
     RelationPtr relation;
     int first_column;
     Expressions conditions;  // over all columns of the join
+    double most_handled = 0;
   };
+
+  int root() const { return static_cast<int>(steps_.size()) - 1; }
 
   JoinGraph::Inputs inputs_of(const Expression& expression) const {
     JoinGraph::Inputs inputs;
@@ -80,7 +78,9 @@ class InnerJoin {
     if (condition.is_random() || condition.is_correlated()) return;
     const JoinGraph::Inputs inputs = inputs_of(condition);
     if (inputs.size() <= 1) {
-      inputs_[inputs.empty() ? 0 : inputs[0]].conditions.push_back(condition.as_hint());
+      Expressions& early = inputs_[inputs.empty() ? 0 : inputs[0]].conditions;
+      early.push_back(condition.as_hint());
+      if (is_late) late_conditions_.back() = condition.settled_by(early.back());
       return;
     }
     if (!add_equality(condition, inputs) && !is_late) pair_conditions_.push_back({condition, inputs});
@@ -211,12 +211,15 @@ class InnerJoin {
     graph.inputs.resize(inputs_.size());
     if (!rewrites_enabled()) {
       steps_ = written_join_order(graph);
+      subqueries_.resize(steps_.size());
       return;
     }
     for (size_t i = 0; i < inputs_.size(); ++i) {
-      const double all = inputs_[i].relation->estimate_rows({});
-      graph.inputs[i] = {
-          inputs_[i].conditions.empty() ? all : inputs_[i].relation->estimate_rows(inputs_[i].conditions), all};
+      Input& input = inputs_[i];
+      const RowEstimate all = input.relation->estimate({});
+      const RowEstimate passing = input.conditions.empty() ? all : input.relation->estimate(input.conditions);
+      input.most_handled = passing.most_handled;
+      graph.inputs[i] = {passing.rows, all.rows};
     }
     for (const Columns& columns : classes_) {
       JoinGraph::Key key{.distinct_values = INFINITY};
@@ -238,6 +241,39 @@ class InnerJoin {
       graph.conditions.push_back({pair.inputs, share, pair.sides.has_value()});
     }
     steps_ = choose_join_order(graph);
+    place_subqueries();
+  }
+
+  // A correlated subquery is tested in the end, unless an earlier step leaves it far fewer rows.
+  void place_subqueries() {
+    constexpr double kFarFewer = 0.5;
+    subqueries_.resize(steps_.size());
+    for (Expression& condition : late_conditions_) {
+      const JoinGraph::Inputs inputs = inputs_of(condition);
+      if (!condition.is_correlated() || condition.is_random() || inputs.empty()) continue;
+      int fewest = root();
+      for (int step = fewest; step >= 0; step = step_with(inputs, steps_[step])) {
+        if (steps_[step].rows < steps_[fewest].rows) fewest = step;
+      }
+      if (steps_[fewest].rows > kFarFewer * steps_[root()].rows) continue;
+      subqueries_[fewest].push_back(condition.as_hint());
+      condition = condition.settled_by(subqueries_[fewest].back());
+    }
+  }
+
+  // The one of the two sides of `step` that has all of `inputs`; -1 if none has.
+  int step_with(const JoinGraph::Inputs& inputs, const JoinStep& step) const {
+    if (step.input >= 0) return -1;
+    for (const int side : {step.build, step.probe}) {
+      std::vector<bool> marked(inputs_.size());
+      mark_inputs(side, marked);
+      if (all_in(inputs, marked)) return side;
+    }
+    return -1;
+  }
+
+  static bool all_in(const JoinGraph::Inputs& inputs, const std::vector<bool>& marked) {
+    return std::ranges::all_of(inputs, [&](int input) { return marked[input]; });
   }
 
   void mark_inputs(int step, std::vector<bool>& marked) const {
@@ -253,7 +289,9 @@ class InnerJoin {
   // make nothing.
   Result<SourcePtr> open_step(int number, const Columns& wanted, const std::vector<ColumnFilter>& filters) const {
     const JoinStep& step = steps_[number];
-    return step.input >= 0 ? open_input(inputs_[step.input], wanted, filters) : open_pairs(step, wanted, filters);
+    return open_and_filter(width_, {wanted, subqueries_[number]}, [&](const Columns& columns, RowBound) {
+      return step.input >= 0 ? open_input(inputs_[step.input], columns, filters) : open_pairs(step, columns, filters);
+    });
   }
 
   static Result<SourcePtr> open_input(const Input& input, const Columns& wanted,
@@ -264,10 +302,11 @@ class InnerJoin {
       const int column = filter.column - input.first_column;
       if (column < 0 || column >= input.relation->width()) continue;
       Expression test = Expression::column(column, input.relation->type(column)).meets(filter.predicate);
-      const double rows = input.relation->estimate_rows(request.conditions);
-      if (rows < kLeastRowsToFilter) break;
+      const double handled = input.relation->estimate(request.conditions).most_handled;
+      if (handled < kLeastRowsToFilter) break;
       request.conditions.push_back(std::move(test));
-      if (input.relation->estimate_rows(request.conditions) > kMostRowsKept * rows) request.conditions.pop_back();
+      const double still_handled = input.relation->estimate(request.conditions).most_handled;
+      if (still_handled > kMostRowsKept * handled) request.conditions.pop_back();
     }
     return input.relation->open(std::move(request));
   }
@@ -277,9 +316,6 @@ class InnerJoin {
     std::vector<bool> in_build(inputs_.size()), in_probe(inputs_.size());
     mark_inputs(step.build, in_build);
     mark_inputs(step.probe, in_probe);
-    const auto all_in = [](const JoinGraph::Inputs& inputs, const std::vector<bool>& side) {
-      return std::ranges::all_of(inputs, [&](int input) { return side[input]; });
-    };
 
     Join description;
     InputColumns build(width_), probe(width_);
@@ -339,7 +375,9 @@ class InnerJoin {
       fields.push_back(arrow::field("", column(wanted_column).type()));
     }
     description.output_schema = arrow::schema(std::move(fields));
-    description.filter_probe = rewrites_enabled() && steps_[step.probe].rows >= kLeastRowsToFilter;
+    for (size_t input = 0; input < inputs_.size(); ++input) {
+      description.filter_probe |= in_probe[input] && inputs_[input].most_handled >= kLeastRowsToFilter;
+    }
 
     SourcePtr build_rows = TRY(open_step(step.build, build.columns(), filters));
     const auto open_probe = [&](const KeyFilters& by_key) {
@@ -370,6 +408,7 @@ class InnerJoin {
   std::vector<PairCondition> pair_conditions_;
   Expressions late_conditions_;  // in the order in which they are written
   std::vector<JoinStep> steps_;
+  std::vector<Expressions> subqueries_;  // that are tested early, by step
 };
 
 }  // namespace

@@ -51,7 +51,7 @@ class ScannedTable final : public Relation {
                      [&](ScanRequest scanned) { return scan(snapshot_, std::move(scanned)); });
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
   }
   double distinct_values(int column) const override {
@@ -78,7 +78,7 @@ class Scanned final : public Relation {
 
   Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
     return guess_rows(kRowsOfFile, conditions.size());
   }
@@ -101,7 +101,7 @@ class InMemory final : public Relation {
   }
 
   // By the rows of some batches, which are evenly spread.
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     constexpr size_t kMostBatches = 8;
     constexpr int64_t kMostRowsOfBatch = 1024;
     const auto rows = static_cast<double>(count_rows(rows_->batches));
@@ -136,13 +136,13 @@ class Filtered final : public Relation {
     return input_->open(std::move(request));
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     Expressions all;
     for (const Expression& condition : conditions_) {
       if (!condition.is_correlated()) all.push_back(condition.as_hint());
     }
-    const double rows = input_->estimate_rows((all.insert(all.end(), conditions.begin(), conditions.end()), all));
-    return guess_rows(rows, conditions_.size() + conditions.size() - all.size());
+    all.insert(all.end(), conditions.begin(), conditions.end());
+    return guess_rows(input_->estimate(all), conditions_.size() + conditions.size() - all.size());
   }
   double distinct_values(int column) const override { return input_->distinct_values(column); }
 
@@ -168,10 +168,10 @@ class Extended final : public Relation {
     return column < input_->width() ? input_->type(column) : expressions_[column - input_->width()].type();
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     Expressions rest = conditions;
     const Expressions early = take_conditions(rest, *input_);
-    return guess_rows(input_->estimate_rows(early), rest.size());
+    return guess_rows(input_->estimate(early), rest.size());
   }
   double distinct_values(int column) const override {
     return column < input_->width() ? input_->distinct_values(column) : Relation::distinct_values(column);
@@ -227,7 +227,10 @@ class Extended final : public Relation {
 double Relation::distinct_values(int) const { return estimate_rows({}); }
 bool Relation::add_to(JoinInputs&, int) const { return false; }
 
-double guess_rows(double rows, size_t conditions) { return rows * std::pow(0.25, conditions); }
+RowEstimate guess_rows(RowEstimate rows, size_t conditions) {
+  rows.rows *= std::pow(0.25, conditions);
+  return rows;
+}
 
 int InputColumns::add(int column) {
   if (!has(column)) {
