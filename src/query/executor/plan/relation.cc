@@ -3,7 +3,7 @@
 #include <cmath>
 #include <ranges>
 
-#include "query/executor/plan/inner_join.h"
+#include "query/executor/plan/join_inputs.h"
 #include "query/planner/rewrites.h"
 #include "query/planner/table_statistics.h"
 #include "storage/on_demand/mmap_scan/estimate.h"
