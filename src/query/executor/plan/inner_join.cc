@@ -29,6 +29,7 @@ class InnerJoin {
     } else {
       JoinGraph graph;
       graph.inputs.resize(conditions_.inputs.size());
+      most_handled_.resize(conditions_.inputs.size());
       steps_ = written_join_order(graph);
       subqueries_.resize(steps_.size());
     }
