@@ -4,6 +4,7 @@
 
 #include "base/calendar.h"
 #include "base/functional.h"
+#include "data/array_value.h"
 #include "data/predicates/value_set.h"
 
 namespace corvane {
@@ -15,6 +16,8 @@ using ValueSet = std::variant<std::monostate, NumberRange<int64_t>, NumberList<i
                               NumberList<double>, IntegerKeys, TextRange, TextList, TextPattern>;
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
+// A join finds the partners of a text or float faster than a longer list is made and searched.
+constexpr int64_t kMostListedKeys = 4096;
 
 // What the values of a column are compared as.
 enum class Domain : uint8_t { Null, Integer, Float, Text, None };
@@ -293,8 +296,22 @@ ColumnPredicate ColumnPredicate::like(std::string_view pattern) {
 ColumnPredicate ColumnPredicate::is_null() { return {nullptr, Truth::True, Truth::False}; }
 
 std::optional<ColumnPredicate> ColumnPredicate::among_keys(const TypePtr& type, std::span<const ArrayPtr> pieces) {
-  if (domain_of(*type) != Domain::Integer || type->id() == Id::BOOL) return std::nullopt;
-  return ColumnPredicate(Members::make(*type, IntegerKeys(pieces)), Truth::True, Truth::False);
+  const Domain domain = domain_of(*type);
+  if (domain == Domain::Integer && type->id() != Id::BOOL) {
+    return ColumnPredicate(Members::make(*type, IntegerKeys(pieces)), Truth::True, Truth::False);
+  }
+  int64_t rows = 0;
+  for (const ArrayPtr& piece : pieces) rows += piece->length();
+  if ((domain != Domain::Float && domain != Domain::Text) || rows > kMostListedKeys) return std::nullopt;
+  std::vector<Value> keys;
+  for (const ArrayPtr& piece : pieces) {
+    for (int64_t row = 0; row < piece->length(); ++row) {
+      Result<Value> key = value_at(*piece, row);
+      if (!key) return std::nullopt;
+      keys.push_back(std::move(*key));
+    }
+  }
+  return ColumnPredicate(Members::make(*type, list_of(*type, keys)), Truth::True, Truth::False);
 }
 
 size_t ColumnPredicate::byte_size() const {

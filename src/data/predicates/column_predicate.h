@@ -23,8 +23,8 @@ class ColumnPredicate {
   static ColumnPredicate one_of(std::vector<int64_t> values);
   static ColumnPredicate like(std::string_view pattern);
   static ColumnPredicate is_null();
-  // Holds for all keys of a join's build side, given in `pieces`, and for few other values. Null for a type whose keys
-  // are no integers. It must not be negated.
+  // Holds for all keys of a join's build side, given in `pieces`, and for few other values. It must not be negated.
+  // Null where it would cost more than it saves: for texts and floats, unless they are few.
   static std::optional<ColumnPredicate> among_keys(const TypePtr& type, std::span<const ArrayPtr> pieces);
   // The memory of a list of keys.
   size_t byte_size() const;

@@ -230,6 +230,8 @@ std::vector<JoinStep> choose(const JoinGraph& graph) {
 std::vector<JoinStep> choose_join_order(const JoinGraph& graph) {
   if (graph.inputs.size() == 2) {
     std::vector<JoinStep> steps = written_join_order(graph);
+    const JoinOrder<uint64_t> order(graph);
+    steps[2].rows = order.estimate(order.leaf(0), order.leaf(1)).rows;
     if (steps[1].rows > kFarLarger * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
     return steps;
   }

@@ -124,13 +124,16 @@ def test_a_chain_of_joins_in_any_order():
     [
         "SELECT COUNT(*), COUNT(f.v), SUM(f.v), AVG(f.v), MIN(f.v), MAX(f.s), SUM(f.x), AVG(f.x) FROM f JOIN d ON f.k = d.k",
         "SELECT d.name, COUNT(*), SUM(f.v), AVG(f.v), SUM(f.x) FROM f JOIN d ON f.k = d.k GROUP BY d.name",
-        "SELECT f.k, d.name, AVG(f.x), COUNT(f.x) FROM f, d WHERE f.k = d.k AND f.k > 3 AND d.name <> 'b' GROUP BY f.k, d.name",
-        "SELECT COUNT(*), SUM(f.v), AVG(f.v) FROM f JOIN d ON f.k = d.k WHERE d.name = 'x'",
+        "SELECT f.k, d.name, AVG(f.x), COUNT(f.x) FROM f, d WHERE f.k = d.k AND f.k > 3 AND d.name <> 'text 1' GROUP BY f.k, d.name",
+        "SELECT COUNT(*), SUM(f.v), AVG(f.v) FROM f JOIN d ON f.k = d.k WHERE d.name = 'text 9'",
         "SELECT SUM(f.huge), AVG(f.huge) FROM f JOIN d ON f.k = d.k",  # for each key far outside of 64 bits
         "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
+        "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
+        "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
+        "SELECT d.k, g.n FROM d JOIN (SELECT v, COUNT(*) AS n FROM f GROUP BY v) g ON g.v = d.k",
     ],
 )
-def test_groups_are_formed_before_they_are_joined(query):
+def test_joins_of_a_large_table(query):
     db = open_memory_database()
     rows_of_f = range(150_000)
     db.create_table("f")
@@ -144,9 +147,9 @@ def test_groups_are_formed_before_they_are_joined(query):
         }
     )
     db.execute("CREATE TABLE d (k INT, name TEXT)")
-    db.execute("INSERT INTO d VALUES (NULL, 'a')")
+    db.execute("INSERT INTO d VALUES (NULL, 'text 0')")
     for key in range(88):
-        db.store({"k": key % 44 + 1, "name": "abc"[key % 3]})
+        db.store({"k": key % 44 + 1, "name": f"text {key % 3}"})
     with without_rewrites():
         expected = Counter(rows(db, query))
     assert Counter(rows(db, query)) == expected

@@ -143,7 +143,7 @@ class RecursiveRows final : public Relation {
 
   TypePtr type(int column) const override { return recursion_->schema->field(column)->type(); }
   // Nobody knows the rounds beforehand.
-  double estimate_rows(const Expressions&) const override {
+  RowEstimate estimate(const Expressions&) const override {
     constexpr double kGuessedRounds = 10;
     return kGuessedRounds * recursion_->anchor.rows->estimate_rows({});
   }

@@ -18,8 +18,8 @@
 #include "base/parallel.h"
 #include "data/array_value.h"
 #include "data/common_type.h"
-#include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/decorrelation.h"
+#include "query/executor/bind/outer_references.h"
 #include "query/executor/bind/subquery_table.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/plan/relation.h"
@@ -48,97 +48,6 @@ class Once {
 
  private:
   mutable std::atomic<T*> value_ = nullptr;
-};
-
-// The outer references of a subquery. One to a query that is further out has its value by now, and is fixed.
-struct References {
-  Names names;
-  Nodes columns;
-  std::vector<std::pair<std::string, ArrayPtr>> fixed;
-
-  const ArrayPtr* fixed_value(std::string_view name) const {
-    const auto found = std::ranges::find(fixed, name, &std::pair<std::string, ArrayPtr>::first);
-    return found == fixed.end() ? nullptr : &found->second;
-  }
-};
-
-// Finds them while the subquery is bound for the first time, with NULL in every column.
-class ReferenceFinder final : public OuterRow {
- public:
-  ReferenceFinder(const Scope& scope, References& found) : scope_(scope), found_(found) {}
-
-  OuterValue find(std::string_view reference) override {
-    const NodePtr node = resolve_reference(reference, scope_).value_or(nullptr);
-    if (!node) return {};
-    if (constant_of(node)) return {found_.fixed.emplace_back(reference, evaluate_alone(*node)->array).second};
-    if (std::ranges::find(found_.names, reference) == found_.names.end()) {
-      found_.names.emplace_back(reference);
-      found_.columns.push_back(node);
-    }
-    return {single_row(node->type(), {}).value_or(nullptr)};
-  }
-
- private:
-  const Scope& scope_;
-  References& found_;
-};
-
-// Gives them their values for one run.
-class OuterValues final : public OuterRow {
- public:
-  OuterValues(const References& references, arrow::ArrayVector row) : references_(references), row_(std::move(row)) {}
-
-  bool is_row_used() const { return is_row_used_; }
-
-  OuterValue find(std::string_view reference) override {
-    if (const ArrayPtr* value = references_.fixed_value(reference)) return {*value};
-    const size_t position = std::ranges::find(references_.names, reference) - references_.names.begin();
-    if (position == row_.size()) return {};
-    is_row_used_ = true;
-    return {row_[position]};
-  }
-
- private:
-  const References& references_;
-  arrow::ArrayVector row_;
-  std::atomic<bool> is_row_used_ = false;
-};
-
-// Gives them the columns of one more source, for a run of plan 3.
-class OuterSource final : public OuterRow {
- public:
-  OuterSource(const References& references, RowsPtr rows) : references_(references), rows_(std::move(rows)) {}
-
-  // Whether the subquery can't be bound like this: a query in its FROM refers to an outer row.
-  bool is_read_inside() const { return inside_.is_read; }
-
-  RowsPtr all_rows() const override { return rows_; }
-  OuterRow* inside_source() override { return &inside_; }
-
-  OuterValue find(std::string_view reference) override {
-    if (const ArrayPtr* value = references_.fixed_value(reference)) return {*value};
-    const size_t position = std::ranges::find(references_.names, reference) - references_.names.begin();
-    if (position == references_.names.size()) return {};
-    return {nullptr, ScopeColumn{.type = references_.columns[position]->type(), .index = static_cast<int>(position)}};
-  }
-
- private:
-  struct Inside final : OuterRow {
-    explicit Inside(OuterSource& source) : source(source) {}
-    OuterValue find(std::string_view reference) override {
-      OuterValue value = source.find(reference);
-      if (!value.column) return value;
-      is_read = true;
-      return {single_row(value.column->type, {}).value_or(nullptr)};
-    }
-
-    OuterSource& source;
-    std::atomic<bool> is_read = false;
-  };
-
-  const References& references_;
-  RowsPtr rows_;
-  Inside inside_{*this};
 };
 
 // The answers of plan 2 by their outer values, for the batches that follow.

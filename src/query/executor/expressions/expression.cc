@@ -88,6 +88,8 @@ struct FilterMaker {
 
 class HintNode final : public Node {
  public:
+  static constexpr Kind kKind = Kind::Hint;
+
   explicit HintNode(NodePtr predicate) : Node(arrow::boolean(), {std::move(predicate)}, Effort::Light, Kind::Hint) {
     never_fails();
   }
@@ -98,10 +100,39 @@ class HintNode final : public Node {
 
   Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const override {
     const Result<Bitmap> found = children()[0]->rows_that_are(true, rows);
+    if (!found) has_failed_ = true;
     Bitmap result = found ? *found : Bitmap(rows.size(), true);
     if (!wanted) result.invert();
     return result;
   }
+
+  bool has_failed() const { return has_failed_; }
+
+ private:
+  mutable std::atomic<bool> has_failed_ = false;
+};
+
+Nodes column_nodes(const Node& node) {
+  Nodes columns;
+  for (const int column : columns_of(node)) columns.push_back(std::make_shared<ColumnNode>(column, arrow::null()));
+  return columns;
+}
+
+// It hides the predicate, which may have a subquery: rows that need no test need not be collected for one.
+class SettledNode final : public Node {
+ public:
+  SettledNode(NodePtr predicate, NodePtr hint)
+      : Node(arrow::boolean(), column_nodes(*predicate), Effort::Light, Kind::Other, true),
+        predicate_(std::move(predicate)),
+        hint_(std::move(hint)) {}
+
+  Result<Operand> evaluate(const Rows& rows) const override {
+    if (!hint_->as<HintNode>()->has_failed()) return Operand{boolean_array(Bitmap(rows.size(), true))};
+    return predicate_->evaluate(rows);
+  }
+
+ private:
+  NodePtr predicate_, hint_;
 };
 
 QueryContext* context_in(const Node& node) {
@@ -207,6 +238,10 @@ std::vector<Expression> Expression::disjuncts() const {
 }
 
 Expression Expression::as_hint() const { return can_fail() ? Expression(std::make_shared<HintNode>(root_)) : *this; }
+
+Expression Expression::settled_by(const Expression& hint) const {
+  return Expression(std::make_shared<SettledNode>(root_, hint.root_));
+}
 
 Expression Expression::meets(ColumnPredicate predicate) const {
   return Expression(tested(root_, std::move(predicate)));

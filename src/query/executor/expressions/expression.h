@@ -49,6 +49,9 @@ class Expression {
   std::vector<Expression> disjuncts() const;
   // A predicate that can't fail and holds at least where this one does: where it fails, it holds for the whole batch.
   Expression as_hint() const;
+  // This predicate over rows that have passed `hint`, which `as_hint` gave for it and which may fail. It is tested
+  // again only after the hint has failed.
+  Expression settled_by(const Expression& hint) const;
   // Whether the value meets `predicate`, which was made for its type.
   Expression meets(ColumnPredicate predicate) const;
   // The sides of an equality of which neither is a constant, as `as_keys` gives them.

@@ -55,19 +55,20 @@ class Joined final : public Relation {
   }
 
   // A planner that finds this join below another step plans it only when it is opened.
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     PlacedConditions placed;
     size_t others = 0;
     for (const Expression& condition : conditions) {
       others += !leave_to_side(condition, left_->width(), true, shows_right_side(type_), placed);
     }
     in_own_side(placed.right);
-    const double left_rows = left_->estimate_rows(placed.left);
-    if (!shows_right_side(type_)) return guess_rows(left_rows, others + 1);
-    const double right_rows = right_->estimate_rows(placed.right);
-    return guess_rows(type_ == JoinType::Cross && conditions_.empty() && others == 0 ? left_rows * right_rows
-                                                                                     : std::max(left_rows, right_rows),
-                      others);
+    const RowEstimate left = left_->estimate(placed.left);
+    if (!shows_right_side(type_)) return guess_rows(left, others + 1);
+    const RowEstimate right = right_->estimate(placed.right);
+    const bool is_product = type_ == JoinType::Cross && conditions_.empty() && others == 0;
+    RowEstimate joined = is_product ? left.rows * right.rows : std::max(left.rows, right.rows);
+    joined.most_handled = std::max({joined.rows, left.most_handled, right.most_handled});
+    return guess_rows(joined, others);
   }
   double distinct_values(int column) const override {
     return column < left_->width() ? left_->distinct_values(column) : right_->distinct_values(column - left_->width());
@@ -162,7 +163,7 @@ class Joined final : public Relation {
       std::ranges::copy(further, std::back_inserter(request.conditions));
       return relation->open(std::move(request));
     }
-    double rows() const { return relation->estimate_rows(conditions); }
+    RowEstimate estimate() const { return relation->estimate(conditions); }
   };
 
   Result<SourcePtr> open_pairs(JoinType type, const Columns& columns, PlacedConditions placed) const {
@@ -204,8 +205,8 @@ class Joined final : public Relation {
   Result<SourcePtr> join_roles(const Role& probe, const Role& build, Join description) const {
     constexpr double kFarFewer = 8, kLeastRowsToFilter = 4 * kBatchRows;
     const bool may_filter = rewrites_enabled() && !probe.keys.empty() && description.type != JoinType::Full;
-    const double build_rows = may_filter ? build.rows() : 0, probe_rows = may_filter ? probe.rows() : 0;
-    if (build_rows >= kLeastRowsToFilter && kFarFewer * probe_rows < build_rows) {
+    const RowEstimate of_build = may_filter ? build.estimate() : 0, of_probe = may_filter ? probe.estimate() : 0;
+    if (of_build.most_handled >= kLeastRowsToFilter && kFarFewer * of_probe.rows < of_build.most_handled) {
       // The few rows that are kept come first, and their keys thin out the build side.
       const RowsPtr rows = TRY(collect_charged(*TRY(probe.open()), context_));
       MemoryReservation reservation(context_.budget);
@@ -216,7 +217,8 @@ class Joined final : public Relation {
           std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
           std::move(description), context_);
     }
-    description.filter_probe = may_filter && description.type == JoinType::Semi && probe_rows >= kLeastRowsToFilter;
+    description.filter_probe =
+        may_filter && description.type == JoinType::Semi && of_probe.most_handled >= kLeastRowsToFilter;
     const auto open_probe = [&](const KeyFilters& filters) { return probe.open(conditions_by_key(probe, filters)); };
     return join(TRY(build.open()), open_probe, std::move(description), context_);
   }

@@ -72,7 +72,7 @@ class Exploded final : public Relation {
     return column < first_new_ ? with_text_->type(column) : column == first_new_ ? arrow::int64() : arrow::utf8();
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     constexpr double kPiecesOfText = 4;
     return guess_rows(kPiecesOfText * with_text_->estimate_rows({}), conditions.size());
   }
@@ -122,7 +122,7 @@ class Stacked final : public Relation {
     return column < input_->width() ? input_->type(column) : blocks_[0][column - input_->width()].type();
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     return guess_rows(static_cast<double>(blocks_.size()) * input_->estimate_rows({}), conditions.size());
   }
 

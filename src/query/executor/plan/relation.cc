@@ -3,7 +3,7 @@
 #include <cmath>
 #include <ranges>
 
-#include "query/executor/plan/inner_join.h"
+#include "query/executor/plan/join_inputs.h"
 #include "query/planner/rewrites.h"
 #include "query/planner/table_statistics.h"
 #include "storage/on_demand/mmap_scan/estimate.h"
@@ -55,7 +55,7 @@ class ScannedTable final : public Relation {
 
   const TableSnapshot* table() const override { return snapshot_.get(); }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
   }
   double distinct_values(int column) const override {
@@ -82,7 +82,7 @@ class Scanned final : public Relation {
 
   Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
     return guess_rows(kRowsOfFile, conditions.size());
   }
@@ -105,7 +105,7 @@ class InMemory final : public Relation {
   }
 
   // By the rows of some batches, which are evenly spread.
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     constexpr size_t kMostBatches = 8;
     constexpr int64_t kMostRowsOfBatch = 1024;
     const auto rows = static_cast<double>(count_rows(rows_->batches));
@@ -144,13 +144,13 @@ class Filtered final : public Relation {
     return std::ranges::any_of(conditions_, &Expression::is_random) ? nullptr : input_->table();
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     Expressions all;
     for (const Expression& condition : conditions_) {
       if (!condition.is_correlated()) all.push_back(condition.as_hint());
     }
-    const double rows = input_->estimate_rows((all.insert(all.end(), conditions.begin(), conditions.end()), all));
-    return guess_rows(rows, conditions_.size() + conditions.size() - all.size());
+    all.insert(all.end(), conditions.begin(), conditions.end());
+    return guess_rows(input_->estimate(all), conditions_.size() + conditions.size() - all.size());
   }
   double distinct_values(int column) const override { return input_->distinct_values(column); }
 
@@ -180,10 +180,10 @@ class Extended final : public Relation {
     return std::ranges::any_of(expressions_, &Expression::is_random) ? nullptr : input_->table();
   }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     Expressions rest = conditions;
     const Expressions early = take_conditions(rest, *input_);
-    return guess_rows(input_->estimate_rows(early), rest.size());
+    return guess_rows(input_->estimate(early), rest.size());
   }
   double distinct_values(int column) const override {
     return column < input_->width() ? input_->distinct_values(column) : Relation::distinct_values(column);
@@ -239,7 +239,10 @@ class Extended final : public Relation {
 double Relation::distinct_values(int) const { return estimate_rows({}); }
 bool Relation::add_to(JoinInputs&, int) const { return false; }
 
-double guess_rows(double rows, size_t conditions) { return rows * std::pow(0.25, conditions); }
+RowEstimate guess_rows(RowEstimate rows, size_t conditions) {
+  rows.rows *= std::pow(0.25, conditions);
+  return rows;
+}
 
 int InputColumns::add(int column) {
   if (!has(column)) {

@@ -27,6 +27,13 @@ struct RowRequest {
 
 class JoinInputs;
 
+struct RowEstimate {
+  RowEstimate(double rows) : rows(rows), most_handled(rows) {}
+
+  double rows;
+  double most_handled;  // by any step on the way to them: a few groups may come from many rows
+};
+
 // Immutable: it may be opened any number of times, from any thread.
 class Relation : public std::enable_shared_from_this<Relation> {
  public:
@@ -44,8 +51,9 @@ class Relation : public std::enable_shared_from_this<Relation> {
   virtual const TableSnapshot* table() const { return nullptr; }
 
   // For the planner of joins, which asks often: they read at most a sample. Where nothing is known they are a guess.
-  // About how many rows meet `conditions`, of which none is correlated.
-  virtual double estimate_rows(const Expressions& conditions) const = 0;
+  // Of the rows that meet `conditions`, of which none is correlated.
+  virtual RowEstimate estimate(const Expressions& conditions) const = 0;
+  double estimate_rows(const Expressions& conditions) const { return estimate(conditions).rows; }
   // At most so many values are in the column.
   virtual double distinct_values(int column) const;
 
@@ -59,8 +67,8 @@ class Relation : public std::enable_shared_from_this<Relation> {
 
 using RelationPtr = std::shared_ptr<const Relation>;
 
-// About how many of `rows` rows meet `conditions`, of which nothing is known.
-double guess_rows(double rows, size_t conditions);
+// Of those among `rows` that meet `conditions` conditions, of which nothing is known.
+RowEstimate guess_rows(RowEstimate rows, size_t conditions);
 
 // The columns that a step asks of its input, and where each then stands in the batches.
 class InputColumns {

@@ -32,10 +32,11 @@ class Barrier : public Relation {
     return column < input_->width() ? input_->type(column) : added_type(column - input_->width());
   }
 
-  double estimate_rows(const Expressions& conditions) const final {
+  RowEstimate estimate(const Expressions& conditions) const final {
     Expressions rest = conditions;
-    const double rows = estimate_rows_of(input_->estimate_rows(take_early(rest)));
-    return guess_rows(rows, rest.size());
+    RowEstimate estimate = input_->estimate(take_early(rest));
+    estimate.rows = estimate_rows_of(estimate.rows);
+    return guess_rows(estimate, rest.size());
   }
 
   Result<SourcePtr> open(RowRequest request) const final {
@@ -310,7 +311,7 @@ class Combined final : public Relation {
 
   TypePtr type(int column) const override { return left_.rows->type(left_.columns[column]); }
 
-  double estimate_rows(const Expressions& conditions) const override {
+  RowEstimate estimate(const Expressions& conditions) const override {
     double rows = left_.rows->estimate_rows({});
     if (operation_ == SetOperation::Union) rows += right_.rows->estimate_rows({});
     return guess_rows(rows, conditions.size());

@@ -1,0 +1,180 @@
+#include "query/executor/plan/join_conditions.h"
+
+#include <numeric>
+
+#include "query/planner/rewrites.h"
+
+namespace corvane {
+namespace {
+
+class ConditionSorter {
+ public:
+  explicit ConditionSorter(JoinConditions& all) : all_(all) {}
+
+  void sort(const Expressions& conditions) {
+    if (rewrites_enabled()) {
+      for (const Expression& condition : conditions) place(condition);
+      complete_classes();
+    } else {
+      for (const Expression& condition : conditions) place_as_written(condition);
+    }
+  }
+
+ private:
+  void place(const Expression& condition) {
+    const bool is_late = condition.can_fail() || condition.is_random() || condition.is_correlated();
+    if (is_late) all_.late.push_back(condition);
+    if (condition.is_random() || condition.is_correlated()) return;
+    const JoinGraph::Inputs inputs = all_.inputs_of(condition);
+    if (inputs.size() <= 1) {
+      Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
+      early.push_back(condition.as_hint());
+      if (is_late) all_.late.back() = condition.settled_by(early.back());
+      return;
+    }
+    if (!add_equality(condition, inputs) && !is_late) all_.pairs.push_back({condition, inputs});
+    derive_from_branches(condition, inputs);
+  }
+
+  // Only the equalities that can't fail become keys. Everything else is tested in the end.
+  void place_as_written(const Expression& condition) {
+    const JoinGraph::Inputs inputs = all_.inputs_of(condition);
+    if (condition.can_fail() || condition.is_random() || inputs.size() < 2 || !add_equality(condition, inputs)) {
+      all_.late.push_back(condition);
+    }
+  }
+
+  bool add_equality(const Expression& condition, const JoinGraph::Inputs& inputs) {
+    auto sides = condition.as_equality();
+    if (!sides) return false;
+    const std::optional<int> left = sides->first.as_column(), right = sides->second.as_column();
+    if (left && right && rewrites_enabled()) {
+      make_equal(*left, *right);
+      return true;
+    }
+    JoinGraph::Inputs left_inputs = all_.inputs_of(sides->first), right_inputs = all_.inputs_of(sides->second);
+    const bool are_apart =
+        left_inputs.size() + right_inputs.size() == inputs.size() && !left_inputs.empty() && !right_inputs.empty();
+    if (!are_apart) return false;
+    all_.pairs.push_back({condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail()});
+    return true;
+  }
+
+  void make_equal(int a, int b) {
+    if (all_.class_of[a] < 0) std::swap(a, b);
+    if (all_.class_of[a] < 0) {
+      all_.class_of[a] = static_cast<int>(all_.classes.size());
+      all_.classes.push_back({a});
+    }
+    const int kept = all_.class_of[a], other = all_.class_of[b];
+    if (other == kept) return;
+    const Columns joining = other < 0 ? Columns{b} : std::exchange(all_.classes[other], {});
+    for (const int column : joining) {
+      all_.class_of[column] = kept;
+      all_.classes[kept].push_back(column);
+    }
+  }
+
+  // `a.x = 1 AND b.y = 2 OR a.x = 3 AND b.y = 4` holds only where `a.x = 1 OR a.x = 3` does, and an equality that all
+  // branches share is one of the whole.
+  void derive_from_branches(const Expression& condition, const JoinGraph::Inputs& inputs) {
+    const Expressions branches = condition.disjuncts();
+    if (branches.size() < 2) return;
+    std::vector<Expressions> terms;
+    for (const Expression& branch : branches) {
+      terms.push_back(branch.conjuncts());
+      std::erase_if(terms.back(), [](const Expression& term) { return term.is_random() || term.is_correlated(); });
+    }
+    for (const int input : inputs) {
+      Expressions implied;
+      for (const Expressions& branch : terms) {
+        Expressions own;
+        std::ranges::copy_if(branch, std::back_inserter(own),
+                             [&](const Expression& term) { return all_.inputs_of(term) == JoinGraph::Inputs{input}; });
+        if (own.empty()) break;
+        implied.push_back(Expression::all_of(std::move(own)));
+      }
+      if (implied.size() == terms.size()) {
+        all_.inputs[input].conditions.push_back(Expression::any_of(std::move(implied)).as_hint());
+      }
+    }
+    for (const Expression& term : terms[0]) {
+      const auto columns = equal_columns(term);
+      const bool is_shared = columns && std::ranges::all_of(terms, [&](const Expressions& branch) {
+                               return std::ranges::any_of(
+                                   branch, [&](const Expression& other) { return equal_columns(other) == columns; });
+                             });
+      if (is_shared) make_equal(columns->first, columns->second);
+    }
+  }
+
+  static std::optional<std::pair<int, int>> equal_columns(const Expression& condition) {
+    const auto sides = condition.as_equality();
+    if (!sides || !sides->first.as_column() || !sides->second.as_column()) return std::nullopt;
+    return std::minmax(*sides->first.as_column(), *sides->second.as_column());
+  }
+
+  // What holds for one column of a class holds for all.
+  void complete_classes() {
+    for (Columns& columns : all_.classes) std::ranges::sort(columns);
+    std::vector<std::pair<int, Expression>> copies;  // an input and a condition on it
+    for (size_t input = 0; input < all_.inputs.size(); ++input) {
+      const size_t written = all_.inputs[input].conditions.size();
+      for (size_t i = 0; i < written; ++i) {
+        const Expression condition = all_.inputs[input].conditions[i];
+        const Columns read = condition.columns();
+        if (read.size() != 1 || all_.class_of[read[0]] < 0 || condition.has_subquery()) continue;
+        for (const int equal : all_.classes[all_.class_of[read[0]]]) {
+          if (all_.input_of[equal] == static_cast<int>(input)) continue;
+          Columns moved(all_.input_of.size(), -1);
+          moved[read[0]] = equal;
+          copies.emplace_back(all_.input_of[equal], condition.remapped(moved));
+        }
+      }
+    }
+    for (auto& [input, condition] : copies) all_.inputs[input].conditions.push_back(std::move(condition));
+    // Joins compare one column of a class on each side, so those of one input have to be equal before.
+    for (const Columns& columns : all_.classes) {
+      for (size_t i = 1; i < columns.size(); ++i) {
+        const int input = all_.input_of[columns[i]];
+        if (input != all_.input_of[columns[i - 1]]) continue;
+        const Result<Expression> equal = Expression::equality(all_.column(columns[i - 1]), all_.column(columns[i]));
+        if (equal) all_.inputs[input].conditions.push_back(*equal);
+      }
+    }
+  }
+
+  JoinConditions& all_;
+};
+
+}  // namespace
+
+JoinConditions::JoinConditions(JoinInputs join) {
+  std::ranges::sort(join.inputs(), {}, &JoinInputs::Input::first_column);
+  for (JoinInputs::Input& input : join.inputs()) {
+    inputs.push_back({std::move(input.relation), input.first_column});
+    input_of.insert(input_of.end(), inputs.back().relation->width(), static_cast<int>(inputs.size()) - 1);
+  }
+  class_of.assign(input_of.size(), -1);
+  ConditionSorter(*this).sort(join.conditions());
+  for (Input& input : inputs) {
+    Columns own(input_of.size(), -1);
+    std::iota(own.begin() + input.first_column, own.begin() + input.first_column + input.relation->width(), 0);
+    for (Expression& condition : input.conditions) condition = condition.remapped(own);
+  }
+}
+
+Expression JoinConditions::column(int column) const {
+  const Input& input = inputs[input_of[column]];
+  return Expression::column(column, input.relation->type(column - input.first_column));
+}
+
+JoinGraph::Inputs JoinConditions::inputs_of(const Expression& expression) const {
+  JoinGraph::Inputs read;
+  for (const int column : expression.columns()) {
+    if (read.empty() || read.back() != input_of[column]) read.push_back(input_of[column]);
+  }
+  return read;
+}
+
+}  // namespace corvane

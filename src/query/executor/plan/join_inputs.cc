@@ -1,0 +1,58 @@
+#include "query/executor/plan/join_inputs.h"
+
+#include <numeric>
+
+#include "query/executor/expressions/operand.h"
+
+namespace corvane {
+
+void JoinInputs::add(const RelationPtr& relation, int first_column, const Expressions& conditions) {
+  add_conditions(conditions, first_column);
+  if (!relation->add_to(*this, first_column)) inputs_.push_back({relation, first_column});
+}
+
+void JoinInputs::add_conditions(const Expressions& conditions, int first_column) {
+  Columns moved(width_ - first_column);
+  std::iota(moved.begin(), moved.end(), first_column);
+  Expressions all;
+  for (const Expression& condition : conditions) {
+    all.push_back(first_column == 0 ? condition : condition.remapped(moved));
+  }
+  conditions_.insert(conditions_.begin(), all.begin(), all.end());
+}
+
+bool JoinInputs::turn_away_padding(const Relation& relation, int first_column) const {
+  const int end = first_column + relation.width();
+  // The value of `expression` in a row of NULLs; null unless it reads columns of `relation`, and no others.
+  const auto value_of_padding = [&](const Expression& expression) -> ArrayPtr {
+    const Columns read = expression.columns();
+    if (read.empty() || read.front() < first_column || read.back() >= end) return nullptr;
+    if (expression.has_subquery() || expression.is_random()) return nullptr;
+    InputColumns needed(width_);
+    const Expression over_row = needed.add(expression);
+    arrow::ArrayVector nulls;
+    arrow::FieldVector fields;
+    for (const int column : needed.columns()) {
+      const TypePtr type = relation.type(column - first_column);
+      const Result<ArrayPtr> null = single_row(type, {});
+      if (!null) return nullptr;
+      nulls.push_back(*null);
+      fields.push_back(arrow::field("", type));
+    }
+    return over_row.evaluate(make_batch(arrow::schema(std::move(fields)), 1, std::move(nulls))).value_or(nullptr);
+  };
+  return std::ranges::any_of(conditions_, [&](const Expression& condition) {
+    if (const ArrayPtr value = value_of_padding(condition)) {
+      return value->IsNull(0) || !static_cast<const arrow::BooleanArray&>(*value).Value(0);
+    }
+    const auto sides = condition.as_equality();
+    if (!sides) return false;
+    const auto is_null = [&](const Expression& side) {
+      const ArrayPtr value = value_of_padding(side);
+      return value && value->IsNull(0);
+    };
+    return is_null(sides->first) || is_null(sides->second);
+  });
+}
+
+}  // namespace corvane

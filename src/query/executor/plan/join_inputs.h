@@ -1,0 +1,36 @@
+// Adjacent inner joins, as they are collected: the inputs of one join, and all conditions on them.
+#pragma once
+
+#include "query/executor/plan/relation.h"
+
+namespace corvane {
+
+class JoinInputs {
+ public:
+  struct Input {
+    RelationPtr relation;
+    int first_column;
+  };
+
+  // Of all inputs together.
+  explicit JoinInputs(int width) : width_(width) {}
+
+  // Adds `relation`, or the inputs of one that is an inner join itself. `conditions` number its columns; they count as
+  // written before all that are here, so the last input comes first.
+  void add(const RelationPtr& relation, int first_column, const Expressions& conditions);
+  void add_conditions(const Expressions& conditions, int first_column);
+
+  // Whether the conditions so far turn away every row that has NULL in all columns of `relation`.
+  bool turn_away_padding(const Relation& relation, int first_column) const;
+
+  int width() const { return width_; }
+  std::vector<Input>& inputs() { return inputs_; }
+  const Expressions& conditions() const { return conditions_; }
+
+ private:
+  int width_;
+  std::vector<Input> inputs_;
+  Expressions conditions_;
+};
+
+}  // namespace corvane
