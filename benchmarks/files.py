@@ -10,6 +10,7 @@ import pyarrow.parquet as pq
 from harness import Line, Work, arrow
 
 GROUPS = "SELECT city, COUNT(*), SUM(qty) FROM '{}' GROUP BY city"
+HALF = "SELECT SUM(price) FROM '{}' WHERE qty BETWEEN 100 AND 599"
 TOTALS = "SELECT COUNT(*), SUM(id), SUM(qty), SUM(price), COUNT(DISTINCT city), SUM(LENGTH(address)) FROM {}"
 
 
@@ -38,36 +39,32 @@ def make_files(bench) -> Files:
     return files
 
 
-def query(bench, sql, frame):
-    db, peer = bench.corvane(), duckdb.connect()
-    return {
-        "corvane": lambda: arrow(db, sql),
-        "duckdb": lambda: peer.sql(sql).to_arrow_table(),
-        "polars": lambda: frame().collect(),
-    }
+def query(sql, kind, in_polars):
+    """`sql` has {} in place of the file's path, and `in_polars` makes the same query of a lazy frame."""
+
+    def contenders(bench):
+        path = getattr(bench.shared("files", make_files), kind)
+        scan = {"csv": pl.scan_csv, "json": pl.scan_ndjson, "parquet": pl.scan_parquet}[kind]
+        db, peer, text = bench.corvane(), duckdb.connect(), sql.format(path)
+        return {
+            "corvane": lambda: arrow(db, text),
+            "duckdb": lambda: peer.sql(text).to_arrow_table(),
+            "polars": lambda: in_polars(scan(path)).collect(),
+        }
+
+    return contenders
 
 
 def by_city(frame):
     return frame.group_by("city").agg(pl.len(), pl.sum("qty"))
 
 
-def group_csv(bench):
-    path = bench.shared("files", make_files).csv
-    return query(bench, GROUPS.format(path), lambda: by_city(pl.scan_csv(path)))
+def count(frame):
+    return frame.select(pl.len())
 
 
-def group_json(bench):
-    path = bench.shared("files", make_files).json
-    return query(bench, GROUPS.format(path), lambda: by_city(pl.scan_ndjson(path)))
-
-
-def sum_parquet(bench):
-    path = bench.shared("files", make_files).parquet
-    return query(
-        bench,
-        f"SELECT SUM(price) FROM '{path}' WHERE qty BETWEEN 100 AND 599",
-        lambda: pl.scan_parquet(path).filter(pl.col("qty").is_between(100, 599)).select(pl.sum("price")),
-    )
+def prices_of_half(frame):
+    return frame.filter(pl.col("qty").is_between(100, 599)).select(pl.sum("price"))
 
 
 def copy_from(bench):
@@ -113,9 +110,35 @@ def copy_to(bench):
 
 
 LINES = [
-    Line("COUNT and SUM by a text with 100 values, from CSV", group_csv, bar=1.2),
-    Line("COUNT and SUM by a text with 100 values, from JSON Lines", group_json, bar=1.5),
-    Line("SUM under a range condition, from Parquet", sum_parquet, bar=1.5),
+    Line("COUNT and SUM by a text with 100 values, from CSV", query(GROUPS, "csv", by_city), bar=1.2),
+    Line("COUNT and SUM by a text with 100 values, from JSON Lines", query(GROUPS, "json", by_city), bar=1.5),
+    Line("SUM under a range condition, from Parquet", query(HALF, "parquet", prices_of_half), bar=1.5),
+    Line("SUM under a range condition, from CSV", query(HALF, "csv", prices_of_half), bar=1.0),
+    Line("COUNT(*) from CSV", query("SELECT COUNT(*) FROM '{}'", "csv", count), bar=1.0),
+    Line("COUNT(*) from JSON Lines", query("SELECT COUNT(*) FROM read_json('{}')", "json", count), bar=1.0),
+    Line(
+        "COUNT(*) under a condition, from JSON Lines",
+        query(
+            "SELECT COUNT(*) FROM read_json('{}') WHERE qty > 500",
+            "json",
+            lambda f: count(f.filter(pl.col("qty") > 500)),
+        ),
+        bar=1.0,
+    ),
+    Line(
+        "COUNT(*) under a condition, from Parquet",
+        query("SELECT COUNT(*) FROM '{}' WHERE qty > 500", "parquet", lambda f: count(f.filter(pl.col("qty") > 500))),
+        bar=1.0,
+    ),
+    Line(
+        "COUNT(DISTINCT) of two columns, from CSV",
+        query(
+            "SELECT COUNT(DISTINCT city), COUNT(DISTINCT qty) FROM '{}'",
+            "csv",
+            lambda frame: frame.select(pl.n_unique("city", "qty")),
+        ),
+        bar=1.0,
+    ),
     Line("COPY FROM a CSV file into a new table", copy_from, bar=0.5),
     Line("COPY TO a CSV file", copy_to, bar=0.5),
 ]

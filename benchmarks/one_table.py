@@ -1,7 +1,7 @@
 """Every kind of query over one table: filters, totals, groups, DISTINCT and top-k, also with changes that are pending.
 
 The table has five million rows: integers with 5 to a million values, floats, NULLs, texts with 5, 100 and 100,000
-values, unique texts and JSON.
+values, unique texts, texts of which most are empty, and JSON.
 """
 
 from types import SimpleNamespace
@@ -34,6 +34,7 @@ def make_table(bench):
             "t100": texts("category {:03}", 100),
             "t100000": texts("visitor_{}", 100_000),
             "u": pa.array([f"{number * 7919 % rows:08}" for number in range(rows)]),
+            "e": pa.array([f"phrase {number}" if number % 5 == 0 else "" for number in range(rows)]),
             "j": texts('{{"a":{0},"b":"text {0}","c":[1,2],"d":{{"e":{0}}}}}', 10_000),
         }
     )
@@ -57,17 +58,17 @@ def make_changed(bench):
     return engines
 
 
-def query(sql, data=make_engines, in_polars=""):
-    """`in_polars` is the query where Polars needs other words, or None where it has none."""
+def query(name, data=make_engines):
+    sql, answer = QUERIES[name], len if name in UNORDERED else None
 
     def contenders(bench):
         engines = bench.shared(data.__name__, data)
         result = {
-            "corvane": lambda: arrow(engines.corvane, sql),
-            "duckdb": lambda: engines.duckdb.sql(sql).to_arrow_table(),
+            "corvane": Work(lambda: arrow(engines.corvane, sql), answer=answer),
+            "duckdb": Work(lambda: engines.duckdb.sql(IN_DUCKDB.get(name, sql)).to_arrow_table(), answer=answer),
         }
-        if in_polars is not None:
-            result["polars"] = lambda: engines.polars.execute(in_polars or sql).collect()
+        if name not in NOT_IN_POLARS and name not in IN_DUCKDB:
+            result["polars"] = Work(lambda: engines.polars.execute(sql).collect(), answer=answer)
         return result
 
     return contenders
@@ -89,57 +90,84 @@ def repeated_total(bench):
     }
 
 
+def columns(form, values):
+    return ", ".join(form.format(value) for value in values)
+
+
+MEMBERS, PERCENTILES = ["a", "b", "c", "d.e"], [0.01, 0.1, 0.5, 0.99]
+
 QUERIES = {
+    # Filters
+    "COUNT(*)": "SELECT COUNT(*) AS n FROM t",
     "COUNT under a comparison": "SELECT COUNT(*) AS n FROM t WHERE k1000 < 100",
+    "COUNT under NOT BETWEEN and NOT LIKE": "SELECT COUNT(*) AS n FROM t WHERE k1000 NOT BETWEEN 9 AND 99 AND t100 NOT LIKE '%7'",
+    "COUNT of texts that are not empty": "SELECT COUNT(*) AS n FROM t WHERE e <> ''",
+    "COUNT under IN of a subquery": "SELECT COUNT(*) AS n FROM t WHERE t100000 IN (SELECT t100000 FROM t WHERE k1000000 < 100)",
+    "rows that meet one of three conditions": "SELECT u FROM t WHERE t100000 = 'visitor_7' OR k1000000 BETWEEN 5 AND 9 OR k100000 IN (1, 2)",
+    "rows by a text and a range, LIMIT": "SELECT u, x, j FROM t WHERE t100 = 'category 007' AND y > 990 LIMIT 50",
+    "a page of rows by LIKE": "SELECT u, x, j FROM t WHERE t100000 LIKE '%_9999' LIMIT 20 OFFSET 100",
+    "a text under one of two ranges": "SELECT t100 FROM t WHERE k1000 < 100 INTERSECT SELECT t100 FROM t WHERE k1000 > 900",
+    # Totals
     "totals under two ranges": "SELECT SUM(x) AS s, COUNT(*) AS n FROM t WHERE k1000 BETWEEN 100 AND 300 AND y > 500",
     "totals of a text": "SELECT COUNT(*) AS n, SUM(y) AS s, AVG(y) AS m FROM t WHERE t100 = 'category 007'",
+    "totals of a prefix": "SELECT COUNT(*) AS n, SUM(y) AS s, MIN(y) AS m FROM t WHERE t100 LIKE 'category 00%'",
     "COUNT of NULLs": "SELECT SUM(CASE WHEN n IS NULL THEN 1 ELSE 0 END) AS n FROM t",
     "SUM, MIN, MAX and AVG": "SELECT SUM(k1000 * 2) AS s, MIN(y) AS a, MAX(y) AS b, AVG(x) AS m FROM t",
+    "SUMs of a column and ten numbers": f"SELECT {columns('SUM(k1000 + {})', range(10))} FROM t",
     "conditional counts": "SELECT SUM(CASE WHEN k100 < 50 THEN 1 ELSE 0 END) AS a, SUM(CASE WHEN y > 10 THEN 1 ELSE 0 END) AS b FROM t",
     "COUNT(DISTINCT) of an integer": "SELECT COUNT(DISTINCT k1000000) AS n FROM t",
     "COUNT(DISTINCT) of unique texts": "SELECT COUNT(DISTINCT u) AS n FROM t",
+    # Keys of groups, DISTINCT
     "5 groups": "SELECT k5, COUNT(*) AS n, SUM(y) AS s FROM t GROUP BY k5",
     "100,000 groups": "SELECT k100000, COUNT(*) AS n, SUM(y) AS s FROM t GROUP BY k100000",
-    "1 million groups": "SELECT k1000000, COUNT(*) AS n, SUM(y) AS s, AVG(y) AS m FROM t GROUP BY k1000000",
     "groups of sorted keys": "SELECT sorted, SUM(y) AS s FROM t GROUP BY sorted",
+    "groups by floats": "SELECT y, COUNT(*) AS n FROM t GROUP BY y",
     "groups by 100,000 texts": "SELECT t100000, COUNT(*) AS n, MAX(y) AS m FROM t GROUP BY t100000",
     "groups by unique texts": "SELECT u, COUNT(*) AS n FROM t GROUP BY u",
     "groups by two texts": "SELECT t5, t100, COUNT(*) AS n, AVG(y) AS m FROM t GROUP BY t5, t100",
     "groups by three keys": "SELECT t100, k100, k5, SUM(y) AS s FROM t GROUP BY t100, k100, k5",
     "groups by a text and a million integers": "SELECT t100, k1000000, COUNT(*) AS n FROM t GROUP BY t100, k1000000",
-    "filtered groups, ordered": "SELECT k1000, SUM(y) AS s FROM t WHERE k100 < 50 GROUP BY k1000 ORDER BY s DESC LIMIT 10",
+    "ten groups of those, in any order": "SELECT t100, k1000000, COUNT(*) AS n FROM t GROUP BY t100, k1000000 LIMIT 10",
+    "groups by a key and two computed from it": "SELECT k100000, k100000 - 1 AS a, k100000 - 2 AS b, COUNT(*) AS n FROM t GROUP BY k100000, k100000 - 1, k100000 - 2",
     "groups by SUBSTR": "SELECT SUBSTR(t100000, 1, 9) AS k, COUNT(*) AS n FROM t GROUP BY SUBSTR(t100000, 1, 9)",
+    "groups by MOD": "SELECT MOD(k1000000, 100) AS k, COUNT(*) AS n, AVG(y) AS m FROM t GROUP BY MOD(k1000000, 100)",
+    "groups by CASE": "SELECT k, COUNT(*) AS n, SUM(y) AS s FROM (SELECT y, CASE WHEN k1000 < 10 THEN 'small' WHEN k1000 <= 99 THEN 'medium' ELSE 'large' END AS k FROM t) AS c GROUP BY k",
     "DISTINCT rows": "SELECT DISTINCT t100, k100 FROM t",
+    # Aggregates of groups
+    "SUM, MIN, MAX and AVG of groups": "SELECT t100, SUM(k1000) AS s, MIN(x) AS a, MAX(x) AS b, AVG(y) AS m, COUNT(n) AS c FROM t GROUP BY t100",
+    "conditional counts of groups": "SELECT t100, SUM(CASE WHEN t5 = 'kind 1' THEN 1 ELSE 0 END) AS a, SUM(CASE WHEN t5 = 'kind 2' THEN 1 ELSE 0 END) AS b, COUNT(CASE WHEN k1000 < 10 THEN 1 END) AS c FROM t GROUP BY t100",
+    "COUNT(DISTINCT) and MAX of texts of groups": "SELECT t100, COUNT(DISTINCT t5) AS n, COUNT(DISTINCT k1000) AS c, MAX(t100000) AS m FROM t GROUP BY t100",
+    "AVG of a ratio of groups": "SELECT t100, AVG(y / (k100 + 1)) AS m FROM t GROUP BY t100",
+    "four percentiles of groups": f"SELECT k5, {columns('PERCENTILE_APPROX(k1000, {})', PERCENTILES)} FROM t GROUP BY k5",
+    "filtered groups": "SELECT t100, COUNT(*) AS n, SUM(y) AS s FROM t WHERE k1000 BETWEEN 100 AND 500 AND (y > 100 OR k100 IN (1, 2, 3)) GROUP BY t100",
+    "filtered groups, ordered": "SELECT k1000, SUM(y) AS s FROM t WHERE k100 < 50 GROUP BY k1000 ORDER BY s DESC LIMIT 10",
+    "SUM over windows without an order": "SELECT MAX(s) AS m FROM (SELECT SUM(k100) OVER (PARTITION BY k1000) AS s FROM t) AS w",
+    # Top-k
     "top 10 by a float": "SELECT y, u, t100 FROM t ORDER BY y DESC, u LIMIT 10",
+    "top 10 by a float that is not NULL": "SELECT x, u, t100 FROM t WHERE x IS NOT NULL ORDER BY x, u LIMIT 10",
     "top 10 by an integer, filtered": "SELECT k1000000, u FROM t WHERE k5 = 1 ORDER BY k1000000, u LIMIT 10",
+    "top 10 by a text": "SELECT u, j FROM t ORDER BY u LIMIT 10",
+    "top 10 by a text and a float": "SELECT t100, y, u FROM t ORDER BY t100, y DESC, u LIMIT 10",
     "top 10 by LENGTH": "SELECT LENGTH(t100000) AS l, u FROM t ORDER BY LENGTH(t100000) DESC, u LIMIT 10",
+    # JSON
+    "four members of a JSON column": "SELECT " + columns("MAX(GET_JSON_OBJECT(j, '$.{}'))", MEMBERS) + " FROM t",
+}
+
+IN_DUCKDB = {
+    "four percentiles of groups": f"SELECT k5, {columns('-quantile_disc(-k1000, 1 - {})', PERCENTILES)} FROM t GROUP BY k5",
+    "four members of a JSON column": "SELECT " + columns("MAX(j->>'$.{}')", MEMBERS) + " FROM t",
 }
 
 # What Polars can't be asked in SQL, or answers with other names and types.
 NOT_IN_POLARS = {"groups by SUBSTR", "top 10 by LENGTH"}
 
-JSON = "SELECT " + ", ".join(
-    f"MAX(GET_JSON_OBJECT(j, '$.{path}')) AS c{i}" for i, path in enumerate(["a", "b", "c", "d.e"])
-)
-JSON_IN_DUCKDB = "SELECT " + ", ".join(f"MAX(j->>'$.{path}') AS c{i}" for i, path in enumerate(["a", "b", "c", "d.e"]))
-
-
-def json_members(bench):
-    engines = bench.shared("make_engines", make_engines)
-    return {
-        "corvane": lambda: arrow(engines.corvane, f"{JSON} FROM t"),
-        "duckdb": lambda: engines.duckdb.sql(f"{JSON_IN_DUCKDB} FROM t").to_arrow_table(),
-    }
-
+# Every engine may give other rows of the same number.
+UNORDERED = {"ten groups of those, in any order"}
 
 LINES = [
+    *(Line(name, query(name), bar=1.0) for name in QUERIES),
     *(
-        Line(name, query(sql, in_polars=None if name in NOT_IN_POLARS else ""), bar=1.0)
-        for name, sql in QUERIES.items()
-    ),
-    Line("four members of a JSON column", json_members, bar=1.0),
-    *(
-        Line(f"{name}, 1 in 2,000 changed", query(QUERIES[name], make_changed), bar=1.25)
+        Line(f"{name}, 1 in 2,000 changed", query(name, make_changed), bar=1.25)
         for name in [
             "COUNT under a comparison",
             "totals under two ranges",

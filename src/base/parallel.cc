@@ -137,6 +137,7 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
 }
 
 Status parallel_ranges(size_t count, size_t grain, FunctionRef<Status(size_t, size_t)> body) {
+  if (count == 0) return {};  // then callers that share out evenly have no grain either
   return parallel_for((count + grain - 1) / grain,
                       [&](size_t range) { return body(range * grain, std::min(count, (range + 1) * grain)); });
 }

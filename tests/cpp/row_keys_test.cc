@@ -65,5 +65,35 @@ TEST_CASE("integer keys keep their numbers while the table changes its form") {
   }
 }
 
+TEST_CASE("pairs of few values keep their numbers while values come on all sides") {
+  struct Step {
+    int64_t lowest;
+    uint64_t spread;
+    size_t words;
+  };
+  std::mt19937_64 random;
+  RowKeys keys({arrow::int64(), arrow::utf8()});
+  std::map<std::pair<std::optional<int64_t>, size_t>, uint32_t> model;
+  // The last integers have no place in any grid, and the first ones come again after them.
+  for (const Step& step : std::vector<Step>{
+           {0, 60, 30}, {0, 60, 30}, {-50, 150, 40}, {0, 60, 90}, {INT64_MIN, UINT64_MAX, 90}, {-50, 150, 90}}) {
+    Integers values(8000);
+    std::vector<std::string> entries;
+    for (size_t word = 0; word < step.words; ++word) entries.push_back("word " + std::to_string(step.words - word));
+    Vector<uint32_t> codes;
+    Selection expected;
+    for (auto& value : values) {
+      if (random() % 50 != 0) value = static_cast<int64_t>(step.lowest + random() % step.spread);
+      codes.push_back(random() % step.words);
+      expected.push_back(model.try_emplace({value, step.words - codes.back()}, model.size()).first->second);
+    }
+    const ArrayPtr words = must(arrow::DictionaryArray::FromArrays(arrow::dictionary(arrow::uint32(), arrow::utf8()),
+                                                                   make_array(arrow::uint32(), codes), texts(entries)));
+    const arrow::ArrayVector columns = {integers(values), words};
+    CHECK((must(keys.insert(columns)).numbers == expected));
+    CHECK((must(keys.find(columns)) == expected));
+  }
+}
+
 }  // namespace
 }  // namespace corvane

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "data/keys/key_runs.h"
 #include "data/keys/row_keys.h"
 
 namespace corvane {
@@ -43,6 +44,17 @@ void add_digit(Selection& codes, const ComparableColumn& column, Digit digit, co
 }  // namespace
 
 std::optional<KeyCodes> KeyCodes::of(std::span<const ComparableColumn> columns) {
+  if (std::optional<KeyCodes> result = of_values(columns)) return result;
+  std::optional<KeyRuns> runs = find_runs(columns);
+  if (!runs) return {};
+  KeyCodes result;
+  result.possible_ = runs->first_rows.size();
+  result.combined_ = runs->run_of_row(columns[0].size());
+  result.first_rows_ = std::move(runs->first_rows);
+  return result;
+}
+
+std::optional<KeyCodes> KeyCodes::of_values(std::span<const ComparableColumn> columns) {
   const size_t rows = columns[0].size(), most = rows / 2;
   if (rows < kFewestRows) return {};
   KeyCodes result;

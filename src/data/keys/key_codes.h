@@ -1,4 +1,5 @@
-// Short cuts for keys that are codes already: dictionary-encoded text, and integers that lie close together.
+// Short cuts for keys that are codes already: dictionary-encoded text, and integers that lie close together. Runs of
+// equal keys, as sorted rows have, get codes too.
 #pragma once
 
 #include "data/keys/comparable_column.h"
@@ -18,6 +19,7 @@ class KeyCodes {
 
  private:
   KeyCodes() = default;
+  static std::optional<KeyCodes> of_values(std::span<const ComparableColumn> columns);
   const uint32_t* codes() const { return combined_.empty() ? dictionary_codes_ : combined_.data(); }
 
   size_t possible_ = 1;

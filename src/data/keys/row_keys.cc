@@ -9,6 +9,7 @@
 #include "data/bitmap.h"
 #include "data/keys/key_cells.h"
 #include "data/keys/key_codes.h"
+#include "data/keys/key_grid.h"
 #include "data/keys/key_table.h"
 
 namespace corvane {
@@ -32,6 +33,8 @@ constexpr size_t kBlockRows = 512;
 constexpr size_t kParallelRows = 1 << 14;
 // The table of so many keys has left the caches.
 constexpr size_t kManyKeys = 1 << 18;
+// With fewer keys, `KeyCodes` leave almost nothing to look up.
+constexpr size_t kFewestGridKeys = 1024;
 
 bool is_own_word(const std::vector<TypePtr>& types) {
   return types.size() == 1 && (arrow::is_primitive(types[0]->id()) || types[0]->id() == arrow::Type::NA);
@@ -71,7 +74,8 @@ class RowKeys::State {
 
   size_t size() const { return table_.size(); }
   uint64_t byte_size() const {
-    return table_.byte_size() + entry_numbers_.byte_size() + cells_.size() * sizeof(KeyCell) + text_bytes_;
+    return table_.byte_size() + entry_numbers_.byte_size() + grid_.byte_size() + cells_.size() * sizeof(KeyCell) +
+           text_bytes_;
   }
 
   void charge_to(QueryMemoryBudget& budget) { reservation_.emplace(budget); }
@@ -85,12 +89,18 @@ class RowKeys::State {
     KeyBatch::Unknown unknown{.columns = TRY(key_columns(arrays))};
     KeyBatch batch{.numbers = Selection(unknown.columns[0].size())};
     std::optional<RowSpan> chosen;
-    if (!own_word_) unknown.codes = KeyCodes::of(unknown.columns);
+    const std::optional<Selection> places = TRY(grid_.places(unknown.columns));
+    if (!own_word_ && !places) unknown.codes = KeyCodes::of(unknown.columns);
     if (unknown.codes) chosen = unknown.codes->first_rows();
     if (size() == 0 || (note_unknown && mostly_new_)) {
       std::ranges::fill(batch.numbers, kNoKey);
     } else if (own_word_) {
       find_words(unknown.columns[0], batch.numbers);
+    } else if (places) {
+      grid_.recall(*places, batch.numbers);
+      const Selection open = rows_without_number(batch.numbers, {});
+      find_hashes(unknown.columns, open, batch.numbers);
+      grid_.remember(*places, open, batch.numbers);
     } else if (!chosen && entry_numbers_.is_for(unknown.columns)) {
       const Selection open = entry_numbers_.recall(unknown.columns[0], batch.numbers);
       find_hashes(unknown.columns, open, batch.numbers);
@@ -135,7 +145,11 @@ class RowKeys::State {
     if (admission.batches.size() > 1) {
       entry_numbers_.consider(admission.batches[0]->unknown->columns, admission.batches.back()->unknown->columns, rows);
     }
-    return admission.for_each([&](KeyBatch& batch) { complete(batch); });
+    // Joins seek keys that are not there, for which a grid has no answer.
+    if (width() > 1 && equality_ == KeyEquality::Grouping && size() >= kFewestGridKeys) {
+      for (const KeyBatch* batch : admission.batches) TRY(grid_.extend(batch->unknown->columns));
+    }
+    return admission.for_each([&](KeyBatch& batch) { return complete(batch); });
   }
 
  private:
@@ -144,10 +158,17 @@ class RowKeys::State {
     std::vector<KeyBatch*> batches;
     size_t rows = 0;
 
-    Status for_each(FunctionRef<void(KeyBatch&)> visit) const {
-      return parallel_ranges(batches.size(), rows < kParallelRows ? batches.size() : 1, [&](size_t begin, size_t end) {
-        for (size_t i = begin; i < end; ++i) visit(*batches[i]);
-        return Status();
+    Status for_each(auto visit) const {
+      const size_t grain = rows < kParallelRows ? batches.size() : 1;
+      return parallel_ranges(batches.size(), grain, [&](size_t begin, size_t end) -> Status {
+        for (size_t i = begin; i < end; ++i) {
+          if constexpr (std::is_void_v<decltype(visit(*batches[i]))>) {
+            visit(*batches[i]);
+          } else {
+            TRY(visit(*batches[i]));
+          }
+        }
+        return {};
       });
     }
   };
@@ -309,12 +330,15 @@ class RowKeys::State {
     return {};
   }
 
-  void complete(KeyBatch& batch) const {
+  Status complete(KeyBatch& batch) const {
     const KeyBatch::Unknown& unknown = *batch.unknown;
     if (entry_numbers_.is_for(unknown.columns))
       entry_numbers_.remember(unknown.columns[0], unknown.rows, batch.numbers);
+    const std::optional<Selection> places = TRY(grid_.places(unknown.columns));
+    if (places) grid_.remember(*places, unknown.rows, batch.numbers);
     if (unknown.codes) unknown.codes->spread(batch.numbers);
     batch.unknown = nullptr;
+    return {};
   }
 
   const std::vector<TypePtr> types_;
@@ -324,6 +348,7 @@ class RowKeys::State {
   uint32_t null_number_ = kNoKey;  // of a key that is its own word
   bool mostly_new_ = false;        // as the last rows were: then looking for the next is in vain
   EntryNumbers entry_numbers_;
+  KeyGrid grid_;
   uint64_t seed_;
   RawVector<KeyCell> cells_;  // the keys that are hashed, by number
   std::vector<RawVector<char>> texts_;

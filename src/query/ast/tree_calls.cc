@@ -38,6 +38,20 @@ bool survives_as_text(const SqlExpr& argument) {
   return literal && literal->value.kind() == ValueKind::Int64;
 }
 
+bool is_this_number(const SqlExpr& tree, double number) {
+  if (!is_number(tree)) return false;
+  const Value& value = tree.get_if<expr::Literal>()->value;
+  return value.is_float() ? value.as_float64() == number
+                          : value.is_signed() && value.as_int64() == static_cast<int64_t>(number);
+}
+
+// The only argument of a call of `function`.
+const SqlExpr* only_argument(const SqlExpr& expression, AggregateFunction function) {
+  const auto* call = expression.get_if<expr::Function>();
+  return call && call->args.size() == 1 && equals_ignoring_case(call->name, name_of(function)) ? &call->args[0]
+                                                                                               : nullptr;
+}
+
 }  // namespace
 
 std::optional<AggregateFunction> aggregate_function_named(std::string_view name) {
@@ -85,6 +99,33 @@ std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression) {
     return {};
   }
   return aggregate;
+}
+
+bool is_number(const SqlExpr& tree) {
+  const auto* literal = tree.get_if<expr::Literal>();
+  return literal && literal->value.is_number();
+}
+
+const SqlExpr* counted_condition(const SqlExpr& expression, AggregateFunction function) {
+  const SqlExpr* argument = only_argument(expression, function);
+  const auto* choice = argument ? argument->get_if<expr::Case>() : nullptr;
+  if (!choice || choice->when_then.size() != 1) return nullptr;
+  const auto& [when, then] = choice->when_then[0];
+  const bool is_flag = function == AggregateFunction::Count
+                           ? !choice->else_expr
+                           : is_this_number(then, 1) && choice->else_expr && is_this_number(**choice->else_expr, 0);
+  return is_flag ? &when : nullptr;
+}
+
+bool is_average_ratio(const SqlExpr& expression) {
+  const SqlExpr* argument = only_argument(expression, AggregateFunction::Avg);
+  const auto* ratio = argument ? argument->get_if<expr::BinaryOp>() : nullptr;
+  if (!ratio || ratio->op != BinaryOperator::Div || !ratio->left->is<expr::Column>()) return false;
+  const SqlExpr& divisor = without_parentheses(*ratio->right);
+  const auto* sum = divisor.get_if<expr::BinaryOp>();
+  return divisor.is<expr::Column>() || (sum && sum->op == BinaryOperator::Add &&
+                                        ((sum->left->is<expr::Column>() && is_number(*sum->right)) ||
+                                         (is_number(*sum->left) && sum->right->is<expr::Column>())));
 }
 
 std::optional<SqlExpr> aggregate_call_named(std::string_view name) {

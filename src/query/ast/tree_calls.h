@@ -21,6 +21,14 @@ SqlExpr aggregate_call(const item::Aggregate& aggregate);
 // The way back, for a call whose argument can stand as text.
 std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression);
 
+bool is_number(const SqlExpr& tree);  // a literal
+
+// The condition of `SUM(CASE WHEN condition THEN 1 ELSE 0 END)`; of COUNT, that of the same without ELSE.
+const SqlExpr* counted_condition(const SqlExpr& expression, AggregateFunction function = AggregateFunction::Sum);
+
+// `AVG(a / b)` or `AVG(a / (b + 1))`, each of columns.
+bool is_average_ratio(const SqlExpr& expression);
+
 // An ORDER BY key without `expr` may be the name of an aggregate over a column or `*`. This is then its call.
 std::optional<SqlExpr> aggregate_call_named(std::string_view name);
 

@@ -30,19 +30,6 @@ bool has_aggregate(const SqlExpr& tree) {
   return found;
 }
 
-bool is_number(const SqlExpr& tree) {
-  const auto* literal = tree.get_if<expr::Literal>();
-  return literal && literal->value.is_number();
-}
-
-bool is_number(const SqlExpr& tree, double number) {
-  const auto* literal = tree.get_if<expr::Literal>();
-  if (!literal || !literal->value.is_number()) return false;
-  const Value& value = literal->value;
-  return value.is_float() ? value.as_float64() == number
-                          : value.is_signed() && value.as_int64() == static_cast<int64_t>(number);
-}
-
 bool is_text(const SqlExpr& tree) {
   const auto* literal = tree.get_if<expr::Literal>();
   return literal && literal->value.kind() == ValueKind::String;
@@ -178,17 +165,14 @@ const std::string* plain_column(const SelectColumn& item) {
   return column ? &column->name : renamed ? &renamed->column : nullptr;
 }
 
-// The condition of `SUM(CASE WHEN condition THEN 1 ELSE 0 END)`, or of the same COUNT without ELSE.
-const SqlExpr* counted_condition(const SelectColumn& item, std::string_view function = "SUM") {
+const SqlExpr* computed_item(const SelectColumn& item) {
   const auto* computed = item.get_if<item::Expression>();
-  const auto* call = computed ? computed->expr.get_if<expr::Function>() : nullptr;
-  if (!call || !equals_ignoring_case(call->name, function) || call->args.size() != 1) return nullptr;
-  const auto* choice = call->args[0].get_if<expr::Case>();
-  if (!choice || choice->when_then.size() != 1) return nullptr;
-  const auto& [when, then] = choice->when_then[0];
-  const bool is_flag = function == "SUM" ? is_number(then, 1) && choice->else_expr && is_number(**choice->else_expr, 0)
-                                         : !choice->else_expr;
-  return is_flag ? &when : nullptr;
+  return computed ? &computed->expr : nullptr;
+}
+
+const SqlExpr* counted_condition(const SelectColumn& item, AggregateFunction function = AggregateFunction::Sum) {
+  const SqlExpr* computed = computed_item(item);
+  return computed ? counted_condition(*computed, function) : nullptr;
 }
 
 // Whether each item is the key, or one that `is_other` takes; of these at least one is there.
@@ -484,12 +468,8 @@ bool groups_by_part_of_text(const Query& query) {
 bool groups_ratios(const Query& query) {
   const std::string* key = groups_all_rows(query) && !query.select.having ? query.plain_key() : nullptr;
   return key && has_key_and(query, *key, [](const SelectColumn& item) {
-           const auto* computed = item.get_if<item::Expression>();
-           const auto* call = computed ? computed->expr.get_if<expr::Function>() : nullptr;
-           const auto* ratio = call && equals_ignoring_case(call->name, "AVG") && call->args.size() == 1
-                                   ? call->args[0].get_if<expr::BinaryOp>()
-                                   : nullptr;
-           return ratio && ratio->op == Div && ratio->left->is<expr::Column>();
+           const SqlExpr* computed = computed_item(item);
+           return computed && is_average_ratio(*computed);
          });
 }
 
@@ -524,7 +504,7 @@ bool groups_texts(const Query& query) {
                                                                         query.is_text_column(*aggregate->column)
                                                                   : aggregate->func == AggregateFunction::Max);
                }
-               const SqlExpr* condition = item.get_if<item::Expression>() ? counted_condition(item) : nullptr;
+               const SqlExpr* condition = counted_condition(item);
                if (!condition || !item.get_if<item::Expression>()->alias) return false;
                const auto* in = condition->get_if<expr::In>();
                const auto* equality = condition->get_if<expr::BinaryOp>();
@@ -570,7 +550,7 @@ bool groups_plain_totals(const Query& query) {
 bool groups_one_condition(const Query& query) {
   const std::string* key = groups_all_rows(query) && !query.select.having ? query.plain_key() : nullptr;
   return key && query.orders_by_columns() && has_key_and(query, *key, [](const SelectColumn& item) {
-           const SqlExpr* condition = counted_condition(item, "COUNT");
+           const SqlExpr* condition = counted_condition(item, AggregateFunction::Count);
            return condition && ranged_column(*condition);
          });
 }

@@ -1,9 +1,11 @@
 """Groups by the thousand and by the hundred thousand, beside Polars, in order of first appearance."""
 
+import random
+
 import numpy as np
 import polars as pl
 import pytest
-from support import arrow, open_database, run_python
+from support import TABLE_STATES, arrow, open_database, rows, run_python
 
 ROWS = 600_000
 
@@ -50,10 +52,31 @@ def test_groups(db, frame, keys, threads, monkeypatch):
         pl.col("v").sum().alias("v"),
         pl.col("name").min().alias("least"),
         pl.col("v").drop_nulls().n_unique().alias("d"),
+        pl.col("v").quantile(0.5, "nearest").alias("p"),
         pl.col("code").first().alias("first"),
     )
     calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, SUM(v) AS v, MIN(name) AS least, COUNT(DISTINCT v) AS d"
+    calls += ", PERCENTILE_APPROX(v, 0.5) AS p"
     answer = arrow(db, f"SELECT {', '.join(keys)}, {calls}, code AS first FROM t GROUP BY {', '.join(keys)}")
+    assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
+
+
+@pytest.mark.parametrize("keys", [["many"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
+def test_neighbours_with_equal_keys(frame, keys, tmp_path):
+    """As rows of one visit lie behind each other in a log."""
+    clustered = frame[np.repeat(np.arange(ROWS // 6), 6)].with_columns(frame["v"], frame["x"])
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(clustered.to_dict(as_series=False))
+    expected = clustered.group_by(keys, maintain_order=True).agg(
+        pl.len().alias("n"),
+        pl.col("x").count().alias("c"),
+        pl.when(pl.col("x").count() > 0).then(pl.col("x").sum()).alias("s"),
+        pl.col("v").max().alias("most"),
+        pl.col("x").drop_nulls().n_unique().alias("d"),
+    )
+    calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, MAX(v) AS most, COUNT(DISTINCT x) AS d"
+    answer = arrow(database, f"SELECT {', '.join(keys)}, {calls} FROM t GROUP BY {', '.join(keys)}")
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
@@ -69,6 +92,74 @@ def test_more_groups_than_fit_into_the_budget(db, keys, monkeypatch):
     with pytest.raises(RuntimeError, match="query memory budget exceeded"):
         db.execute(f"SELECT {keys}, COUNT(*), SUM(x) FROM t GROUP BY {keys}")
     assert db.execute("SELECT COUNT(*) AS n FROM t")["columns_dict"]["n"] == [ROWS]
+
+
+CONDITIONS = ["v < 300", "x BETWEEN 20 AND 200.5", "code = 'c7'", "code LIKE 'c1%'", "name <> ''", "v IS NOT NULL"]
+KEYS = [
+    "few",
+    "v",
+    "x",
+    "code",
+    "name",
+    "few + 1",
+    "MOD(v, 7)",
+    "SUBSTR(code, 2)",
+    "CASE WHEN v < 9 THEN 'low' ELSE code END",
+]
+CALLS = [
+    *(
+        "COUNT(*)",
+        "COUNT(x)",
+        "SUM(v + 3)",
+        "AVG(x)",
+        "MIN(name)",
+        "MAX(x)",
+        "COUNT(DISTINCT code)",
+        "COUNT(DISTINCT v)",
+    ),
+    *("SUM(CASE WHEN code = 'c3' THEN 1 ELSE 0 END)", "PERCENTILE_APPROX(v, 0.9)", "SUM(x / 4)"),
+]
+
+
+def random_query(draw):
+    condition = draw.choice(["", f" WHERE {draw.choice([' AND ', ' OR ']).join(draw.sample(CONDITIONS, 2))}"])
+    keys = ", ".join(draw.sample(KEYS, draw.randint(1, 3)))
+    calls = ", ".join(draw.sample(CALLS, 3))
+    return draw.choice(
+        [
+            f"SELECT {calls} FROM t{condition}",
+            f"SELECT {keys}, {calls} FROM t{condition} GROUP BY {keys}{draw.choice(['', ' LIMIT 9'])}",
+            f"SELECT {keys}, {calls} FROM t{condition} GROUP BY {keys}{draw.choice(['', ' LIMIT 9'])}",
+            f"SELECT DISTINCT {keys} FROM t{condition}",
+            f"SELECT _id, name FROM t{condition} ORDER BY {keys} DESC LIMIT 20",
+        ]
+    )
+
+
+def test_no_answer_depends_on_the_state_of_the_table_or_the_number_of_threads(tmp_path, monkeypatch):
+    draw, answers = random.Random(4), {}
+    columns = {
+        "few": [draw.randrange(5) for _ in range(50_000)],
+        "v": [draw.choice([None, draw.randrange(1000)]) for _ in range(50_000)],
+        "x": [draw.choice([None, draw.randrange(9000) / 8]) for _ in range(50_000)],
+        "code": [f"c{draw.randrange(50)}" for _ in range(50_000)],
+        "name": [draw.choice(["", f"name {draw.randrange(30_000)}"]) for _ in range(50_000)],
+    }
+    queries = [random_query(draw) for _ in range(40)]
+    for state in TABLE_STATES:
+        db = state.open(tmp_path / state.name)
+        db.create_table("t")
+        db.store_columnar(columns)
+        db.execute("UPDATE t SET v = 5, x = NULL, code = 'new' WHERE v = 77; DELETE FROM t WHERE v = 78 OR _id = 3")
+        state.settle(tmp_path / state.name, more_rows=False)
+        for threads in ["1", "4", None]:
+            monkeypatch.delenv("CORV_PARALLEL_SCAN", raising=False)
+            if threads:
+                monkeypatch.setenv("CORV_PARALLEL_SCAN", threads)
+            for sql in queries:
+                answer = repr(rows(db, sql))
+                assert answers.setdefault(sql, answer) == answer, f"{state.name}, {threads} threads: {sql}"
+        db.close()
 
 
 def test_the_number_of_workers_is_a_setting(tmp_path):

@@ -119,6 +119,39 @@ def test_a_chain_of_joins_in_any_order():
     ]
 
 
+@pytest.mark.parametrize(
+    "query",
+    [
+        "SELECT COUNT(*), COUNT(f.v), SUM(f.v), AVG(f.v), MIN(f.v), MAX(f.s), SUM(f.x), AVG(f.x) FROM f JOIN d ON f.k = d.k",
+        "SELECT d.name, COUNT(*), SUM(f.v), AVG(f.v), SUM(f.x) FROM f JOIN d ON f.k = d.k GROUP BY d.name",
+        "SELECT f.k, d.name, AVG(f.x), COUNT(f.x) FROM f, d WHERE f.k = d.k AND f.k > 3 AND d.name <> 'b' GROUP BY f.k, d.name",
+        "SELECT COUNT(*), SUM(f.v), AVG(f.v) FROM f JOIN d ON f.k = d.k WHERE d.name = 'x'",
+        "SELECT SUM(f.huge), AVG(f.huge) FROM f JOIN d ON f.k = d.k",  # for each key far outside of 64 bits
+        "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
+    ],
+)
+def test_groups_are_formed_before_they_are_joined(query):
+    db = open_memory_database()
+    rows_of_f = range(150_000)
+    db.create_table("f")
+    db.store_columnar(
+        {
+            "k": [row % 50 for row in rows_of_f],
+            "v": [None if row % 7 == 0 else row for row in rows_of_f],
+            "huge": [(-1) ** (row % 50) * 2**62 for row in rows_of_f],
+            "x": [row % 13 / 4 for row in rows_of_f],
+            "s": [f"text {row % 11}" for row in rows_of_f],
+        }
+    )
+    db.execute("CREATE TABLE d (k INT, name TEXT)")
+    db.execute("INSERT INTO d VALUES (NULL, 'a')")
+    for key in range(88):
+        db.store({"k": key % 44 + 1, "name": "abc"[key % 3]})
+    with without_rewrites():
+        expected = Counter(rows(db, query))
+    assert Counter(rows(db, query)) == expected
+
+
 def test_a_small_budget(tmp_path, monkeypatch):
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
     db = open_memory_database()

@@ -26,6 +26,7 @@ Result<ArrayPtr> number_column(size_t begin, size_t end, auto result_of) {
                     valid ? std::move(*valid).into_buffer() : nullptr);
 }
 
+// `Input` is the type of the argument; void where its values don't matter, and `Fold` for the states of a partial call.
 template <class Fold, class Input>
 class FoldAccumulator final : public StateAccumulator<Fold> {
  public:
@@ -33,7 +34,7 @@ class FoldAccumulator final : public StateAccumulator<Fold> {
 
   Status update(const AccumulatorInput& input) override {
     Fold* const states = this->states_.data();
-    if constexpr (std::derived_from<Fold, IntegerSum>) {
+    if constexpr (std::derived_from<Fold, IntegerSum> && std::same_as<Input, int64_t>) {
       if (!input.groups && input.columns[0]->null_count() == 0) {
         states[0].add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
         return {};
@@ -41,10 +42,10 @@ class FoldAccumulator final : public StateAccumulator<Fold> {
     }
     const auto value_at = reader(input);
     if (input.groups) {
-      for_each_value(input, [=](size_t group, size_t row) { states[group].add(value_at(row)); });
+      for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
     } else {
       Fold in_registers = states[0];
-      for_each_value(input, [&](size_t, size_t row) { in_registers.add(value_at(row)); });
+      for_each_value(input, [&](size_t, size_t row) { take_in(in_registers, value_at(row)); });
       states[0] = in_registers;
     }
     return {};
@@ -56,10 +57,21 @@ class FoldAccumulator final : public StateAccumulator<Fold> {
   }
 
   Result<ArrayPtr> finish(size_t begin, size_t end) override {
+    if (type_->id() == arrow::Type::FIXED_SIZE_BINARY) {
+      return make_array(type_, Vector<Fold>(this->states_.begin() + begin, this->states_.begin() + end));
+    }
     return restored(TRY(number_column(begin, end, [&](size_t group) { return this->states_[group].result(); })), type_);
   }
 
  private:
+  static void take_in(Fold& state, auto value) {
+    if constexpr (std::same_as<Input, Fold>) {
+      state.merge(value);
+    } else {
+      state.add(value);
+    }
+  }
+
   static auto reader(const AccumulatorInput& input) {
     if constexpr (std::is_void_v<Input>) {
       return std::identity();
@@ -123,6 +135,23 @@ std::unique_ptr<Accumulator> make_fold(const AggregateCall& call, QueryMemoryBud
   return std::make_unique<FoldAccumulator<IntegerFold, int64_t>>(call.type, budget);
 }
 
+// The type of the states of `Fold` in a column.
+template <class Fold>
+TypePtr state_type() {
+  return arrow::fixed_size_binary(sizeof(Fold));
+}
+
+std::unique_ptr<Accumulator> make_merging(const AggregateCall& call, QueryMemoryBudget& budget) {
+  const auto make = [&]<class Fold>(const Fold&) -> std::unique_ptr<Accumulator> {
+    return std::make_unique<FoldAccumulator<Fold, Fold>>(call.type, budget);
+  };
+  static_assert(sizeof(IntegerSum) != sizeof(FloatSum));
+  const bool of_floats = call.arguments[0].type()->byte_width() == sizeof(FloatSum);
+  if (call.kind == AggregateKind::Count) return make(Counter());
+  if (call.kind == AggregateKind::Sum) return of_floats ? make(FloatSum()) : make(IntegerSum());
+  return of_floats ? make(Average<FloatSum>()) : make(Average<IntegerSum>());
+}
+
 template <bool kMaximum>
 std::unique_ptr<Accumulator> make_extreme(const AggregateCall& call, QueryMemoryBudget& budget) {
   if (!arrow::is_primitive(call.type->id())) return make_text_extreme(kMaximum, call.type, budget);
@@ -155,7 +184,31 @@ Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const 
   return columns;
 }
 
+std::optional<AggregateCall> partial_call(AggregateCall call) {
+  switch (call.kind) {
+    case AggregateKind::Count:
+      call.type = state_type<Counter>();
+      return call;
+    case AggregateKind::Sum:
+    case AggregateKind::Avg:
+      call.type =
+          call.arguments[0].type()->id() == arrow::Type::DOUBLE ? state_type<FloatSum>() : state_type<IntegerSum>();
+      return call;
+    case AggregateKind::Min:
+    case AggregateKind::Max:
+      return call;
+    default:
+      return std::nullopt;
+  }
+}
+
+AggregateCall merging_call(const AggregateCall& call, Expression partial_results) {
+  return {call.kind, {std::move(partial_results)}, call.type};
+}
+
 std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget) {
+  const bool takes_states = !call.arguments.empty() && call.arguments[0].type()->id() == arrow::Type::FIXED_SIZE_BINARY;
+  if (takes_states) return make_merging(call, budget);
   switch (call.kind) {
     case AggregateKind::Count:
     case AggregateKind::CountDistinct:

@@ -38,4 +38,9 @@ Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const 
 // For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none.
 std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget);
 
+// COUNT, SUM, AVG, MIN and MAX can be taken over parts of a group first. The results of `partial_call` over the parts
+// are the argument of `merging_call`, which gives what `call` gives over all their rows, however often each part comes.
+std::optional<AggregateCall> partial_call(AggregateCall call);
+AggregateCall merging_call(const AggregateCall& call, Expression partial_results);
+
 }  // namespace corvane

@@ -4,6 +4,7 @@
 
 #include "base/parallel.h"
 #include "data/bitmap.h"
+#include "data/keys/key_runs.h"
 #include "storage/on_demand/format/column_totals.h"
 
 namespace corvane {
@@ -34,8 +35,7 @@ GroupingInput slice(GroupingInput input, size_t first, size_t count) {
   return input;
 }
 
-Result<GroupingInput> take(GroupingInput input, const Bitmap& chosen) {
-  const Selection rows = chosen.rows();
+Result<GroupingInput> take(GroupingInput input, RowSpan rows) {
   if (rows.size() == input.rows) return input;
   input.rows = rows.size();
   for (ArrayPtr& column : input.heads) column = TRY(corvane::take(column, rows));
@@ -43,6 +43,22 @@ Result<GroupingInput> take(GroupingInput input, const Bitmap& chosen) {
     for (ArrayPtr& column : columns) column = TRY(corvane::take(column, rows));
   }
   return input;
+}
+
+// Whether a state is a few numbers, so that one for some rows takes no more than these rows.
+bool has_small_state(const AggregateCall* call) {
+  switch (call->kind) {
+    case AggregateKind::Count:
+    case AggregateKind::CountDistinct:
+    case AggregateKind::Sum:
+    case AggregateKind::Avg:
+      return true;
+    case AggregateKind::Min:
+    case AggregateKind::Max:
+      return arrow::is_primitive(call->type->id());
+    default:
+      return false;
+  }
 }
 
 // A loop that stays in the calling thread when it has few rows in all.
@@ -110,17 +126,37 @@ Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
   return keys_->look_up({input.heads.begin(), input.heads.begin() + key_types_.size()});
 }
 
+// Equal neighbours as one row, and `partial` with their states. Where states hold much, or rows differ, all stays.
+Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& partial) const {
+  if (key_types_.empty() || !std::ranges::all_of(calls_, has_small_state)) return input;
+  std::vector<ComparableColumn> keys;
+  for (size_t i = 0; i < key_types_.size(); ++i) keys.emplace_back(TRY(comparable(input.heads[i])));
+  const std::optional<KeyRuns> runs = find_runs(keys);
+  if (!runs) return input;
+  const Selection run_of_row = calls_.empty() ? Selection() : runs->run_of_row(input.rows);
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    partial.push_back(make_accumulator(*calls_[call], budget_));
+    TRY(partial[call]->resize(runs->first_rows.size()));
+    TRY(partial[call]->update({input.arguments[call], 0, input.rows, run_of_row.data()}));
+  }
+  input.arguments.clear();
+  return take(std::move(input), runs->first_rows);
+}
+
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   if (is_full()) {
     const Selection numbers = TRY(keys_->find({input.heads.begin(), input.heads.begin() + key_types_.size()}));
-    input =
-        TRY(take(std::move(input), Bitmap::from(numbers.size(), [&](size_t row) { return numbers[row] != kNoKey; })));
+    const Bitmap known = Bitmap::from(numbers.size(), [&](size_t row) { return numbers[row] != kNoKey; });
+    input = TRY(take(std::move(input), known.rows()));
     if (input.rows == 0) return {};
   }
-  if (!morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows)) {
+  const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows);
+  Accumulators partial;
+  if (calls_.empty() || (partitioned_ && holds_rows)) input = TRY(gather_runs(std::move(input), partial));
+  if (holds_rows) {
     if (partitioned_) {
       morsel.rows_ += input.rows;
-      morsel.parts_.push_back(TRY(partitioned_->cut(std::move(input))));
+      morsel.parts_.push_back(TRY(partitioned_->cut(std::move(input), std::move(partial))));
       return {};
     }
     KeyBatch keys = TRY(look_up(input));
@@ -174,13 +210,14 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   TRY(admit(all));
   size_t rows = 0;
   for (const Contribution& next : all) rows += next.partial ? next.partial->rows_ : next.input.rows;
+  rows_ += rows;
   for (auto begin = all.begin(), end = begin; begin != all.end(); begin = end) {
     end = std::find_if(begin, all.end(), [&](const Contribution& next) { return !next.partial != !begin->partial; });
     const std::span<Contribution> alike(begin, end);
     if (begin->partial) {
       TRY(merge(alike));
     } else {
-      TRY(size() >= kManyGroups && total_rows(alike) >= kParallelRows ? update_in_lanes(alike) : update(alike));
+      TRY(pays_for_lanes(total_rows(alike)) ? update_in_lanes(alike) : update(alike));
     }
   }
   const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
@@ -242,6 +279,11 @@ Status Grouping::update(std::span<Contribution> rows) {
     }
   }
   return {};
+}
+
+// Lanes have a state each for every group, which so many rows must be worth.
+bool Grouping::pays_for_lanes(size_t rows) const {
+  return size() >= kManyGroups && rows >= kParallelRows && (!lanes_.empty() || rows_ >= kLanes * size());
 }
 
 // Each lane takes in some consecutive batches, and adds to what it had from earlier waves.

@@ -53,9 +53,11 @@ class Grouping {
   struct Contribution;
 
   bool is_full() const { return keys_ && size() >= most_groups_; }
+  Result<GroupingInput> gather_runs(GroupingInput input, Accumulators& partial) const;
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);
+  bool pays_for_lanes(size_t rows) const;
   Status update_in_lanes(std::span<Contribution> rows);
   Status merge_lanes();
   Status merge(std::span<Contribution> partials);

@@ -17,6 +17,7 @@ class ListExpander {
   ListExpander(const SelectStatement& select, const BoundFrom& from)
       : from_(from),
         alone_(select.columns.size() == 1),
+        has_groups_(!select.group_by.empty()),
         has_stars_(std::ranges::any_of(select.columns, is_star)),
         has_windows_(std::ranges::any_of(select.columns, &SelectColumn::is<item::WindowFunction>)) {
     items_.reserve(select.columns.size() + (has_stars_ ? from.scope.columns().size() : 0));
@@ -67,7 +68,8 @@ class ListExpander {
   }
 
   Status operator()(const item::Expression& item) {
-    items_.push_back({{item.alias.value_or(has_windows_ ? "expression" : "expr")}, borrowed(item.expr)});
+    std::string name = name_of_expression(item.expr);
+    items_.push_back({{item.alias ? *item.alias : std::move(name)}, borrowed(item.expr)});
     return {};
   }
 
@@ -84,6 +86,13 @@ class ListExpander {
   };
 
   const std::vector<ScopeColumn>& columns() const { return from_.scope.columns(); }
+
+  // The conditional counts of a list are numbered, those with an alias too.
+  std::string name_of_expression(const SqlExpr& tree) {
+    if (has_windows_) return "expression";
+    if (counted_condition(tree)) return concat("expr", ++conditional_counts_);
+    return has_groups_ && is_average_ratio(tree) ? "AVG" : "expr";
+  }
 
   void add(std::string name, const ScopeColumn& column) {
     items_.push_back({{std::move(name), column.type, column.index, column.nullable}});
@@ -155,7 +164,8 @@ class ListExpander {
   }
 
   const BoundFrom& from_;
-  const bool alone_, has_stars_, has_windows_;
+  const bool alone_, has_groups_, has_stars_, has_windows_;
+  int conditional_counts_ = 0;
   std::vector<SelectItem> items_;
   std::unordered_map<std::string, Shown> shown_;  // kept only beside stars
 };

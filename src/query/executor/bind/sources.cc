@@ -30,7 +30,7 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   NamedSource source = TRY(resolve_source(name, binding.execution));
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
-  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot));
+  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table));
   table.table = std::move(source.table);
   table.snapshot = std::move(source.snapshot);
   table.columns[0].nullable = false;  // `_id`

@@ -122,7 +122,8 @@ Result<ArrayPtr> substring_kernel(const Arguments& arguments) {
     const int32_t size = end[row + 1] - end[row];
     if (size > 0) std::copy_n(bytes.data() + (offsets[row] - offsets[0]) + skipped, size, out + end[row]);
   }
-  return std::make_shared<arrow::StringArray>(arguments.rows, ends, kept, arguments.common_validity());
+  const Arguments text{arguments.operands.first(1), arguments.rows, {}};  // a length of NULL is none
+  return std::make_shared<arrow::StringArray>(arguments.rows, ends, kept, text.common_validity());
 }
 
 template <Result<ArrayPtr> (*kKernel)(const Arguments&)>

@@ -5,6 +5,7 @@
 
 #include "query/executor/plan/inner_join.h"
 #include "query/planner/rewrites.h"
+#include "query/planner/table_statistics.h"
 #include "storage/on_demand/mmap_scan/estimate.h"
 
 namespace corvane {
@@ -40,22 +41,32 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
 
 class ScannedTable final : public Relation {
  public:
-  explicit ScannedTable(SnapshotPtr table) : Relation(table->arrow_schema()->num_fields()), table_(std::move(table)) {}
+  ScannedTable(SnapshotPtr snapshot, TablePtr table)
+      : Relation(snapshot->arrow_schema()->num_fields()), snapshot_(std::move(snapshot)), table_(std::move(table)) {}
 
-  TypePtr type(int column) const override { return logical_type(table_->arrow_schema()->field(column)->type()); }
+  TypePtr type(int column) const override { return logical_type(field(column).type()); }
 
   Result<SourcePtr> open(RowRequest request) const override {
     return open_scan(width(), std::move(request),
-                     [&](ScanRequest scanned) { return scan(table_, std::move(scanned)); });
+                     [&](ScanRequest scanned) { return scan(snapshot_, std::move(scanned)); });
   }
 
   double estimate_rows(const Expressions& conditions) const override {
-    return corvane::estimate_rows(*table_, scan_predicate(conditions));
+    return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
   }
-  double distinct_values(int column) const override { return corvane::distinct_values(*table_, column); }
+  double distinct_values(int column) const override {
+    const double most = corvane::distinct_values(*snapshot_, column);
+    const auto statistics = table_ && most > 1 ? load_table_stats(*table_) : nullptr;
+    if (!statistics) return most;
+    const auto found = statistics->columns.find(field(column).name());
+    return found == statistics->columns.end() ? most : std::clamp<double>(found->second.ndv, 1, most);
+  }
 
  private:
-  SnapshotPtr table_;
+  const arrow::Field& field(int column) const { return *snapshot_->arrow_schema()->field(column); }
+
+  SnapshotPtr snapshot_;
+  TablePtr table_;
 };
 
 class Scanned final : public Relation {
@@ -293,7 +304,9 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int)> pass
   return taken;
 }
 
-RelationPtr scanned(SnapshotPtr table) { return std::make_shared<ScannedTable>(std::move(table)); }
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table) {
+  return std::make_shared<ScannedTable>(std::move(snapshot), std::move(table));
+}
 RelationPtr scanned(SchemaPtr schema, Scanner scanner) {
   return std::make_shared<Scanned>(std::move(schema), std::move(scanner));
 }

@@ -11,6 +11,7 @@
 
 #include "query/executor/expressions/expression.h"
 #include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/table/table_backend.h"
 
 namespace corvane {
 
@@ -94,7 +95,8 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int column
 // For a step that passes on all the columns of `input`.
 Expressions take_conditions(Expressions& conditions, const Relation& input);
 
-RelationPtr scanned(SnapshotPtr table);
+// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates.
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr);
 // Whatever else can be scanned as a table is.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
 RelationPtr scanned(SchemaPtr schema, Scanner scanner);
