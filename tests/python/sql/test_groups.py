@@ -61,6 +61,33 @@ def test_groups(db, frame, keys, threads, monkeypatch):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+@pytest.mark.parametrize("key", ["few", "some", "many", "name"])
+def test_calls_that_share_a_column(db, frame, key):
+    x, f = pl.col("x"), pl.col("f")
+    calls = {
+        "COUNT(x)": x.count(),
+        "SUM(x)": pl.when(x.count() > 0).then(x.sum()),
+        "AVG(x)": x.mean(),
+        "MIN(x)": x.min(),
+        "MAX(x)": x.max(),
+        "PERCENTILE_APPROX(f)": f.quantile(0.5, "nearest"),
+        "PERCENTILE_APPROX(f, 0.9)": f.quantile(0.9, "nearest"),
+        "PERCENTILE_APPROX(v, 0.1)": pl.col("v").quantile(0.1, "nearest"),
+        "GROUP_CONCAT(code, '-')": pl.col("code").str.join("-"),
+    }
+    expected = frame.group_by(key, maintain_order=True).agg(call.alias(name) for name, call in calls.items())
+    selected = ", ".join(f'{call} AS "{call}"' for call in calls)
+    answer = pl.from_arrow(arrow(db, f"SELECT {key}, {selected} FROM t GROUP BY {key}"))
+    assert answer.cast(expected.schema).equals(expected)
+
+    # A window without an order gives each row the result of its group.
+    windows = ["COUNT(x)", "SUM(x)", "AVG(x)", "MIN(x)", "MAX(name)"]
+    selected = ", ".join(f"{call} OVER (PARTITION BY {key}) AS c{i}" for i, call in enumerate(windows))
+    calls["MAX(name)"] = pl.col("name").max()
+    expected = frame.select(calls[call].over(key).alias(f"c{i}") for i, call in enumerate(windows))
+    assert pl.from_arrow(arrow(db, f"SELECT {selected} FROM t")).cast(expected.schema).equals(expected)
+
+
 @pytest.mark.parametrize("keys", [["many"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
 def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     """As rows of one visit lie behind each other in a log."""

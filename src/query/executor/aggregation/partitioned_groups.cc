@@ -41,9 +41,9 @@ struct PartitionedGroups::Partition {
   ByteKeys bytes;
   bool has_null = false;
   Accumulators accumulators;
-  RawVector<uint32_t> first_rows;  // of the groups that are new since the order was noted
-  RawVector<uint64_t> words;       // the table's, once it is finished
-  arrow::ArrayVector results;
+  RawVector<uint32_t> first_rows;           // of the groups that are new since the order was noted
+  RawVector<uint64_t> words;                // the table's, once it is finished
+  std::vector<arrow::ArrayVector> results;  // by state and call
   MemoryReservation reservation;
 };
 
@@ -53,7 +53,7 @@ bool PartitionedGroups::supports(std::span<const TypePtr> key_types) {
   });
 }
 
-PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls,
+PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls,
                                      QueryMemoryBudget& budget)
     : key_types_(std::move(key_types)),
       calls_(std::move(calls)),
@@ -63,7 +63,7 @@ PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector
   partitions_.reserve(kPartitions);
   for (size_t i = 0; i < kPartitions; ++i) {
     partitions_.emplace_back(budget);
-    for (const AggregateCall* call : calls_) partitions_[i].accumulators.push_back(make_accumulator(*call, budget));
+    for (const SharedCalls& shared : calls_) partitions_[i].accumulators.push_back(make_accumulator(shared, budget));
   }
 }
 
@@ -291,10 +291,14 @@ Status PartitionedGroups::finish() {
       partition.table = {};
       TRY(partition.reservation.resize(groups * sizeof(uint64_t)));
     }
-    for (std::unique_ptr<Accumulator>& accumulator : partition.accumulators) {
-      const ArrayPtr& results = partition.results.emplace_back(TRY(accumulator->finish(0, groups)));
-      accumulator = nullptr;
-      TRY(partition.reservation.grow(byte_size(*results->data())));
+    for (size_t state = 0; state < calls_.size(); ++state) {
+      const std::unique_ptr<Accumulator> accumulator = std::move(partition.accumulators[state]);
+      TRY(accumulator->complete());
+      arrow::ArrayVector& results = partition.results.emplace_back();
+      for (size_t call = 0; call < calls_[state].size(); ++call) {
+        results.push_back(TRY(accumulator->finish(call, 0, groups)));
+        TRY(partition.reservation.grow(byte_size(*results[call]->data())));
+      }
     }
     return {};
   }));
@@ -359,15 +363,15 @@ Result<arrow::ArrayVector> PartitionedGroups::heads(size_t begin, size_t end) co
   return heads;
 }
 
-Result<ArrayPtr> PartitionedGroups::results(size_t call, size_t begin, size_t end) const {
+Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, size_t begin, size_t end) const {
   RawVector<uint32_t> next = groups_before_[begin / kBatchRows];
-  const TypePtr& type = partitions_[0].results[call]->type();
+  const TypePtr& type = partitions_[0].results[state][call]->type();
   const bool has_nulls = std::ranges::any_of(
-      partitions_, [&](const Partition& partition) { return partition.results[call]->null_count() > 0; });
+      partitions_, [&](const Partition& partition) { return partition.results[state][call]->null_count() > 0; });
   if (!has_nulls && arrow::is_primitive(type->id()) && type->byte_width() == 8) {
     std::array<const uint64_t*, kPartitions> from;
     for (size_t i = 0; i < kPartitions; ++i)
-      from[i] = values_of<uint64_t>(*partitions_[i].results[call]).data() + next[i];
+      from[i] = values_of<uint64_t>(*partitions_[i].results[state][call]).data() + next[i];
     Vector<uint64_t> values(end - begin);
     for (size_t row = 0; row < values.size(); ++row) values[row] = *from[partition_of_group_[begin + row]]++;
     return make_array(type, std::move(values));
@@ -378,7 +382,7 @@ Result<ArrayPtr> PartitionedGroups::results(size_t call, size_t begin, size_t en
     const uint32_t first = next[partition], count = after[partition] - first;
     next[partition] = place;
     place += count;
-    if (count > 0) pieces.push_back(partitions_[partition].results[call]->Slice(first, count));
+    if (count > 0) pieces.push_back(partitions_[partition].results[state][call]->Slice(first, count));
   }
   RawVector<uint32_t> places(end - begin);
   for (size_t row = 0; row < places.size(); ++row) places[row] = next[partition_of_group_[begin + row]]++;

@@ -24,7 +24,7 @@ namespace corvane {
 struct GroupingInput {
   size_t rows;
   arrow::ArrayVector heads;  // the keys, then other columns of which a group keeps the value in its first row
-  std::vector<arrow::ArrayVector> arguments;  // for each call
+  std::vector<arrow::ArrayVector> arguments;  // for each state
 };
 
 using Accumulators = std::vector<std::unique_ptr<Accumulator>>;
@@ -38,7 +38,7 @@ class PartitionedGroups {
   static bool supports(std::span<const TypePtr> key_types);
 
   // The calls must outlive this.
-  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
+  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget);
   ~PartitionedGroups();
 
   // Any number of threads may cut batches. `partial` has the states of groups whose keys stand in `input`; without it
@@ -55,7 +55,7 @@ class PartitionedGroups {
   Status finish();
   // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`.
   Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  Result<ArrayPtr> results(size_t call, size_t begin, size_t end) const;
+  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
 
  private:
   // NULL has a partition of its own, unless it stands in a tuple.
@@ -67,7 +67,7 @@ class PartitionedGroups {
   Status note_order(std::span<const Part> parts);
 
   const std::vector<TypePtr> key_types_;
-  const std::vector<const AggregateCall*> calls_;
+  const std::vector<SharedCalls> calls_;  // by the state that they share
   QueryMemoryBudget& budget_;
   const bool has_word_keys_;  // one column of numbers
   std::vector<Partition> partitions_;

@@ -1,5 +1,5 @@
 // The aggregates that keep text: MIN and MAX, COLLECT_LIST and COLLECT_SET, GROUP_CONCAT.
-#include "query/executor/aggregation/accumulator_parts.h"
+#include "query/executor/aggregation/kept_values.h"
 
 namespace corvane {
 namespace {
@@ -45,7 +45,7 @@ class TextExtreme final : public StateAccumulator<BestText> {
     return {};
   }
 
-  Result<ArrayPtr> finish(size_t begin, size_t end) override {
+  Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {
     const std::span<const BestText> states(states_.data() + begin, end - begin);
     if (arrow::is_binary_like(type_->id())) {
       arrow::BinaryBuilder builder;
@@ -67,15 +67,24 @@ class TextExtreme final : public StateAccumulator<BestText> {
   const TypePtr type_;
 };
 
-// Every value stands behind its separator, also the first, so that two states merge by being joined.
-struct JoinedText {
-  std::string text;
-  std::optional<uint32_t> first_separator_size;
+// A value behind its separator, so that a group's text is made by joining all of them but the first separator.
+struct SeparatedText {
+  std::string_view whole() const { return {bytes, size}; }
+
+  const char* bytes;
+  size_t size;
+  size_t separator_size;
 };
 
-class TextJoiner final : public StateAccumulator<JoinedText> {
+class TextJoiner final : public Accumulator {
  public:
-  using StateAccumulator::StateAccumulator;
+  explicit TextJoiner(QueryMemoryBudget& budget) : texts_(budget), of_bytes_(budget) {}
+
+  Status resize(size_t groups) override {
+    group_count_ = groups;
+    texts_.resize(groups);
+    return {};
+  }
 
   Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]), separators(input.columns.back());
@@ -83,36 +92,92 @@ class TextJoiner final : public StateAccumulator<JoinedText> {
       if (input.columns.size() == 1) return {"\0", 1};
       return separators.is_null(row) ? "," : separators.bytes(row);
     };
-    uint64_t growth = 0;
-    for_each_value(input, [&](size_t, size_t row) { growth += separator_at(row).size() + texts.bytes(row).size(); });
-    TRY(hold(growth));
-    for_each_value(input, [&](size_t group, size_t row) {
-      JoinedText& joined = states_[group];
-      if (!joined.first_separator_size) joined.first_separator_size = separator_at(row).size();
-      joined.text.append(separator_at(row)).append(texts.bytes(row));
+    size_t size = 0;
+    for_each_value(input, [&](size_t, size_t row) { size += separator_at(row).size() + texts.bytes(row).size(); });
+    if (size == 0) return texts_.add(input, [](size_t) { return SeparatedText{nullptr, 0, 0}; });
+    TRY(of_bytes_.grow(size));
+    charged_bytes_ += size;
+    char* end = bytes_.emplace_back(std::make_shared_for_overwrite<char[]>(size)).get();
+    return texts_.add(input, [&](size_t row) {
+      const std::string_view separator = separator_at(row), text = texts.bytes(row);
+      const char* const begin = end;
+      end += separator.copy(end, separator.size());
+      end += text.copy(end, text.size());
+      return SeparatedText{begin, static_cast<size_t>(end - begin), separator.size()};
     });
+  }
+
+  // Joins what a morsel has for each group while it is in the cache.
+  Status complete() override {
+    TRY(texts_.complete());
+    if (texts_.size() < kTextsWorthJoining * group_count_) return {};
+    size_t size = 0;
+    for (size_t group = 0; group < group_count_; ++group) {
+      for (const SeparatedText& text : texts_.values(group)) size += text.size;
+    }
+    TRY(of_bytes_.grow(size));
+    const std::shared_ptr<char[]> joined = std::make_shared_for_overwrite<char[]>(size);
+    texts_.join_groups([end = joined.get()](std::span<const SeparatedText> texts) mutable {
+      const char* const begin = end;
+      for (const SeparatedText& text : texts) end += text.whole().copy(end, text.size);
+      return SeparatedText{begin, static_cast<size_t>(end - begin), texts[0].separator_size};
+    });
+    bytes_.assign(1, joined);
+    of_bytes_.shrink(std::exchange(charged_bytes_, size));
     return {};
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
-    merge_states(later, groups, chosen, [](JoinedText& ours, const JoinedText& theirs) {
-      if (!ours.first_separator_size) ours.first_separator_size = theirs.first_separator_size;
-      ours.text += theirs.text;
-    });
-    return {};
+    auto& other = static_cast<TextJoiner&>(later);
+    bytes_.insert(bytes_.end(), other.bytes_.begin(), other.bytes_.end());
+    return texts_.merge(other.texts_, groups, chosen);
+  }
+
+  Status take_charge(Accumulator& later) override {
+    auto& other = static_cast<TextJoiner&>(later);
+    other.bytes_.clear();
+    TRY(other.of_bytes_.resize(0));
+    const size_t bytes = std::exchange(other.charged_bytes_, 0);
+    charged_bytes_ += bytes;
+    TRY(of_bytes_.grow(bytes));
+    return texts_.take_charge(other.texts_);
   }
 
   bool keeps_order() const override { return true; }
 
-  Result<ArrayPtr> finish(size_t begin, size_t end) override {
-    arrow::StringBuilder builder;
+  Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {
+    Vector<int32_t> ends(end - begin + 1);
+    size_t size = 0;
     for (size_t group = begin; group < end; ++group) {
-      const JoinedText joined = std::move(states_[group]);
-      TRY(builder.ReserveData(joined.text.size()));  // refuses what one array cannot hold
-      TRY(builder.Append(std::string_view(joined.text).substr(joined.first_separator_size.value_or(0))));
+      const std::span<const SeparatedText> texts = texts_.values(group);
+      for (const SeparatedText& text : texts) size += text.size;
+      if (!texts.empty()) size -= texts[0].separator_size;
+      if (size > INT32_MAX) return invalid_data("The joined texts of ", group - begin + 1, " groups exceed 2 GiB");
+      ends[group - begin + 1] = static_cast<int32_t>(size);
     }
-    return to_result(builder.Finish());
+    const BufferPtr buffer = TRY(allocate<char>(size));
+    TRY(parallel_ranges(end - begin, (end - begin) / 64 + 1, [&](size_t first, size_t last) {
+      char* out = buffer->mutable_data_as<char>() + ends[first];
+      for (size_t group = begin + first; group < begin + last; ++group) {
+        const std::span<const SeparatedText> texts = texts_.values(group);
+        for (const SeparatedText& text : texts) {
+          const std::string_view kept = text.whole().substr(&text == texts.data() ? text.separator_size : 0);
+          out += kept.copy(out, kept.size());
+        }
+      }
+      return Status();
+    }));
+    return std::make_shared<arrow::StringArray>(end - begin, to_buffer(std::move(ends)), buffer);
   }
+
+ private:
+  static constexpr size_t kTextsWorthJoining = 4;  // in each group
+
+  size_t group_count_ = 0;
+  KeptValues<SeparatedText> texts_;
+  std::vector<std::shared_ptr<char[]>> bytes_;  // what they point to; partitions share it
+  size_t charged_bytes_ = 0;
+  MemoryReservation of_bytes_;
 };
 
 }  // namespace

@@ -223,6 +223,13 @@ std::optional<std::pair<Expression, Expression>> Expression::as_equality() const
   return keys ? std::optional(std::move(*keys)) : std::nullopt;
 }
 
+bool Expression::is_copy_of(const Expression& other) const {
+  if (as_column() || other.as_column()) return as_column() == other.as_column();
+  const auto *mine = root_->as<RemappedNode>(), *theirs = other.root_->as<RemappedNode>();
+  if (!mine || !theirs) return root_ == other.root_;
+  return mine->root() == theirs->root() && mine->positions(nullptr) == theirs->positions(nullptr);
+}
+
 Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch) const {
   if (const std::optional<int> column = as_column()) return batch->column(*column);
   if (batch->num_rows() == 0) return to_result(arrow::MakeArrayOfNull(type(), 0));

@@ -33,6 +33,8 @@ class Expression {
   const TypePtr& type() const;
   // Its index, when the expression is a bare column.
   std::optional<int> as_column() const;
+  // Whether both are one column, or copies of one expression. Others may give the same values too.
+  bool is_copy_of(const Expression& other) const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
   // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
