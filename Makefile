@@ -35,14 +35,15 @@ check-format: setup
 	ruff check --quiet .
 	ruff format --quiet --check .
 
-# Carries TBB, ICU and PCRE2, and takes Arrow from the pyarrow beside it. The next `make build` brings the test hooks back.
+# Carries TBB, ICU and PCRE2, and takes Arrow from the pyarrow beside it. Which instructions the module needs, it checks
+# itself. The next `make build` brings the test hooks back.
 wheel: build
 	@$(call install_group,wheel)
 	rm -rf dist
 	pip wheel --quiet --disable-pip-version-check --no-build-isolation --no-deps --wheel-dir dist/plain \
 		--config-settings build-dir=build --config-settings cmake.define.CORVANE_TESTS=OFF .
 	LD_LIBRARY_PATH="$$(python -c 'import os, pyarrow; print(os.path.dirname(pyarrow.__file__))')" \
-		auditwheel repair --exclude 'libarrow*' --exclude 'libparquet*' --wheel-dir dist dist/plain/*.whl
+		auditwheel repair --disable-isa-ext-check --exclude 'libarrow*' --exclude 'libparquet*' --wheel-dir dist dist/plain/*.whl
 	rm -r dist/plain
 
 # Arrow's own pool would hide every fault in a buffer or a working vector. Python never frees all that it holds, so only

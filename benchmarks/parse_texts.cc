@@ -12,7 +12,7 @@ static Status run(bool from_json) {
   std::vector<std::string> texts;
   for (std::string line; std::getline(std::cin, line);) {
     if (from_json)
-      line = TRY(write_select_statement(TRY(parse_single_statement(line)).get_if<statement::Select>()->select));
+      line = TRY(write_select_statement(TRY(parse_statements(line)).at(0).get_if<statement::Select>()->select));
     texts.push_back(std::move(line));
   }
 

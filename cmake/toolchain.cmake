@@ -20,6 +20,8 @@ option(CORVANE_X86_64_V3 "Use AVX2 and FMA, which x86-64 processors have since a
 if(CORVANE_X86_64_V3)
   add_compile_options(-march=x86-64-v3)
   set_source_files_properties(src/python/processor.cc PROPERTIES COMPILE_OPTIONS -mneeded SKIP_PRECOMPILE_HEADERS ON)
+  # patchelf, which makes the wheel, would put a build id before the note by which the loader knows what is needed.
+  add_link_options(-Wl,--build-id=none)
 else()
   add_compile_options(-Wno-psabi)  # only inline functions pass vectors that are wider than the registers
 endif()

@@ -125,17 +125,18 @@ TEST_CASE("grammar: the deepest tree of each shape can be copied, printed, walke
     for (const Shape& shape : shapes) {
       INFO(shape.head, shape.before, shape.core, shape.after);
       const auto parse = [&](size_t count) {
-        return parse_single_statement(concat(shape.head, nested(count, shape.before, shape.core, shape.after)));
+        return parse_statements(concat(shape.head, nested(count, shape.before, shape.core, shape.after)));
       };
       CHECK(error_of(parse(100'000)).contains("Statement is nested too deeply"));
       CHECK(error_of(parse(kMaxTreeDepth / shape.levels + 1)).contains("Statement is nested too deeply"));
-      const Result<SqlStatement> deep = parse((kMaxTreeDepth - 6) / shape.levels);
-      CHECK(error_of(deep) == "no error");
-      if (!deep) continue;
-      CHECK(measure(&*deep).depth <= kMaxTreeDepth);
-      CHECK(debug_text(SqlStatement(*deep)) == debug_text(*deep));
-      CHECK(count_table_references(*deep, "u") == 0);
-      check_json_round_trip(*deep);
+      const Result<std::vector<SqlStatement>> trees = parse((kMaxTreeDepth - 6) / shape.levels);
+      CHECK(error_of(trees) == "no error");
+      if (!trees) continue;
+      const SqlStatement& deep = trees->at(0);
+      CHECK(measure(&deep).depth <= kMaxTreeDepth);
+      CHECK(debug_text(SqlStatement(deep)) == debug_text(deep));
+      CHECK(count_table_references(deep, "u") == 0);
+      check_json_round_trip(deep);
     }
   });
 }

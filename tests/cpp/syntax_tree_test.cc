@@ -11,7 +11,7 @@
 namespace corvane {
 namespace {
 
-SqlStatement parsed(std::string_view sql) { return must(parse_single_statement(sql)); }
+SqlStatement parsed(std::string_view sql) { return must(parse_statements(sql)).at(0); }
 SelectStatement parsed_select(std::string_view sql) { return parsed(sql).get_if<statement::Select>()->select; }
 
 // A SELECT with only the members that are required, and `members`.

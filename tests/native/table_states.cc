@@ -2,7 +2,7 @@
 #include "storage/engine/database.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table/apply_changes.h"
-#include "storage/table/rewrite.h"
+#include "storage/table/file_commit.h"
 #include "testing.h"
 
 namespace corvane {
@@ -13,6 +13,11 @@ Result<BatchPtr> all_rows(const SnapshotPtr& table) {
   std::iota(columns.begin(), columns.end(), 0);
   const SourcePtr rows = TRY(scan(table, {.columns = columns}));
   return concatenate(rows->schema(), TRY(collect(*rows, QueryContext())));
+}
+
+Status compact(WriteScope& scope) {
+  if (!scope.snapshot()->has_file()) return {};
+  return FileCommit::run(scope, [](FileCommit& commit) { return commit.compact(); });
 }
 
 // Gives the rows `targets` the cells of the rows `sources`.
@@ -47,7 +52,7 @@ Status make_pending(const Path& path, bool with_deletions) {
     return commit(scope, {.schema = scope.snapshot()->schema(), .new_rows = {copies}}, first_id);
   };
   if (with_deletions) TRY(add_doubles());
-  TRY(compact_table(scope));
+  TRY(compact(scope));
   TRY(copy_cells(scope, rows, changed, changed));
   if (!with_deletions) return {};
   TRY(add_doubles());
@@ -60,7 +65,7 @@ const TestingFunctions functions([](nb::module_& module) {
       [](std::string path) {
         const nb::gil_scoped_release released;
         WriteScope scope = or_raise(WriteScope::begin(open_table(path), DurabilityLevel::Fast));
-        or_raise(compact_table(scope));
+        or_raise(compact(scope));
       },
       "Writes the table file anew, with side file and pending changes folded in.");
   module.def(

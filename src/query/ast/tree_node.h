@@ -101,12 +101,19 @@ inline constexpr std::array<std::string_view, 0> kEnumNames;
 
 #define CORVANE_NAMES(...) ::corvane::split_names<::corvane::count_names(#__VA_ARGS__)>(#__VA_ARGS__)
 
+// `tied` is a template because every file that includes the tree would otherwise compile it for every node.
 #define CORVANE_DESCRIBE_NODE(Name, shape, ...)                    \
   static constexpr std::string_view kName = #Name;                 \
   static constexpr NodeShape kShape = NodeShape::shape;            \
   static constexpr auto kFieldNames = CORVANE_NAMES(__VA_ARGS__);  \
-  auto tied() { return std::tie(__VA_ARGS__); }                    \
-  auto tied() const { return std::tie(__VA_ARGS__); }              \
+  template <class = void>                                          \
+  auto tied() {                                                    \
+    return std::tie(__VA_ARGS__);                                  \
+  }                                                                \
+  template <class = void>                                          \
+  auto tied() const {                                              \
+    return std::tie(__VA_ARGS__);                                  \
+  }                                                                \
   template <std::same_as<Name> Same>                               \
   bool operator==(const Same& other) const {                       \
     return other.tied() == static_cast<const Same&>(*this).tied(); \

@@ -49,10 +49,6 @@ Result<std::vector<SqlStatement>> parse_statements(std::string_view sql) {
   });
 }
 
-Result<SqlStatement> parse_single_statement(std::string_view sql) {
-  return parse_text<SqlStatement>(sql, parse_only_statement);
-}
-
 Result<SqlStatement> parse_client_statement(std::string_view sql, Tokens tokens, std::span<const Value> parameters) {
   const auto unknown = std::ranges::find(tokens, Unknown, &Token::kind);
   if (unknown != tokens.end()) return unexpected_character(*unknown);

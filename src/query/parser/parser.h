@@ -10,9 +10,6 @@ namespace corvane {
 // The statements of a text. Semicolons may stand between them.
 Result<std::vector<SqlStatement>> parse_statements(std::string_view sql);
 
-// A text that is exactly one statement.
-Result<SqlStatement> parse_single_statement(std::string_view sql);
-
 // The statement that `tokens` are, from a client's text `sql`. A `Parameter` stands for the value that its number has
 // among `parameters`, wherever a constant may stand.
 Result<SqlStatement> parse_client_statement(std::string_view sql, Tokens tokens, std::span<const Value> parameters);

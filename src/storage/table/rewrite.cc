@@ -63,12 +63,6 @@ Status fold_table(WriteScope& scope) {
   return FileCommit::run(scope, [](FileCommit& commit) { return commit.fold(); });
 }
 
-Status compact_table(WriteScope& scope) {
-  if (scope.snapshot()->in_memory()) return rewrite_columns(scope, *scope.snapshot()->schema(), {});
-  if (!scope.snapshot()->has_file()) return {};
-  return FileCommit::run(scope, [](FileCommit& commit) { return commit.compact(); });
-}
-
 Status truncate_table(WriteScope& scope) {
   const TableSnapshot& table = *scope.snapshot();
   if (table.has_file()) return rewrite_without_rows(scope, compression_of(table));

@@ -16,9 +16,6 @@ class WriteScope;
 // Brings buffered rows, side file and delta store into the table file, at the cost of the row groups they touch.
 Status fold_table(WriteScope& scope);
 
-// Writes the file anew, with the live rows alone and in the order of their ids.
-Status compact_table(WriteScope& scope);
-
 // Removes all rows and keeps the schema. Ids go on where they were.
 Status truncate_table(WriteScope& scope);
 
