@@ -107,6 +107,7 @@ QUERIES = {
     "rows by a text and a range, LIMIT": "SELECT u, x, j FROM t WHERE t100 = 'category 007' AND y > 990 LIMIT 50",
     "a page of rows by LIKE": "SELECT u, x, j FROM t WHERE t100000 LIKE '%_9999' LIMIT 20 OFFSET 100",
     "a text under one of two ranges": "SELECT t100 FROM t WHERE k1000 < 100 INTERSECT SELECT t100 FROM t WHERE k1000 > 900",
+    "COUNT and SUM of a range of sorted keys": "SELECT COUNT(*) AS n, SUM(k1000) AS s FROM t WHERE sorted BETWEEN 1000 AND 900000",
     # Totals
     "totals under two ranges": "SELECT SUM(x) AS s, COUNT(*) AS n FROM t WHERE k1000 BETWEEN 100 AND 300 AND y > 500",
     "totals of a text": "SELECT COUNT(*) AS n, SUM(y) AS s, AVG(y) AS m FROM t WHERE t100 = 'category 007'",
@@ -139,6 +140,9 @@ QUERIES = {
     "COUNT(DISTINCT) and MAX of texts of groups": "SELECT t100, COUNT(DISTINCT t5) AS n, COUNT(DISTINCT k1000) AS c, MAX(t100000) AS m FROM t GROUP BY t100",
     "AVG of a ratio of groups": "SELECT t100, AVG(y / (k100 + 1)) AS m FROM t GROUP BY t100",
     "four percentiles of groups": f"SELECT k5, {columns('PERCENTILE_APPROX(k1000, {})', PERCENTILES)} FROM t GROUP BY k5",
+    "regression of groups": "SELECT t100, k5, (AVG(x * y) - AVG(x) * AVG(y)) / (AVG(x * x) - AVG(x) * AVG(x)) AS slope FROM t WHERE x IS NOT NULL GROUP BY t100, k5",
+    "MIN and MAX of texts of 1,000 groups": "SELECT k1000, MIN(u) AS a, MAX(t100000) AS b FROM t GROUP BY k1000",
+    "texts joined in 100,000 groups": "SELECT SUM(LENGTH(s)) AS n FROM (SELECT k100000, GROUP_CONCAT(t100) AS s FROM t GROUP BY k100000) AS g",
     "filtered groups": "SELECT t100, COUNT(*) AS n, SUM(y) AS s FROM t WHERE k1000 BETWEEN 100 AND 500 AND (y > 100 OR k100 IN (1, 2, 3)) GROUP BY t100",
     "filtered groups, ordered": "SELECT k1000, SUM(y) AS s FROM t WHERE k100 < 50 GROUP BY k1000 ORDER BY s DESC LIMIT 10",
     "SUM over windows without an order": "SELECT MAX(s) AS m FROM (SELECT SUM(k100) OVER (PARTITION BY k1000) AS s FROM t) AS w",
@@ -148,6 +152,8 @@ QUERIES = {
     "top 10 by an integer, filtered": "SELECT k1000000, u FROM t WHERE k5 = 1 ORDER BY k1000000, u LIMIT 10",
     "top 10 by a text": "SELECT u, j FROM t ORDER BY u LIMIT 10",
     "top 10 by a text and a float": "SELECT t100, y, u FROM t ORDER BY t100, y DESC, u LIMIT 10",
+    "the 10 latest rows with most of their columns": "SELECT sorted, u, k5, k100, k1000, x, y, n, t5, t100, t100000, j FROM t ORDER BY sorted DESC, u LIMIT 10",
+    "a page of a filtered subquery": "SELECT y, u, x, t100000, j FROM (SELECT * FROM t WHERE k5 = 1) AS s ORDER BY y, u LIMIT 10 OFFSET 5000",
     "top 10 by LENGTH": "SELECT LENGTH(t100000) AS l, u FROM t ORDER BY LENGTH(t100000) DESC, u LIMIT 10",
     # JSON
     "four members of a JSON column": "SELECT " + columns("MAX(GET_JSON_OBJECT(j, '$.{}'))", MEMBERS) + " FROM t",
@@ -159,7 +165,7 @@ IN_DUCKDB = {
 }
 
 # What Polars can't be asked in SQL, or answers with other names and types.
-NOT_IN_POLARS = {"groups by SUBSTR", "top 10 by LENGTH"}
+NOT_IN_POLARS = {"texts joined in 100,000 groups", "groups by SUBSTR", "top 10 by LENGTH"}
 
 # Every engine may give other rows of the same number.
 UNORDERED = {"ten groups of those, in any order"}

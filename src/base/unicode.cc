@@ -15,16 +15,26 @@ bool is_white_space(std::string_view character) {
 }
 
 void append_mapped(std::string& out, std::string_view text, auto map_ascii, auto map_unicode) {
-  if (is_ascii(text)) {
+  const auto is_other = [](char c) { return static_cast<uint8_t>(c) >= 0x80; };
+  const size_t first = std::ranges::find_if(text, is_other) - text.begin();
+  const size_t last = std::find_if(text.rbegin(), text.rend(), is_other).base() - text.begin();
+  const auto append_ascii = [&](std::string_view part) {
     const size_t begin = out.size();
-    out += text;
+    out += part;
     for (char& letter : std::span(out).subspan(begin)) letter = map_ascii(letter);
-    return;
-  }
+  };
+  if (first == text.size()) return append_ascii(text);
+
+  // ICU takes its time for each letter, so it gets no more than it must. Only the small form of Σ depends on the
+  // letters around it.
+  const bool is_whole = text.contains("Σ");
+  const std::string_view part = is_whole ? text : text.substr(first, last - first);
+  if (!is_whole) append_ascii(text.substr(0, first));
   icu::StringByteSink<std::string> sink(&out);
   UErrorCode status = U_ZERO_ERROR;
-  map_unicode("", 0, icu::StringPiece(text.data(), static_cast<int32_t>(text.size())), sink, nullptr, status);
+  map_unicode("", 0, icu::StringPiece(part.data(), static_cast<int32_t>(part.size())), sink, nullptr, status);
   if (U_FAILURE(status)) throw std::bad_alloc();  // all that can go wrong is a result beyond 2 GiB
+  if (!is_whole) append_ascii(text.substr(last));
 }
 
 using MapToSink = void (*)(const char*, uint32_t, icu::StringPiece, icu::ByteSink&, icu::Edits*, UErrorCode&);

@@ -225,6 +225,13 @@ Overlap overlap_of(const Set& set, bool (Set::*meets)(Extreme, Extreme) const, c
   return overlap;
 }
 
+Overlap overlap_of(const ValueSet& set, const Value& least, const Value& greatest) {
+  return std::visit(
+      Overloaded{[](std::monostate) { return Overlap{.members = false}; },
+                 [&]<class Set>(const Set& values) { return overlap_of(values, &Set::meets, least, greatest); }},
+      set);
+}
+
 }  // namespace
 
 struct ColumnPredicate::Members {
@@ -335,11 +342,14 @@ Result<ArrayPtr> ColumnPredicate::evaluate(const ArrayPtr& column) const {
 
 bool ColumnPredicate::may_match(const Value& least, const Value& greatest) const {
   if (!members_) return true;
-  const Overlap overlap =
-      std::visit(Overloaded{[](std::monostate) { return Overlap{.members = false}; },
-                            [&]<class Set>(const Set& set) { return overlap_of(set, &Set::meets, least, greatest); }},
-                 members_->set);
+  const Overlap overlap = overlap_of(members_->set, least, greatest);
   return (inside_ == Truth::True && overlap.members) || (outside_ == Truth::True && overlap.others);
+}
+
+bool ColumnPredicate::must_match(const Value& least, const Value& greatest) const {
+  if (!members_) return outside_ == Truth::True;
+  const Overlap overlap = overlap_of(members_->set, least, greatest);
+  return (inside_ == Truth::True || !overlap.members) && (outside_ == Truth::True || !overlap.others);
 }
 
 std::optional<std::span<const int64_t>> ColumnPredicate::listed_integers() const {

@@ -41,6 +41,8 @@ class ColumnPredicate {
 
   // False only when it is true for no value from `least` to `greatest`, nor for NULL.
   bool may_match(const Value& least, const Value& greatest) const;
+  // True only when it is true for every value from `least` to `greatest`, NULL and NaN aside.
+  bool must_match(const Value& least, const Value& greatest) const;
   // The integers for which it is true, ascending, where it names them one by one.
   std::optional<std::span<const int64_t>> listed_integers() const;
 

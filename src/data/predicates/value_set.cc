@@ -232,6 +232,11 @@ Bitmap TextList::members(const arrow::Array& column) const {
   if (!lookup_.empty()) return test_texts(column, [this](std::string_view text) { return lookup_.contains(text); });
   Bitmap found(column.length(), false);
   for (const std::string_view value : values_) {
+    if (value.empty()) {
+      const int32_t* offsets = static_cast<const arrow::BinaryArray&>(column).raw_value_offsets();
+      found.add(Bitmap::from(column.length(), [=](size_t row) { return offsets[row] == offsets[row + 1]; }));
+      continue;
+    }
     found.add(test_texts(column, [value](std::string_view text) {
       return text.size() == value.size() && stands_at(value, text.data());
     }));

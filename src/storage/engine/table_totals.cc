@@ -15,6 +15,23 @@ namespace {
 // A smaller table is read in the time that it takes to write a file.
 constexpr uint64_t kRowsWorthAFile = 1 << 16;
 
+// The totals that the statistics file gives for all row groups of a table file.
+struct StoredTotals {
+  std::vector<std::weak_ptr<const RowGroup>> groups;
+  TableTotals totals;
+
+  // Whether the table begins with these row groups, and no row in them was deleted or got another value in `column`.
+  bool hold_for(const TableSnapshot& table, int column) const {
+    if (column == 0 || !totals[column - 1] || table.segment_count() < groups.size()) return false;
+    for (size_t i = 0; i < groups.size(); ++i) {
+      const Segment& segment = table.segment(i);
+      if (!segment.group() || segment.group() != groups[i].lock()) return false;
+      if (segment.deleted_rows() > 0 || segment.has_changes(column)) return false;
+    }
+    return true;
+  }
+};
+
 // The totals of row groups, for as long as these exist. Safe for many threads.
 class KnownTotals {
  public:
@@ -38,6 +55,16 @@ class KnownTotals {
     entries_[{segment.group().get(), column}] = {segment.group(), segment.deleted(), std::move(totals)};
   }
 
+  std::shared_ptr<const StoredTotals> stored() {
+    const std::lock_guard lock(mutex_);
+    return stored_;
+  }
+
+  void keep_stored(std::shared_ptr<const StoredTotals> stored) {
+    const std::lock_guard lock(mutex_);
+    stored_ = std::move(stored);
+  }
+
  private:
   struct Entry {
     std::weak_ptr<const RowGroup> group;
@@ -48,6 +75,7 @@ class KnownTotals {
   std::mutex mutex_;
   std::map<std::pair<const RowGroup*, int>, Entry> entries_;
   size_t size_when_tidied_ = 0;
+  std::shared_ptr<const StoredTotals> stored_;
 };
 
 using TotalsPtr = KnownTotals::TotalsPtr;
@@ -108,39 +136,68 @@ Status leave_statistics(const TablePtr& table, const SnapshotPtr& snapshot, std:
   return write_statistics_file(snapshot->files().paths->statistics, *snapshot->schema(), all, file);
 }
 
+// What the total of a column is made of.
+struct Part {
+  size_t place;      // of the column among those asked for
+  size_t segment;    // the first of those that it covers
+  TotalsPtr totals;  // null until the segment has been read
+};
+
+std::vector<Part> find_parts(const TableSnapshot& table, std::span<const int> columns, KnownTotals& known) {
+  const std::shared_ptr<const StoredTotals> stored = known.stored();
+  std::vector<Part> parts;
+  for (size_t place = 0; place < columns.size(); ++place) {
+    const int column = columns[place];
+    size_t segment = 0;
+    if (stored && stored->hold_for(table, column)) {
+      parts.push_back({place, 0, TotalsPtr(stored, &*stored->totals[column - 1])});
+      segment = stored->groups.size();
+    }
+    for (; segment < table.segment_count(); ++segment) {
+      const bool may_be_known = can_be_known(table.segment(segment), column);
+      parts.push_back({place, segment, may_be_known ? known.find(table.segment(segment), column) : nullptr});
+    }
+  }
+  return parts;
+}
+
+bool is_missing(const Part& part) { return !part.totals; }
+
+// Says whether there are any.
+bool load_stored(const TableSnapshot& table, KnownTotals& known) {
+  std::optional<TableTotals> totals = load_statistics(table).value_or(std::nullopt);
+  if (!totals) return false;
+  const auto stored = std::make_shared<StoredTotals>();
+  for (size_t i = 0; i < table.segment_count(); ++i) stored->groups.push_back(table.segment(i).group());
+  stored->totals = std::move(*totals);
+  known.keep_stored(stored);
+  return true;
+}
+
 }  // namespace
 
 Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
                                               std::span<const int> columns, FunctionRef<Status()> check_cancelled) {
-  std::vector<ColumnTotals> totals(columns.size());
-  const size_t segments = snapshot->segment_count();
   const std::shared_ptr<KnownTotals> known = table->slot<KnownTotals>();
-  std::vector<TotalsPtr> parts(segments * columns.size());
-  std::vector<size_t> missing;
-  for (size_t i = 0; i < parts.size(); ++i) {
-    const Segment& segment = snapshot->segment(i % segments);
-    const int column = columns[i / segments];
-    if (can_be_known(segment, column)) parts[i] = known->find(segment, column);
-    if (!parts[i]) missing.push_back(i);
-  }
-  if (!missing.empty() && is_pure(*snapshot)) {
-    const std::optional<TableTotals> stored = load_statistics(*snapshot).value_or(std::nullopt);
-    const auto is_stored = [&](int column) { return column > 0 && stored && (*stored)[column - 1]; };
-    if (std::ranges::all_of(columns, is_stored)) {
-      for (size_t i = 0; i < columns.size(); ++i) totals[i] = *(*stored)[columns[i] - 1];
-      return totals;
-    }
+  std::vector<Part> parts = find_parts(*snapshot, columns, *known);
+  const bool may_be_stored = std::ranges::any_of(parts, is_missing) && is_pure(*snapshot);
+  if (may_be_stored && load_stored(*snapshot, *known)) parts = find_parts(*snapshot, columns, *known);
+
+  std::vector<Part*> missing;
+  for (Part& part : parts) {
+    if (is_missing(part)) missing.push_back(&part);
   }
   TRY(parallel_for(missing.size(), [&](size_t i) -> Status {
     TRY(check_cancelled());
-    const size_t part = missing[i], index = part % segments;
-    const Segment& segment = snapshot->segment(index);
-    const int column = columns[part / segments];
-    parts[part] = TRY(read_segment(*snapshot, index, column));
-    if (can_be_known(segment, column)) known->keep(segment, column, parts[part]);
+    Part& part = *missing[i];
+    const Segment& segment = snapshot->segment(part.segment);
+    const int column = columns[part.place];
+    part.totals = TRY(read_segment(*snapshot, part.segment, column));
+    if (can_be_known(segment, column)) known->keep(segment, column, part.totals);
     return {};
   }));
-  for (size_t i = 0; i < parts.size(); ++i) totals[i / segments].merge(*parts[i]);
+  std::vector<ColumnTotals> totals(columns.size());
+  for (const Part& part : parts) totals[part.place].merge(*part.totals);
   if (!missing.empty() && snapshot->row_count() >= kRowsWorthAFile && is_pure(*snapshot)) {
     (void)leave_statistics(table, snapshot, columns, totals);
   }

@@ -1,5 +1,5 @@
-// `open` replays the log of a killed writer, and the replay writes through this very scope: it calls `write_rows`,
-// which asks the scope for its snapshot and publishes the next one.
+// The scope is declared with the table, but stands here because beginning it may take the whole write path: `open`
+// replays the log of a killed writer, and the replay calls `write_rows` with this very scope.
 #include "base/check.h"
 #include "storage/engine/backend_cache.h"
 #include "storage/engine/fts_index.h"
@@ -88,11 +88,12 @@ Status WriteScope::open() {
   if (state.depth > 1) return state.working ? Status() : missing(self.path());
   TRY(state.locked->check_writable());
 
+  std::optional<TableView> view;
   if (!state.holder_has_view) {
     std::unique_lock lock(self.mutex_);
     const TableView seen = state.view;
     lock.unlock();
-    std::optional<TableView> view = TRY(read_view(self.path(), *state.catalog, seen, Writers::LockedOut));
+    view = TRY(read_view(self.path(), *state.catalog, seen, Writers::LockedOut));
     if (!view) return fail(ErrorKind::WouldBlock, "table '", self.path(), "' is being changed without its lock");
     // What a killed writer has left, the other processes don't know of yet.
     state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
@@ -103,23 +104,21 @@ Status WriteScope::open() {
       TRY(TableLifecycle::erase(*this));
       return missing(self.path());
     }
-    // Other threads must not see the table before its log has been replayed.
     state.working = view->snapshot;
     state.life = view->life;
     state.has_seen_table = true;
-    if (state.working) {
-      self.slot<FtsEngine>()->enter(*this);
-      TRY(rest_log());
-    }
-    view->snapshot = state.working;
-    view->life = state.life;
-    adopt(std::move(*view));
-  } else if (state.working) {
+  }
+  if (state.working) {
     self.slot<FtsEngine>()->enter(*this);
     TRY(rest_log());
   }
-  if (!state.working) return missing(self.path());
-  return {};
+  if (view) {
+    // Only now, so that other threads never see the table without what its log holds.
+    view->snapshot = state.working;
+    view->life = state.life;
+    adopt(std::move(*view));
+  }
+  return state.working ? Status() : missing(self.path());
 }
 
 WalWriter& WriteScope::log() { return table_->impl_->log; }

@@ -131,6 +131,53 @@ def test_every_road_reads_what_python_reads(db, kind, monkeypatch):
     assert run_python(on_one_core, totals) == f"{rows(db, totals)}\n"
 
 
+AWKWARD = {
+    "integer": [0, 7, "+7", "007", -(2**63), 2**53 + 1, None],
+    "float": [0.25, -0.0, 1e300, "nan", "-inf", "1e400", None, 5],
+    "text": ["", "a", "é", " a ", 'q"q', "a,b", "two\nlines", "null", "3", None],
+    "any": [True, 3, 3.5, "x", [1, {"a": None}], {"b": 1, "a": 2}, 2**64, None],
+}
+QUESTIONS = [
+    "SELECT COUNT(*) AS n, COUNT({0}) AS c, COUNT(DISTINCT {0}) AS d, MIN({0}) AS a, MAX({0}) AS z FROM {1}",
+    "SELECT SUM({0}) AS s, AVG({0}) AS m FROM {1}",
+    "SELECT {0}, COUNT(*) AS n, MAX(integer) AS m FROM {1} GROUP BY {0}",
+    "SELECT COUNT(*) AS n, SUM(integer) AS s FROM {1} WHERE {0} > 2",
+    "SELECT COUNT(*) AS n, COUNT({0}) AS c FROM {1} WHERE {0} <> '' OR {0} IS NULL",
+    "SELECT integer FROM {1} WHERE {0} = 7 OR {0} <= -1.5",
+]
+
+
+@pytest.mark.parametrize("seed", range(12))
+def test_a_file_answers_as_its_copy_in_a_table_does(db, seed):
+    chance = random.Random(seed)
+    values = {name: chance.sample(some, chance.randint(1, len(some))) for name, some in AWKWARD.items()}
+    # Some columns get other values only behind the rows that are sampled.
+    early = {name: some[: chance.randint(1, len(some))] for name, some in values.items()}
+    records = [
+        {name: chance.choice(some) for name, some in (early if row < 150 else values).items()} for row in range(400)
+    ]
+    line_end = chance.choice(["\n", "\r\n", "\n\n"])
+    with open("x.csv", "w", newline="", encoding=chance.choice(["utf-8", "utf-8-sig"])) as file:
+        writer = csv.DictWriter(file, AWKWARD, lineterminator=line_end, quoting=chance.choice([0, csv.QUOTE_ALL]))
+        writer.writeheader()
+        writer.writerows(records)
+    members = [{name: value for name, value in record.items() if chance.random() < 0.9} for record in records]
+    write("x.jsonl", line_end.join(map(json.dumps, [dict.fromkeys(AWKWARD), *members])))
+
+    def answer(sql):
+        try:
+            return repr(arrow(db, sql).to_pydict())
+        except RuntimeError as error:
+            return str(error).partition(" (in ")[0]
+
+    for name in ["x.csv", "x.jsonl"]:
+        db.execute(f"DROP TABLE IF EXISTS t; COPY t FROM '{name}'")
+        for column in AWKWARD:
+            for question in QUESTIONS:
+                sql = question.format(column, "{}")
+                assert answer(sql.format(f"'{name}'")) == answer(sql.format("t")), (name, sql)
+
+
 def test_bad_rows_are_numbered_through_the_file(db, capfd):
     good = '1,"two\nlines"\n\n' * 100_000
     write("x.csv", f"a,b\n{good}1,2,3\n{good}x,y\n")
@@ -344,7 +391,9 @@ def test_a_damaged_file_gives_rows_or_names_itself(db, name):
             damaged[chance.randrange(len(damaged))] = chance.choice([*b'"\n,{}[]\0\xff', chance.randrange(256)])
         write(name, damaged)
         try:
-            arrow(db, f"SELECT * FROM '{name}'").validate(full=True)
+            found = arrow(db, f"SELECT * FROM '{name}'")
+            found.validate(full=True)
+            assert scalar(db, f"SELECT COUNT(*) FROM '{name}'") == len(found)
         except RuntimeError as error:
             assert name in str(error)
 
@@ -374,6 +423,7 @@ def test_a_count_of_json_objects_by_a_member(db):
         ("x = 9007199254740993", 1),
         ("x = 9007199254740992", 0),
         ("late <= 7", 1),
+        ("-1.5 < late", 1),
     ]:
         assert scalar(db, count + condition) == expected, condition
     with pytest.raises(RuntimeError, match="Column 'none' not found"):

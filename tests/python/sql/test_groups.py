@@ -19,13 +19,16 @@ def frame():
             "few": random.integers(5, size=ROWS),
             "some": random.integers(-3000, 3000, size=ROWS),
             "many": random.integers(-200_000, 200_000, size=ROWS) * 7_368_787_123,
+            "close": random.integers(-100_000, 100_000, size=ROWS),
             "f": random.integers(300_000, size=ROWS) / 8,
             "code": texts[random.integers(2000, size=ROWS)],
             "name": texts[random.integers(400_000, size=ROWS)],
             "v": random.integers(1000, size=ROWS),
             "x": random.integers(1000, size=ROWS) / 4,
         }
-    ).with_columns(pl.when(pl.col("v") % 7 != 3).then(pl.col(name)).alias(name) for name in ["many", "f", "name", "x"])
+    ).with_columns(
+        pl.when(pl.col("v") % 7 != 3).then(pl.col(name)).alias(name) for name in ["many", "close", "f", "name", "x"]
+    )
 
 
 @pytest.fixture(scope="module")
@@ -38,7 +41,18 @@ def db(frame, tmp_path_factory):
 
 @pytest.mark.parametrize(
     "keys",
-    [["few"], ["some"], ["many"], ["f"], ["name"], ["code", "few"], ["some", "few"], ["many", "name"], ["f", "code"]],
+    [
+        ["few"],
+        ["some"],
+        ["many"],
+        ["close"],
+        ["f"],
+        ["name"],
+        ["code", "few"],
+        ["some", "few"],
+        ["many", "name"],
+        ["f", "code"],
+    ],
     ids="-".join,
 )
 @pytest.mark.parametrize("threads", [None, "1", "4"])
@@ -61,7 +75,34 @@ def test_groups(db, frame, keys, threads, monkeypatch):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
-@pytest.mark.parametrize("keys", [["many"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
+@pytest.mark.parametrize("key", ["few", "some", "many", "name"])
+def test_calls_that_share_a_column(db, frame, key):
+    x, f = pl.col("x"), pl.col("f")
+    calls = {
+        "COUNT(x)": x.count(),
+        "SUM(x)": pl.when(x.count() > 0).then(x.sum()),
+        "AVG(x)": x.mean(),
+        "MIN(x)": x.min(),
+        "MAX(x)": x.max(),
+        "PERCENTILE_APPROX(f)": f.quantile(0.5, "nearest"),
+        "PERCENTILE_APPROX(f, 0.9)": f.quantile(0.9, "nearest"),
+        "PERCENTILE_APPROX(v, 0.1)": pl.col("v").quantile(0.1, "nearest"),
+        "GROUP_CONCAT(code, '-')": pl.col("code").str.join("-"),
+    }
+    expected = frame.group_by(key, maintain_order=True).agg(call.alias(name) for name, call in calls.items())
+    selected = ", ".join(f'{call} AS "{call}"' for call in calls)
+    answer = pl.from_arrow(arrow(db, f"SELECT {key}, {selected} FROM t GROUP BY {key}"))
+    assert answer.cast(expected.schema).equals(expected)
+
+    # A window without an order gives each row the result of its group.
+    windows = ["COUNT(x)", "SUM(x)", "AVG(x)", "MIN(x)", "MAX(name)"]
+    selected = ", ".join(f"{call} OVER (PARTITION BY {key}) AS c{i}" for i, call in enumerate(windows))
+    calls["MAX(name)"] = pl.col("name").max()
+    expected = frame.select(calls[call].over(key).alias(f"c{i}") for i, call in enumerate(windows))
+    assert pl.from_arrow(arrow(db, f"SELECT {selected} FROM t")).cast(expected.schema).equals(expected)
+
+
+@pytest.mark.parametrize("keys", [["many"], ["close"], ["f"], ["name"], ["few", "name"], ["many", "f"]], ids="-".join)
 def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     """As rows of one visit lie behind each other in a log."""
     clustered = frame[np.repeat(np.arange(ROWS // 6), 6)].with_columns(frame["v"], frame["x"])
@@ -78,6 +119,21 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     calls = "COUNT(*) AS n, COUNT(x) AS c, SUM(x) AS s, MAX(v) AS most, COUNT(DISTINCT x) AS d"
     answer = arrow(database, f"SELECT {', '.join(keys)}, {calls} FROM t GROUP BY {', '.join(keys)}")
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
+
+
+def test_extremes_of_texts_with_equal_beginnings(tmp_path):
+    random = np.random.default_rng(3)
+    texts = [
+        "".join(random.choice(["\0", "a", "\x7f", "é"], p=[0.1, 0.7, 0.1, 0.1], size=size)) for size in range(24)
+    ] * 40
+    frame = pl.DataFrame({"g": random.integers(60, size=len(texts)), "s": random.permutation(texts + [""])[1:]})
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    answer = database.execute("SELECT g, MIN(s) AS a, MAX(s) AS b FROM t GROUP BY g ORDER BY g")["columns_dict"]
+    for group, least, greatest in zip(answer["g"], answer["a"], answer["b"], strict=True):
+        values = sorted(frame.filter(pl.col("g") == group)["s"], key=str.encode)
+        assert [least, greatest] == [values[0], values[-1]]
 
 
 def test_distinct_counts(db, frame):

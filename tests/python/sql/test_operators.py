@@ -3,6 +3,7 @@
 Answers are compared in their order, which must not depend on how the work was shared out.
 """
 
+import math
 import os
 import random
 from collections import defaultdict, namedtuple
@@ -37,11 +38,11 @@ def table():
     return [make_row(i, draw) for i in range(ROW_COUNT)]
 
 
-def store(directory, table, codec="none"):
+def store(directory, table, codec="none", **more_columns):
     db = open_database(directory)
     db.create_table("t")
     assert db.set_compression(codec)
-    db.store_columnar(dict(zip(Row._fields, map(list, zip(*table, strict=True)), strict=True)))
+    db.store_columnar(dict(zip(Row._fields, map(list, zip(*table, strict=True)), strict=True)) | more_columns)
     compact(db)
     return db
 
@@ -98,6 +99,36 @@ def test_order_and_pages(large, table, keys):
     assert_same(rows(large, sql), expected)
     for limit, offset in [(1, 0), (20, 3), (10, 9000), (40_000, 100_000)]:
         assert_same(rows(large, f"{sql} LIMIT {limit} OFFSET {offset}"), expected[offset : offset + limit])
+
+
+@pytest.mark.parametrize(
+    "query",
+    [
+        "SELECT i, kind, note FROM t ORDER BY i",
+        "SELECT i, kind, note FROM t ORDER BY i DESC",
+        "SELECT i, kind, note FROM t ORDER BY i DESC NULLS LAST, kind",
+        "SELECT i, word FROM t WHERE few > 0 ORDER BY few",  # nearly all rows tie
+        "SELECT _id, i FROM t ORDER BY _id DESC",
+        "SELECT i, twice, word FROM (SELECT *, dense * 2 AS twice FROM t WHERE x > 0) AS s ORDER BY i DESC, twice",
+        "SELECT i, number FROM (SELECT i, number, word FROM t) AS s ORDER BY number DESC NULLS LAST, word",
+    ],
+)
+def test_pages_of_a_changed_table(changed, query):
+    expected = rows(changed, query)
+    for limit, offset in [(1, 0), (10, 3), (20, 60_000)]:
+        assert repr(rows(changed, f"{query} LIMIT {limit} OFFSET {offset}")) == repr(expected[offset : offset + limit])
+
+
+@pytest.fixture(scope="module")
+def changed(table, tmp_path_factory):
+    """Sorted numbers, some of which were changed since, and a NaN where the least numbers are."""
+    db = store(tmp_path_factory.mktemp("changed"), table, number=[math.nan, *map(float, range(1, ROW_COUNT))])
+    db.execute("UPDATE t SET i = -5 WHERE i = 150000")
+    db.execute("UPDATE t SET i = 300000, word = 'new' WHERE i = 20")
+    db.execute("UPDATE t SET i = NULL WHERE i = 99 OR i = 180000")
+    db.execute("DELETE FROM t WHERE i = 1 OR i > 199990 AND i < 200000")
+    db.execute("INSERT INTO t (i, few, kind) VALUES (-4, 1, 'kind 9'), (NULL, 2, NULL), (250000, 3, 'kind 0')")
+    return db
 
 
 @pytest.mark.parametrize(

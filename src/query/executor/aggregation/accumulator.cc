@@ -2,160 +2,172 @@
 
 #include <arrow/compute/api.h>
 
-#include "base/parallel.h"
 #include "query/executor/aggregation/accumulator_parts.h"
 #include "query/executor/aggregation/folds.h"
 
 namespace corvane {
 namespace {
 
-// `result_of(group)` for some groups, as a column of Int64 or Float64.
-Result<ArrayPtr> number_column(size_t begin, size_t end, auto result_of) {
-  using Number = typename decltype(result_of(begin))::value_type::value_type;
-  Vector<Number> values(end - begin);
-  std::optional<Bitmap> valid;
-  for (size_t i = 0; i < values.size(); ++i) {
-    const auto result = result_of(begin + i);
-    if (!result) return Failure(result.error());
-    values[i] = result->value_or(0);
-    if (*result) continue;
-    if (!valid) valid.emplace(values.size(), true);
-    valid->clear(i);
-  }
-  return make_array(arrow::CTypeTraits<Number>::type_singleton(), std::move(values),
-                    valid ? std::move(*valid).into_buffer() : nullptr);
+// Whether a few numbers are the state, if the values are numbers.
+bool summarises(AggregateKind kind) {
+  using enum AggregateKind;
+  return kind == Count || kind == Sum || kind == Avg || kind == Min || kind == Max;
 }
 
-// `Input` is the type of the argument; void where its values don't matter, and `Fold` for the states of a partial call.
-template <class Fold, class Input>
-class FoldAccumulator final : public StateAccumulator<Fold> {
+bool can_share(const AggregateCall& one, const AggregateCall& other) {
+  if (one.arguments.empty() || other.arguments.empty() || !one.arguments[0].is_copy_of(other.arguments[0])) {
+    return false;
+  }
+  if (one.kind == AggregateKind::Percentile) return other.kind == one.kind;
+  return summarises(one.kind) && summarises(other.kind) && arrow::is_primitive(one.arguments[0].type()->id());
+}
+
+// What `Parts` keep of the numbers of one column; without any, how many rows have a value. `Input` is the type of these
+// numbers, or the state for the results of a partial call.
+template <class Input, class Number, class... Parts>
+class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
+  using State = Summary<Parts...>;
+  template <class Part>
+  static constexpr bool kHas = std::derived_from<State, Part>;
+
+  // An addition waits for the one before it to the same state. While there are few groups, that is often that of the
+  // row before, so neighbours add to different copies.
+  static constexpr size_t kCopies = 4, kMostCopiedGroups = 32, kFewestRows = 1024;
+
  public:
-  FoldAccumulator(TypePtr type, QueryMemoryBudget& budget) : StateAccumulator<Fold>(budget), type_(std::move(type)) {}
+  NumberAccumulator(SharedCalls calls, QueryMemoryBudget& budget)
+      : StateAccumulator<State>(budget), calls_(std::move(calls)) {}
 
   Status update(const AccumulatorInput& input) override {
-    Fold* const states = this->states_.data();
-    if constexpr (std::derived_from<Fold, IntegerSum> && std::same_as<Input, int64_t>) {
-      if (!input.groups && input.columns[0]->null_count() == 0) {
-        states[0].add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
-        return {};
-      }
-    }
+    State* const states = this->states_.data();
     const auto value_at = reader(input);
-    if (input.groups) {
-      for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
+    if (!input.groups) {
+      update_only_group(states[0], input, value_at);
+    } else if (this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows) {
+      std::array<State, kCopies * kMostCopiedGroups> copies{};
+      for_each_value(input, [&, states = copies.data()](size_t group, size_t row) {
+        take_in(states[group * kCopies + row % kCopies], value_at(row));
+      });
+      for (size_t i = 0; i < kCopies * this->states_.size(); ++i) states[i / kCopies].merge(copies[i]);
     } else {
-      Fold in_registers = states[0];
-      for_each_value(input, [&](size_t, size_t row) { take_in(in_registers, value_at(row)); });
-      states[0] = in_registers;
+      for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
     }
     return {};
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
-    this->merge_states(later, groups, chosen, [](Fold& ours, const Fold& theirs) { ours.merge(theirs); });
+    this->merge_states(later, groups, chosen, [](State& ours, const State& theirs) { ours.merge(theirs); });
     return {};
   }
 
-  Result<ArrayPtr> finish(size_t begin, size_t end) override {
-    if (type_->id() == arrow::Type::FIXED_SIZE_BINARY) {
-      return make_array(type_, Vector<Fold>(this->states_.begin() + begin, this->states_.begin() + end));
+  Result<ArrayPtr> finish(size_t index, size_t begin, size_t end) override {
+    const AggregateCall& call = *calls_[index];
+    const auto column = [&](auto result_of) -> Result<ArrayPtr> {
+      const auto of_group = [&](size_t group) { return result_of(this->states_[group]); };
+      return restored(TRY(number_column(begin, end, of_group)), call.type);
+    };
+    if (call.type->id() == arrow::Type::FIXED_SIZE_BINARY) return states_for(call, begin, end);
+    if constexpr (kHas<SumOf<Number>>) {
+      if (call.kind == AggregateKind::Sum) return column([](const State& state) { return sum_of(state); });
+      if (call.kind == AggregateKind::Avg) {
+        return column([](const State& state) -> Result<std::optional<double>> { return average_of(state); });
+      }
     }
-    return restored(TRY(number_column(begin, end, [&](size_t group) { return this->states_[group].result(); })), type_);
+    if constexpr (kHas<Extreme<false, Number>>) {
+      if (call.kind == AggregateKind::Min) return column(best<false>);
+    }
+    if constexpr (kHas<Extreme<true, Number>>) {
+      if (call.kind == AggregateKind::Max) return column(best<true>);
+    }
+    return column([](const State& state) -> Result<std::optional<int64_t>> { return state.count; });
   }
 
  private:
-  static void take_in(Fold& state, auto value) {
-    if constexpr (std::same_as<Input, Fold>) {
-      state.merge(value);
-    } else {
-      state.add(value);
-    }
-  }
+  static constexpr bool kMerges = std::same_as<Input, State>;
 
   static auto reader(const AccumulatorInput& input) {
-    if constexpr (std::is_void_v<Input>) {
+    if constexpr (sizeof...(Parts) == 0 && !kMerges) {
       return std::identity();
     } else {
       return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
     }
   }
 
-  const TypePtr type_;
+  static void take_in(State& state, auto value) {
+    if constexpr (kMerges) {
+      state.merge(value);
+    } else {
+      state.add(value);
+    }
+  }
+
+  static void update_only_group(State& state, const AccumulatorInput& input, auto value_at) {
+    if constexpr (std::same_as<Input, int64_t> && sizeof...(Parts) > 0) {
+      if (input.columns[0]->null_count() == 0) {
+        return state.add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
+      }
+    }
+    State in_registers = state;
+    for_each_value(input, [&](size_t, size_t row) { take_in(in_registers, value_at(row)); });
+    state = in_registers;
+  }
+
+  // What a merging call needs of the states.
+  Result<ArrayPtr> states_for(const AggregateCall& call, size_t begin, size_t end) const {
+    const auto make = [&]<class Part>(std::type_identity<Part>) {
+      Vector<Part> parts;
+      for (size_t group = begin; group < end; ++group) parts.push_back(Part(this->states_[group]));
+      return make_array(call.type, std::move(parts));
+    };
+    if constexpr (kHas<SumOf<Number>>) {
+      if (call.kind != AggregateKind::Count) return make(std::type_identity<Summary<SumOf<Number>>>());
+    }
+    return make(std::type_identity<Summary<>>());
+  }
+
+  template <bool kMaximum>
+  static Result<std::optional<Number>> best(const State& state) {
+    if (state.count == 0) return std::nullopt;
+    return static_cast<const Extreme<kMaximum, Number>&>(state).best;
+  }
+
+  const SharedCalls calls_;
 };
 
-// Keeps every value, and answers with one of them.
-class PercentileAccumulator final : public StateAccumulator<std::vector<double>> {
- public:
-  PercentileAccumulator(double fraction, QueryMemoryBudget& budget) : StateAccumulator(budget), fraction_(fraction) {}
-
-  Status update(const AccumulatorInput& input) override {
-    TRY(hold(input.count * sizeof(double)));
-    const std::span<const double> values = values_of<double>(*input.columns[0]);
-    for_each_value(input, [&](size_t group, size_t row) { states_[group].push_back(values[row]); });
-    return {};
-  }
-
-  Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
-    merge_states(later, groups, chosen, [](std::vector<double>& ours, std::vector<double> theirs) {
-      ours.empty() ? void(ours = std::move(theirs)) : void(ours.insert(ours.end(), theirs.begin(), theirs.end()));
-    });
-    return {};
-  }
-
-  Result<ArrayPtr> finish(size_t begin, size_t end) override {
-    const size_t groups_per_task = held_bytes() < kParallelBytes ? end - begin : (end - begin) / 64 + 1;
-    TRY(parallel_ranges(end - begin, groups_per_task, [&](size_t first, size_t last) {
-      for (size_t group = begin + first; group < begin + last; ++group) keep_only_result(states_[group]);
-      return Status();
-    }));
-    return number_column(begin, end, [&](size_t group) -> Result<std::optional<double>> {
-      return states_[group].empty() ? std::nullopt : std::optional(states_[group][0]);
-    });
-  }
-
- private:
-  static constexpr uint64_t kParallelBytes = 1 << 20;
-
-  void keep_only_result(std::vector<double>& values) const {
-    if (values.empty()) return;
-    const auto numbers_end = std::ranges::partition(values, [](double value) { return !std::isnan(value); }).begin();
-    const auto wanted = values.begin() + std::llround(fraction_ * (values.size() - 1));
-    if (wanted < numbers_end) std::nth_element(values.begin(), wanted, numbers_end);
-    values = std::vector{*wanted};
-  }
-
-  const double fraction_;
-};
-
-template <class IntegerFold, class FloatFold>
-std::unique_ptr<Accumulator> make_fold(const AggregateCall& call, QueryMemoryBudget& budget) {
-  if (call.arguments[0].type()->id() == arrow::Type::DOUBLE) {
-    return std::make_unique<FoldAccumulator<FloatFold, double>>(call.type, budget);
-  }
-  return std::make_unique<FoldAccumulator<IntegerFold, int64_t>>(call.type, budget);
-}
-
-// The type of the states of `Fold` in a column.
-template <class Fold>
-TypePtr state_type() {
-  return arrow::fixed_size_binary(sizeof(Fold));
-}
-
-std::unique_ptr<Accumulator> make_merging(const AggregateCall& call, QueryMemoryBudget& budget) {
-  const auto make = [&]<class Fold>(const Fold&) -> std::unique_ptr<Accumulator> {
-    return std::make_unique<FoldAccumulator<Fold, Fold>>(call.type, budget);
+template <class Number>
+std::unique_ptr<Accumulator> make_numbers(SharedCalls calls, QueryMemoryBudget& budget) {
+  const auto has = [&](auto... kinds) {
+    return std::ranges::any_of(calls, [&](const AggregateCall* call) { return ((call->kind == kinds) || ...); });
   };
-  static_assert(sizeof(IntegerSum) != sizeof(FloatSum));
-  const bool of_floats = call.arguments[0].type()->byte_width() == sizeof(FloatSum);
-  if (call.kind == AggregateKind::Count) return make(Counter());
-  if (call.kind == AggregateKind::Sum) return of_floats ? make(FloatSum()) : make(IntegerSum());
-  return of_floats ? make(Average<FloatSum>()) : make(Average<IntegerSum>());
+  const auto make = [&]<class... Parts>(std::type_identity<Parts>...) -> std::unique_ptr<Accumulator> {
+    return std::make_unique<NumberAccumulator<Number, Number, Parts...>>(std::move(calls), budget);
+  };
+  constexpr std::type_identity<SumOf<Number>> sum;
+  constexpr std::type_identity<Extreme<false, Number>> least;
+  constexpr std::type_identity<Extreme<true, Number>> greatest;
+  const bool has_least = has(AggregateKind::Min), has_greatest = has(AggregateKind::Max);
+  if (has(AggregateKind::Sum, AggregateKind::Avg)) {
+    return has_least || has_greatest ? make(sum, least, greatest) : make(sum);
+  }
+  if (has_least) return has_greatest ? make(least, greatest) : make(least);
+  return has_greatest ? make(greatest) : make();
 }
 
-template <bool kMaximum>
-std::unique_ptr<Accumulator> make_extreme(const AggregateCall& call, QueryMemoryBudget& budget) {
-  if (!arrow::is_primitive(call.type->id())) return make_text_extreme(kMaximum, call.type, budget);
-  return make_fold<Extreme<kMaximum, int64_t>, Extreme<kMaximum, double>>(call, budget);
+// The type of a column of states.
+template <class State>
+TypePtr state_type() {
+  return arrow::fixed_size_binary(sizeof(State));
+}
+
+std::unique_ptr<Accumulator> make_merging(SharedCalls calls, QueryMemoryBudget& budget) {
+  const auto make = [&]<class Number, class... Parts>(Number, std::type_identity<Parts>...) {
+    return std::make_unique<NumberAccumulator<Summary<Parts...>, Number, Parts...>>(std::move(calls), budget);
+  };
+  if (calls[0]->kind == AggregateKind::Count) return make(int64_t());
+  static_assert(sizeof(Summary<IntegerSum>) != sizeof(Summary<FloatSum>));
+  const bool of_floats = calls[0]->arguments[0].type()->Equals(state_type<Summary<FloatSum>>());
+  if (of_floats) return make(double(), std::type_identity<FloatSum>());
+  return make(int64_t(), std::type_identity<IntegerSum>());
 }
 
 }  // namespace
@@ -168,18 +180,26 @@ Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type) {
   return to_result(values->View(type));
 }
 
-Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch) {
+std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> calls) {
+  std::vector<SharedCalls> states;
+  for (const AggregateCall* call : calls) {
+    const auto shared =
+        std::ranges::find_if(states, [&](const SharedCalls& known) { return can_share(*known[0], *call); });
+    shared == states.end() ? states.push_back({call}) : shared->push_back(call);
+  }
+  return states;
+}
+
+Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments) {
+  const AggregateKind kind = calls[0]->kind;
+  if (kind == AggregateKind::First) return arguments;
   arrow::ArrayVector columns;
-  for (const Expression& argument : call.arguments) {
-    const ArrayPtr values = TRY(argument.evaluate(batch));
+  for (const ArrayPtr& values : arguments) {
+    const bool only_counts = calls.size() == 1 && kind == AggregateKind::Count && !is_text(*values->type());
+    columns.push_back(only_counts ? values : TRY(comparable(values)));
+    // Their bytes do not lead back to them.
     const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
-    if (call.kind == AggregateKind::First || (call.kind == AggregateKind::Count && !is_text(*values->type()))) {
-      columns.push_back(values);
-    } else {
-      columns.push_back(TRY(comparable(values)));
-      // Their bytes do not lead back to them.
-      if (is_nested && (call.kind == AggregateKind::Min || call.kind == AggregateKind::Max)) columns.push_back(values);
-    }
+    if (is_nested && (kind == AggregateKind::Min || kind == AggregateKind::Max)) columns.push_back(values);
   }
   return columns;
 }
@@ -187,12 +207,12 @@ Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const 
 std::optional<AggregateCall> partial_call(AggregateCall call) {
   switch (call.kind) {
     case AggregateKind::Count:
-      call.type = state_type<Counter>();
+      call.type = state_type<Summary<>>();
       return call;
     case AggregateKind::Sum:
     case AggregateKind::Avg:
-      call.type =
-          call.arguments[0].type()->id() == arrow::Type::DOUBLE ? state_type<FloatSum>() : state_type<IntegerSum>();
+      call.type = call.arguments[0].type()->id() == arrow::Type::DOUBLE ? state_type<Summary<FloatSum>>()
+                                                                        : state_type<Summary<IntegerSum>>();
       return call;
     case AggregateKind::Min:
     case AggregateKind::Max:
@@ -206,31 +226,29 @@ AggregateCall merging_call(const AggregateCall& call, Expression partial_results
   return {call.kind, {std::move(partial_results)}, call.type};
 }
 
-std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget) {
-  const bool takes_states = !call.arguments.empty() && call.arguments[0].type()->id() == arrow::Type::FIXED_SIZE_BINARY;
-  if (takes_states) return make_merging(call, budget);
-  switch (call.kind) {
-    case AggregateKind::Count:
-    case AggregateKind::CountDistinct:
-      return std::make_unique<FoldAccumulator<Counter, void>>(call.type, budget);
-    case AggregateKind::Sum:
-      return make_fold<IntegerSum, FloatSum>(call, budget);
-    case AggregateKind::Avg:
-      return make_fold<Average<IntegerSum>, Average<FloatSum>>(call, budget);
+std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget) {
+  const AggregateCall& first = *calls[0];
+  const bool takes_states =
+      !first.arguments.empty() && first.arguments[0].type()->id() == arrow::Type::FIXED_SIZE_BINARY;
+  if (takes_states) return make_merging(std::move(calls), budget);
+  switch (first.kind) {
     case AggregateKind::Min:
-      return make_extreme<false>(call, budget);
     case AggregateKind::Max:
-      return make_extreme<true>(call, budget);
+      if (arrow::is_primitive(first.type->id())) break;
+      return make_text_extreme(first.kind == AggregateKind::Max, first.type, budget);
     case AggregateKind::Percentile:
-      return std::make_unique<PercentileAccumulator>(call.fraction, budget);
+      return make_percentiles(std::move(calls), budget);
     case AggregateKind::CollectList:
     case AggregateKind::CollectSet:
     case AggregateKind::GroupConcat:
       return make_text_joiner(budget);
     case AggregateKind::First:
+      return nullptr;
+    default:
       break;
   }
-  return nullptr;
+  const bool is_float = !first.arguments.empty() && first.arguments[0].type()->id() == arrow::Type::DOUBLE;
+  return is_float ? make_numbers<double>(std::move(calls), budget) : make_numbers<int64_t>(std::move(calls), budget);
 }
 
 }  // namespace corvane

@@ -1,9 +1,12 @@
-// The state of one aggregate call for all groups.
+// The state of aggregate calls for all groups.
 #pragma once
 
 #include "query/executor/aggregation/aggregate_call.h"
 
 namespace corvane {
+
+// Calls with the same arguments that share one state, such as SUM(x), AVG(x) and MAX(x).
+using SharedCalls = std::vector<const AggregateCall*>;
 
 // Rows for an accumulator: those of `columns` from `first` on.
 struct AccumulatorInput {
@@ -21,22 +24,29 @@ class Accumulator {
 
   virtual Status resize(size_t groups) = 0;
   virtual Status update(const AccumulatorInput& input) = 0;
-  // Takes in groups from an accumulator of the same call over later rows: `groups[i]` gets its group `i`, or
-  // `chosen[i]` where they are listed. Threads may take in different groups of `later`. `take_charge` follows the last.
+  // To be called after the last rows, before `finish` or before another accumulator takes in groups from this one.
+  virtual Status complete() { return {}; }
+  // Takes in groups from an accumulator of the same calls over later rows: `groups[i]` gets its group `i`, or
+  // `chosen[i]` where they are listed. Then threads may take in different groups of `later`. `take_charge` follows the
+  // last.
   virtual Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) = 0;
   // Empties `later`, and takes over the charge for what its states held.
   virtual Status take_charge(Accumulator& later) = 0;
   // Whether the result depends on the order of the rows, beyond the rounding of floats.
   virtual bool keeps_order() const { return false; }
-  // The results of some groups, once.
-  virtual Result<ArrayPtr> finish(size_t begin, size_t end) = 0;
+  // The results of some groups for one of the calls, once.
+  virtual Result<ArrayPtr> finish(size_t call, size_t begin, size_t end) = 0;
 };
 
-// The arguments of `call` over a batch, in the form that its accumulator reads.
-Result<arrow::ArrayVector> accumulator_columns(const AggregateCall& call, const BatchPtr& batch);
+// Brings together the calls that have the same arguments and can share a state.
+std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> calls);
 
-// For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none.
-std::unique_ptr<Accumulator> make_accumulator(const AggregateCall& call, QueryMemoryBudget& budget);
+// The values of the calls' arguments over a batch, in the form that their accumulator reads.
+Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments);
+
+// For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none. The
+// calls must outlive it.
+std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget);
 
 // COUNT, SUM, AVG, MIN and MAX can be taken over parts of a group first. The results of `partial_call` over the parts
 // are the argument of `merging_call`, which gives what `call` gives over all their rows, however often each part comes.

@@ -75,10 +75,28 @@ class StateAccumulator : public Accumulator {
   std::atomic<uint64_t> held_bytes_ = 0;
 };
 
+std::unique_ptr<Accumulator> make_percentiles(SharedCalls calls, QueryMemoryBudget& budget);
 // MIN or MAX of text, binaries, vectors or lists.
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget);
 // The texts of the first column, with those of the second between them; without a second, with NUL bytes.
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget);
+// `result_of(group)` for some groups, as a column of Int64 or Float64. Each gives an optional number, or an error.
+Result<ArrayPtr> number_column(size_t begin, size_t end, auto result_of) {
+  using Number = typename decltype(result_of(begin))::value_type::value_type;
+  Vector<Number> values(end - begin);
+  std::optional<Bitmap> valid;
+  for (size_t i = 0; i < values.size(); ++i) {
+    const auto result = result_of(begin + i);
+    if (!result) return Failure(result.error());
+    values[i] = result->value_or(0);
+    if (*result) continue;
+    if (!valid) valid.emplace(values.size(), true);
+    valid->clear(i);
+  }
+  return make_array(arrow::CTypeTraits<Number>::type_singleton(), std::move(values),
+                    valid ? std::move(*valid).into_buffer() : nullptr);
+}
+
 // The inverse of `comparable`, for the types that it makes integers of.
 Result<ArrayPtr> restored(const ArrayPtr& values, const TypePtr& type);
 

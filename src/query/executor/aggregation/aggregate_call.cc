@@ -80,7 +80,7 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
     case Percentile: {
       if (!is_number(*value.root())) return invalid_data("PERCENTILE_APPROX requires numeric column");
       const double fraction = TRY(fraction_of(arguments));
-      return AggregateCall{Percentile, {value.widened(arrow::float64())}, arrow::float64(), fraction};
+      return AggregateCall{Percentile, {value}, arrow::float64(), fraction};
     }
     case CollectList:
     case CollectSet:

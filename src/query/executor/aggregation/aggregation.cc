@@ -22,14 +22,14 @@ bool is_distinct(const AggregateCall& call) {
 struct Evaluated {
   size_t rows;
   arrow::ArrayVector keys;
-  std::vector<arrow::ArrayVector> arguments;
+  std::vector<arrow::ArrayVector> arguments;  // by the first of the calls that share them
 };
 
 // A grouping, and which keys and calls of the aggregation it reads.
 struct Consumer {
   std::vector<size_t> keys;
   std::vector<size_t> head_calls;  // whose argument stands behind the keys
-  std::vector<size_t> calls;
+  std::vector<size_t> calls;       // the first of those that share a state
   std::unique_ptr<Grouping> grouping;
 
   GroupingInput input_from(const Evaluated& batch) const {
@@ -47,6 +47,7 @@ class Aggregator {
  public:
   Aggregator(Aggregation aggregation, QueryContext& context)
       : keys_(std::move(aggregation.keys)),
+        inputs_(keys_),
         calls_(std::move(aggregation.calls)),
         sets_(std::move(aggregation.sets)),
         group_bound_(aggregation.group_bound),
@@ -57,21 +58,28 @@ class Aggregator {
       std::iota(sets_[0].begin(), sets_[0].end(), 0);
     }
     std::vector<TypePtr> types = types_of(keys_);
+    std::vector<const AggregateCall*> plain_calls;
     for (size_t call = 0; call < calls_.size(); ++call) {
       const bool is_first = calls_[call].kind == AggregateKind::First;
-      (is_first ? first_calls_ : is_distinct(calls_[call]) ? distinct_calls_ : plain_calls_).push_back(call);
+      if (is_first || is_distinct(calls_[call])) {
+        (is_first ? first_calls_ : distinct_calls_).push_back(call);
+      } else {
+        plain_calls.push_back(&calls_[call]);
+      }
       types.push_back(calls_[call].type);
+      std::vector<size_t>& arguments = arguments_of_call_.emplace_back();
+      for (const Expression& argument : calls_[call].arguments) arguments.push_back(add_input(argument));
     }
+    plain_states_ = share_states(plain_calls);
     schema_ = with_columns(arrow::Schema({}), types);
-    has_main_ = distinct_calls_.empty() || !plain_calls_.empty() || !first_calls_.empty();
+    has_main_ = distinct_calls_.empty() || !plain_states_.empty() || !first_calls_.empty();
   }
 
   const SchemaPtr& schema() const { return schema_; }
 
   // Takes in all rows, and says how many pieces the answer has.
   Result<size_t> run(BatchSource& input) {
-    for (const Expression& key : keys_) key.prepare();
-    for (const AggregateCall& call : calls_) std::ranges::for_each(call.arguments, &Expression::prepare);
+    std::ranges::for_each(inputs_, &Expression::prepare);
     for (const std::vector<size_t>& set : sets_) add_consumers(set);
     TRY(for_each_wave(input, context_, kFirstWave, kLargestWave, [&](size_t first, size_t count) -> Result<Flow> {
       TRY(read_wave(input, first, count));
@@ -91,11 +99,13 @@ class Aggregator {
     for (size_t i = 0; i < heads.size(); ++i) {
       (i < main.keys.size() ? columns[main.keys[i]] : results[first_calls_[i - main.keys.size()]]) = heads[i];
     }
-    for (size_t i = 0; i < plain_calls_.size(); ++i) {
-      results[plain_calls_[i]] = TRY(main.grouping->results(i, begin, end));
+    for (size_t state = 0; state < plain_states_.size(); ++state) {
+      for (size_t call = 0; call < plain_states_[state].size(); ++call) {
+        results[place_of(plain_states_[state][call])] = TRY(main.grouping->results(state, call, begin, end));
+      }
     }
     for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      results[distinct_calls_[i]] = TRY(consumers[i + 1].grouping->results(0, begin, end));
+      results[distinct_calls_[i]] = TRY(consumers[i + 1].grouping->results(0, 0, begin, end));
     }
     const int64_t rows = end - begin;
     for (size_t i = 0; i < columns.size(); ++i) {
@@ -105,6 +115,17 @@ class Aggregator {
   }
 
  private:
+  // Its place in `inputs_`.
+  size_t add_input(const Expression& argument) {
+    const auto is_copy = [&](const Expression& known) { return !known.is_random() && known.is_copy_of(argument); };
+    const auto known = std::ranges::find_if(inputs_, is_copy);
+    const size_t place = known - inputs_.begin();
+    if (known == inputs_.end()) inputs_.push_back(argument);
+    return place;
+  }
+
+  size_t place_of(const AggregateCall* call) const { return call - calls_.data(); }
+
   std::vector<TypePtr> key_types(std::span<const size_t> set) const {
     std::vector<TypePtr> types;
     for (const size_t key : set) types.push_back(keys_[key].type());
@@ -112,24 +133,41 @@ class Aggregator {
   }
 
   void add_consumers(const std::vector<size_t>& set) {
-    std::vector<const AggregateCall*> plain_calls;
-    for (const size_t call : plain_calls_) plain_calls.push_back(&calls_[call]);
-    consumers_.push_back(
-        {set, first_calls_, plain_calls_, std::make_unique<Grouping>(key_types(set), plain_calls, context_.budget)});
+    std::vector<size_t> first_of_states;
+    for (const SharedCalls& state : plain_states_) first_of_states.push_back(place_of(state[0]));
+    consumers_.push_back({set, first_calls_, first_of_states,
+                          std::make_unique<Grouping>(key_types(set), plain_states_, context_.budget)});
     if (!has_main_) consumers_.back().grouping = nullptr;
     if (group_bound_ && distinct_calls_.empty() && !set.empty()) consumers_.back().grouping->set_bound(*group_bound_);
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
       types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
-          {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<const AggregateCall*>(), context_.budget)});
+          {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<SharedCalls>(), context_.budget)});
+      if (counts_values(set, calls_[call])) consumers_.back().grouping->only_count();
     }
+  }
+
+  // Whether the number of values is all that a distinct call needs.
+  static bool counts_values(const std::vector<size_t>& keys, const AggregateCall& call) {
+    return keys.empty() && call.kind == AggregateKind::CountDistinct;
   }
 
   Result<Evaluated> evaluate(const BatchPtr& batch) const {
     Evaluated result{.rows = static_cast<size_t>(batch->num_rows())};
-    result.keys = TRY(evaluate_all(keys_, batch));
-    for (const AggregateCall& call : calls_) result.arguments.push_back(TRY(accumulator_columns(call, batch)));
+    const arrow::ArrayVector values = TRY(evaluate_all(inputs_, batch));
+    result.keys.assign(values.begin(), values.begin() + keys_.size());
+    result.arguments.resize(calls_.size());
+    const auto add = [&](const SharedCalls& state) -> Status {
+      const size_t call = place_of(state[0]);
+      arrow::ArrayVector arguments;
+      for (const size_t argument : arguments_of_call_[call]) arguments.push_back(values[argument]);
+      result.arguments[call] = TRY(accumulator_columns(state, std::move(arguments)));
+      return {};
+    };
+    for (const SharedCalls& state : plain_states_) TRY(add(state));
+    for (const size_t call : first_calls_) TRY(add({&calls_[call]}));
+    for (const size_t call : distinct_calls_) TRY(add({&calls_[call]}));
     return result;
   }
 
@@ -160,9 +198,10 @@ class Aggregator {
 
   // Runs `call` over the groups of `distinct`, which are its values, each once for a key.
   Status regroup(Consumer& distinct, const AggregateCall& call) {
-    auto grouping = std::make_unique<Grouping>(key_types(distinct.keys), std::vector{&call}, context_.budget);
+    auto grouping =
+        std::make_unique<Grouping>(key_types(distinct.keys), std::vector(1, SharedCalls{&call}), context_.budget);
     const size_t groups = distinct.grouping->size();
-    if (distinct.keys.empty() && call.kind == AggregateKind::CountDistinct) {
+    if (counts_values(distinct.keys, call)) {
       const size_t values = groups - distinct.grouping->null_groups();
       if (values > 0) TRY(grouping->add({.rows = values, .arguments = {{}}}));
     } else {
@@ -209,11 +248,14 @@ class Aggregator {
   };
 
   const std::vector<Expression> keys_;
+  std::vector<Expression> inputs_;  // the keys, then what else the calls read, each once
   const std::vector<AggregateCall> calls_;
   std::vector<std::vector<size_t>> sets_;
   const RowBound group_bound_;
   std::atomic<uint64_t>* const batch_count_;
-  std::vector<size_t> first_calls_, plain_calls_, distinct_calls_;
+  std::vector<size_t> first_calls_, distinct_calls_;
+  std::vector<SharedCalls> plain_states_;
+  std::vector<std::vector<size_t>> arguments_of_call_;  // places in `inputs_`
   bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;
   QueryContext& context_;

@@ -1,72 +1,65 @@
-// The aggregates whose state is a few numbers, as groups and windows share them. A new one has seen no value.
+// Counts, sums and extremes of numbers, as groups and windows share them. A new one has seen no value.
 #pragma once
 
 #include <cmath>
 #include <limits>
+#include <optional>
 #include <span>
 
 #include "base/result.h"
 
 namespace corvane {
 
-struct Counter {
-  int64_t count = 0;
-
-  void add(auto) { ++count; }
-  void merge(const Counter& other) { count += other.count; }
-  Result<std::optional<int64_t>> result() const { return count; }
-};
-
 // Exact in any order of additions: only a total that doesn't fit is an overflow.
 struct IntegerSum {
+  using Value = int64_t;
+
   int64_t wrapped = 0;
-  int64_t count = 0;
   int64_t wraps = 0;  // the total is `wrapped + wraps * 2^64`
 
-  void add(int64_t value) { merge({value, 1, 0}); }
-  // The values of one batch. Their halves cannot overflow, so the loop needs no check and is vectorised.
+  void add(int64_t value) {
+    if (__builtin_add_overflow(wrapped, value, &wrapped)) [[unlikely]]
+      wraps += value < 0 ? -1 : 1;
+  }
+  // Halves of the values of one batch cannot overflow, so the loop needs no check and is vectorised.
   void add_all(std::span<const int64_t> values) {
     int64_t low = 0, high = 0;
     for (const int64_t value : values) {
       low += value & UINT32_MAX;
       high += value >> 32;
     }
-    const __int128 sum = (static_cast<__int128>(high) << 32) + low;
-    const auto lower_word = static_cast<int64_t>(sum);
-    merge({lower_word, std::ssize(values), static_cast<int64_t>((sum - lower_word) >> 64)});
+    merge(of((static_cast<__int128>(high) << 32) + low));
   }
   void merge(const IntegerSum& other) {
-    if (__builtin_add_overflow(wrapped, other.wrapped, &wrapped)) [[unlikely]]
-      wraps += other.wrapped < 0 ? -1 : 1;
+    add(other.wrapped);
     wraps += other.wraps;
-    count += other.count;
   }
-  double total() const { return static_cast<double>(wrapped) + static_cast<double>(wraps) * 0x1p64; }
-  Result<std::optional<int64_t>> result() const {
+
+  static IntegerSum of(__int128 total) {
+    const auto wrapped = static_cast<int64_t>(total);
+    return {wrapped, static_cast<int64_t>((total - wrapped) >> 64)};
+  }
+  Result<int64_t> total() const {
     if (wraps != 0) return invalid_data("Arithmetic overflow: SUM does not fit into Int64");
-    return count ? std::optional(wrapped) : std::nullopt;
+    return wrapped;
   }
+  double rounded() const { return static_cast<double>(wrapped) + static_cast<double>(wraps) * 0x1p64; }
 };
 
 struct FloatSum {
+  using Value = double;
+
   double sum = 0;
-  int64_t count = 0;
 
-  void add(double value) { merge({value, 1}); }
-  void merge(const FloatSum& other) {
-    sum += other.sum;
-    count += other.count;
-  }
-  double total() const { return sum; }
-  Result<std::optional<double>> result() const { return count ? std::optional(sum) : std::nullopt; }
+  void add(double value) { sum += value; }
+  void merge(const FloatSum& other) { sum += other.sum; }
+
+  Result<double> total() const { return sum; }
+  double rounded() const { return sum; }
 };
 
-template <class Sum>
-struct Average : Sum {
-  Result<std::optional<double>> result() const {
-    return this->count ? std::optional(this->total() / this->count) : std::nullopt;
-  }
-};
+template <class Number>
+using SumOf = std::conditional_t<std::is_same_v<Number, double>, FloatSum, IntegerSum>;
 
 // Whether `value` takes the place of `best` as the minimum or maximum. NaN counts only while there is no number.
 template <bool kMaximum, class T>
@@ -81,16 +74,47 @@ template <bool kMaximum, class T>
 struct Extreme {
   using Limits = std::numeric_limits<T>;
   T best = Limits::has_quiet_NaN ? Limits::quiet_NaN() : kMaximum ? Limits::lowest() : Limits::max();
-  bool seen = false;
 
-  void add(T value) {
-    best = improves<kMaximum>(value, best) ? value : best;
-    seen = true;
+  void add(T value) { best = improves<kMaximum>(value, best) ? value : best; }
+  void add_all(std::span<const T> values) {
+    for (const T value : values) add(value);
   }
-  void merge(const Extreme& other) {
-    if (other.seen) add(other.best);
-  }
-  Result<std::optional<T>> result() const { return seen ? std::optional(best) : std::nullopt; }
+  void merge(const Extreme& other) { add(other.best); }
 };
+
+// How many values there were, and what `Parts` make of them.
+template <class... Parts>
+struct Summary : Parts... {
+  Summary() = default;
+  Summary(int64_t count, const Parts&... parts) : Parts(parts)..., count(count) {}
+  // What a summary with more parts has of these.
+  template <class... More>
+  explicit Summary(const Summary<More...>& other) : Parts(other)..., count(other.count) {}
+
+  int64_t count = 0;
+
+  void add([[maybe_unused]] auto value) {
+    ++count;
+    (Parts::add(value), ...);
+  }
+  void add_all(auto values) {
+    count += std::ssize(values);
+    (Parts::add_all(values), ...);
+  }
+  void merge(const Summary& other) {
+    count += other.count;
+    (Parts::merge(other), ...);
+  }
+};
+
+// Nothing without a value.
+template <class Summary>
+Result<std::optional<typename Summary::Value>> sum_of(const Summary& values) {
+  if (values.count == 0) return std::nullopt;
+  return TRY(values.total());
+}
+std::optional<double> average_of(const auto& values) {
+  return values.count ? std::optional(values.rounded() / values.count) : std::nullopt;
+}
 
 }  // namespace corvane

@@ -46,8 +46,8 @@ Result<GroupingInput> take(GroupingInput input, RowSpan rows) {
 }
 
 // Whether a state is a few numbers, so that one for some rows takes no more than these rows.
-bool has_small_state(const AggregateCall* call) {
-  switch (call->kind) {
+bool has_small_state(const SharedCalls& calls) {
+  switch (calls[0]->kind) {
     case AggregateKind::Count:
     case AggregateKind::CountDistinct:
     case AggregateKind::Sum:
@@ -55,7 +55,7 @@ bool has_small_state(const AggregateCall* call) {
       return true;
     case AggregateKind::Min:
     case AggregateKind::Max:
-      return arrow::is_primitive(call->type->id());
+      return arrow::is_primitive(calls[0]->type->id());
     default:
       return false;
   }
@@ -68,6 +68,11 @@ Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> bod
   return {};
 }
 
+Status complete(const Accumulators& accumulators) {
+  for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->complete());
+  return {};
+}
+
 size_t total_rows(const auto& contributions) {
   size_t rows = 0;
   for (const auto& contribution : contributions) rows += contribution.input.rows;
@@ -76,14 +81,14 @@ size_t total_rows(const auto& contributions) {
 
 }  // namespace
 
-Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget)
+Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget)
     : key_types_(std::move(key_types)),
       calls_(std::move(calls)),
       budget_(budget),
       of_heads_(budget),
       many_groups_(!key_types_.empty() && calls_.empty()) {
   if (!key_types_.empty()) keys_.emplace(key_types_).charge_to(budget);
-  for (const AggregateCall* call : calls_) accumulators_.push_back(make_accumulator(*call, budget));
+  for (const SharedCalls& calls : calls_) accumulators_.push_back(make_accumulator(calls, budget));
 }
 
 size_t Grouping::size() const { return partitioned_ ? partitioned_->size() : keys_ ? keys_->size() : 1; }
@@ -99,7 +104,7 @@ Status Grouping::finish() {
   if (partitioned_) return partitioned_->finish();
   TRY(merge_lanes());
   for (const auto& accumulator : accumulators_) TRY(accumulator->resize(size()));  // without rows, none has a state yet
-  return {};
+  return complete(accumulators_);
 }
 
 Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
@@ -117,8 +122,8 @@ Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
   return heads;
 }
 
-Result<ArrayPtr> Grouping::results(size_t call, size_t begin, size_t end) const {
-  return partitioned_ ? partitioned_->results(call, begin, end) : accumulators_[call]->finish(begin, end);
+Result<ArrayPtr> Grouping::results(size_t state, size_t call, size_t begin, size_t end) const {
+  return partitioned_ ? partitioned_->results(state, call, begin, end) : accumulators_[state]->finish(call, begin, end);
 }
 
 Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
@@ -135,7 +140,7 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
   if (!runs) return input;
   const Selection run_of_row = calls_.empty() ? Selection() : runs->run_of_row(input.rows);
   for (size_t call = 0; call < calls_.size(); ++call) {
-    partial.push_back(make_accumulator(*calls_[call], budget_));
+    partial.push_back(make_accumulator(calls_[call], budget_));
     TRY(partial[call]->resize(runs->first_rows.size()));
     TRY(partial[call]->update({input.arguments[call], 0, input.rows, run_of_row.data()}));
   }
@@ -180,6 +185,7 @@ Status Grouping::seal(Morsel& morsel) const {
   partial.keys_.reset();
   partial.runs_.clear();
   TRY(partial.of_heads_.resize(0));
+  TRY(complete(partial.accumulators_));
   if (partitioned_) {
     morsel.parts_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
     return {};
@@ -227,8 +233,11 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
 
 Status Grouping::partition() {
   TRY(merge_lanes());
+  TRY(complete(accumulators_));
   GroupingInput groups{.rows = size(), .heads = TRY(heads(0, size()))};
-  auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_);
+  const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
+  auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
+  if (only_counts_) partitioned->only_count();
   PartitionedGroups::Part part = TRY(partitioned->cut(std::move(groups), std::move(accumulators_)));
   keys_.reset();
   runs_.clear();
@@ -292,7 +301,7 @@ Status Grouping::update_in_lanes(std::span<Contribution> rows) {
   if (lanes_.empty()) {
     lanes_.resize(kLanes);
     for (Accumulators& lane : lanes_) {
-      for (const AggregateCall* call : calls_) lane.push_back(make_accumulator(*call, budget_));
+      for (const SharedCalls& calls : calls_) lane.push_back(make_accumulator(calls, budget_));
     }
   }
   lane_groups_ = size();
@@ -317,6 +326,7 @@ Status Grouping::merge_lanes() {
   std::iota(groups.begin(), groups.end(), 0);
   TRY(parallel_for(calls_.size(), [&](size_t call) -> Status {
     for (const Accumulators& lane : lanes_) {
+      TRY(lane[call]->complete());
       TRY(accumulators_[call]->merge(*lane[call], groups, nullptr));
       TRY(accumulators_[call]->take_charge(*lane[call]));
     }

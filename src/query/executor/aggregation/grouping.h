@@ -24,10 +24,12 @@ class Grouping {
   class Morsel;
 
   // Without keys there is one group from the start, which gets its run with its first row. The calls must outlive this.
-  Grouping(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
+  Grouping(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget);
 
   // Once there are so many groups, rows of others are passed over. To be called before the first row.
   void set_bound(uint64_t groups) { most_groups_ = groups; }
+  // Only `size` and `null_groups` will be asked for.
+  void only_count() { only_counts_ = true; }
 
   // Any number of threads may fill morsels, until they are handed to `absorb`, sealed and in order.
   Status add(Morsel& morsel, GroupingInput input) const;
@@ -45,8 +47,8 @@ class Grouping {
   Status finish();
   // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`. None without rows.
   Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  // The results of a call for them, once.
-  Result<ArrayPtr> results(size_t call, size_t begin, size_t end) const;
+  // The results for them of one of the calls that share a state, once.
+  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
 
  private:
   // Rows, or the groups of a morsel, on their way in.
@@ -64,7 +66,7 @@ class Grouping {
   Status partition();
 
   const std::vector<TypePtr> key_types_;
-  const std::vector<const AggregateCall*> calls_;
+  const std::vector<SharedCalls> calls_;  // by the state that they share
   std::optional<RowKeys> keys_;
   Accumulators accumulators_;
   std::vector<Accumulators> lanes_;
@@ -75,6 +77,7 @@ class Grouping {
   MemoryReservation of_heads_;
   size_t rows_ = 0;
   uint64_t most_groups_ = UINT64_MAX;
+  bool only_counts_ = false;
   bool many_groups_;
 };
 

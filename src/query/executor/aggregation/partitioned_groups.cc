@@ -17,6 +17,21 @@ constexpr uint64_t kUnchargedTextBytes = 8 << 20;
 // By the upper bits; the tables of the partitions use the lower ones.
 uint32_t partition_of(uint64_t hash) { return hash >> 56; }
 
+// Dense integers are dealt out in blocks that fill a cache line of a table's array. What is left of them is dense too:
+//
+//   integer  | upper 52 bits | partition, 8 bits | lower 4 bits |
+//   word     | upper 52 bits | lower 4 bits |
+constexpr int kBlockBits = 4, kPartitionBits = 8;
+constexpr int64_t kBlockMask = (1 << kBlockBits) - 1;
+// At most so many integers for each that is there.
+constexpr uint64_t kDenseSpread = 16;
+
+uint32_t dense_partition_of(int64_t key) { return key >> kBlockBits & ((1 << kPartitionBits) - 1); }
+int64_t dense_word_of(int64_t key) { return key >> (kBlockBits + kPartitionBits) << kBlockBits | (key & kBlockMask); }
+int64_t dense_key_of(int64_t word, int64_t partition) {
+  return word >> kBlockBits << (kBlockBits + kPartitionBits) | partition << kBlockBits | (word & kBlockMask);
+}
+
 // Row `i` of `column` at `places[i]`, which `row_at` lists by place.
 Result<ArrayPtr> scattered(const ArrayPtr& column, RowSpan places, RowSpan row_at) {
   if (column->null_count() > 0 || !arrow::is_primitive(column->type_id()) || column->type()->byte_width() != 8) {
@@ -41,9 +56,9 @@ struct PartitionedGroups::Partition {
   ByteKeys bytes;
   bool has_null = false;
   Accumulators accumulators;
-  RawVector<uint32_t> first_rows;  // of the groups that are new since the order was noted
-  RawVector<uint64_t> words;       // the table's, once it is finished
-  arrow::ArrayVector results;
+  RawVector<uint32_t> first_rows;           // of the groups that are new since the order was noted
+  RawVector<uint64_t> words;                // the table's, once it is finished
+  std::vector<arrow::ArrayVector> results;  // by state and call
   MemoryReservation reservation;
 };
 
@@ -53,21 +68,42 @@ bool PartitionedGroups::supports(std::span<const TypePtr> key_types) {
   });
 }
 
-PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls,
-                                     QueryMemoryBudget& budget)
+bool PartitionedGroups::are_dense(const arrow::Array& keys) {
+  if (keys.type_id() != arrow::Type::INT64 || keys.length() == 0) return false;
+  const Bitmap valid = Bitmap::validity_of(keys);
+  const std::span<const int64_t> values = values_of<int64_t>(keys);
+  int64_t lowest = INT64_MAX, highest = INT64_MIN;
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (!valid[i]) continue;
+    lowest = std::min(lowest, values[i]);
+    highest = std::max(highest, values[i]);
+  }
+  return static_cast<uint64_t>(highest) - static_cast<uint64_t>(lowest) < kDenseSpread * values.size();
+}
+
+PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls,
+                                     QueryMemoryBudget& budget, bool has_dense_keys)
     : key_types_(std::move(key_types)),
       calls_(std::move(calls)),
       budget_(budget),
       has_word_keys_(key_types_.size() == 1 && !is_text(*key_types_[0])),
+      has_dense_keys_(has_word_keys_ && has_dense_keys),
       reservation_(budget) {
   partitions_.reserve(kPartitions);
   for (size_t i = 0; i < kPartitions; ++i) {
     partitions_.emplace_back(budget);
-    for (const AggregateCall* call : calls_) partitions_[i].accumulators.push_back(make_accumulator(*call, budget));
+    for (const SharedCalls& shared : calls_) partitions_[i].accumulators.push_back(make_accumulator(shared, budget));
   }
 }
 
 PartitionedGroups::~PartitionedGroups() = default;
+
+size_t PartitionedGroups::size() const {
+  if (keeps_order_) return partition_of_group_.size();
+  size_t size = 0;
+  for (const Partition& partition : partitions_) size += partition.size();
+  return size;
+}
 
 bool PartitionedGroups::has_null() const { return partitions_[kNullPartition].has_null; }
 
@@ -84,7 +120,10 @@ Result<PartitionedGroups::Part> PartitionedGroups::cut(GroupingInput input, Accu
   const auto hash_all = [&](size_t count, auto bytes_of) {
     for (size_t i = 0; i < count; ++i) hashes[i] = hash_bytes(bytes_of(i));
   };
-  if (has_word_keys_) {
+  if (has_dense_keys_) {
+    std::transform(first.integers(), first.integers() + rows, places.begin(), dense_partition_of);
+    std::transform(first.integers(), first.integers() + rows, hashes.begin(), dense_word_of);
+  } else if (has_word_keys_) {
     if (first.kind() == ComparableColumn::Kind::Integer) {
       std::copy_n(first.integers(), rows, hashes.begin());
     } else {
@@ -173,7 +212,7 @@ Status PartitionedGroups::absorb(std::span<Part> parts) {
       TRY(partitions_[0].accumulators[call]->take_charge(*part.partial[call]));
     }
   }
-  return note_order(parts);
+  return keeps_order_ ? note_order(parts) : Status();
 }
 
 Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
@@ -202,6 +241,8 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   }
   TRY(partition.reservation.resize(partition.table.byte_size() + partition.bytes.byte_size()));
   for (const auto& accumulator : partition.accumulators) TRY(accumulator->resize(partition.size()));
+
+  if (!keeps_order_) return {};
 
   // A group is new where its number is the next one.
   partition.first_rows.resize(partition.size() - next_group + 1);
@@ -288,13 +329,20 @@ Status PartitionedGroups::finish() {
     const size_t groups = partition.size();
     if (has_word_keys_ && groups > 0 && index != kNullPartition) {
       partition.words = partition.table.words();
+      if (has_dense_keys_) {
+        for (uint64_t& word : partition.words) word = dense_key_of(static_cast<int64_t>(word), index);
+      }
       partition.table = {};
       TRY(partition.reservation.resize(groups * sizeof(uint64_t)));
     }
-    for (std::unique_ptr<Accumulator>& accumulator : partition.accumulators) {
-      const ArrayPtr& results = partition.results.emplace_back(TRY(accumulator->finish(0, groups)));
-      accumulator = nullptr;
-      TRY(partition.reservation.grow(byte_size(*results->data())));
+    for (size_t state = 0; state < calls_.size(); ++state) {
+      const std::unique_ptr<Accumulator> accumulator = std::move(partition.accumulators[state]);
+      TRY(accumulator->complete());
+      arrow::ArrayVector& results = partition.results.emplace_back();
+      for (size_t call = 0; call < calls_[state].size(); ++call) {
+        results.push_back(TRY(accumulator->finish(call, 0, groups)));
+        TRY(partition.reservation.grow(byte_size(*results[call]->data())));
+      }
     }
     return {};
   }));
@@ -359,15 +407,15 @@ Result<arrow::ArrayVector> PartitionedGroups::heads(size_t begin, size_t end) co
   return heads;
 }
 
-Result<ArrayPtr> PartitionedGroups::results(size_t call, size_t begin, size_t end) const {
+Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, size_t begin, size_t end) const {
   RawVector<uint32_t> next = groups_before_[begin / kBatchRows];
-  const TypePtr& type = partitions_[0].results[call]->type();
+  const TypePtr& type = partitions_[0].results[state][call]->type();
   const bool has_nulls = std::ranges::any_of(
-      partitions_, [&](const Partition& partition) { return partition.results[call]->null_count() > 0; });
+      partitions_, [&](const Partition& partition) { return partition.results[state][call]->null_count() > 0; });
   if (!has_nulls && arrow::is_primitive(type->id()) && type->byte_width() == 8) {
     std::array<const uint64_t*, kPartitions> from;
     for (size_t i = 0; i < kPartitions; ++i)
-      from[i] = values_of<uint64_t>(*partitions_[i].results[call]).data() + next[i];
+      from[i] = values_of<uint64_t>(*partitions_[i].results[state][call]).data() + next[i];
     Vector<uint64_t> values(end - begin);
     for (size_t row = 0; row < values.size(); ++row) values[row] = *from[partition_of_group_[begin + row]]++;
     return make_array(type, std::move(values));
@@ -378,7 +426,7 @@ Result<ArrayPtr> PartitionedGroups::results(size_t call, size_t begin, size_t en
     const uint32_t first = next[partition], count = after[partition] - first;
     next[partition] = place;
     place += count;
-    if (count > 0) pieces.push_back(partitions_[partition].results[call]->Slice(first, count));
+    if (count > 0) pieces.push_back(partitions_[partition].results[state][call]->Slice(first, count));
   }
   RawVector<uint32_t> places(end - begin);
   for (size_t row = 0; row < places.size(); ++row) places[row] = next[partition_of_group_[begin + row]]++;

@@ -24,7 +24,7 @@ namespace corvane {
 struct GroupingInput {
   size_t rows;
   arrow::ArrayVector heads;  // the keys, then other columns of which a group keeps the value in its first row
-  std::vector<arrow::ArrayVector> arguments;  // for each call
+  std::vector<arrow::ArrayVector> arguments;  // for each state
 };
 
 using Accumulators = std::vector<std::unique_ptr<Accumulator>>;
@@ -37,9 +37,16 @@ class PartitionedGroups {
   // Whether keys of these types can be held: numbers and text.
   static bool supports(std::span<const TypePtr> key_types);
 
-  // The calls must outlive this.
-  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<const AggregateCall*> calls, QueryMemoryBudget& budget);
+  // Whether integers lie close enough together for tables that are arrays.
+  static bool are_dense(const arrow::Array& keys);
+
+  // The calls must outlive this. `has_dense_keys` says of a single key that its values are dense so far.
+  PartitionedGroups(std::vector<TypePtr> key_types, std::vector<SharedCalls> calls, QueryMemoryBudget& budget,
+                    bool has_dense_keys = false);
   ~PartitionedGroups();
+
+  // Only `size` and `has_null` will be asked for, so the order of the groups need not be noted. To be called first.
+  void only_count() { keeps_order_ = false; }
 
   // Any number of threads may cut batches. `partial` has the states of groups whose keys stand in `input`; without it
   // `input` has rows.
@@ -47,7 +54,7 @@ class PartitionedGroups {
   // Takes in what was cut, in the order of its rows, on all cores.
   Status absorb(std::span<Part> parts);
 
-  size_t size() const { return partition_of_group_.size(); }
+  size_t size() const;
   // Whether NULL is a group, where there is one key.
   bool has_null() const;
 
@@ -55,7 +62,7 @@ class PartitionedGroups {
   Status finish();
   // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`.
   Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  Result<ArrayPtr> results(size_t call, size_t begin, size_t end) const;
+  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
 
  private:
   // NULL has a partition of its own, unless it stands in a tuple.
@@ -67,9 +74,11 @@ class PartitionedGroups {
   Status note_order(std::span<const Part> parts);
 
   const std::vector<TypePtr> key_types_;
-  const std::vector<const AggregateCall*> calls_;
+  const std::vector<SharedCalls> calls_;  // by the state that they share
   QueryMemoryBudget& budget_;
-  const bool has_word_keys_;  // one column of numbers
+  bool keeps_order_ = true;
+  const bool has_word_keys_;   // one column of numbers
+  const bool has_dense_keys_;  // of which some bits tell the partition, and the others are its word
   std::vector<Partition> partitions_;
   RawVector<uint16_t> partition_of_group_;
   std::vector<arrow::ArrayVector> further_heads_;  // piece by piece, in the order of the groups

@@ -38,10 +38,9 @@ Result<ArrayPtr> single_value(Result<std::optional<T>> value) {
                     found ? nullptr : Bitmap(1, false).into_buffer());
 }
 
-IntegerSum integer_sum(const ColumnTotals& totals, int64_t shift = 0) {
+Summary<IntegerSum> integer_sum(const ColumnTotals& totals, int64_t shift = 0) {
   const __int128 sum = totals.whole_sum() + static_cast<__int128>(shift) * static_cast<__int128>(totals.count());
-  const auto wrapped = static_cast<int64_t>(sum);
-  return {wrapped, static_cast<int64_t>(totals.count()), static_cast<int64_t>((sum - wrapped) >> 64)};
+  return {static_cast<int64_t>(totals.count()), IntegerSum::of(sum)};
 }
 
 // As the addition reports it for the first row that it meets; which of the two that is hardly matters.
@@ -55,7 +54,9 @@ Status check_shift(const ColumnTotals& totals, int64_t shift) {
   return {};
 }
 
-FloatSum float_sum(const ColumnTotals& totals) { return {totals.float_sum(), static_cast<int64_t>(totals.count())}; }
+Summary<FloatSum> float_sum(const ColumnTotals& totals) {
+  return {static_cast<int64_t>(totals.count()), FloatSum{totals.float_sum()}};
+}
 
 Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals) {
   const bool is_float = call.arguments[0].type()->id() == arrow::Type::DOUBLE;
@@ -68,15 +69,14 @@ Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals
     case Count:
       return single_value<int64_t>(static_cast<int64_t>(totals.count()));
     case Sum:
-      if (is_float) return single_value<double>(float_sum(totals).result());
+      if (is_float) return single_value<double>(sum_of(float_sum(totals)));
       if (const std::optional<ShiftedColumn> summed = summed_column(call)) {
         TRY(check_shift(totals, summed->shift));
-        return single_value<int64_t>(integer_sum(totals, summed->shift).result());
+        return single_value<int64_t>(sum_of(integer_sum(totals, summed->shift)));
       }
-      return single_value<int64_t>(integer_sum(totals).result());
+      return single_value<int64_t>(sum_of(integer_sum(totals)));
     case Avg:
-      return single_value<double>(is_float ? Average<FloatSum>{float_sum(totals)}.result()
-                                           : Average<IntegerSum>{integer_sum(totals)}.result());
+      return single_value<double>(is_float ? average_of(float_sum(totals)) : average_of(integer_sum(totals)));
     case Min:
       return extreme(totals.whole_least(), totals.float_least());
     default:

@@ -1,5 +1,5 @@
 // The aggregates that keep text: MIN and MAX, COLLECT_LIST and COLLECT_SET, GROUP_CONCAT.
-#include "query/executor/aggregation/accumulator_parts.h"
+#include "query/executor/aggregation/kept_values.h"
 
 namespace corvane {
 namespace {
@@ -12,17 +12,29 @@ struct BestText {
   ArrayPtr value;             // a vector or list, as an array of one
 };
 
+// The first bytes of a text as a number that compares as they do.
+using Head = unsigned __int128;
+
 class TextExtreme final : public StateAccumulator<BestText> {
  public:
   TextExtreme(bool maximum, TypePtr type, QueryMemoryBudget& budget)
-      : StateAccumulator(budget), maximum_(maximum), type_(std::move(type)) {}
+      : StateAccumulator(budget), maximum_(maximum), type_(std::move(type)), of_heads_(budget) {}
+
+  Status resize(size_t groups) override {
+    TRY(of_heads_.grow((groups - heads_.size()) * sizeof(Head)));
+    heads_.resize(groups, ~Head());
+    return StateAccumulator::resize(groups);
+  }
 
   Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]);
     Status status;
     for_each_value(input, [&](size_t group, size_t row) {
-      BestText& best = states_[group];
       const std::string_view text = texts.bytes(row);
+      const Head head = head_of(text, texts.bytes_end());
+      if (head > heads_[group]) [[likely]]
+        return;
+      BestText& best = states_[group];
       if (!improves(text, best) || !status) return;
       if (text.size() > best.room) {
         status = hold(text.size() - best.room);
@@ -30,22 +42,29 @@ class TextExtreme final : public StateAccumulator<BestText> {
         best.room = text.size();
       }
       best.bytes = text;
+      heads_[group] = head;
       if (input.columns.size() > 1) best.value = input.columns[1]->Slice(row, 1);
     });
     return status;
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
+    auto& other = static_cast<TextExtreme&>(later);
     uint64_t dropped = 0;
-    merge_states(later, groups, chosen, [&](BestText& ours, BestText theirs) {
-      if (theirs.bytes && improves(*theirs.bytes, ours)) std::swap(ours, theirs);
+    for (size_t i = 0; i < groups.size(); ++i) {
+      const size_t place = chosen ? chosen[i] : i;
+      BestText &ours = states_[groups[i]], theirs = std::move(other.states_[place]);
+      if (theirs.bytes && improves(*theirs.bytes, ours)) {
+        std::swap(ours, theirs);
+        heads_[groups[i]] = other.heads_[place];
+      }
       dropped += theirs.room - kRoomInside;
-    });
+    }
     let_go(dropped);
     return {};
   }
 
-  Result<ArrayPtr> finish(size_t begin, size_t end) override {
+  Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {
     const std::span<const BestText> states(states_.data() + begin, end - begin);
     if (arrow::is_binary_like(type_->id())) {
       arrow::BinaryBuilder builder;
@@ -63,19 +82,43 @@ class TextExtreme final : public StateAccumulator<BestText> {
     return !best.bytes || (maximum_ ? text > *best.bytes : text < *best.bytes);
   }
 
+  // Turned round for a maximum, so that a greater head is always worse.
+  Head head_of(std::string_view text, const char* readable_end) const {
+    uint64_t words[2] = {};
+    if (readable_end - text.data() >= static_cast<ptrdiff_t>(sizeof(words))) [[likely]] {
+      std::memcpy(words, text.data(), sizeof(words));
+    } else if (!text.empty()) {
+      std::memcpy(words, text.data(), std::min(text.size(), sizeof(words)));
+    }
+    Head head = static_cast<Head>(std::byteswap(words[0])) << 64 | std::byteswap(words[1]);
+    if (text.size() < sizeof(words)) head &= ~(~Head() >> 8 * text.size());
+    return maximum_ ? ~head : head;
+  }
+
   const bool maximum_;
   const TypePtr type_;
+  Vector<Head> heads_;  // of the best texts: they decide nearly always, and are in the cache
+  MemoryReservation of_heads_;
 };
 
-// Every value stands behind its separator, also the first, so that two states merge by being joined.
-struct JoinedText {
-  std::string text;
-  std::optional<uint32_t> first_separator_size;
+// A value behind its separator, so that a group's text is made by joining all of them but the first separator.
+struct SeparatedText {
+  std::string_view whole() const { return {bytes, size}; }
+
+  const char* bytes;
+  uint32_t size;
+  uint32_t separator_size;
 };
 
-class TextJoiner final : public StateAccumulator<JoinedText> {
+class TextJoiner final : public Accumulator {
  public:
-  using StateAccumulator::StateAccumulator;
+  explicit TextJoiner(QueryMemoryBudget& budget) : texts_(budget), of_bytes_(budget) {}
+
+  Status resize(size_t groups) override {
+    group_count_ = groups;
+    texts_.resize(groups);
+    return {};
+  }
 
   Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]), separators(input.columns.back());
@@ -83,36 +126,96 @@ class TextJoiner final : public StateAccumulator<JoinedText> {
       if (input.columns.size() == 1) return {"\0", 1};
       return separators.is_null(row) ? "," : separators.bytes(row);
     };
-    uint64_t growth = 0;
-    for_each_value(input, [&](size_t, size_t row) { growth += separator_at(row).size() + texts.bytes(row).size(); });
-    TRY(hold(growth));
-    for_each_value(input, [&](size_t group, size_t row) {
-      JoinedText& joined = states_[group];
-      if (!joined.first_separator_size) joined.first_separator_size = separator_at(row).size();
-      joined.text.append(separator_at(row)).append(texts.bytes(row));
+    size_t size = 0;
+    for_each_value(input, [&](size_t, size_t row) { size += separator_at(row).size() + texts.bytes(row).size(); });
+    if (size == 0) return texts_.add(input, [](size_t) { return SeparatedText{nullptr, 0, 0}; });
+    TRY(of_bytes_.grow(size));
+    charged_bytes_ += size;
+    char* end = bytes_.emplace_back(std::make_shared_for_overwrite<char[]>(size)).get();
+    return texts_.add(input, [&](size_t row) {
+      const std::string_view separator = separator_at(row), text = texts.bytes(row);
+      const char* const begin = end;
+      end += separator.copy(end, separator.size());
+      end += text.copy(end, text.size());
+      return SeparatedText{begin, static_cast<uint32_t>(end - begin), static_cast<uint32_t>(separator.size())};
     });
+  }
+
+  // Joins what a morsel has for each group while it is in the cache.
+  Status complete() override {
+    TRY(texts_.complete());
+    if (texts_.size() < kTextsWorthJoining * group_count_) return {};
+    size_t size = 0;
+    for (size_t group = 0; group < group_count_; ++group) {
+      const size_t size_before = size;
+      for (const SeparatedText& text : texts_.values(group)) size += text.size;
+      if (size - size_before > INT32_MAX) return too_long();
+    }
+    TRY(of_bytes_.grow(size));
+    const std::shared_ptr<char[]> joined = std::make_shared_for_overwrite<char[]>(size);
+    texts_.join_groups([end = joined.get()](std::span<const SeparatedText> texts) mutable {
+      const char* const begin = end;
+      for (const SeparatedText& text : texts) end += text.whole().copy(end, text.size);
+      return SeparatedText{begin, static_cast<uint32_t>(end - begin), texts[0].separator_size};
+    });
+    bytes_.assign(1, joined);
+    of_bytes_.shrink(std::exchange(charged_bytes_, size));
     return {};
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
-    merge_states(later, groups, chosen, [](JoinedText& ours, const JoinedText& theirs) {
-      if (!ours.first_separator_size) ours.first_separator_size = theirs.first_separator_size;
-      ours.text += theirs.text;
-    });
-    return {};
+    auto& other = static_cast<TextJoiner&>(later);
+    bytes_.insert(bytes_.end(), other.bytes_.begin(), other.bytes_.end());
+    return texts_.merge(other.texts_, groups, chosen);
+  }
+
+  Status take_charge(Accumulator& later) override {
+    auto& other = static_cast<TextJoiner&>(later);
+    other.bytes_.clear();
+    TRY(other.of_bytes_.resize(0));
+    const size_t bytes = std::exchange(other.charged_bytes_, 0);
+    charged_bytes_ += bytes;
+    TRY(of_bytes_.grow(bytes));
+    return texts_.take_charge(other.texts_);
   }
 
   bool keeps_order() const override { return true; }
 
-  Result<ArrayPtr> finish(size_t begin, size_t end) override {
-    arrow::StringBuilder builder;
+  Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {
+    Vector<int32_t> ends(end - begin + 1);
+    size_t size = 0;
     for (size_t group = begin; group < end; ++group) {
-      const JoinedText joined = std::move(states_[group]);
-      TRY(builder.ReserveData(joined.text.size()));  // refuses what one array cannot hold
-      TRY(builder.Append(std::string_view(joined.text).substr(joined.first_separator_size.value_or(0))));
+      const std::span<const SeparatedText> texts = texts_.values(group);
+      for (const SeparatedText& text : texts) size += text.size;
+      if (!texts.empty()) size -= texts[0].separator_size;
+      if (size > INT32_MAX) return too_long();
+      ends[group - begin + 1] = static_cast<int32_t>(size);
     }
-    return to_result(builder.Finish());
+    const BufferPtr buffer = TRY(allocate<char>(size));
+    TRY(parallel_ranges(end - begin, (end - begin) / 64 + 1, [&](size_t first, size_t last) {
+      char* out = buffer->mutable_data_as<char>() + ends[first];
+      for (size_t group = begin + first; group < begin + last; ++group) {
+        const std::span<const SeparatedText> texts = texts_.values(group);
+        for (const SeparatedText& text : texts) {
+          const std::string_view kept = text.whole().substr(&text == texts.data() ? text.separator_size : 0);
+          out += kept.copy(out, kept.size());
+        }
+      }
+      return Status();
+    }));
+    return std::make_shared<arrow::StringArray>(end - begin, to_buffer(std::move(ends)), buffer);
   }
+
+ private:
+  static constexpr size_t kTextsWorthJoining = 4;  // in each group
+
+  static Failure too_long() { return invalid_data("Joined texts exceed 2 GiB"); }
+
+  size_t group_count_ = 0;
+  KeptValues<SeparatedText> texts_;
+  std::vector<std::shared_ptr<char[]>> bytes_;  // what they point to; partitions share it
+  size_t charged_bytes_ = 0;
+  MemoryReservation of_bytes_;
 };
 
 }  // namespace

@@ -16,11 +16,20 @@ struct BoundAggregates {
 
 Result<BoundAggregates> bind_aggregates(std::span<const SqlExpr> written, const Scope& scope, QueryContext& context) {
   BoundAggregates bound;
+  std::vector<std::pair<const SqlExpr*, Expression>> known;  // so that calls with the same arguments share them
+  const auto bind = [&](const SqlExpr& tree) -> Result<Expression> {
+    for (const auto& [other, expression] : known) {
+      if (scope.same(*other, tree)) return expression;
+    }
+    const Expression expression = TRY(bind_expression(tree, scope, context));
+    if (!expression.is_random()) known.emplace_back(&tree, expression);
+    return expression;
+  };
   for (const SqlExpr& tree : written) {
     if (std::ranges::any_of(bound.trees, [&](const SqlExpr* known) { return scope.same(*known, tree); })) continue;
     const expr::Function& call = *tree.get_if<expr::Function>();
     Expressions arguments;
-    for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind_expression(argument, scope, context)));
+    for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind(argument)));
     bound.calls.push_back(TRY(aggregate_call(call.name, std::move(arguments))));
     bound.trees.push_back(&tree);
   }

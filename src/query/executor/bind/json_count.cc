@@ -1,5 +1,6 @@
 #include "query/executor/bind/json_count.h"
 
+#include "query/executor/bind/bind_expression.h"
 #include "query/executor/files/file_source.h"
 
 namespace corvane {
@@ -27,15 +28,23 @@ std::string member_name(std::string_view reference) {
   return std::string(without_quotes(unqualified(without_quotes(reference))));
 }
 
-std::optional<MemberTest> member_test(const SqlExpr& condition) {
+// Of a number, which may have a sign.
+std::optional<Value> number_in(const SqlExpr& tree, QueryContext& context) {
+  if (!tree.is<expr::Literal>() && !tree.is<expr::UnaryOp>()) return std::nullopt;
+  const Result<Expression> bound = bind_expression(tree, Scope(), context);
+  const Value* value = bound ? bound->as_constant() : nullptr;
+  return value && (value->is_signed() || value->is_float()) ? std::optional(*value) : std::nullopt;
+}
+
+std::optional<MemberTest> member_test(const SqlExpr& condition, QueryContext& context) {
   const auto* comparison = condition.get_if<expr::BinaryOp>();
   if (!comparison || comparison->op > BinaryOperator::Ge) return std::nullopt;
-  const bool number_first = comparison->left->is<expr::Literal>();
+  const bool number_first = comparison->right->is<expr::Column>();
   const auto* column = (number_first ? comparison->right : comparison->left)->get_if<expr::Column>();
-  const auto* literal = (number_first ? comparison->left : comparison->right)->get_if<expr::Literal>();
-  if (!column || !literal || !(literal->value.is_signed() || literal->value.is_float())) return std::nullopt;
+  const std::optional<Value> number = number_in(number_first ? *comparison->left : *comparison->right, context);
+  if (!column || !number) return std::nullopt;
   const auto written = static_cast<Comparison>(comparison->op);
-  return MemberTest{member_name(column->name), number_first ? mirrored(written) : written, literal->value};
+  return MemberTest{member_name(column->name), number_first ? mirrored(written) : written, *number};
 }
 
 }  // namespace
@@ -43,7 +52,7 @@ std::optional<MemberTest> member_test(const SqlExpr& condition) {
 Result<std::optional<BoundFrom>> bind_json_count(const SelectStatement& select, const Binding& binding) {
   const auto* function = select.from ? select.from->get_if<from::TableFunction>() : nullptr;
   if (!function || !equals_ignoring_case(function->func, "read_json") || !select.where_clause) return std::nullopt;
-  const std::optional<MemberTest> test = member_test(*select.where_clause);
+  const std::optional<MemberTest> test = member_test(*select.where_clause, binding.context());
   SelectStatement rest = select;
   rest.where_clause.reset();
   if (!test || !counts_rows_alone(rest) || rest != SelectStatement{.columns = select.columns, .from = select.from}) {

@@ -4,6 +4,7 @@
 #include "data/stream/wave_reader.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/comparison.h"
+#include "query/executor/expressions/extraction.h"
 #include "query/executor/expressions/logic.h"
 
 namespace corvane {
@@ -224,10 +225,17 @@ std::optional<std::pair<Expression, Expression>> Expression::as_equality() const
   return keys ? std::optional(std::move(*keys)) : std::nullopt;
 }
 
-Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch) const {
+bool Expression::is_copy_of(const Expression& other) const {
+  if (as_column() || other.as_column()) return as_column() == other.as_column();
+  const auto *mine = root_->as<RemappedNode>(), *theirs = other.root_->as<RemappedNode>();
+  if (!mine || !theirs) return root_ == other.root_;
+  return mine->root() == theirs->root() && mine->positions(nullptr) == theirs->positions(nullptr);
+}
+
+Result<ArrayPtr> Expression::evaluate(const BatchPtr& batch, SharedExtractions* extractions) const {
   if (const std::optional<int> column = as_column()) return batch->column(*column);
   if (batch->num_rows() == 0) return to_result(arrow::MakeArrayOfNull(type(), 0));
-  return TRY(root_->evaluate({*batch})).spread(batch->num_rows());
+  return TRY(root_->evaluate({.batch = *batch, .extractions = extractions})).spread(batch->num_rows());
 }
 
 Result<Selection> Expression::select(const BatchPtr& batch) const {
@@ -246,6 +254,14 @@ Expression Expression::remapped(std::span<const int> new_index) const {
 }
 
 Expression Expression::widened(const TypePtr& type) const { return Expression(corvane::widened(root_, type)); }
+
+Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch) {
+  SharedExtractions extractions(expressions);
+  arrow::ArrayVector columns;
+  columns.reserve(expressions.size());
+  for (const Expression& expression : expressions) columns.push_back(TRY(expression.evaluate(batch, &extractions)));
+  return columns;
+}
 
 Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right) {
   const NodePair keys = TRY(as_keys(left.root(), right.root()));
@@ -277,10 +293,7 @@ SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Na
   SchemaPtr schema = arrow::schema(std::move(fields));
   QueryContext* const context = correlated_context(expressions);
   auto step = [schema, expressions = std::move(expressions)](const BatchPtr& batch, BatchSink sink) -> Status {
-    arrow::ArrayVector columns;
-    columns.reserve(expressions.size());
-    for (const Expression& expression : expressions) columns.push_back(TRY(expression.evaluate(batch)));
-    return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
+    return sink(make_batch(schema, batch->num_rows(), TRY(evaluate_all(expressions, batch))));
   };
   return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context, {});
 }

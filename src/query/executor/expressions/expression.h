@@ -11,6 +11,7 @@
 namespace corvane {
 
 class Node;
+class SharedExtractions;
 using NodePtr = std::shared_ptr<const Node>;
 
 // Columns are indexes, functions are found and the result type is known before a row is read. Immutable, cheap to copy,
@@ -33,6 +34,8 @@ class Expression {
   const TypePtr& type() const;
   // Its index, when the expression is a bare column.
   std::optional<int> as_column() const;
+  // Whether both are one column, or copies of one expression. Others may give the same values too.
+  bool is_copy_of(const Expression& other) const;
   // Its value, when that is known without a row. Whatever consists of constants has been computed, unless that fails.
   const Value* as_constant() const;
   // Whether it calls RAND, and so must be evaluated once for each row of the clause that it stands in.
@@ -51,8 +54,9 @@ class Expression {
   // The sides of an equality of which neither is a constant, as `as_keys` gives them.
   std::optional<std::pair<Expression, Expression>> as_equality() const;
 
-  // One value for each row. Text may come dictionary-encoded.
-  Result<ArrayPtr> evaluate(const BatchPtr& batch) const;
+  // One value for each row. Text may come dictionary-encoded. Expressions over one batch are evaluated by
+  // `evaluate_all`, so that they may share `extractions`.
+  Result<ArrayPtr> evaluate(const BatchPtr& batch, SharedExtractions* extractions = nullptr) const;
   // The rows for which a predicate is true.
   Result<Selection> select(const BatchPtr& batch) const;
 
@@ -73,6 +77,9 @@ class Expression {
  private:
   NodePtr root_;
 };
+
+// The values of each expression over `batch`.
+Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch);
 
 // The sides of `left = right` as keys of one type, which are equal and not NULL exactly where the equality is true.
 Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right);

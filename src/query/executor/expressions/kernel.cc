@@ -5,12 +5,6 @@
 namespace corvane {
 namespace {
 
-// The entries of a dictionary, and a NULL behind them if a row is NULL.
-Result<ArrayPtr> entries_of(const arrow::DictionaryArray& column) {
-  if (column.null_count() == 0) return column.dictionary();
-  return concatenate(arrow::utf8(), {column.dictionary(), TRY(single_row(arrow::utf8(), {}))});
-}
-
 // For each row of `column` the answer to its entry.
 Result<ArrayPtr> take_by_key(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
   const RowSpan keys = values_of<uint32_t>(column);
@@ -20,7 +14,7 @@ Result<ArrayPtr> take_by_key(const ArrayPtr& answers, const arrow::DictionaryArr
   return take(answers, entries);
 }
 
-// `map_distinct` for answers that are text, which stays dictionary-encoded, without repeats and NULL in the dictionary.
+// The same for answers that are text, which stays dictionary-encoded, without repeats and NULL in the dictionary.
 Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
   const arrow::Datum encoded = TRY(arrow::compute::DictionaryEncode(answers));
   const arrow::DictionaryArray distinct(encoded.array());
@@ -56,8 +50,7 @@ class KernelNode final : public Node {
     if (varying == 0) return Operand{TRY(run(operands, 1)), true};
     if (varying == 1) {
       Operand& operand = *std::ranges::find(operands, false, &Operand::is_constant);
-      const auto& dictionary = operand.array->data()->dictionary;
-      if (dictionary && 2 * static_cast<size_t>(dictionary->length) < rows) {
+      if (has_few_entries(operand, rows)) {
         // An error may come from an entry that no row holds.
         if (Result<ArrayPtr> result = map_distinct(operands, operand)) return Operand{std::move(*result)};
       }
@@ -66,12 +59,10 @@ class KernelNode final : public Node {
   }
 
   Result<ArrayPtr> map_distinct(std::span<const Operand> operands, const Operand& encoded) const {
-    const auto& column = static_cast<const arrow::DictionaryArray&>(*encoded.array);
-    const ArrayPtr entries = TRY(entries_of(column));
+    const ArrayPtr entries = TRY(entries_of(encoded));
     std::vector<Operand> over_entries(operands.begin(), operands.end());
     over_entries[&encoded - operands.data()].array = entries;
-    const ArrayPtr answers = TRY(run(over_entries, entries->length()));
-    return is_text(*type()) ? recode(TRY(plain(answers)), column) : take_by_key(answers, column);
+    return answers_by_entry(TRY(run(over_entries, entries->length())), encoded);
   }
 
   Kernel kernel_;
@@ -79,6 +70,22 @@ class KernelNode final : public Node {
 };
 
 }  // namespace
+
+bool has_few_entries(const Operand& text, size_t rows) {
+  const auto& dictionary = text.array->data()->dictionary;
+  return dictionary && 2 * static_cast<size_t>(dictionary->length) < rows;
+}
+
+Result<ArrayPtr> entries_of(const Operand& text) {
+  const auto& column = static_cast<const arrow::DictionaryArray&>(*text.array);
+  if (column.null_count() == 0) return column.dictionary();
+  return concatenate(arrow::utf8(), {column.dictionary(), TRY(single_row(arrow::utf8(), {}))});
+}
+
+Result<ArrayPtr> answers_by_entry(const ArrayPtr& answers, const Operand& text) {
+  const auto& column = static_cast<const arrow::DictionaryArray&>(*text.array);
+  return is_text(*answers->type()) ? recode(TRY(plain(answers)), column) : take_by_key(answers, column);
+}
 
 NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail) {
   return folded(

@@ -21,6 +21,13 @@ NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort 
 // A kernel that can make any amount of text, which is charged to `budget`.
 NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget);
 
+// Text that comes dictionary-encoded, with so few entries that a kernel had better run once for each of them.
+bool has_few_entries(const Operand& text, size_t rows);
+// The entries, and a NULL behind them if a row is NULL.
+Result<ArrayPtr> entries_of(const Operand& text);
+// For each row of `text` the answer to its entry.
+Result<ArrayPtr> answers_by_entry(const ArrayPtr& answers, const Operand& text);
+
 namespace detail {
 
 template <class T>

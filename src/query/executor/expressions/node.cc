@@ -115,12 +115,12 @@ Positions RemappedNode::positions(const Positions* outer) const {
 
 Result<Operand> RemappedNode::evaluate(const Rows& rows) const {
   const Positions moved = positions(rows.positions);
-  return root()->evaluate({rows.batch, &moved, rows.selection, rows.exact});
+  return root()->evaluate({rows.batch, &moved, rows.selection, rows.exact, rows.extractions});
 }
 
 Result<Bitmap> RemappedNode::rows_that_are(bool wanted, const Rows& rows) const {
   const Positions moved = positions(rows.positions);
-  return root()->rows_that_are(wanted, {rows.batch, &moved, rows.selection, rows.exact});
+  return root()->rows_that_are(wanted, {rows.batch, &moved, rows.selection, rows.exact, rows.extractions});
 }
 
 std::vector<int> columns_of(const Node& node, const Positions* positions) {

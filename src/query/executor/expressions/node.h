@@ -12,12 +12,15 @@ namespace corvane {
 // For each index that columns were bound to, their position in a batch. Null while they have not moved.
 using Positions = std::vector<int>;
 
+class SharedExtractions;
+
 // The rows of a batch, or some of them. There is at least one.
 struct Rows {
   const arrow::RecordBatch& batch;
   const Positions* positions = nullptr;
   const Selection* selection = nullptr;
   bool exact = false;  // an error has occurred: no node is tried over rows that do not reach it
+  SharedExtractions* extractions = nullptr;
 
   size_t size() const { return selection ? selection->size() : batch.num_rows(); }
 };
@@ -42,6 +45,7 @@ class Node {
     Not,
     Random,
     Hint,
+    Extraction,
     Correlated,  // a subquery that refers to the row around it
     Other
   };

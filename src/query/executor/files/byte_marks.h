@@ -1,4 +1,4 @@
-// Where a byte stands in a block of text.
+// Where bytes stand in a block of text.
 #pragma once
 
 #ifdef __AVX2__
@@ -29,6 +29,19 @@ inline uint64_t matches(const char* block, char wanted) {
   }
 #endif
   return mask;
+}
+
+// The bits of `mask` that are set in `bits`, moved together: the i-th tells of the i-th one in `mask`.
+inline uint64_t gathered(uint64_t bits, uint64_t mask) {
+#ifdef __BMI2__
+  return _pext_u64(bits, mask);
+#else
+  uint64_t found = 0;
+  for (uint64_t next = 1; mask; next <<= 1, mask &= mask - 1) {
+    if (bits & mask & -mask) found |= next;
+  }
+  return found;
+#endif
 }
 
 }  // namespace corvane

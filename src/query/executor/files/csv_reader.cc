@@ -68,6 +68,13 @@ class CsvFormat final : public RecordFormat {
 
   std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
                                      ParsedPiece& piece) const override {
+    if (columns.empty() && most_rows >= text.bytes.size()) {
+      if (const auto counted = count_records(text.bytes, text.stop, delimiter_, width_)) {
+        piece.size = counted->end;
+        piece.records = counted->records;
+        return std::make_unique<RowCount>(counted->records);
+      }
+    }
     auto fields = std::make_unique<CsvFields>(text, delimiter_, columns);
     const CsvRecords& records = fields->records;
     fields->row_records.resize(records.count());

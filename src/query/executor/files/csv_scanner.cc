@@ -51,6 +51,33 @@ uint64_t whole_delimiters(uint64_t marks, const char* text, size_t block, std::s
   return marks;
 }
 
+// What ends the fields of a text, block after block.
+class Separators {
+ public:
+  Separators(std::span<const char> text, std::string_view delimiter) : text_(text.data()), delimiter_(delimiter) {}
+
+  const Quotes& quotes() const { return quotes_; }
+
+  struct Marks {
+    uint64_t line_ends;
+    uint64_t all;
+  };
+  Marks in_block(size_t block) {
+    const char* const bytes = text_ + block;
+    const uint64_t line_ends = matches(bytes, '\n');
+    uint64_t delimiters = matches(bytes, delimiter_.back());
+    if (delimiter_.size() > 1) [[unlikely]]
+      delimiters = whole_delimiters(delimiters, text_, block, delimiter_);
+    const uint64_t outside = ~quotes_.inside(matches(bytes, '"'), line_ends | delimiters);
+    return {line_ends & outside, (line_ends | delimiters) & outside};
+  }
+
+ private:
+  const char* text_;
+  std::string_view delimiter_;
+  Quotes quotes_;
+};
+
 // Writes `base` plus the position of each set bit, and up to seven numbers more: a loop of fixed length has no branch
 // to mispredict.
 void write_positions(uint64_t bits, uint32_t base, uint32_t* out) {
@@ -83,36 +110,28 @@ CsvRecords::CsvRecords(std::span<char> text, size_t stop, std::string_view delim
     : text_(text.data()), delimiter_size_(delimiter.size()), starts_(stop / 6 + 1), firsts_(stop / 24 + 1) {
   starts_[0] = firsts_[0] = 0;
   size_t fields = 0, records = 0;
-  const char last_of_delimiter = delimiter.back();
-  Quotes quotes;
+  Separators separators(text, delimiter);
   for (size_t block = 0; block < text.size() && starts_[firsts_[records]] < stop;) {
     make_room(starts_, fields);
     make_room(firsts_, records);
     uint32_t *const starts = starts_.data(), *const firsts = firsts_.data();
     for (const size_t end = std::min(block + kStretch, text.size()); block < end; block += kBlock) {
-      const char* bytes = text.data() + block;
-      uint64_t line_ends = matches(bytes, '\n'), delimiters = matches(bytes, last_of_delimiter);
-      if (delimiter.size() > 1) [[unlikely]]
-        delimiters = whole_delimiters(delimiters, text.data(), block, delimiter);
-      const uint64_t outside = ~quotes.inside(matches(bytes, '"'), line_ends | delimiters);
-      line_ends &= outside;
-      const uint64_t separators = line_ends | (delimiters & outside);
-
-      write_positions(separators, block + 1, starts + fields + 1);
+      auto [line_ends, all] = separators.in_block(block);
+      write_positions(all, block + 1, starts + fields + 1);
       uint32_t* first = firsts + records + 1;
       records += std::popcount(line_ends);
       do {
         for (int i = 0; i < 2; ++i, line_ends &= line_ends - 1) {
-          *first++ = fields + std::popcount(separators & (line_ends ^ (line_ends - 1)));
+          *first++ = fields + std::popcount(all & (line_ends ^ (line_ends - 1)));
         }
       } while (line_ends);
-      fields += std::popcount(separators);
+      fields += std::popcount(all);
     }
   }
   while (records > 0 && offset(records - 1) >= stop) --records;
   firsts_.resize(records + 1);
-  has_open_quote_ = quotes.is_open() && offset(records) < stop;
-  has_stray_quote_ = quotes.has_stray();
+  has_open_quote_ = separators.quotes().is_open() && offset(records) < stop;
+  has_stray_quote_ = separators.quotes().has_stray();
 }
 
 inline Field CsvRecords::field_of(std::span<char> raw) {
@@ -134,6 +153,38 @@ void CsvRecords::fields(RowSpan records, size_t column, Fields& out) {
   const bool is_last = column + 1 == width(records[0]);
   Field* next = out.data();
   for (const uint32_t record : records) *next++ = field_of(raw_at(firsts_[record] + column, is_last));
+}
+
+std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, std::string_view delimiter,
+                                      size_t width) {
+  if (width < 2) return std::nullopt;  // blank lines would count
+  // For each number of fields that have ended in the present record, which of the next separators end a record.
+  std::vector<uint64_t> record_ends(width);
+  for (size_t fields = 0; fields < width; ++fields) {
+    for (size_t next = width - 1 - fields; next < kBlock; next += width) record_ends[fields] |= uint64_t{1} << next;
+  }
+
+  Separators separators(text, delimiter);
+  size_t records = 0, fields = 0;
+  for (size_t block = 0; block < text.size(); block += kBlock) {
+    auto [line_ends, all] = separators.in_block(block);
+    std::optional<size_t> end;
+    if (block + kBlock >= stop) [[unlikely]] {
+      const uint64_t beyond = block < stop ? line_ends >> (stop - 1 - block) << (stop - 1 - block) : line_ends;
+      if (beyond) {
+        end = block + std::countr_zero(beyond) + 1;
+        line_ends &= beyond ^ (beyond - 1);
+        all &= beyond ^ (beyond - 1);
+      }
+    }
+    const int count = std::popcount(all);
+    const uint64_t expected = count == kBlock ? record_ends[fields] : record_ends[fields] & ~(~uint64_t{0} << count);
+    if (gathered(line_ends, all) != expected) return std::nullopt;
+    records += std::popcount(line_ends);
+    if (end) return CsvCount{records, *end};
+    fields = line_ends ? std::popcount(all >> (std::bit_width(line_ends) - 1)) - 1 : fields + count;
+  }
+  return std::nullopt;
 }
 
 char sniff_delimiter(std::string_view text) {

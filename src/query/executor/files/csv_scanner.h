@@ -49,6 +49,15 @@ class CsvRecords {
   bool has_stray_quote_ = false;
 };
 
+// The records that `CsvRecords` would find, for a count of rows.
+struct CsvCount {
+  size_t records;
+  size_t end;  // of the last
+};
+// Nothing unless each has `width` fields, which are at least two, and is whole.
+std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, std::string_view delimiter,
+                                      size_t width);
+
 // The most frequent of comma, tab, semicolon and bar in the first record, or the first of the most frequent.
 char sniff_delimiter(std::string_view text);
 

@@ -1,5 +1,6 @@
 #include "query/executor/files/json_reader.h"
 
+#include "base/json_cursor.h"
 #include "query/executor/files/json_document.h"
 #include "query/executor/files/record_file.h"
 
@@ -16,9 +17,17 @@ constexpr ptrdiff_t kLongestToken = 16;
 // How the records follow each other: with white space between them, or as the elements of an array.
 enum class Series : uint8_t { Lines, Array };
 
-// Hands the members of up to `most` records to `visit`. An element that is no object has none.
-void for_each_record(Series series, PieceText text, uint64_t most, JsonSplitter& splitter, ParsedPiece& piece,
-                     FunctionRef<void(std::span<const JsonMember>)> visit) {
+// Passes the value at the beginning of `text`. What is no valid one is left to a splitter, which tells the fault.
+std::optional<JsonSplitter::Outcome> pass_value(std::span<char> text) {
+  JsonCursor json({text.data(), text.size()});
+  if (!json.pass_value()) return std::nullopt;
+  return JsonSplitter::Outcome{text.data() + (json.position() - text.data()), {}};
+}
+
+// Hands the members of up to `most` records to `visit`. An element that is no object has none, and with `only_count` no
+// record has.
+void for_each_record(Series series, PieceText text, uint64_t most, bool only_count, JsonSplitter& splitter,
+                     ParsedPiece& piece, FunctionRef<void(std::span<const JsonMember>)> visit) {
   char *const begin = text.bytes.data(), *const end = begin + text.bytes.size();
   const auto refuse = [&](const char* place, const auto&... reason) {
     if (text.ends_file || end - place > kLongestToken) piece.error = {concat(reason..., " at row "), piece.records};
@@ -26,7 +35,8 @@ void for_each_record(Series series, PieceText text, uint64_t most, JsonSplitter&
   while (piece.size < text.stop && !piece.has_enough) {
     char* const record = begin + piece.size;
     const char first = *record;
-    const auto [behind, fault] = splitter.split(record);
+    const auto passed = only_count ? pass_value({record, end}) : std::nullopt;
+    const auto [behind, fault] = passed ? *passed : splitter.split(record);
     if (!fault.empty()) return refuse(behind, "Not valid JSON: ", fault);
     char* next = skip_json_space(behind);
     if (series == Series::Lines) {
@@ -41,7 +51,7 @@ void for_each_record(Series series, PieceText text, uint64_t most, JsonSplitter&
       return refuse(next, "Not valid JSON: Missing a comma or ']' after an array element");
     }
     if (next == end && !text.ends_file) return;
-    visit(first == '{' ? splitter.members() : std::span<const JsonMember>());
+    visit(first == '{' && !only_count ? splitter.members() : std::span<const JsonMember>());
     piece.size = next - begin;
     piece.has_enough = ++piece.records == most;
   }
@@ -84,7 +94,7 @@ class JsonFormat final : public RecordFormat {
     std::vector<std::string_view> keys;
     for (const int column : columns) keys.push_back(columns_[column].name);
     auto fields = std::make_unique<JsonFields>(keys);
-    for_each_record(series_, text, most_rows, fields->splitter, piece,
+    for_each_record(series_, text, most_rows, /*only_count=*/columns.empty(), fields->splitter, piece,
                     [&](std::span<const JsonMember> members) { fields->gathered.add(members); });
     return fields;
   }
@@ -103,7 +113,7 @@ ParsedPiece survey(Series series, PieceText text, uint64_t most) {
   JsonSplitter splitter;
   JsonColumns found;
   ParsedPiece piece;
-  for_each_record(series, text, most, splitter, piece,
+  for_each_record(series, text, most, /*only_count=*/false, splitter, piece,
                   [&](std::span<const JsonMember> members) { found.survey(members); });
   piece.guesses = std::move(found.columns());
   return piece;

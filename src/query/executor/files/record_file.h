@@ -19,6 +19,19 @@ class PieceFields {
   virtual std::span<const Field> column(size_t index) = 0;
 };
 
+// Of a count, which needs no fields.
+class RowCount final : public PieceFields {
+ public:
+  explicit RowCount(size_t rows) : rows_(rows) {}
+
+  size_t rows() const override { return rows_; }
+  uint64_t record_of(size_t row) const override { return row; }
+  std::span<const Field> column(size_t) override { return {}; }
+
+ private:
+  size_t rows_;
+};
+
 struct RecordText;
 
 class RecordFormat {

@@ -138,13 +138,42 @@ std::tm broken_down(int64_t micros) {
           .tm_yday = days - *day_number({date.year, 1, 1})};
 }
 
-// One specification, such as "%d" or "%-d".
-Status append_specified(std::string& out, const std::tm& time, Text specification) {
-  static const locale_t plain_locale = newlocale(LC_ALL_MASK, "C", nullptr);
-  if (specification.size() < 2 || !Text("aAbBcCdDeFgGhHIjklmMnpPrRStTuUVwWxXyY%").contains(specification.back())) {
-    return invalid_data("DATE_FORMAT does not know '", specification, '\'');
+// What most formats are made of, without the cost of `strftime`. False for all others.
+bool append_common(std::string& out, const std::tm& time, Text directive) {
+  const auto append_digits = [&](int number) {
+    out += static_cast<char>('0' + number / 10);
+    out += static_cast<char>('0' + number % 10);
+    return true;
+  };
+  if (directive.size() != 2) return false;
+  switch (directive[1]) {
+    case 'Y': {
+      const int year = time.tm_year + 1900;
+      return year >= 0 && year <= 9999 && append_digits(year / 100) && append_digits(year % 100);
+    }
+    case 'm':
+      return append_digits(time.tm_mon + 1);
+    case 'd':
+      return append_digits(time.tm_mday);
+    case 'H':
+      return append_digits(time.tm_hour);
+    case 'M':
+      return append_digits(time.tm_min);
+    case 'S':
+      return append_digits(time.tm_sec);
+    default:
+      return false;
   }
-  std::string format(specification);
+}
+
+// One directive, such as "%d" or "%-d".
+Status append_directive(std::string& out, const std::tm& time, Text directive) {
+  if (append_common(out, time, directive)) return {};
+  static const locale_t plain_locale = newlocale(LC_ALL_MASK, "C", nullptr);
+  if (directive.size() < 2 || !Text("aAbBcCdDeFgGhHIjklmMnpPrRStTuUVwWxXyY%").contains(directive.back())) {
+    return invalid_data("DATE_FORMAT does not know '", directive, '\'');
+  }
+  std::string format(directive);
   if (format == "%Y" || format == "%F") format = format == "%Y" ? "%04Y" : "%04Y-%m-%d";
   char buffer[64];
   out.append(buffer, strftime_l(buffer, sizeof buffer, format.c_str(), &time, plain_locale));
@@ -157,7 +186,7 @@ Status format_timestamp(std::string& out, int64_t micros, Text pattern) {
     out += pattern.substr(0, mark);
     pattern.remove_prefix(mark);
     const size_t size = pattern.size() > 1 && Text("-_0").contains(pattern[1]) ? 3 : 2;
-    TRY(append_specified(out, time, pattern.substr(0, size)));
+    TRY(append_directive(out, time, pattern.substr(0, size)));
     pattern.remove_prefix(size);
   }
   out += pattern;

@@ -4,6 +4,8 @@
 #include "base/numbers.h"
 #include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/extraction.h"
+#include "query/executor/functions/json_members.h"
 #include "query/executor/functions/json_scan.h"
 #include "query/executor/functions/json_tree.h"
 #include "query/executor/functions/list.h"
@@ -49,20 +51,37 @@ Result<NodePtr> array_length(Call& call) {
 Text type_of(OptionalText document) { return json_type_of(document.value_or("")); }
 int64_t is_valid(OptionalText document) { return is_json(document.value_or("")); }
 
-bool get_object(std::string& out, Text document, Text path) {
-  while (path.starts_with("$.")) path.remove_prefix(2);
-  std::vector<Text> keys = split(path, '.');
-  std::erase(keys, Text());
-  const std::optional<JsonValue> root = JsonValue::parse(document, keys);
-  const JsonValue* value = root ? &*root : nullptr;
-  for (const Text key : keys) value = value ? value->member(key) : nullptr;
-  if (!value || value->is_null()) return false;
-  if (value->kind == JsonValue::Kind::String) {
-    out += value->text;
-  } else {
-    value->write(out);
+Result<arrow::ArrayVector> members_at(const Arguments& arguments, std::span<const Text> paths) {
+  const TextCells documents(arguments[0]);
+  JsonMembers members(paths);
+  std::vector<TextWriter> columns;
+  for (size_t path = 0; path < paths.size(); ++path) columns.emplace_back(arguments);
+  for (size_t row = 0; row < arguments.rows; ++row) {
+    const bool is_null = documents.is_null(row);
+    if (!is_null) members.read(documents[row]);
+    for (size_t path = 0; path < paths.size(); ++path) {
+      if (!is_null && members.append(path, columns[path].text())) {
+        TRY(columns[path].end_row());
+      } else {
+        columns[path].end_null_row();
+      }
+    }
   }
-  return true;
+  arrow::ArrayVector results;
+  for (TextWriter& column : columns) results.push_back(std::move(column).finish());
+  return results;
+}
+
+bool member_at(std::string& out, Text document, Text path) {
+  JsonMembers member({&path, 1});
+  member.read(document);
+  return member.append(0, out);
+}
+
+Result<NodePtr> get_object(Call& call) {
+  const Value* path = constant_of(call.arguments[1]);
+  if (!path || path->is_null()) return per_row<member_at>(call);
+  return folded(std::make_shared<ExtractionNode>(call.arguments[0], path->as_bytes(), members_at));
 }
 
 bool write_finite(std::string& out, double value) {
@@ -135,7 +154,7 @@ constexpr Text kPutCount = "{written} requires 3 arguments (json, path, value)";
 
 // clang-format off
 constexpr FunctionEntry kFunctions[] = {
-    {"GET_JSON_OBJECT", 2, 2, "{} requires 2 arguments", "T", "{} requires string arguments", per_row<get_object>},
+    {"GET_JSON_OBJECT", 2, 2, "{} requires 2 arguments", "T", "{} requires string arguments", get_object},
     {"JSON_EXTRACT JSON_VALUE", 2, 2, "JSON_EXTRACT requires 2 arguments (json, path)", "t", "", extract},
     {"JSON_ARRAY_LENGTH", 1, 2, "{} requires 1-2 arguments", "tt", "", array_length},
     {"JSON_TYPE", 1, 1, "{} requires 1 argument", "t", "", per_row<type_of>},

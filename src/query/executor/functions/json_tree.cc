@@ -3,6 +3,7 @@
 #include <variant>
 
 #include "base/json.h"
+#include "base/json_cursor.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/unicode.h"
@@ -13,14 +14,11 @@ namespace {
 using Text = std::string_view;
 using Kind = JsonValue::Kind;
 
-constexpr size_t kMostLevels = 128;
 constexpr uint64_t kMostFilledNulls = 1'000'000;
 
 // Takes the reader's events. False ends the reading.
 class TreeBuilder : public json::BaseReaderHandler<json::UTF8<>, TreeBuilder> {
  public:
-  explicit TreeBuilder(std::span<const Text> keys) : keys_(keys) {}
-
   JsonValue root() && { return std::move(root_); }
 
   bool Null() { return add(Kind::Written, "null"); }
@@ -36,15 +34,11 @@ class TreeBuilder : public json::BaseReaderHandler<json::UTF8<>, TreeBuilder> {
     return is_valid_utf8({text, size}) && add(Kind::String, {text, size});
   }
   bool Key(const char* text, size_t size, bool) {
-    if (levels_left_out_ == 0) key_.assign(text, size);
+    key_.assign(text, size);
     return is_valid_utf8({text, size});
   }
 
  private:
-  bool is_left_out() const {
-    return levels_left_out_ > 0 || (!open_.empty() && open_.size() <= keys_.size() && key_ != keys_[open_.size() - 1]);
-  }
-
   JsonValue& next_value(Kind kind) {
     JsonValue& value = open_.empty() ? root_ : open_.back()->items.emplace_back();
     value.kind = kind;
@@ -53,27 +47,19 @@ class TreeBuilder : public json::BaseReaderHandler<json::UTF8<>, TreeBuilder> {
   }
 
   bool add(Kind kind, Text text) {
-    if (!is_left_out()) next_value(kind).text = text;
+    next_value(kind).text = text;
     return true;
   }
 
   bool open(Kind kind) {
-    if (is_left_out()) {
-      ++levels_left_out_;
-    } else {
-      open_.push_back(&next_value(kind));
-      open_.back()->items.reserve(4);
-    }
-    return open_.size() + levels_left_out_ <= kMostLevels;
+    open_.push_back(&next_value(kind));
+    open_.back()->items.reserve(4);
+    return open_.size() <= kMostJsonLevels;
   }
 
   bool close() {
-    if (levels_left_out_ > 0) {
-      --levels_left_out_;
-    } else {
-      if (open_.back()->kind == Kind::Object) sort_members(open_.back()->items);
-      open_.pop_back();
-    }
+    if (open_.back()->kind == Kind::Object) sort_members(open_.back()->items);
+    open_.pop_back();
     return true;
   }
 
@@ -84,10 +70,8 @@ class TreeBuilder : public json::BaseReaderHandler<json::UTF8<>, TreeBuilder> {
     members.erase(std::ranges::unique(members, {}, &JsonValue::key).begin(), members.end());
   }
 
-  std::span<const Text> keys_;
   JsonValue root_;
   std::vector<JsonValue*> open_;  // only the last one grows, so the others stay where they are
-  size_t levels_left_out_ = 0;
   std::string key_;
 };
 
@@ -173,8 +157,8 @@ JsonValue* holder_of(JsonValue& root, std::span<const Step> steps) {
 
 }  // namespace
 
-std::optional<JsonValue> JsonValue::parse(Text document, std::span<const Text> keys) {
-  TreeBuilder builder(keys);
+std::optional<JsonValue> JsonValue::parse(Text document) {
+  TreeBuilder builder;
   if (!read(document, builder)) return {};
   return std::move(builder).root();
 }
@@ -207,7 +191,7 @@ bool modify_json_document(std::string& out, Text document, Text path, Text value
   std::optional<JsonValue> root = JsonValue::parse(document);
   const std::optional<std::vector<Step>> steps = parse_path(path);
   const bool builds = change == JsonChange::Set || change == JsonChange::Insert;
-  if (!root || !steps || (builds && steps->size() > kMostLevels)) return false;
+  if (!root || !steps || (builds && steps->size() > kMostJsonLevels)) return false;
 
   if (!steps->empty()) {
     JsonValue* const holder = holder_of(*root, *steps);
@@ -227,9 +211,14 @@ bool modify_json_document(std::string& out, Text document, Text path, Text value
   return true;
 }
 
+// The cursor stops at a level that the reader passes.
 bool is_json(Text text) {
+  JsonCursor json(text);
+  json.skip_space();
+  const bool has_value = json.pass_value();
+  json.skip_space();
   json::BaseReaderHandler<> ignore;
-  return read(text, ignore);
+  return (has_value && json.at_end()) || read(text, ignore);
 }
 
 }  // namespace corvane

@@ -14,8 +14,7 @@ struct JsonValue {
   enum class Kind : uint8_t { Written, String, Array, Object };
 
   // Nothing for a text that is no JSON, or nested more than 128 levels deep. Of a repeated key the last counts.
-  // Members that are off the way along `keys` are checked, but left out.
-  static std::optional<JsonValue> parse(std::string_view document, std::span<const std::string_view> keys = {});
+  static std::optional<JsonValue> parse(std::string_view document);
 
   bool is_null() const { return kind == Kind::Written && text == "null"; }
   // Null when this is no object, or has no such member.

@@ -118,13 +118,6 @@ Result<ArrayPtr> MaterializedColumn::gather(RowSpan rows) const {
   return to_result(arrow::compute::Take(*values_, *indices, arrow::compute::TakeOptions::NoBoundsCheck()));
 }
 
-Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch) {
-  arrow::ArrayVector columns;
-  columns.reserve(expressions.size());
-  for (const Expression& expression : expressions) columns.push_back(TRY(expression.evaluate(batch)));
-  return columns;
-}
-
 Result<std::vector<arrow::ArrayVector>> evaluate_all(std::span<const Expression> expressions, const Batches& batches) {
   for (const Expression& expression : expressions) expression.prepare();
   std::vector<arrow::ArrayVector> results(batches.size());

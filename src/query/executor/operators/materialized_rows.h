@@ -31,8 +31,6 @@ class MaterializedColumn {
   ArrayPtr entries_;  // plain text without its NULLs, as the one dictionary of all that is gathered
 };
 
-// The values of each expression over `batch`.
-Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch);
 // The values of each expression over each batch, computed on all cores.
 Result<std::vector<arrow::ArrayVector>> evaluate_all(std::span<const Expression> expressions, const Batches& batches);
 std::vector<TypePtr> types_of(std::span<const Expression> expressions);

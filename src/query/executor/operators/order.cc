@@ -1,8 +1,10 @@
 #include "query/executor/operators/order.h"
 
 #include <cmath>
+#include <numeric>
 
 #include "base/parallel.h"
+#include "data/array_value.h"
 #include "data/bitmap.h"
 #include "data/stream/wave_reader.h"
 #include "query/executor/operators/materialized_rows.h"
@@ -39,34 +41,49 @@ SourcePtr take_page(SourcePtr input, Page page, const QueryContext& context) {
 }
 
 // Holds the rows that may be among the first `end_` of the order. Its batches have the columns of the input, and behind
-// them the keys that are no column of it.
+// them the keys that are no column of it. Where the scan says in which order its morsels are best read, the last key is
+// the place of a row in the input, so that ties are sorted as ever.
 class Ordering {
  public:
-  Ordering(const SchemaPtr& schema, std::vector<SortKey> keys, Page page, QueryContext& context)
+  Ordering(const SchemaPtr& schema, std::vector<SortKey> keys, Page page, QueryContext& context,
+           std::shared_ptr<TopRows> top)
       : output_schema_(schema),
         keys_(std::move(keys)),
         begin_(page.offset),
         end_(end_of(page)),
         context_(context),
+        top_(std::move(top)),
         reservation_(context.budget) {
     for (const SortKey& key : keys_) {
       key_columns_.push_back(key.value.as_column().value_or(schema->num_fields() + computed_.size()));
       if (!key.value.as_column()) computed_.push_back(key.value);
     }
-    schema_ = computed_.empty() ? schema : with_columns(*schema, types_of(computed_));
+    schema_ = keyed_schema_ = computed_.empty() ? schema : with_columns(*schema, types_of(computed_));
+    if (top_) {
+      const int place = keyed_schema_->num_fields();
+      schema_ = with_columns(*keyed_schema_, std::array{arrow::int64()});
+      keys_.push_back({Expression::column(place, arrow::int64())});
+      key_columns_.push_back(place);
+      top_->may_want = [this](const Value& least, const Value& greatest) { return may_want(least, greatest); };
+    }
   }
 
   Status read(BatchSource& input) {
     for (const Expression& key : computed_) key.prepare();
     const size_t wave = end_ == UINT64_MAX ? SIZE_MAX : thread_count();
     const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 64 * thread_count();
+    size_t morsels_before = 0, morsels_seen = 0;  // in all runs
     return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
       TRY(tighten_bound());
-      std::vector<Batches> morsels(count);
-      TRY(parallel_for(count, [&](size_t morsel) {
-        return input.read(first + morsel, [&](const BatchPtr& batch) { return add(batch, morsels[morsel]); });
+      if (first == 0) morsels_before = morsels_seen;
+      std::vector<Morsel> morsels(count);
+      TRY(parallel_for(count, [&](size_t i) {
+        const size_t number = top_ && !top_->best_first.empty() ? top_->best_first[first + i] : first + i;
+        morsels[i].next_place = static_cast<int64_t>(morsels_before + number) << 32;
+        return input.read(number, [&](const BatchPtr& batch) { return add(batch, morsels[i]); });
       }));
-      for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches_));
+      for (Morsel& morsel : morsels) std::ranges::move(morsel.batches, std::back_inserter(batches_));
+      morsels_seen += count;
       return Flow::Continue;
     });
   }
@@ -89,6 +106,11 @@ class Ordering {
   }
 
  private:
+  struct Morsel {
+    Batches batches;
+    int64_t next_place = 0;
+  };
+
   Result<SortColumn> key_column(const arrow::RecordBatch& batch, size_t key) const {
     return SortColumn::of(batch.column(key_columns_[key]), keys_[key].descending, keys_[key].nulls_first);
   }
@@ -125,6 +147,20 @@ class Ordering {
     return std::move(*within);
   }
 
+  // Whether a row whose first key lies between these may still be wanted.
+  bool may_want(const Value& least, const Value& greatest) const {
+    const SortKey& key = keys_[0];
+    Value first = key.descending ? greatest : least;
+    if (first.is_unsigned()) first = Value::int64(static_cast<int64_t>(first.as_uint64()));
+    if (!bound_ || (key.descending && first.is_float())) return true;  // NaN would come before it
+    const Result<ArrayPtr> values = array_of(arrow_type_of(first), {&first, 1});
+    const Result<SortColumn> column =
+        values ? SortColumn::of(*values, key.descending, key.nulls_first) : std::unexpected(values.error());
+    bool may_be_first = true;
+    if (column) column->with_words(0, [&](auto word_of) { may_be_first = word_of(0) <= *bound_; });
+    return may_be_first;
+  }
+
   // Drops what the first key alone shows to be unwanted: by the bound, and if that leaves much, by a sample.
   Result<BatchPtr> within_bound(const BatchPtr& batch) const {
     const size_t rows = batch->num_rows();
@@ -138,25 +174,36 @@ class Ordering {
     return kept.size() == rows ? batch : take(batch, kept);
   }
 
-  Status add(BatchPtr batch, Batches& morsel) {
+  BatchPtr with_places(const BatchPtr& batch, int64_t first) const {
+    Vector<int64_t> places(batch->num_rows());
+    std::iota(places.begin(), places.end(), first);
+    arrow::ArrayVector columns = batch->columns();
+    columns.push_back(make_array(arrow::int64(), std::move(places)));
+    return make_batch(schema_, batch->num_rows(), std::move(columns));
+  }
+
+  Status add(BatchPtr batch, Morsel& morsel) {
     TRY(context_.check_cancelled());
     if (batch->num_rows() == 0) return {};
     if (!computed_.empty()) {
       arrow::ArrayVector columns = batch->columns();
       std::ranges::move(TRY(evaluate_all(computed_, batch)), std::back_inserter(columns));
-      batch = make_batch(schema_, batch->num_rows(), std::move(columns));
+      batch = make_batch(keyed_schema_, batch->num_rows(), std::move(columns));
     }
     batch = TRY(within_bound(batch));
     if (!batch) return {};
     const uint64_t rows = batch->num_rows();
+    if (top_) batch = with_places(batch, std::exchange(morsel.next_place, morsel.next_place + rows));
     if (rows >= kFewRows && rows / 2 > end_) batch = TRY(best_rows(batch));
-    morsel.push_back(batch);
+    morsel.batches.push_back(batch);
     return reservation_.grow(byte_size(*batch));
   }
 
-  // Once twice the wanted rows are held, keeps the best, and takes the bound from the last of them.
+  // Once the wanted rows are held, and later whenever twice as many are, keeps the best and takes the bound from the
+  // last of them.
   Status tighten_bound() {
-    if (static_cast<uint64_t>(count_rows(batches_)) / 2 < end_) return {};
+    const auto rows = static_cast<uint64_t>(count_rows(batches_));
+    if (rows < end_ || (bound_ && rows / 2 < end_)) return {};
     const BatchPtr best = TRY(best_rows(TRY(hold(schema_, std::exchange(batches_, {})))));
     batches_ = {best};
     TRY(key_column(*best->Slice(end_ - 1), 0)).with_words(0, [&](auto word_of) { bound_ = word_of(0); });
@@ -166,12 +213,14 @@ class Ordering {
   static constexpr uint64_t kFewRows = 256;
 
   const SchemaPtr output_schema_;
-  const std::vector<SortKey> keys_;
+  std::vector<SortKey> keys_;
   const uint64_t begin_;
   uint64_t end_;
   QueryContext& context_;
+  const std::shared_ptr<TopRows> top_;
   std::vector<int> key_columns_;
   std::vector<Expression> computed_;
+  SchemaPtr keyed_schema_;  // without places
   SchemaPtr schema_;
 
   MemoryReservation reservation_;
@@ -183,10 +232,11 @@ class Ordering {
 
 }  // namespace
 
-SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context) {
+SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context,
+                std::shared_ptr<TopRows> top) {
   if (keys.empty() || page.limit == 0) return take_page(std::move(input), page, context);
   const SchemaPtr schema = input->schema();
-  auto ordering = std::make_shared<Ordering>(schema, std::move(keys), page, context);
+  auto ordering = std::make_shared<Ordering>(schema, std::move(keys), page, context, std::move(top));
   return deferred(schema, [schema, ordering, input = std::move(input)]() mutable -> Result<SourcePtr> {
     TRY(ordering->read(*std::exchange(input, nullptr)));
     return generated(schema, TRY(ordering->sort()), [ordering](size_t index) { return ordering->morsel(index); });

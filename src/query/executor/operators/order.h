@@ -2,6 +2,7 @@
 #pragma once
 
 #include "query/executor/expressions/expression.h"
+#include "storage/on_demand/mmap_scan/top_rows.h"
 
 namespace corvane {
 
@@ -17,7 +18,9 @@ struct Page {
 };
 
 // The rows of `input` that `page` takes from their order. Numbers come before NaN; ties stay in the order of `input`.
-// Without keys nothing is sorted, and `input` is read no further than the page needs.
-SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context);
+// Without keys nothing is sorted, and `input` is read no further than the page needs. `top` is what a scan below
+// `input` was given; it is about the first key.
+SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context,
+                std::shared_ptr<TopRows> top = nullptr);
 
 }  // namespace corvane

@@ -26,7 +26,9 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
   Expressions& conditions = request.conditions;
   const auto is_correlated = [](const Expression& condition) { return condition.is_correlated(); };
   if (std::ranges::none_of(conditions, is_correlated)) {
-    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound});
+    // Whether a condition fails must not depend on which rows are passed over.
+    if (std::ranges::any_of(conditions, &Expression::can_fail)) request.top = nullptr;
+    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top)});
   }
   const auto first = std::ranges::find_if(conditions, is_correlated);
   const auto behind = std::stable_partition(first, conditions.end(), [&](const Expression& condition) {
@@ -50,6 +52,8 @@ class ScannedTable final : public Relation {
     return open_scan(width(), std::move(request),
                      [&](ScanRequest scanned) { return scan(snapshot_, std::move(scanned)); });
   }
+
+  const TableSnapshot* table() const override { return snapshot_.get(); }
 
   double estimate_rows(const Expressions& conditions) const override {
     return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
@@ -136,6 +140,10 @@ class Filtered final : public Relation {
     return input_->open(std::move(request));
   }
 
+  const TableSnapshot* table() const override {
+    return std::ranges::any_of(conditions_, &Expression::is_random) ? nullptr : input_->table();
+  }
+
   double estimate_rows(const Expressions& conditions) const override {
     Expressions all;
     for (const Expression& condition : conditions_) {
@@ -168,6 +176,10 @@ class Extended final : public Relation {
     return column < input_->width() ? input_->type(column) : expressions_[column - input_->width()].type();
   }
 
+  const TableSnapshot* table() const override {
+    return std::ranges::any_of(expressions_, &Expression::is_random) ? nullptr : input_->table();
+  }
+
   double estimate_rows(const Expressions& conditions) const override {
     Expressions rest = conditions;
     const Expressions early = take_conditions(rest, *input_);
@@ -181,7 +193,7 @@ class Extended final : public Relation {
     Expressions early = take_conditions(request.conditions, *input_);
     if (request.conditions.empty()) {
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
-        return input_->open({columns, std::move(early), request.row_bound});
+        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top)});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.

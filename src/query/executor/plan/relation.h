@@ -19,9 +19,10 @@ using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
 struct RowRequest {
-  Columns columns;         // each once, in the order wanted
-  Expressions conditions;  // all of them hold for every row that comes
-  RowBound row_bound;      // a promise to use no more rows than these
+  Columns columns;               // each once, in the order wanted
+  Expressions conditions;        // all of them hold for every row that comes
+  RowBound row_bound;            // a promise to use no more rows than these
+  std::shared_ptr<TopRows> top;  // of a column that `Relation::table` has; null if all rows are wanted
 };
 
 class JoinInputs;
@@ -37,6 +38,10 @@ class Relation : public std::enable_shared_from_this<Relation> {
 
   // The names in the source's schema mean nothing. The source does not need the relation to live on.
   virtual Result<SourcePtr> open(RowRequest request) const = 0;
+
+  // The table of which each row here is one, if the first columns are the table's, unchanged. So `_id` is column 0, and
+  // a condition on it finds the same rows again. Null for any other relation.
+  virtual const TableSnapshot* table() const { return nullptr; }
 
   // For the planner of joins, which asks often: they read at most a sample. Where nothing is known they are a guess.
   // About how many rows meet `conditions`, of which none is correlated.

@@ -5,6 +5,8 @@
 #include "query/executor/operators/distinct.h"
 #include "query/executor/operators/set_operations.h"
 #include "query/executor/plan/partial_groups.h"
+#include "query/executor/plan/rows_by_id.h"
+#include "query/planner/rewrites.h"
 
 namespace corvane {
 namespace {
@@ -249,14 +251,48 @@ class Ordered final : public Barrier {
   Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
     Page page = page_;
     if (row_bound) page.limit = std::min(*row_bound, page.limit.value_or(UINT64_MAX));
+    if (page.limit && can_read_late(columns, early, *page.limit)) return open_late(columns, early, page);
     InputColumns needed(width());
     const Columns positions = needed.add(columns);
     std::vector<SortKey> keys = over(needed, keys_);
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
     if (keys.empty() && page.limit && *page.limit <= UINT64_MAX - page.offset) input_bound = page.offset + *page.limit;
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early), input_bound}));
-    return pick(order(std::move(rows), std::move(keys), page, context_), positions);
+    std::shared_ptr<TopRows> top = page.limit ? top_rows() : nullptr;
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early), input_bound, top}));
+    return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
+  }
+
+  // For the scan of a table whose column is the first key.
+  std::shared_ptr<TopRows> top_rows() const {
+    const TableSnapshot* table = input_->table();
+    const std::optional<int> column = keys_.empty() ? std::nullopt : keys_[0].value.as_column();
+    if (!rewrites_enabled() || !table || !column || *column >= table->arrow_schema()->num_fields()) return nullptr;
+    // Whether a key fails must not depend on which rows are passed over.
+    if (std::ranges::any_of(keys_, &Expression::can_fail, &SortKey::value)) return nullptr;
+    return std::make_shared<TopRows>(*column, keys_[0].descending, keys_[0].nulls_first.value_or(keys_[0].descending));
+  }
+
+  // Whether it pays to read all rows for the keys alone, and then those of the page for the other columns.
+  bool can_read_late(const Columns& columns, const Expressions& early, uint64_t limit) const {
+    constexpr uint64_t kRowsPerLookup = 64;
+    const TableSnapshot* table = keys_.empty() || !rewrites_enabled() ? nullptr : input_->table();
+    if (!table || table->row_count() < std::max<uint64_t>(kBatchRows, limit * kRowsPerLookup)) return false;
+    if (std::ranges::any_of(keys_, &Expression::is_random, &SortKey::value)) return false;
+    if (std::ranges::any_of(early, &Expression::is_random)) return false;
+    return std::ranges::any_of(columns, [&](int column) {
+      return std::ranges::none_of(keys_, [&](const SortKey& key) { return key.value.as_column() == column; });
+    });
+  }
+
+  Result<SourcePtr> open_late(const Columns& columns, const Expressions& early, const Page& page) const {
+    InputColumns needed(width());
+    std::vector<SortKey> keys = over(needed, keys_);
+    const int id = needed.add(0);
+    std::shared_ptr<TopRows> top = top_rows();
+    SourcePtr rows = TRY(input_->open({needed.columns(), early, {}, top}));
+    SourcePtr ids = pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), {id});
+    return rows_by_id(std::move(ids), filtered(input_, early), columns, context_);
   }
 
   std::vector<SortKey> keys_;

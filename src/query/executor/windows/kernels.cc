@@ -156,8 +156,8 @@ Result<WindowColumn> extreme(const WindowCall& call, const SortedRows& sorted, c
 // `column` is null for COUNT(*).
 template <class Fold>
 Result<WindowColumn> folded(const WindowCall& call, const SortedRows& sorted, const ComparableColumn* column,
-                            auto value_at) {
-  using Number = typename decltype(Fold().result())::value_type::value_type;
+                            auto value_at, auto result_of) {
+  using Number = typename decltype(result_of(Fold()))::value_type::value_type;
   const bool has_nulls = column && column->has_nulls();
   RawVector<uint8_t> valid(has_nulls ? sorted.entries.size() : 0);
   Status status;
@@ -169,7 +169,7 @@ Result<WindowColumn> folded(const WindowCall& call, const SortedRows& sorted, co
         const uint32_t row = partition.row(position);
         if (!has_nulls || !column->is_null(row)) fold.add(value_at(row));
       }
-      const auto value = fold.result();
+      const auto value = result_of(fold);
       if (!value && !failed.exchange(true)) status = Failure(value.error());
       for (size_t position = begin; has_nulls && position < end; ++position) {
         valid[partition.row(position)] = value && *value;
@@ -185,19 +185,21 @@ Result<WindowColumn> folded(const WindowCall& call, const SortedRows& sorted, co
       MaterializedColumn(arrow::MakeArray(arrow::ArrayData::Make(call.type, valid.size(), {validity, buffer})))};
 }
 
-template <class IntegerFold, class FloatFold>
-Result<WindowColumn> folded_numbers(const WindowCall& call, const SortedRows& sorted, const ArrayPtr& values) {
+Result<WindowColumn> summed(const WindowCall& call, const SortedRows& sorted, const ArrayPtr& values, auto result_of) {
   const ComparableColumn column(values);
   if (column.kind() == ComparableColumn::Kind::Float) {
-    return folded<FloatFold>(call, sorted, &column, [&](uint32_t row) { return column.floats()[row]; });
+    const auto value_at = [&](uint32_t row) { return column.floats()[row]; };
+    return folded<Summary<FloatSum>>(call, sorted, &column, value_at, result_of);
   }
-  return folded<IntegerFold>(call, sorted, &column, [&](uint32_t row) { return column.integers()[row]; });
+  const auto value_at = [&](uint32_t row) { return column.integers()[row]; };
+  return folded<Summary<IntegerSum>>(call, sorted, &column, value_at, result_of);
 }
 
 Result<WindowColumn> counts(const WindowCall& call, const SortedRows& sorted, const ArrayPtr& values) {
   std::optional<ComparableColumn> column;
   if (values) column.emplace(TRY(comparable(values)));
-  return folded<Counter>(call, sorted, column ? &*column : nullptr, std::identity());
+  const auto count_of = [](const Summary<>& rows) -> Result<std::optional<int64_t>> { return rows.count; };
+  return folded<Summary<>>(call, sorted, column ? &*column : nullptr, std::identity(), count_of);
 }
 
 }  // namespace
@@ -222,9 +224,10 @@ Result<WindowColumn> compute_window(const WindowCall& call, const SortedRows& so
     case WindowKind::NthValue:
       return value_in_frame(call, sorted, values);
     case WindowKind::Sum:
-      return folded_numbers<IntegerSum, FloatSum>(call, sorted, values);
+      return summed(call, sorted, values, [](const auto& frame) { return sum_of(frame); });
     case WindowKind::Avg:
-      return folded_numbers<Average<IntegerSum>, Average<FloatSum>>(call, sorted, values);
+      return summed(call, sorted, values,
+                    [](const auto& frame) -> Result<std::optional<double>> { return average_of(frame); });
     case WindowKind::Count:
       return counts(call, sorted, values);
     case WindowKind::Min:

@@ -4,6 +4,7 @@
 #include "data/keys/row_keys.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/windows/kernels.h"
+#include "query/executor/windows/totals.h"
 
 namespace corvane {
 namespace {
@@ -23,16 +24,33 @@ class WindowedRows {
   }
 
   Status add(const Window& window) {
-    const SortedRows sorted = TRY(sort(window));
+    MemoryReservation of_partitions(context_.budget);
+    const RawVector<uint32_t> partitions = TRY(number_partitions(window.partition_by, of_partitions));
+    std::vector<AggregateCall> totals;
+    for (const WindowCall& call : window.calls) {
+      if (std::optional<AggregateCall> total = as_total(call)) totals.push_back(std::move(*total));
+    }
+    std::optional<SortedRows> sorted;
+    if (totals.size() < window.calls.size()) sorted.emplace(TRY(sort(window, partitions)));
+    const arrow::ArrayVector by_partition = TRY(compute_totals(totals, batches_, partitions, context_));
+    for (const ArrayPtr& column : by_partition) TRY(reservation_.grow(byte_size(*column->data())));
+
+    size_t next_total = 0;
     for (const WindowCall& call : window.calls) {
       TRY(context_.check_cancelled());
+      if (as_total(call)) {
+        TRY(reservation_.grow(rows_ * sizeof(uint32_t)));
+        results_.push_back({MaterializedColumn(by_partition[next_total++]), partitions});
+        if (partitions.empty()) results_.back().sources.assign(rows_, 0);
+        continue;
+      }
       std::vector<Expression> values;
       if (call.value) values.push_back(*call.value);
       if (call.fallback) values.push_back(*call.fallback);
       MemoryReservation of_values(context_.budget);
       const ArrayPtr column = values.empty() ? nullptr : TRY(whole_column(values, of_values));
       TRY(reservation_.grow(rows_ * sizeof(int64_t)));
-      results_.push_back(TRY(compute_window(call, sorted, column)));
+      results_.push_back(TRY(compute_window(call, *sorted, column)));
       if (!results_.back().sources.empty()) TRY(reservation_.grow(byte_size(*column->data())));
     }
     return {};
@@ -75,9 +93,8 @@ class WindowedRows {
     return numbers;
   }
 
-  Result<SortedRows> sort(const Window& window) const {
+  Result<SortedRows> sort(const Window& window, RowSpan partitions) const {
     MemoryReservation of_keys(context_.budget);
-    const RawVector<uint32_t> partitions = TRY(number_partitions(window.partition_by, of_keys));
     SortRequest request{
         .rows = rows_, .partitions = partitions, .find_ties = std::ranges::any_of(window.calls, looks_at_peers)};
     for (const SortKey& key : window.order_by) {

@@ -23,6 +23,8 @@ class StoredColumn {
   size_t end() const { return end_; }
   // False where every row is NULL for want of a payload.
   bool has_values() const { return layout_ != Layout::None; }
+  // Whether a row is NULL.
+  bool has_nulls() const { return has_nulls_ || !has_values(); }
   uint32_t vector_dimension() const { return dimension_; }
   // Of plain text or binary: how many bytes consecutive rows have, as far as their offsets can be trusted.
   uint64_t text_size(uint32_t first, uint32_t count) const;

@@ -3,7 +3,7 @@
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/zone_map.h"
 #include "storage/on_demand/mmap_scan/gather.h"
-#include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/on_demand/mmap_scan/segment_extremes.h"
 
 namespace corvane {
 namespace {

@@ -14,6 +14,8 @@ namespace {
 constexpr size_t kRowsPerTask = 4096;
 // So few are sooner read cell by cell than as an array for each segment and column.
 constexpr size_t kFewRows = 64;
+// The vectors of a batch take about this much, and stay in a core's cache.
+constexpr uint64_t kVectorBytesPerBatch = 1 << 19;
 
 // The wanted rows of one segment.
 struct Share {
@@ -134,6 +136,15 @@ SchemaPtr projected_schema(const TableSnapshot& table, std::span<const int> colu
   fields.reserve(columns.size());
   for (const int column : columns) fields.push_back(whole->field(column));
   return arrow::schema(std::move(fields));
+}
+
+uint32_t rows_per_batch(const TableSnapshot& table, std::span<const int> columns) {
+  uint64_t vector_bytes = 1;
+  for (const int column : columns) {
+    const VectorType* vectors = as_vector_type(*table.arrow_schema()->field(column)->type());
+    if (vectors) vector_bytes += vectors->storage_type()->byte_width();
+  }
+  return std::clamp<uint64_t>(kVectorBytesPerBatch / vector_bytes / 64 * 64, 64, kBatchRows);
 }
 
 Result<Vector<RowPosition>> locate(const TableSnapshot& table, std::span<const RowId> ids) {

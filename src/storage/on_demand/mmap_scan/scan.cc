@@ -1,22 +1,20 @@
 #include "storage/on_demand/mmap_scan/scan.h"
 
-#include <cmath>
 #include <cstdlib>
+#include <numeric>
 
 #include "base/numbers.h"
-#include "data/keys/comparable_column.h"
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/unpacked_size.h"
-#include "storage/on_demand/format/zone_map.h"
 #include "storage/on_demand/mmap_scan/gather.h"
+#include "storage/on_demand/mmap_scan/lookup_scan.h"
+#include "storage/on_demand/mmap_scan/segment_extremes.h"
 #include "storage/on_demand/mmap_scan/whole_table.h"
 #include "storage/on_demand/snapshot/blob_store.h"
 
 namespace corvane {
 namespace {
 
-// The vectors of a batch take about this much, and stay in a core's cache.
-constexpr uint64_t kVectorBytesPerBatch = 1 << 19;
 // Rows are cut apart where one column's text, or its blobs, would be longer. Arrow's end at 2 GiB.
 constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
@@ -32,16 +30,6 @@ std::vector<int> columns_read(const ScanRequest& request) {
     if (std::ranges::find(columns, column) == columns.end()) columns.push_back(column);
   }
   return columns;
-}
-
-// A multiple of 64, so that morsels begin at whole words of bitmaps and packed integers.
-uint32_t rows_per_batch(const TableSnapshot& table, std::span<const int> columns) {
-  uint64_t vector_bytes = 1;
-  for (const int column : columns) {
-    const VectorType* vectors = as_vector_type(*table.arrow_schema()->field(column)->type());
-    if (vectors) vector_bytes += vectors->storage_type()->byte_width();
-  }
-  return std::clamp<uint64_t>(kVectorBytesPerBatch / vector_bytes / 64 * 64, 64, kBatchRows);
 }
 
 bool reads_vectors(const TableSnapshot& table, std::span<const int> columns) {
@@ -63,49 +51,6 @@ uint64_t blob_bytes(const arrow::Array& cells) {
     if (blob) size += std::min(blob->blob_length, kMostBlobBytes);
   }
   return size;
-}
-
-using ZoneExtremes = std::pair<Value, Value>;
-
-bool is_less(const Value& a, const Value& b) {
-  if (a.is_float()) return a.as_float64() < b.as_float64();
-  return a.is_signed() ? a.as_int64() < b.as_int64() : a.as_bytes() < b.as_bytes();
-}
-
-// Of the numbers or texts, NULL and NaN aside.
-std::optional<ZoneExtremes> extremes_of(const ArrayPtr& values) {
-  if (values->length() == 0) return std::nullopt;
-  const Result<ArrayPtr> compared = comparable(values);
-  if (!compared) return std::nullopt;
-  const ComparableColumn column(*compared);
-  std::optional<std::pair<size_t, size_t>> rows;
-  const auto is_less = [&](size_t a, size_t b) {
-    if (column.kind() == ComparableColumn::Kind::Integer) return column.integers()[a] < column.integers()[b];
-    if (column.kind() == ComparableColumn::Kind::Float) return column.floats()[a] < column.floats()[b];
-    return column.bytes(a) < column.bytes(b);
-  };
-  for (size_t row = 0; row < column.size(); ++row) {
-    if (column.is_null(row) || (column.kind() == ComparableColumn::Kind::Float && std::isnan(column.floats()[row])))
-      continue;
-    if (!rows) rows.emplace(row, row);
-    if (is_less(row, rows->first)) rows->first = row;
-    if (is_less(rows->second, row)) rows->second = row;
-  }
-  if (!rows) return std::nullopt;
-  const auto value_of = [&](size_t row) {
-    if (column.kind() == ComparableColumn::Kind::Integer) return Value::int64(column.integers()[row]);
-    if (column.kind() == ComparableColumn::Kind::Float) return Value::float64(column.floats()[row]);
-    return Value::string(std::string(column.bytes(row)));
-  };
-  return ZoneExtremes(value_of(rows->first), value_of(rows->second));
-}
-
-// What a zone map says of a column, and its changed cells with it.
-ZoneExtremes widened(const ZoneExtremes& zone, const Overlay& overlay, int column) {
-  const Result<Overlay::Cells> cells = overlay.cells(column);
-  const std::optional<ZoneExtremes> changed = cells ? extremes_of(cells->values) : std::nullopt;
-  if (!changed) return zone;
-  return {std::min(zone.first, changed->first, is_less), std::max(zone.second, changed->second, is_less)};
 }
 
 // `array` without the rows in `missing`, which are ascending and few: all between them is copied as it lies.
@@ -161,7 +106,8 @@ class SegmentScan final : public BatchSource {
         request_(std::move(request)),
         columns_read_(columns_read(request_)),
         batch_rows_(rows_per_batch(*table_, columns_read_)),
-        buffer_limit_(reads_vectors(*table_, columns_read_) ? read_scan_buffer_limit() : UINT64_MAX) {}
+        buffer_limit_(reads_vectors(*table_, columns_read_) ? read_scan_buffer_limit() : UINT64_MAX),
+        gives_blobs_(std::ranges::any_of(request_.columns, [&](int i) { return is_blob_column(*table_, i); })) {}
 
   Result<size_t> next_run() override {
     if (!std::exchange(begun_, true)) plan_morsels();
@@ -171,6 +117,8 @@ class SegmentScan final : public BatchSource {
       unpacked += morsels_[run_end_].unpacked_size;
       if (unpacked > buffer_limit_ && unpacked > morsels_[run_end_].unpacked_size) break;
     }
+    if (request_.top && run_end_ - run_begin_ == morsels_.size())
+      request_.top->best_first = rank_morsels(*request_.top);
     return run_end_ - run_begin_;
   }
 
@@ -179,9 +127,11 @@ class SegmentScan final : public BatchSource {
     // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each batch anew.
     const RowGroupPtr& group = table_->segment(morsel.segment).group();
     const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
+    if (request_.top && !TRY(may_want(morsel.segment, view.get(), *request_.top))) return {};
+    const ScanPredicate filter = undecided_filter(morsel.segment, view.get());
     for (uint32_t done = 0; done < morsel.count; done += batch_rows_) {
       const uint32_t count = std::min(batch_rows_, morsel.count - done);
-      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, view.get(), sink));
+      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, view.get(), filter, sink));
     }
     return {};
   }
@@ -211,6 +161,34 @@ class SegmentScan final : public BatchSource {
     }
   }
 
+  // By the first value that the zone maps allow. Segments without one come before all others.
+  std::vector<uint32_t> rank_morsels(const TopRows& top) const {
+    std::vector<std::optional<Value>> first_values(table_->segment_count());
+    for (const Morsel& morsel : morsels_) {
+      if (morsel.first > 0) continue;
+      const ScanPredicate::Extremes zone = extremes_in(*table_, table_->segment(morsel.segment), top.column);
+      if (zone) first_values[morsel.segment] = top.descending ? zone->second : zone->first;
+    }
+    std::vector<uint32_t> ranked(morsels_.size());
+    std::iota(ranked.begin(), ranked.end(), 0);
+    std::ranges::stable_sort(ranked, [&](uint32_t a, uint32_t b) {
+      const std::optional<Value>&first = first_values[morsels_[a].segment], &second = first_values[morsels_[b].segment];
+      if (!first || !second) return !first && second;
+      return top.descending ? is_less(*second, *first) : is_less(*first, *second);
+    });
+    return ranked;
+  }
+
+  // Whether a row of the segment may be among the first ones. NULLs lie outside every zone map.
+  Result<bool> may_want(uint32_t index, const RowGroupView* view, const TopRows& top) const {
+    const Segment& segment = table_->segment(index);
+    const ScanPredicate::Extremes zone = extremes_in(*table_, segment, top.column);
+    if (!zone || top.may_want(zone->first, zone->second)) return true;
+    if (!top.nulls_first || top.column == 0) return false;
+    const StoredColumn* stored = TRY(view->column(top.column - 1));
+    return !stored || stored->has_nulls() || segment.has_changes(top.column);
+  }
+
   Result<bool> is_too_long(Morsel morsel, const RowGroupView* view) const {
     for (const int column : columns_read_) {
       if (view && column > 0 && view->body_size() > kMostTextBytes) {
@@ -225,46 +203,61 @@ class SegmentScan final : public BatchSource {
     return false;
   }
 
-  Status read_in_parts(Morsel morsel, const RowGroupView* view, BatchSink sink) const {
-    if (morsel.count == 1 || !TRY(is_too_long(morsel, view))) return read_batch(morsel, sink);
-    const uint32_t half = morsel.count / 2;
-    TRY(read_in_parts({morsel.segment, morsel.first, half}, view, sink));
-    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, view, sink);
+  // The filter without what the zone maps prove for all rows of a segment. They say nothing about NULL and NaN, and a
+  // text that is no UTF-8 is NULL.
+  ScanPredicate undecided_filter(uint32_t index, const RowGroupView* view) const {
+    const Segment& segment = table_->segment(index);
+    if (!view) return request_.filter;
+    return request_.filter.undecided([&](int column) -> ScanPredicate::Extremes {
+      ScanPredicate::Extremes extremes = extremes_in(*table_, segment, column);
+      if (column == 0 || !extremes) return extremes;
+      if (!extremes->first.is_signed() || segment.has_changes(column)) return std::nullopt;
+      const Result<const StoredColumn*> stored = view->column(column - 1);
+      return stored && *stored && !(*stored)->has_nulls() ? extremes : std::nullopt;
+    });
   }
 
-  Status read_batch(Morsel morsel, BatchSink sink) const {
+  Status read_in_parts(Morsel morsel, const RowGroupView* view, const ScanPredicate& filter, BatchSink sink) const {
+    if (morsel.count == 1 || !TRY(is_too_long(morsel, view))) return read_batch(morsel, filter, sink);
+    const uint32_t half = morsel.count / 2;
+    TRY(read_in_parts({morsel.segment, morsel.first, half}, view, filter, sink));
+    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, view, filter, sink);
+  }
+
+  Status read_batch(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {
     const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
     const uint8_t* deleted = table_->segment(morsel.segment).deletion_bits();
-    const bool all_pass = !deleted && request_.filter.keeps_all();
+    const bool all_pass = !deleted && filter.keeps_all();
     if (all_pass) morsel.count = std::min<uint64_t>(morsel.count, bound);
-
     MorselColumns columns(*table_, morsel);
-    uint64_t count = morsel.count;
-    Selection rows, missing;
-    if (!all_pass) {
-      Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
+    const auto whole_column = [&](int column) { return columns(column, nullptr, false); };
+    if (all_pass) return give(morsel.count, whole_column, sink);
+
+    Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
+    passing.invert();
+    TRY(filter.narrow(passing, columns));
+    const uint64_t found = passing.count(), count = std::min(found, bound);
+    if (count == 0) return {};
+    if (count == morsel.count || request_.columns.empty()) return give(count, whole_column, sink);
+    if (count == found && morsel.count - count <= morsel.count / kRowsPerGap && !gives_blobs_) {
       passing.invert();
-      TRY(request_.filter.narrow(passing, columns));
-      count = std::min<uint64_t>(passing.count(), bound);
-      if (count == 0) return {};
-      if (count < morsel.count && !request_.columns.empty()) {
-        rows = passing.rows();
-        rows.resize(count);
-        if (morsel.count - count <= morsel.count / kRowsPerGap) {
-          passing.invert();
-          missing = passing.rows();
-        }
-      }
+      const Selection missing = passing.rows();
+      const auto read = [&](int column) -> Result<ArrayPtr> {
+        return without_rows(TRY(whole_column(column)), missing);
+      };
+      return give(count, read, sink);
     }
+    Selection rows = passing.rows();
+    rows.resize(count);
+    return give(
+        count, [&](int column) { return columns(column, &rows, false); }, sink);
+  }
+
+  Status give(uint64_t rows, FunctionRef<Result<ArrayPtr>(int column)> read, BatchSink sink) const {
     arrow::ArrayVector arrays;
     arrays.reserve(request_.columns.size());
-    const bool closes_gaps = !missing.empty() && missing.size() + count == morsel.count;
-    for (const int column : request_.columns) {
-      const bool reads_all = rows.empty() || (closes_gaps && !is_blob_column(*table_, column));
-      const ArrayPtr array = TRY(columns(column, reads_all ? nullptr : &rows, false));
-      arrays.push_back(rows.empty() || !reads_all ? array : TRY(without_rows(array, missing)));
-    }
-    return sink(make_batch(schema(), count, std::move(arrays)));
+    for (const int column : request_.columns) arrays.push_back(TRY(read(column)));
+    return sink(make_batch(schema(), rows, std::move(arrays)));
   }
 
   const SnapshotPtr table_;
@@ -272,53 +265,9 @@ class SegmentScan final : public BatchSource {
   const std::vector<int> columns_read_;
   const uint32_t batch_rows_;
   const uint64_t buffer_limit_;  // for what the morsels of a run unpack
+  const bool gives_blobs_;
   std::vector<Morsel> morsels_;
   size_t run_begin_ = 0, run_end_ = 0;
-  bool begun_ = false;
-};
-
-// Goes straight to the rows whose ids the filter lists.
-class LookupScan final : public BatchSource {
- public:
-  LookupScan(SnapshotPtr table, ScanRequest request, ScanPredicate::Lookup lookup)
-      : BatchSource(projected_schema(*table, request.columns)),
-        table_(std::move(table)),
-        request_(std::move(request)),
-        lookup_(std::move(lookup)) {
-    // Any blob may be large, and nothing says so before it is read.
-    const bool reads_blobs = std::ranges::any_of(request_.columns, [&](int i) { return is_blob_column(*table_, i); });
-    batch_rows_ = reads_blobs ? 1 : std::min<size_t>(rows_per_batch(*table_, request_.columns), kFirstMorselRows);
-  }
-
-  Result<size_t> next_run() override {
-    if (std::exchange(begun_, true)) return 0;
-    positions_ = TRY(locate(*table_, {reinterpret_cast<const RowId*>(lookup_.values.data()), lookup_.values.size()}));
-    std::ranges::sort(positions_);
-    return (positions_.size() + batch_rows_ - 1) / batch_rows_;
-  }
-
-  Status read(size_t morsel, BatchSink sink) override {
-    std::span<const RowPosition> positions = std::span(positions_).subspan(morsel * batch_rows_);
-    positions = positions.first(std::min(batch_rows_, positions.size()));
-    Vector<RowPosition> passing;
-    if (!lookup_.rest.keeps_all()) {
-      const Selection rows = TRY(lookup_.rest.match(positions.size(), [&](int column) -> Result<ArrayPtr> {
-        return TRY(gather_columns(*table_, positions, {&column, 1}))[0];
-      }));
-      if (rows.empty()) return {};
-      for (const uint32_t row : rows) passing.push_back(positions[row]);
-      positions = passing;
-    }
-    arrow::ArrayVector arrays = TRY(gather_columns(*table_, positions, request_.columns));
-    return sink(make_batch(schema(), positions.size(), std::move(arrays)));
-  }
-
- private:
-  const SnapshotPtr table_;
-  const ScanRequest request_;
-  const ScanPredicate::Lookup lookup_;
-  size_t batch_rows_;
-  Vector<RowPosition> positions_;
   bool begun_ = false;
 };
 
@@ -329,21 +278,10 @@ std::optional<WholeTable> as_whole_table(const BatchSource& source) {
   return scan ? scan->as_whole_table() : std::nullopt;
 }
 
-bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {
-  return predicate.may_match([&](int column) -> ScanPredicate::Extremes {
-    if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
-    if (!segment.group()) return std::nullopt;
-    ScanPredicate::Extremes zone =
-        zone_extremes(segment.group()->entry().zone_map, column - 1, table.schema()->columns[column - 1].type);
-    if (!zone || !segment.has_changes(column)) return zone;
-    return widened(*zone, segment.overlay(), column);
-  });
-}
-
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request) {
   std::optional<ScanPredicate::Lookup> lookup = request.filter.as_lookup(0);
   if (lookup && lookup->values.size() <= 1 + table->row_count() / kCostOfLookup) {
-    return std::make_unique<LookupScan>(std::move(table), std::move(request), std::move(*lookup));
+    return lookup_scan(std::move(table), std::move(request), std::move(*lookup));
   }
   return std::make_unique<SegmentScan>(std::move(table), std::move(request));
 }

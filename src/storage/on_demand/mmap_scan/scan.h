@@ -3,6 +3,7 @@
 
 #include "data/stream/batch_source.h"
 #include "storage/on_demand/mmap_scan/scan_predicate.h"
+#include "storage/on_demand/mmap_scan/top_rows.h"
 #include "storage/on_demand/snapshot/snapshot.h"
 
 namespace corvane {
@@ -11,16 +12,14 @@ namespace corvane {
 struct ScanRequest {
   std::vector<int> columns;  // positions in the source's whole schema, in the order wanted; none counts rows
   ScanPredicate filter;
-  RowBound row_bound;  // a promise to use no more rows than these, so that no more need be decoded
+  RowBound row_bound;            // a promise to use no more rows than these, so that no more need be decoded
+  std::shared_ptr<TopRows> top;  // null if the reader wants all; any source may ignore it
 };
 
 // Every live row that passes the filter, in storage order, with pending changes laid over and blobs as their content.
 // Text that the file stores dictionary-encoded stays dictionary-encoded. A filter on `_id` goes to its rows without
 // looking at others.
 Result<SourcePtr> scan(SnapshotPtr table, ScanRequest request);
-
-// False only when the zone maps rule out that a row of `segment` passes.
-bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate);
 
 // The positions of the live rows among `ids`, in their order: an id given twice comes twice, a missing one is left out.
 Result<Vector<RowPosition>> locate(const TableSnapshot& table, std::span<const RowId> ids);

@@ -157,6 +157,28 @@ bool ScanPredicate::may_match(FunctionRef<Extremes(int)> extremes_of) const {
                     node_->kind);
 }
 
+ScanPredicate ScanPredicate::undecided(FunctionRef<Extremes(int)> extremes_of) const {
+  if (keeps_all()) return *this;
+  const auto rest_of = [&](const std::vector<ScanPredicate>& conditions) {
+    std::vector<ScanPredicate> rest;
+    for (const ScanPredicate& condition : conditions) rest.push_back(condition.undecided(extremes_of));
+    return rest;
+  };
+  return std::visit(Overloaded{[&](const Test& leaf) {
+                                 const Extremes extremes = extremes_of(leaf.column);
+                                 const bool holds = extremes && leaf.test.must_match(extremes->first, extremes->second);
+                                 return holds ? ScanPredicate() : *this;
+                               },
+                               [&](const Call&) { return *this; },
+                               [&](const AllOf& node) { return all_of(rest_of(node.conditions)); },
+                               [&](const AnyOf& node) {
+                                 std::vector<ScanPredicate> rest = rest_of(node.conditions);
+                                 const bool holds = std::ranges::any_of(rest, &ScanPredicate::keeps_all);
+                                 return holds ? ScanPredicate() : any_of(std::move(rest));
+                               }},
+                    node_->kind);
+}
+
 std::optional<ScanPredicate::Lookup> ScanPredicate::as_lookup(int column) const {
   if (keeps_all()) return std::nullopt;
   if (const auto* leaf = std::get_if<Test>(&node_->kind); leaf && leaf->column == column) {

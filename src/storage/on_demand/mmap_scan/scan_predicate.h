@@ -34,6 +34,8 @@ class ScanPredicate {
   // False only when no row can pass, given the least and greatest value of each column where they are known.
   using Extremes = std::optional<std::pair<Value, Value>>;
   bool may_match(FunctionRef<Extremes(int column)> extremes_of) const;
+  // What is left to test, where every value of a column lies between its extremes: none of them is NULL or NaN.
+  ScanPredicate undecided(FunctionRef<Extremes(int column)> extremes_of) const;
 
   // Gives a column of one batch: the listed rows, or all without a list. Where `nulls_only` is set, nothing but the
   // validity of the answer is looked at.

@@ -1,0 +1,70 @@
+#include "storage/on_demand/mmap_scan/segment_extremes.h"
+
+#include <cmath>
+
+#include "data/keys/comparable_column.h"
+#include "storage/on_demand/format/zone_map.h"
+
+namespace corvane {
+namespace {
+
+using Extremes = std::pair<Value, Value>;
+
+// Of the numbers or texts, NULL and NaN aside.
+std::optional<Extremes> extremes_of(const ArrayPtr& values) {
+  if (values->length() == 0) return std::nullopt;
+  const Result<ArrayPtr> compared = comparable(values);
+  if (!compared) return std::nullopt;
+  const ComparableColumn column(*compared);
+  std::optional<std::pair<size_t, size_t>> rows;
+  const auto is_less = [&](size_t a, size_t b) {
+    if (column.kind() == ComparableColumn::Kind::Integer) return column.integers()[a] < column.integers()[b];
+    if (column.kind() == ComparableColumn::Kind::Float) return column.floats()[a] < column.floats()[b];
+    return column.bytes(a) < column.bytes(b);
+  };
+  for (size_t row = 0; row < column.size(); ++row) {
+    if (column.is_null(row) || (column.kind() == ComparableColumn::Kind::Float && std::isnan(column.floats()[row])))
+      continue;
+    if (!rows) rows.emplace(row, row);
+    if (is_less(row, rows->first)) rows->first = row;
+    if (is_less(rows->second, row)) rows->second = row;
+  }
+  if (!rows) return std::nullopt;
+  const auto value_of = [&](size_t row) {
+    if (column.kind() == ComparableColumn::Kind::Integer) return Value::int64(column.integers()[row]);
+    if (column.kind() == ComparableColumn::Kind::Float) return Value::float64(column.floats()[row]);
+    return Value::string(std::string(column.bytes(row)));
+  };
+  return Extremes(value_of(rows->first), value_of(rows->second));
+}
+
+// What a zone map says of a column, and its changed cells with it.
+Extremes widened(const Extremes& zone, const Overlay& overlay, int column) {
+  const Result<Overlay::Cells> cells = overlay.cells(column);
+  const std::optional<Extremes> changed = cells ? extremes_of(cells->values) : std::nullopt;
+  if (!changed) return zone;
+  return {std::min(zone.first, changed->first, is_less), std::max(zone.second, changed->second, is_less)};
+}
+
+}  // namespace
+
+bool is_less(const Value& a, const Value& b) {
+  if (a.is_float()) return a.as_float64() < b.as_float64();
+  if (a.is_unsigned()) return a.as_uint64() < b.as_uint64();
+  return a.is_signed() ? a.as_int64() < b.as_int64() : a.as_bytes() < b.as_bytes();
+}
+
+ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& segment, int column) {
+  if (column == 0) return std::pair(Value::uint64(segment.min_id()), Value::uint64(segment.max_id()));
+  if (!segment.group()) return std::nullopt;
+  ScanPredicate::Extremes zone =
+      zone_extremes(segment.group()->entry().zone_map, column - 1, table.schema()->columns[column - 1].type);
+  if (!zone || !segment.has_changes(column)) return zone;
+  return widened(*zone, segment.overlay(), column);
+}
+
+bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {
+  return predicate.may_match([&](int column) { return extremes_in(table, segment, column); });
+}
+
+}  // namespace corvane
