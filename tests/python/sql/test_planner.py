@@ -314,6 +314,22 @@ def test_index_reads_while_other_processes_write(db, tmp_path, kind):
     assert True in paths
 
 
+def test_indexes_that_another_process_makes_and_drops(db, tmp_path):
+    def elsewhere(sql):
+        code = "import sys; from support import open_database; open_database(sys.argv[1]).execute(sys.argv[2])"
+        finish(start_python(code, tmp_path, sql))
+
+    db.execute("CREATE TABLE t (a INT, b INT); INSERT INTO t VALUES (1, 2), (1, 3)")
+    assert len(candidates(db, "SELECT a FROM t WHERE b = 2")) == 1
+    elsewhere("CREATE UNIQUE INDEX u ON t (b)")
+    assert len(candidates(db, "SELECT a FROM t WHERE b = 2")) == 2
+    with pytest.raises(RuntimeError, match="Duplicate key"):
+        db.execute("INSERT INTO t VALUES (4, 2)")
+    elsewhere("DROP INDEX u ON t")
+    db.execute("INSERT INTO t VALUES (4, 2)")
+    assert rows(db, "SELECT a FROM t WHERE b = 2") == [(1,), (4,)]
+
+
 def test_an_index_read_and_its_feedback(indexed):
     sql = "SELECT b FROM t WHERE a = 17"
     assert "  Actual Path: index_accelerated_read" in plan(indexed, f"EXPLAIN ANALYZE {sql}")
