@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "data/bitmap.h"
 #include "testing.h"
 
 namespace corvane {
@@ -81,14 +82,18 @@ TEST_CASE("pairs of few values keep their numbers while values come on all sides
     std::vector<std::string> entries;
     for (size_t word = 0; word < step.words; ++word) entries.push_back("word " + std::to_string(step.words - word));
     Vector<uint32_t> codes;
+    Bitmap has_word(values.size(), true);
     Selection expected;
     for (auto& value : values) {
       if (random() % 50 != 0) value = static_cast<int64_t>(step.lowest + random() % step.spread);
-      codes.push_back(random() % step.words);
-      expected.push_back(model.try_emplace({value, step.words - codes.back()}, model.size()).first->second);
+      if (random() % 50 == 0) has_word.clear(codes.size());
+      const bool is_word = has_word[codes.size()];
+      codes.push_back(is_word ? random() % step.words : UINT32_MAX);  // the code of a NULL may be anything
+      expected.push_back(
+          model.try_emplace({value, is_word ? step.words - codes.back() : 0}, model.size()).first->second);
     }
-    const ArrayPtr words = must(arrow::DictionaryArray::FromArrays(arrow::dictionary(arrow::uint32(), arrow::utf8()),
-                                                                   make_array(arrow::uint32(), codes), texts(entries)));
+    const ArrayPtr indices = make_array(arrow::uint32(), codes, std::move(has_word).into_buffer());
+    const ArrayPtr words = std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), indices, texts(entries));
     const arrow::ArrayVector columns = {integers(values), words};
     CHECK((must(keys.insert(columns)).numbers == expected));
     CHECK((must(keys.find(columns)) == expected));

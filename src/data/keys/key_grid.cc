@@ -77,7 +77,10 @@ Result<std::optional<Selection>> KeyGrid::places(std::span<const ComparableColum
     if (column.codes()) {
       Selection offsets = TRY(axis.texts->find({dictionary_of(column)}));
       for (uint32_t& number : offsets) number = number < axis.length ? (number + 1) * axis.stride : kOutside;
-      add_places(places, column, [&](size_t row) { return offsets[column.codes()[row]]; });
+      // The code of a NULL row may be anything.
+      const uint32_t beyond = offsets.size();
+      offsets.push_back(0);
+      add_places(places, column, [&](size_t row) { return offsets[std::min(column.codes()[row], beyond)]; });
     } else {
       add_places(places, column, [&, values = column.integers()](size_t row) {
         const uint64_t distance = axis.distance_of(values[row]);

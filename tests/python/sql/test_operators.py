@@ -111,6 +111,7 @@ def test_order_and_pages(large, table, keys):
         "SELECT _id, i FROM t ORDER BY _id DESC",
         "SELECT i, twice, word FROM (SELECT *, dense * 2 AS twice FROM t WHERE x > 0) AS s ORDER BY i DESC, twice",
         "SELECT i, number FROM (SELECT i, number, word FROM t) AS s ORDER BY number DESC NULLS LAST, word",
+        "SELECT i, above FROM (SELECT i, (SELECT t.few + 1) AS above FROM t) AS s ORDER BY i DESC, above",
     ],
 )
 def test_pages_of_a_changed_table(changed, query):

@@ -192,6 +192,14 @@ class Extended final : public Relation {
   Result<SourcePtr> open(RowRequest request) const override {
     Expressions early = take_conditions(request.conditions, *input_);
     if (request.conditions.empty()) {
+      // Correlated subqueries run over morsels of their own, and whether others fail must not depend on the rows that
+      // are passed over.
+      if (std::ranges::any_of(request.columns, [&](int column) {
+            const Expression* computed = column < input_->width() ? nullptr : &expressions_[column - input_->width()];
+            return computed && (computed->is_correlated() || computed->can_fail());
+          })) {
+        request.top = nullptr;
+      }
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top)});
       });
