@@ -138,6 +138,23 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(tmp_path):
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar({"n": list(range(40_000)), "x": [-0.0] * 40_000})
+    for most in 5, 40_000:
+        answer = rows(database, f"SELECT n, x FROM t WHERE n < {most} GROUP BY n, x")
+        assert {str(x) for _, x in answer} == {"0.0"}
+
+
+def test_no_thread_brings_an_error_from_behind_the_last_row(db, monkeypatch):
+    for threads in "1", "8":
+        monkeypatch.setenv("CORV_PARALLEL_SCAN", threads)
+        assert rows(db, "SELECT DISTINCT few * 0 / (_id - 550000) AS z FROM t WHERE ABS(_id) > 200000 LIMIT 1") == [
+            (0,)
+        ]
+
+
 def test_extremes_of_texts_with_equal_beginnings(tmp_path):
     random = np.random.default_rng(3)
     texts = [

@@ -68,6 +68,14 @@ Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> bod
   return {};
 }
 
+// A float key stands for all that are equal to it. Every way to group gives the same one of them.
+ArrayPtr with_canonical_floats(const ArrayPtr& keys) {
+  if (keys->type_id() != arrow::Type::DOUBLE) return keys;
+  Vector<uint64_t> words(keys->length());
+  std::ranges::transform(values_of<double>(*keys), words.begin(), canonical_bits);
+  return make_array(keys->type(), std::move(words), validity_buffer(*keys));
+}
+
 Status complete(const Accumulators& accumulators) {
   for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->complete());
   return {};
@@ -118,7 +126,8 @@ Result<arrow::ArrayVector> Grouping::heads(const GroupRange& groups) const {
       pieces.push_back(run->heads[column]->Slice(first - run->begin, last - first));
     }
     const ArrayPtr all = pieces.size() == 1 ? pieces[0] : TRY(concatenate(logical_type(pieces[0]->type()), pieces));
-    heads.push_back(TRY(groups.take_chosen(all)));
+    const ArrayPtr head = TRY(groups.take_chosen(all));
+    heads.push_back(column < key_types_.size() ? with_canonical_floats(head) : head);
   }
   return heads;
 }
