@@ -19,7 +19,6 @@ constexpr uint64_t kRowsWorthWaitingFor = 100'000;
 constexpr uint64_t kLongLogRecords = 100'000;
 constexpr uint64_t kRowsPerLogRecord = 10;
 
-
 // What a process has set for the tables of a directory, by their names. The open tables may be closed at any time.
 struct SearchSettings {
   struct OfTable {
