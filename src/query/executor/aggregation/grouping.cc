@@ -35,10 +35,20 @@ GroupingInput slice(GroupingInput input, size_t first, size_t count) {
   return input;
 }
 
-Result<GroupingInput> take(GroupingInput input, RowSpan rows) {
+// Rows of a column as a list of its texts, none of which is copied.
+Result<ArrayPtr> listed(const ArrayPtr& column, RowSpan rows) {
+  if (column->type_id() != arrow::Type::STRING || column->null_count() > 0) return take(column, rows);
+  const ArrayPtr entries = make_array(arrow::uint32(), Selection(rows.begin(), rows.end()));
+  return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), entries, column);
+}
+
+// The first `listed_heads` may keep the whole column in memory.
+Result<GroupingInput> take(GroupingInput input, RowSpan rows, size_t listed_heads = 0) {
   if (rows.size() == input.rows) return input;
   input.rows = rows.size();
-  for (ArrayPtr& column : input.heads) column = TRY(corvane::take(column, rows));
+  for (size_t i = 0; i < input.heads.size(); ++i) {
+    input.heads[i] = TRY(i < listed_heads ? listed(input.heads[i], rows) : corvane::take(input.heads[i], rows));
+  }
   for (arrow::ArrayVector& columns : input.arguments) {
     for (ArrayPtr& column : columns) column = TRY(corvane::take(column, rows));
   }
@@ -145,7 +155,7 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
     TRY(partial[call]->update({input.arguments[call], 0, input.rows, run_of_row.data()}));
   }
   input.arguments.clear();
-  return take(std::move(input), runs->first_rows);
+  return take(std::move(input), runs->first_rows, partitioned_ ? key_types_.size() : 0);
 }
 
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
