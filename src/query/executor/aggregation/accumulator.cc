@@ -263,6 +263,8 @@ std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudg
     case AggregateKind::Max:
       if (arrow::is_primitive(first.type->id())) break;
       return make_text_extreme(first.kind == AggregateKind::Max, first.type, budget);
+    case AggregateKind::CountDistinct:
+      return make_distinct_counter(budget);
     case AggregateKind::Percentile:
       return make_percentiles(std::move(calls), budget);
     case AggregateKind::CollectList:
