@@ -6,6 +6,7 @@
 #include "query/executor/aggregation/grouping.h"
 #include "query/executor/aggregation/table_totals.h"
 #include "query/executor/operators/materialized_rows.h"
+#include "query/executor/operators/order.h"
 
 namespace corvane {
 namespace {
@@ -52,6 +53,7 @@ class Aggregator {
         sets_(std::move(aggregation.sets)),
         group_bound_(aggregation.group_bound),
         batch_count_(aggregation.batch_count),
+        top_(aggregation.top),
         context_(context) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
@@ -71,6 +73,13 @@ class Aggregator {
       for (const Expression& argument : calls_[call].arguments) arguments.push_back(add_input(argument));
     }
     plain_states_ = share_states(plain_calls);
+    results_.resize(calls_.size());
+    for (size_t state = 0; state < plain_states_.size(); ++state) {
+      for (size_t call = 0; call < plain_states_[state].size(); ++call) {
+        results_[place_of(plain_states_[state][call])] = {0, state, call};
+      }
+    }
+    for (size_t i = 0; i < distinct_calls_.size(); ++i) results_[distinct_calls_[i]] = {i + 1, 0, 0};
     schema_ = with_columns(arrow::Schema({}), types);
     has_main_ = distinct_calls_.empty() || !plain_states_.empty() || !first_calls_.empty();
   }
@@ -95,19 +104,22 @@ class Aggregator {
     const Consumer& main = consumers[has_main_ ? 0 : 1];
     arrow::ArrayVector columns(schema_->num_fields());
     const std::span<ArrayPtr> results = std::span(columns).subspan(keys_.size());
-    const arrow::ArrayVector heads = TRY(main.grouping->heads(begin, end));
+    GroupRange groups{begin, end};
+    Selection chosen;
+    if (top_) {
+      const ArrayPtr values = TRY(results_of(top_->call, consumers, groups));
+      groups.chosen = chosen = TRY(rows_at_top(values, *top_->rows));
+      results[top_->call] = TRY(groups.take_chosen(values));
+    }
+    const arrow::ArrayVector heads = TRY(main.grouping->heads(groups));
     for (size_t i = 0; i < heads.size(); ++i) {
       (i < main.keys.size() ? columns[main.keys[i]] : results[first_calls_[i - main.keys.size()]]) = heads[i];
     }
-    for (size_t state = 0; state < plain_states_.size(); ++state) {
-      for (size_t call = 0; call < plain_states_[state].size(); ++call) {
-        results[place_of(plain_states_[state][call])] = TRY(main.grouping->results(state, call, begin, end));
-      }
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      if (calls_[call].kind == AggregateKind::First || results[call]) continue;
+      results[call] = TRY(results_of(call, consumers, groups));
     }
-    for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      results[distinct_calls_[i]] = TRY(consumers[i + 1].grouping->results(0, 0, begin, end));
-    }
-    const int64_t rows = end - begin;
+    const int64_t rows = groups.size();
     for (size_t i = 0; i < columns.size(); ++i) {
       if (!columns[i]) columns[i] = TRY(arrow::MakeArrayOfNull(schema_->field(i)->type(), rows));
     }
@@ -215,7 +227,7 @@ class Aggregator {
         std::vector<Grouping::Morsel> morsels(std::min(wave, pieces - first));
         TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
           const size_t begin = (first + morsel) * kBatchRows, end = std::min<size_t>(begin + kBatchRows, groups);
-          arrow::ArrayVector heads = TRY(distinct.grouping->heads(begin, end));
+          arrow::ArrayVector heads = TRY(distinct.grouping->heads({begin, end}));
           const ArrayPtr values = heads.back();
           heads.pop_back();
           TRY(grouping->add(morsels[morsel], {end - begin, std::move(heads), {{values}}}));
@@ -226,6 +238,11 @@ class Aggregator {
     }
     distinct.grouping = std::move(grouping);
     return {};
+  }
+
+  Result<ArrayPtr> results_of(size_t call, std::span<const Consumer> consumers, const GroupRange& groups) const {
+    const auto& [consumer, state, place] = results_[call];
+    return consumers[consumer].grouping->results(state, place, groups);
   }
 
   std::span<const Consumer> consumers_of(size_t set) const {
@@ -246,6 +263,11 @@ class Aggregator {
     return {};
   }
 
+  // Which of the consumers of a set has the results of a call, and where.
+  struct ResultPlace {
+    size_t consumer, state, call;
+  };
+
   // Consecutive groups of one set.
   struct Piece {
     size_t set, begin, end;
@@ -257,8 +279,10 @@ class Aggregator {
   std::vector<std::vector<size_t>> sets_;
   const RowBound group_bound_;
   std::atomic<uint64_t>* const batch_count_;
+  const std::optional<TopGroups> top_;
   std::vector<size_t> first_calls_, distinct_calls_;
   std::vector<SharedCalls> plain_states_;
+  std::vector<ResultPlace> results_;                    // by call; nothing for `First`
   std::vector<std::vector<size_t>> arguments_of_call_;  // places in `inputs_`
   bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;

@@ -68,6 +68,14 @@ Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> bod
   return {};
 }
 
+// A float key stands for all that are equal to it. Every way to group gives the same one of them.
+ArrayPtr with_canonical_floats(const ArrayPtr& keys) {
+  if (keys->type_id() != arrow::Type::DOUBLE) return keys;
+  Vector<uint64_t> words(keys->length());
+  std::ranges::transform(values_of<double>(*keys), words.begin(), canonical_bits);
+  return make_array(keys->type(), std::move(words), validity_buffer(*keys));
+}
+
 Status complete(const Accumulators& accumulators) {
   for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->complete());
   return {};
@@ -107,23 +115,26 @@ Status Grouping::finish() {
   return complete(accumulators_);
 }
 
-Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
-  if (partitioned_) return partitioned_->heads(begin, end);
+Result<arrow::ArrayVector> Grouping::heads(const GroupRange& groups) const {
+  if (partitioned_) return partitioned_->heads(groups);
   arrow::ArrayVector heads;
   for (size_t column = 0; !runs_.empty() && column < runs_[0].heads.size(); ++column) {
     arrow::ArrayVector pieces;
-    for (auto run = std::ranges::upper_bound(runs_, begin, {}, &GroupRun::end); run != runs_.end(); ++run) {
-      if (run->begin >= end) break;
-      const size_t first = std::max(run->begin, begin), last = std::min(run->end, end);
+    for (auto run = std::ranges::upper_bound(runs_, groups.begin, {}, &GroupRun::end); run != runs_.end(); ++run) {
+      if (run->begin >= groups.end) break;
+      const size_t first = std::max(run->begin, groups.begin), last = std::min(run->end, groups.end);
       pieces.push_back(run->heads[column]->Slice(first - run->begin, last - first));
     }
-    heads.push_back(pieces.size() == 1 ? pieces[0] : TRY(concatenate(logical_type(pieces[0]->type()), pieces)));
+    const ArrayPtr all = pieces.size() == 1 ? pieces[0] : TRY(concatenate(logical_type(pieces[0]->type()), pieces));
+    const ArrayPtr head = TRY(groups.take_chosen(all));
+    heads.push_back(column < key_types_.size() ? with_canonical_floats(head) : head);
   }
   return heads;
 }
 
-Result<ArrayPtr> Grouping::results(size_t state, size_t call, size_t begin, size_t end) const {
-  return partitioned_ ? partitioned_->results(state, call, begin, end) : accumulators_[state]->finish(call, begin, end);
+Result<ArrayPtr> Grouping::results(size_t state, size_t call, const GroupRange& groups) const {
+  if (partitioned_) return partitioned_->results(state, call, groups);
+  return groups.take_chosen(TRY(accumulators_[state]->finish(call, groups.begin, groups.end)));
 }
 
 Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
@@ -181,7 +192,7 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
 Status Grouping::seal(Morsel& morsel) const {
   if (!morsel.partial_) return {};
   Grouping& partial = *morsel.partial_;
-  GroupingInput groups{.rows = partial.size(), .heads = TRY(partial.heads(0, partial.size()))};
+  GroupingInput groups{.rows = partial.size(), .heads = TRY(partial.heads({0, partial.size()}))};
   partial.keys_.reset();
   partial.runs_.clear();
   TRY(partial.of_heads_.resize(0));
@@ -237,7 +248,7 @@ Status Grouping::begin_wave() { return std::exchange(wants_partitions_, false) ?
 Status Grouping::partition() {
   TRY(merge_lanes());
   TRY(complete(accumulators_));
-  GroupingInput groups{.rows = size(), .heads = TRY(heads(0, size()))};
+  GroupingInput groups{.rows = size(), .heads = TRY(heads({0, size()}))};
   const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();

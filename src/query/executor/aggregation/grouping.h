@@ -48,10 +48,10 @@ class Grouping {
 
   // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
   Status finish();
-  // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`. None without rows.
-  Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  // The results for them of one of the calls that share a state, once.
-  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
+  // Keys and further heads. None without rows.
+  Result<arrow::ArrayVector> heads(const GroupRange& groups) const;
+  // The results of one of the calls that share a state, once.
+  Result<ArrayPtr> results(size_t state, size_t call, const GroupRange& groups) const;
 
  private:
   // Rows, or the groups of a morsel, on their way in.
