@@ -65,7 +65,9 @@ def test_only_a_later_commit_over_several_tables_is_a_read_conflict(db, other, t
 
     db.execute("CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (1)")
     assert scalar(db, "SELECT COUNT(*) FROM t") + scalar(db, "SELECT COUNT(*) FROM u") == 4
-    elsewhere("CREATE TABLE v (n BIGINT); BEGIN; UPDATE t SET n = 0; UPDATE u SET n = 0; INSERT INTO v VALUES (0); COMMIT")
+    elsewhere(
+        "CREATE TABLE v (n BIGINT); BEGIN; UPDATE t SET n = 0; UPDATE u SET n = 0; INSERT INTO v VALUES (0); COMMIT"
+    )
     db.execute("BEGIN")
     assert scalar(db, "SELECT SUM(n) FROM t") == scalar(db, "SELECT SUM(n) FROM u") == 0
     elsewhere("DROP TABLE t; CREATE TABLE t (n BIGINT)")
