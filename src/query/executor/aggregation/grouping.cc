@@ -268,9 +268,10 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   return {};
 }
 
-// Whether the first rows of all let expect more groups than one table of keys serves well.
+// Whether the first rows of all let expect more groups than one table of keys serves well. Of single numbers more must
+// be seen, to tell whether they are dense.
 bool Grouping::promise_many(std::span<const Contribution> first) const {
-  if (!keys_ || first.empty()) return false;
+  if (first.empty() || !keys_ || (key_types_.size() == 1 && !is_text(*key_types_[0]))) return false;
   const size_t one = first[0].keys.first_rows.size(), other = total_rows(first.subspan(1));
   return estimate_groups(one, other, one + other - size()) > kMostSharedGroups;
 }
@@ -296,6 +297,7 @@ Status Grouping::partition() {
       TRY(partial[call]->resize(count));
       TRY(partial[call]->merge(*accumulators_[call], places, own.data()));
     }
+    TRY(prepare_to_merge(partial));
     morsels[morsel].parts_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
     return {};
   }));
