@@ -138,12 +138,9 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
-def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(tmp_path):
-    database = open_database(tmp_path)
-    database.create_table("t")
-    database.store_columnar({"n": list(range(40_000)), "x": [-0.0] * 40_000})
-    for most in 5, 40_000:
-        answer = rows(database, f"SELECT n, x FROM t WHERE n < {most} GROUP BY n, x")
+def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(db):
+    for most in 5, ROWS:
+        answer = rows(db, f"SELECT _id, few * -0.0 AS x FROM t WHERE _id < {most} GROUP BY _id, few * -0.0")
         assert {str(x) for _, x in answer} == {"0.0"}
 
 
@@ -176,11 +173,26 @@ def test_distinct_counts(db, frame):
         assert count == frame[name].drop_nulls().n_unique()
 
 
+@pytest.mark.parametrize("giant_group", [False, True])
+@pytest.mark.parametrize("key", ["few", "some", "many"])
+def test_distinct_counts_of_groups(db, frame, key, giant_group):
+    if giant_group:
+        frame = frame.with_columns(pl.when(pl.col("v") >= 900).then(pl.col(key)).otherwise(7).alias(key))
+    columns = [name for name in frame.columns if name != key]
+    calls = ", ".join(f"COUNT(DISTINCT {name}) AS {name}" for name in columns)
+    group = f"CASE WHEN v >= 900 THEN {key} ELSE 7 END" if giant_group else key
+    answer = pl.from_arrow(arrow(db, f"SELECT {group} AS {key}, {calls} FROM t GROUP BY {group}"))
+    expected = frame.group_by(key, maintain_order=True).agg(pl.col(columns).drop_nulls().n_unique())
+    assert answer.cast(expected.schema).equals(expected)
+
+
 @pytest.mark.parametrize("keys", ["many", "name", "many, few", "name, x", "f"])
 def test_more_groups_than_fit_into_the_budget(db, keys, monkeypatch):
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "4")
     with pytest.raises(RuntimeError, match="query memory budget exceeded"):
         db.execute(f"SELECT {keys}, COUNT(*), SUM(x) FROM t GROUP BY {keys}")
+    with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+        db.execute(f"SELECT few, COUNT(DISTINCT {keys.split(',')[0]}) FROM t GROUP BY few")
     assert db.execute("SELECT COUNT(*) AS n FROM t")["columns_dict"]["n"] == [ROWS]
 
 

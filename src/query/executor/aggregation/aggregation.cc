@@ -15,8 +15,11 @@ namespace {
 constexpr size_t kFirstWave = 2;
 constexpr size_t kLargestWave = 32;
 
-bool is_distinct(const AggregateCall& call) {
-  return call.kind == AggregateKind::CountDistinct || call.kind == AggregateKind::CollectSet;
+// Whether the values that a call takes once are grouped first. Numbers beside keys are left to its accumulator.
+bool groups_values(const AggregateCall& call, bool has_keys) {
+  const bool counts_numbers =
+      call.kind == AggregateKind::CountDistinct && has_keys && arrow::is_primitive(call.arguments[0].type()->id());
+  return call.kind == AggregateKind::CollectSet || (call.kind == AggregateKind::CountDistinct && !counts_numbers);
 }
 
 // The keys and arguments of one batch, which all groupings share.
@@ -63,7 +66,7 @@ class Aggregator {
     std::vector<const AggregateCall*> plain_calls;
     for (size_t call = 0; call < calls_.size(); ++call) {
       const bool is_first = calls_[call].kind == AggregateKind::First;
-      if (is_first || is_distinct(calls_[call])) {
+      if (is_first || groups_values(calls_[call], !keys_.empty())) {
         (is_first ? first_calls_ : distinct_calls_).push_back(call);
       } else {
         plain_calls.push_back(&calls_[call]);
@@ -71,6 +74,10 @@ class Aggregator {
       types.push_back(calls_[call].type);
       std::vector<size_t>& arguments = arguments_of_call_.emplace_back();
       for (const Expression& argument : calls_[call].arguments) arguments.push_back(add_input(argument));
+    }
+    for (const size_t call : distinct_calls_) {
+      AggregateCall& over_values = value_calls_.emplace_back(calls_[call]);
+      if (over_values.kind == AggregateKind::CountDistinct) over_values.kind = AggregateKind::Count;
     }
     plain_states_ = share_states(plain_calls);
     results_.resize(calls_.size());
@@ -156,13 +163,8 @@ class Aggregator {
       types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
           {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<SharedCalls>(), context_.budget)});
-      if (counts_values(set, calls_[call])) consumers_.back().grouping->only_count();
+      if (set.empty() && calls_[call].kind == AggregateKind::CountDistinct) consumers_.back().grouping->only_count();
     }
-  }
-
-  // Whether the number of values is all that a distinct call needs.
-  static bool counts_values(const std::vector<size_t>& keys, const AggregateCall& call) {
-    return keys.empty() && call.kind == AggregateKind::CountDistinct;
   }
 
   Result<Evaluated> evaluate(const BatchPtr& batch) const {
@@ -211,12 +213,12 @@ class Aggregator {
     return {};
   }
 
-  // Runs `call` over the groups of `distinct`, which are its values, each once for a key.
+  // Runs one of `value_calls_` over the groups of `distinct`, which are its values, each once for a key.
   Status regroup(Consumer& distinct, const AggregateCall& call) {
     auto grouping =
         std::make_unique<Grouping>(key_types(distinct.keys), std::vector(1, SharedCalls{&call}), context_.budget);
     const size_t groups = distinct.grouping->size();
-    if (counts_values(distinct.keys, call)) {
+    if (distinct.keys.empty() && call.kind == AggregateKind::Count) {
       const size_t values = groups - distinct.grouping->null_groups();
       if (values > 0) TRY(grouping->add({.rows = values, .arguments = {{}}}));
     } else {
@@ -253,7 +255,7 @@ class Aggregator {
   Status finish_set(size_t set) {
     const size_t main = set * (1 + distinct_calls_.size());
     for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      TRY(regroup(consumers_[main + 1 + i], calls_[distinct_calls_[i]]));
+      TRY(regroup(consumers_[main + 1 + i], value_calls_[i]));
     }
     for (size_t i = has_main_ ? 0 : 1; i <= distinct_calls_.size(); ++i) TRY(consumers_[main + i].grouping->finish());
     const size_t groups = consumers_[main + (has_main_ ? 0 : 1)].grouping->size();
@@ -280,7 +282,8 @@ class Aggregator {
   const RowBound group_bound_;
   std::atomic<uint64_t>* const batch_count_;
   const std::optional<TopGroups> top_;
-  std::vector<size_t> first_calls_, distinct_calls_;
+  std::vector<size_t> first_calls_, distinct_calls_;  // the latter group their values first
+  std::vector<AggregateCall> value_calls_;            // what the distinct calls are over values that come once
   std::vector<SharedCalls> plain_states_;
   std::vector<ResultPlace> results_;                    // by call; nothing for `First`
   std::vector<std::vector<size_t>> arguments_of_call_;  // places in `inputs_`

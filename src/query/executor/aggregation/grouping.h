@@ -62,6 +62,7 @@ class Grouping {
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);
+  Status update(Accumulator& accumulator, size_t call, std::span<Contribution> rows) const;
   bool pays_for_lanes(size_t rows) const;
   Status update_in_lanes(std::span<Contribution> rows);
   Status merge_lanes();
@@ -82,6 +83,7 @@ class Grouping {
   uint64_t most_groups_ = UINT64_MAX;
   bool only_counts_ = false;
   bool wants_partitions_ = false;
+  const bool ignores_repeats_;  // no result changes when a row with the same keys and arguments comes again
   bool many_groups_;
 };
 

@@ -13,6 +13,9 @@ namespace {
 
 constexpr uint16_t kNoPartition = UINT16_MAX;
 constexpr uint64_t kUnchargedTextBytes = 8 << 20;
+// A partition with a giant group inserts its words in pieces of this size. `KeyTable` would cut more at once for many
+// threads, which costs far more than to find one word again and again.
+constexpr size_t kMostWords = 1 << 15;
 
 // By the upper bits; the tables of the partitions use the lower ones.
 uint32_t partition_of(uint64_t hash) { return hash >> 56; }
@@ -228,9 +231,15 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   } else {
     std::vector<KeyTable::Run> runs;
     uint32_t* numbers = groups.data();
+    size_t incoming = 0;
     for (const Part& part : parts) {
       const size_t first = part.begins[index], count = part.count(index);
       if (has_word_keys_) {
+        if ((incoming += count) > kMostWords) {
+          TRY(partition.table.insert(runs));
+          runs.clear();
+          incoming = count;
+        }
         runs.push_back({std::span(part.words).subspan(first, count), numbers});
       } else if (count > 0) {
         partition.bytes.insert(std::span(part.keys).subspan(first, count), numbers);
@@ -262,16 +271,19 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   for (size_t call = 0; call < calls_.size(); ++call) {
     Accumulator& accumulator = *partition.accumulators[call];
     const uint32_t* first_group = groups.data();
+    std::vector<AccumulatorInput> inputs;
     for (const Part& part : parts) {
       const size_t first = part.begins[index], count = part.count(index);
       if (count == 0) continue;
       if (part.partial.empty()) {
-        TRY(accumulator.update({part.arguments[call], first, count, first_group}));
+        inputs.push_back({part.arguments[call], first, count, first_group});
       } else {
+        TRY(accumulator.update_all(std::exchange(inputs, {})));
         TRY(accumulator.merge(*part.partial[call], {first_group, count}, &part.row_at[first]));
       }
       first_group += count;
     }
+    TRY(accumulator.update_all(inputs));
   }
   return {};
 }
