@@ -10,6 +10,9 @@ namespace {
 
 using Extremes = std::pair<Value, Value>;
 
+// With more than one change in so many rows, finding their extremes takes longer than a zone map can save.
+constexpr uint32_t kRowsPerChange = 64;
+
 // Of the numbers or texts, NULL and NaN aside.
 std::optional<Extremes> extremes_of(const ArrayPtr& values) {
   if (values->length() == 0) return std::nullopt;
@@ -60,6 +63,7 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
   ScanPredicate::Extremes zone =
       zone_extremes(segment.group()->entry().zone_map, column - 1, table.schema()->columns[column - 1].type);
   if (!zone || !segment.has_changes(column)) return zone;
+  if (segment.overlay().longest_log() > segment.rows() / kRowsPerChange) return std::nullopt;
   return widened(*zone, segment.overlay(), column);
 }
 
