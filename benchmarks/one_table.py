@@ -140,6 +140,8 @@ QUERIES = {
     "SUM, MIN, MAX and AVG of groups": "SELECT t100, SUM(k1000) AS s, MIN(x) AS a, MAX(x) AS b, AVG(y) AS m, COUNT(n) AS c FROM t GROUP BY t100",
     "conditional counts of groups": "SELECT t100, SUM(CASE WHEN t5 = 'kind 1' THEN 1 ELSE 0 END) AS a, SUM(CASE WHEN t5 = 'kind 2' THEN 1 ELSE 0 END) AS b, COUNT(CASE WHEN k1000 < 10 THEN 1 END) AS c FROM t GROUP BY t100",
     "COUNT(DISTINCT) and MAX of texts of groups": "SELECT t100, COUNT(DISTINCT t5) AS n, COUNT(DISTINCT k1000) AS c, MAX(t100000) AS m FROM t GROUP BY t100",
+    "COUNT(DISTINCT) of many numbers in a few groups": "SELECT k100, COUNT(DISTINCT k1000000) AS n FROM t GROUP BY k100",
+    "COUNT(DISTINCT) of a few numbers in many groups": "SELECT k100000, COUNT(DISTINCT k100) AS n, SUM(y) AS s FROM t GROUP BY k100000",
     "AVG of a ratio of groups": "SELECT t100, AVG(y / (k100 + 1)) AS m FROM t GROUP BY t100",
     "four percentiles of groups": f"SELECT k5, {columns('PERCENTILE_APPROX(k1000, {})', PERCENTILES)} FROM t GROUP BY k5",
     "regression of groups": "SELECT t100, k5, (AVG(x * y) - AVG(x) * AVG(y)) / (AVG(x * x) - AVG(x) * AVG(x)) AS slope FROM t WHERE x IS NOT NULL GROUP BY t100, k5",
