@@ -19,17 +19,56 @@ struct ColumnFilter {
   ColumnPredicate predicate;
 };
 
+// Of the rows that each input leaves to the join.
+std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
+  std::vector<RowEstimate> estimates;
+  for (const JoinConditions::Input& input : conditions.inputs) {
+    estimates.push_back(input.relation->estimate(input.conditions));
+  }
+  return estimates;
+}
+
+JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates) {
+  JoinGraph graph;
+  for (size_t i = 0; i < estimates.size(); ++i) {
+    const JoinConditions::Input& input = conditions.inputs[i];
+    const double rows = estimates[i].rows;
+    graph.inputs.push_back({rows, input.conditions.empty() ? rows : input.relation->estimate_rows({})});
+  }
+  for (const Columns& columns : conditions.classes) {
+    JoinGraph::Key key{.distinct_values = INFINITY};
+    for (const int column : columns) {
+      const int number = conditions.input_of[column];
+      const JoinConditions::Input& input = conditions.inputs[number];
+      key.distinct_values = std::min(key.distinct_values, input.relation->distinct_values(column - input.first_column));
+      if (key.inputs.empty() || key.inputs.back() != number) key.inputs.push_back(number);
+    }
+    if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
+  }
+  for (const PairCondition& pair : conditions.pairs) {
+    double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
+    if (pair.sides) {
+      double values = INFINITY;
+      for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
+      share = 1 / std::max(values, 1.0);
+    }
+    graph.conditions.push_back({pair.inputs, share, pair.sides.has_value()});
+  }
+  return graph;
+}
+
 class InnerJoin {
  public:
   InnerJoin(JoinInputs join, QueryContext& context)
       : width_(join.width()), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
-      choose_order();
+      estimates_ = estimate_inputs(conditions_);
+      steps_ = choose_join_order(graph_of(conditions_, estimates_));
       place_subqueries();
     } else {
       JoinGraph graph;
       graph.inputs.resize(conditions_.inputs.size());
-      most_handled_.resize(conditions_.inputs.size());
+      estimates_.resize(conditions_.inputs.size(), 0);
       steps_ = written_join_order(graph);
       subqueries_.resize(steps_.size());
     }
@@ -44,37 +83,6 @@ class InnerJoin {
   using Input = JoinConditions::Input;
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
-
-  void choose_order() {
-    JoinGraph graph;
-    for (const Input& input : conditions_.inputs) {
-      const RowEstimate all = input.relation->estimate({});
-      const RowEstimate passing = input.conditions.empty() ? all : input.relation->estimate(input.conditions);
-      most_handled_.push_back(passing.most_handled);
-      graph.inputs.push_back({passing.rows, all.rows});
-    }
-    for (const Columns& columns : conditions_.classes) {
-      JoinGraph::Key key{.distinct_values = INFINITY};
-      for (const int column : columns) {
-        const Input& input = conditions_.inputs[conditions_.input_of[column]];
-        key.distinct_values =
-            std::min(key.distinct_values, input.relation->distinct_values(column - input.first_column));
-        if (key.inputs.empty() || key.inputs.back() != conditions_.input_of[column])
-          key.inputs.push_back(conditions_.input_of[column]);
-      }
-      if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
-    }
-    for (const PairCondition& pair : conditions_.pairs) {
-      double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
-      if (pair.sides) {
-        double values = INFINITY;
-        for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
-        share = 1 / std::max(values, 1.0);
-      }
-      graph.conditions.push_back({pair.inputs, share, pair.sides.has_value()});
-    }
-    steps_ = choose_join_order(graph);
-  }
 
   // A correlated subquery is tested in the end, unless an earlier step leaves it far fewer rows.
   void place_subqueries() {
@@ -171,7 +179,7 @@ class InnerJoin {
     add_pair_conditions(pairing);
     add_output(pairing, wanted);
     for (size_t input = 0; input < count; ++input) {
-      pairing.description.filter_probe |= pairing.in_probe[input] && most_handled_[input] >= kLeastRowsToFilter;
+      pairing.description.filter_probe |= pairing.in_probe[input] && estimates_[input].most_handled >= kLeastRowsToFilter;
     }
 
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
@@ -258,12 +266,17 @@ class InnerJoin {
   const int width_;
   QueryContext& context_;
   JoinConditions conditions_;
-  std::vector<double> most_handled_;  // by input, as in `RowEstimate`
+  std::vector<RowEstimate> estimates_;  // by input
   std::vector<JoinStep> steps_;
   std::vector<Expressions> subqueries_;  // that are tested early, by step
 };
 
 }  // namespace
+
+double estimate_inner_join(JoinInputs inputs) {
+  const JoinConditions conditions(std::move(inputs));
+  return estimate_rows(graph_of(conditions, estimate_inputs(conditions)));
+}
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const Columns& columns, QueryContext& context) {
   return InnerJoin(std::move(inputs), context).open(columns);
