@@ -25,10 +25,15 @@ CivilDate civil_date(int32_t days);
 std::optional<int32_t> day_number(CivilDate date);
 int days_in_month(int64_t year, int month);
 
-// The day on which a timestamp falls, also before 1970.
-constexpr int32_t day_of(int64_t micros) {
-  return static_cast<int32_t>(micros / kMicrosPerDay - (micros % kMicrosPerDay < 0));
+// Rounded down, also below 0. Without a branch, and with one multiplication in place of the division.
+template <int64_t kDivisor>
+constexpr int64_t floor_divided(int64_t value) {
+  const int64_t sign = value >> 63;
+  return static_cast<int64_t>(static_cast<uint64_t>(value ^ sign) / kDivisor) ^ sign;
 }
+
+// The day on which a timestamp falls, also before 1970.
+constexpr int32_t day_of(int64_t micros) { return static_cast<int32_t>(floor_divided<kMicrosPerDay>(micros)); }
 // Nothing when the day lies beyond the range of timestamps.
 std::optional<int64_t> midnight_of(int32_t days);
 int64_t now_micros();

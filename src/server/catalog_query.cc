@@ -83,6 +83,10 @@ class Respelling {
   void step() {
     const Token& token = *at_;
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
+    if (token.is_word("information_schema") && peek(2).kind == ColumnsKw) {
+      keep(2);
+      return put(Identifier), skip(1);
+    }
     const bool is_quoted = token.kind == Identifier && token.characters != text_.data() + token.start;
     if (token.is_word("collate") && !is_quoted) return skip(1), skip_type();
     if (is_sign(0, ':') && is_sign(1, ':')) return skip(2), skip_type();
@@ -223,11 +227,15 @@ class TreeRewriter {
   bool has_changed_ = false;
 };
 
-// Every name behind a full stop, and every name that stands alone.
+// Every name behind a full stop, and every name that stands alone, but for aliases.
 std::set<std::string> names_in(const Tokens& tokens) {
   std::set<std::string> names;
+  TokenKind before = Eof;
   for (const Token& token : tokens) {
-    if (token.kind == Identifier && (&token)[1].kind != Dot && (&token)[1].kind != LParen) names.emplace(token.text());
+    const bool is_alias = before == Identifier || before == As;
+    before = token.kind;
+    if (token.kind != Identifier || is_alias) continue;
+    if ((&token)[1].kind != Dot && (&token)[1].kind != LParen) names.emplace(token.text());
   }
   return names;
 }
@@ -306,7 +314,8 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     rewriter.rewrite(*query);
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
     std::vector<CatalogTable> catalogs;
-    const std::set<std::string> names = names_in(tokens);
+    std::set<std::string> names = names_in(tokens);
+    std::erase_if(names, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
     for (const std::string& name : read) {
       catalogs.push_back(
           TRY(read_catalog(name, is_filled_catalog(name) ? names_of(name, tokens) : names, names, session.engine())));

@@ -1,6 +1,5 @@
 #include "storage/engine/fts_index.h"
 
-#include <atomic>
 #include <map>
 #include <mutex>
 
@@ -19,8 +18,6 @@ constexpr uint64_t kRowsWorthWaitingFor = 100'000;
 // A log this long is compacted, once it has a tenth of the table's documents.
 constexpr uint64_t kLongLogRecords = 100'000;
 constexpr uint64_t kRowsPerLogRecord = 10;
-
-std::atomic<uint64_t> builds = 0;
 
 // What a process has set for the tables of a directory, by their names. The open tables may be closed at any time.
 struct SearchSettings {
@@ -60,7 +57,6 @@ Result<FtsIndex> index_in(BufferPtr file, FtsSnapshotOptions options) {
 }
 
 Status write_index_of(const SnapshotPtr& table, const IndexedColumns& columns, ByteSink sink) {
-  ++builds;
   FtsIndexBuilder builder;
   TRY(read_documents(table, 0, INT64_MAX, columns, [&](size_t morsel, auto ids, const DocumentTexts& texts) {
     return builder.add(morsel, ids, texts.columns());
@@ -147,8 +143,6 @@ Result<IndexedSnapshot> wait_and_build(const TablePtr& table, FtsEngine& engine,
 }
 
 }  // namespace
-
-uint64_t fts_build_count() { return builds; }
 
 void set_fts_options(const Path& table, const FtsSnapshotOptions& options) {
   SearchSettings::with(table, [&](auto& settings) { settings.file = options; });

@@ -58,7 +58,4 @@ Status sync_fts_index(const TablePtr& table);
 Status change_fts_column(WriteScope& scope, const std::string& column, const std::optional<std::string>& new_name,
                          FunctionRef<Status()> change);
 
-// How many indexes this process has built from rows.
-uint64_t fts_build_count();
-
 }  // namespace corvane

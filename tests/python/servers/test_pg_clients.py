@@ -176,6 +176,20 @@ def test_databases(server, database):
         assert other.execute("SELECT COUNT(*) FROM my_sales.orders").fetchone() == (0,)
 
 
+def test_catalogs(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE described (n BIGINT, s TEXT)")
+        columns = """SELECT c.column_name, data_type, is_nullable FROM information_schema.columns c
+                     WHERE table_name = 'described' ORDER BY ordinal_position"""
+        assert connection.execute(columns).fetchall() == [
+            ("_id", "bigint", "NO"),
+            ("n", "bigint", "YES"),
+            ("s", "text", "YES"),
+        ]
+        for query in ("SELECT * FROM pg_index", "SELECT * FROM pg_catalog.pg_index AS i"):
+            assert [column.name for column in connection.execute(query).description] == ["indexrelid", "indrelid"]
+
+
 def test_description_is_kept(server):
     """A statement that was described with some columns does not answer with others."""
     with connect(server, autocommit=True) as connection:

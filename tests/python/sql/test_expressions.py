@@ -2,6 +2,7 @@
 
 import math
 import random
+from datetime import datetime, timedelta
 
 import pytest
 from support import arrow, compact, open_database, open_memory_database, rows, scalar
@@ -242,6 +243,20 @@ def test_the_answer_depends_on_neither_coding_nor_batches(tmp_path, texts):
     # The other texts are entries of the dictionary that no row holds.
     assert scalar(db, "SELECT MAX(CAST(s AS INT)) FROM whole WHERE s = '12'") == 12
     assert scalar(db, "SELECT COUNT(DISTINCT CONCAT(s, CAST(RAND() AS TEXT))) FROM pieces") == count
+
+
+def test_texts_that_many_moments_share(empty):
+    """A day, an hour or a minute is written once for all of its rows, also before 1970."""
+    random.seed(3)
+    seconds = [random.randrange(-200_000, 200_000) for _ in range(5000)]
+    moments = [datetime(1970, 1, 1) + timedelta(seconds=s, microseconds=s % 2 * 999_999) for s in seconds]
+    moments[::7] = [None] * len(moments[::7])
+    empty.execute("CREATE TABLE moments (at TIMESTAMP)")
+    empty.store_columnar({"at": [moment and str(moment) for moment in moments]})
+    for pattern in ["%a", "%Y-%m-%d", "%-H%%S", "%H:%M", "%d %T"]:
+        expected = [(moment and moment.strftime(pattern),) for moment in moments]
+        assert rows(empty, f"SELECT DATE_FORMAT(at, '{pattern}') FROM moments") == expected
+    assert rows(empty, "SELECT TO_DATE(at) FROM moments") == [(moment and str(moment.date()),) for moment in moments]
 
 
 def test_a_variable_has_its_value_in_all_threads(empty):

@@ -10,6 +10,8 @@ import pytest
 from support import finish, open_database, open_memory_database, rows, start_python
 from support.engine import testing
 
+# A document that only the index has. It is gone once the index is built anew from the rows.
+HIDDEN_ID = 1_000_000
 WORDS = ["fox", "den", "bear", "hare", "owl", "elk", "stone", "river", "Fox", "moss"]
 
 
@@ -40,6 +42,7 @@ class Model:
 
     def __init__(self, db, seed):
         self.db, self.dice, self.rows, self.columns = db, random.Random(seed), {}, ["a", "b"]
+        self.only_indexed = {}
 
     def text(self):
         return None if self.dice.random() < 0.1 else " ".join(self.dice.choices(WORDS, k=self.dice.randrange(6)))
@@ -118,7 +121,7 @@ class Model:
 
     def check(self):
         for query in [*self.dice.sample(WORDS, 2), " ".join(self.dice.sample(WORDS, 2))]:
-            expected = scores(self.rows, query, self.columns)
+            expected = scores(self.rows | self.only_indexed, query, self.columns)
             assert {id for (id,) in rows(self.db, f"SELECT _id FROM t WHERE MATCH('{query}')")} == expected.keys()
             hits = self.db.search_text(query, 10_000)
             assert dict(hits) == pytest.approx(expected, rel=1e-4)
@@ -134,8 +137,9 @@ def test_the_index_follows_every_write(tmp_path, in_memory, seed):
     model.insert()
     db._init_fts(["a", "b"])
     db.execute("CREATE FTS INDEX ON t (a, b)")
+    db._fts_index(HIDDEN_ID, "hidden")
+    model.only_indexed = {HIDDEN_ID: {"a": "hidden", "b": None}}
     model.check()
-    builds = testing.fts_build_count()
     steps = [model.insert, model.insert, model.insert_buffered, model.update, model.update_found, model.delete]
     steps += [model.replace, model.transaction, model.refuse, model.settle]
     steps.append(lambda: model.import_file(tmp_path / "new.csv"))
@@ -152,7 +156,7 @@ def test_the_index_follows_every_write(tmp_path, in_memory, seed):
         if step == 40:
             db._fts_compact()
         model.check()
-    assert testing.fts_build_count() == builds
+    assert db.search_text("hidden")
     db.execute("TRUNCATE TABLE t")
     model.rows = {}
     model.insert()
@@ -262,7 +266,6 @@ def test_searches_writes_and_builds_at_the_same_time(tmp_path, in_memory):
 SEARCHER = """
     import sys
     from support import open_database, rows
-    from support.engine import testing
 
     db = open_database(sys.argv[1])
     db.use_table("t")
@@ -272,7 +275,6 @@ SEARCHER = """
         [(found, like)] = rows(db, "SELECT SUM(CASE WHEN MATCH('fox') THEN 1 ELSE 0 END), "
                                    "SUM(CASE WHEN s LIKE '%fox%' THEN 1 ELSE 0 END) FROM t")
         assert found == like
-    print(testing.fts_build_count())
 """
 
 
@@ -280,6 +282,9 @@ def test_processes_share_an_index(tmp_path):
     db = open_database(tmp_path)
     db.execute("CREATE TABLE t (s TEXT)")
     db.execute("CREATE FTS INDEX ON t")
-    processes = [start_python(SEARCHER, tmp_path, name) for name in "abc"]
-    assert [finish(process).strip() for process in processes] == ["0"] * 3
+    db._init_fts(["s"])
+    db._fts_index(HIDDEN_ID, "hidden")
+    for process in [start_python(SEARCHER, tmp_path, name) for name in "abc"]:
+        finish(process)
     assert len(rows(db, "SELECT s FROM t WHERE MATCH('fox')")) == 450
+    assert db.search_text("hidden")

@@ -6,6 +6,7 @@
 #include "base/calendar.h"
 #include "base/numbers.h"
 #include "query/executor/expressions/cast.h"
+#include "query/executor/functions/periods.h"
 #include "query/executor/functions/registry.h"
 
 namespace corvane {
@@ -69,9 +70,11 @@ Result<ArrayPtr> calendar_kernel(const Arguments& arguments) {
 
 int64_t time_of_day(int64_t micros) { return micros - day_of(micros) * kMicrosPerDay; }
 
+// `kCount` divides the number of such units in a day.
 template <int64_t kSeconds, int64_t kCount>
 int64_t clock_field(int64_t micros) {
-  return time_of_day(micros) / (kSeconds * kMicrosPerSecond) % kCount;
+  constexpr uint64_t kUnitsBefore1970 = (uint64_t{1} << 44) * kCount;  // more than a timestamp can have
+  return (floor_divided<kSeconds * kMicrosPerSecond>(micros) + kUnitsBefore1970) % kCount;
 }
 
 // A date has no time of day, nor has its text.
@@ -180,17 +183,38 @@ Status append_directive(std::string& out, const std::tm& time, Text directive) {
   return {};
 }
 
+// Takes the next directive off `pattern`, together with the text before it.
+std::optional<Text> next_directive(Text& pattern, Text& text_before) {
+  const size_t mark = pattern.find('%');
+  text_before = pattern.substr(0, mark);
+  pattern.remove_prefix(text_before.size());
+  if (pattern.empty()) return std::nullopt;
+  const Text directive = pattern.substr(0, pattern.size() > 1 && Text("-_0").contains(pattern[1]) ? 3 : 2);
+  pattern.remove_prefix(directive.size());
+  return directive;
+}
+
 Status format_timestamp(std::string& out, int64_t micros, Text pattern) {
   const std::tm time = broken_down(micros);
-  for (size_t mark; (mark = pattern.find('%')) != Text::npos;) {
-    out += pattern.substr(0, mark);
-    pattern.remove_prefix(mark);
-    const size_t size = pattern.size() > 1 && Text("-_0").contains(pattern[1]) ? 3 : 2;
-    TRY(append_directive(out, time, pattern.substr(0, size)));
-    pattern.remove_prefix(size);
+  for (Text text;;) {
+    const std::optional<Text> directive = next_directive(pattern, text);
+    out += text;
+    if (!directive) return {};
+    TRY(append_directive(out, time, *directive));
   }
-  out += pattern;
-  return {};
+}
+
+// The longest period whose timestamps all give one text.
+Period period_of(Text pattern) {
+  Period period = Period::Day;
+  Text text;
+  while (const std::optional<Text> directive = next_directive(pattern, text)) {
+    const char field = directive->back();
+    if (Text("HIklpP").contains(field)) period = std::min(period, Period::Hour);
+    if (Text("MR").contains(field)) period = std::min(period, Period::Minute);
+    if (Text("crSTX").contains(field)) period = Period::Second;
+  }
+  return period;
 }
 
 // A text that only begins with a date stands for its midnight.
@@ -209,13 +233,28 @@ Result<NodePtr> format(Call& call) {
   NodePtr& moment = call.arguments[0];
   if (is_text(*moment)) return per_row<format_text>(call);
   moment = widened(std::move(moment), timestamp_type());
-  return per_row<format_timestamp>(call);
+  const Value* pattern = constant_of(call.arguments[1]);
+  if (!pattern || pattern->kind() != ValueKind::String) return per_row<format_timestamp>(call);
+  const auto kernel = [](const Arguments& arguments) { return map_rows(arguments, &format_timestamp); };
+  return apply_kernel(once_per_period(kernel, period_of(pattern->as_bytes())), arrow::utf8(),
+                      std::move(call.arguments));
 }
 
 Text date_part(Text text) {
   size_t size = std::min(text.size(), kDateBytes);
   while (size > 0 && size < text.size() && is_utf8_continuation(text[size])) --size;
   return text.substr(0, size);
+}
+
+void append_day(std::string& out, int64_t micros) { append_date(out, day_of(micros)); }
+
+Result<NodePtr> date_text_of(Call& call) {
+  if (call.arguments[0]->type_id() != arrow::Type::TIMESTAMP) {
+    call.arguments[0] = as_text(call.arguments[0]);
+    return per_row<date_part>(call);
+  }
+  const auto kernel = [](const Arguments& arguments) { return map_rows(arguments, &append_day); };
+  return apply_kernel(once_per_period(kernel, Period::Day), arrow::utf8(), std::move(call.arguments));
 }
 
 bool from_seconds(std::string& out, int64_t seconds) {
@@ -225,9 +264,7 @@ bool from_seconds(std::string& out, int64_t seconds) {
 }
 
 int64_t seconds_of_day(int32_t days) { return days * kSecondsPerDay; }
-int64_t seconds_of_timestamp(int64_t micros) {
-  return day_of(micros) * kSecondsPerDay + time_of_day(micros) / kMicrosPerSecond;
-}
+int64_t seconds_of_timestamp(int64_t micros) { return floor_divided<kMicrosPerSecond>(micros); }
 OptionalInteger seconds_of_text(Text text) {
   const OptionalInteger micros = parse_timestamp(text);
   return micros ? OptionalInteger(seconds_of_timestamp(*micros)) : std::nullopt;
@@ -263,7 +300,7 @@ constexpr FunctionEntry kFunctions[] = {
     {"ADD_MONTHS", 2, 2, kTwo, "D*", "ADD_MONTHS requires a date string", months_added},
     {"MONTHS_BETWEEN", 2, 2, kTwo, "D", "MONTHS_BETWEEN requires date strings", per_row<months_between>},
     {"DATE_FORMAT", 2, 2, kTwo, "WT", kTypeError, format},
-    {"TO_DATE", 1, 1, kOne, "T", "TO_DATE requires string argument", per_row<date_part>},
+    {"TO_DATE", 1, 1, kOne, "W", "TO_DATE requires string argument", date_text_of},
     {"FROM_UNIXTIME", 1, 1, kOne, "I", "FROM_UNIXTIME requires int argument", per_row<from_seconds>},
     {"UNIX_TIMESTAMP", 0, 1, kOne, "W", kTypeError, unix_timestamp},
 };
