@@ -173,7 +173,9 @@ def test_a_small_budget(tmp_path, monkeypatch):
             assert "memory" in str(error).lower(), sql
         assert scalar(db, "SELECT COUNT(*) FROM t a JOIN t b ON a.k = b.k WHERE a.k < 2") == 1
     # The outer rows don't fit, but half of them do.
-    assert scalar(db, "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM t u WHERE u.n = t._id AND u.k > t.k - 50)") == 21
+    assert (
+        scalar(db, "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM t u WHERE u.n = t._id AND u.k > t.k - 50)") == 21
+    )
 
 
 def plan(db, sql):

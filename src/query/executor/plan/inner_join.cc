@@ -179,7 +179,8 @@ class InnerJoin {
     add_pair_conditions(pairing);
     add_output(pairing, wanted);
     for (size_t input = 0; input < count; ++input) {
-      pairing.description.filter_probe |= pairing.in_probe[input] && estimates_[input].most_handled >= kLeastRowsToFilter;
+      pairing.description.filter_probe |=
+          pairing.in_probe[input] && estimates_[input].most_handled >= kLeastRowsToFilter;
     }
 
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
