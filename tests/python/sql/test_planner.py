@@ -130,6 +130,8 @@ def test_a_chain_of_joins_in_any_order():
         "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
+        "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",
+        "SELECT d.k, COUNT(*), MAX(f.s) FROM f RIGHT JOIN d ON f.k = d.k AND f.v < d.k * 9 GROUP BY d.k",
         "SELECT d.k, g.n FROM d JOIN (SELECT v, COUNT(*) AS n FROM f GROUP BY v) g ON g.v = d.k",
     ],
 )
@@ -407,6 +409,28 @@ def test_every_route_name(indexed, tmp_path, monkeypatch):
     assert path(indexed, f"SELECT p FROM '{tmp_path}/f.csv'") == "direct_file"
     indexed.execute("CREATE TEMP TABLE kept (a INT)")
     assert path(indexed, "SELECT a FROM kept") == "cte_batch"
+
+
+@pytest.mark.parametrize(
+    ("sql", "expected"),
+    [
+        ("COUNT(2) FROM t JOIN d ON t.c = d.k", "hash_join"),
+        ("COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 AND d.k < 9", "join_count_fast_path"),
+        ("COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = t.s", "hash_join"),
+        ("COUNT(*) FROM t JOIN d ON t.c = d.k WHERE t.a < d.k", "hash_join"),
+        ("COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k > 1", "join_count_fast_path"),
+        ("COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k IS NULL", "hash_join"),
+        ("COUNT(*) FROM t CROSS JOIN d WHERE a > 4998", "join_count_fast_path"),
+        ("d.name, SUM(a) FROM t JOIN d ON t.s = d.name2 GROUP BY d.name", "hash_join"),
+        ("s, COUNT(*) AS n FROM t JOIN d ON d.name = t.s GROUP BY s ORDER BY n NULLS FIRST", "hash_join"),
+        ("t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND d.k > 1 LIMIT 3", "join_bounded_full_outer"),
+        ("t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND t.b > 1 LIMIT 3", "hash_join"),
+        ("t.a FROM t FULL JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 LIMIT 3", "hash_join"),
+    ],
+)
+def test_route_names_of_joins(indexed, sql, expected):
+    indexed.execute("CREATE TABLE d (k INT, name TEXT, name2 TEXT); INSERT INTO d VALUES (7, 'x', 'x'), (8, 'z', 'y')")
+    assert path(indexed, f"SELECT {sql}") == expected
 
 
 def test_the_route_name_of_a_text_search(db):

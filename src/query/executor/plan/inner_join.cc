@@ -137,7 +137,7 @@ class InnerJoin {
 
   static Result<SourcePtr> open_input(const Input& input, const Columns& wanted,
                                       const std::vector<ColumnFilter>& filters) {
-    RowRequest request{.conditions = input.conditions};
+    RowRequest request{.conditions = input.conditions, .any_order = true};
     for (const int column : wanted) request.columns.push_back(column - input.first_column);
     for (const ColumnFilter& filter : filters) {
       const int column = filter.column - input.first_column;
