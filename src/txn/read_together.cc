@@ -50,14 +50,15 @@ Status Transaction::keep(std::vector<TablePtr> tables, bool may_lock) {
   std::erase_if(tables, [&](const TablePtr& table) { return find(table->path()) != nullptr; });
   if (tables.empty()) return {};
   const bool is_first = !std::exchange(has_read_, true) && steps_.empty();
+  TRY(view_all(tables));
   if (is_first && std::ranges::any_of(tables, has_token)) {
     // Later statements may read them, and then it may be too late for a state that fits.
     for (TablePtr& table : BackendCache::instance().open_tables_committed_with_others()) {
       const bool is_readable = std::ranges::count(tables, table) == 0 && table->snapshot();
       if (is_readable) tables.push_back(std::move(table));
     }
+    TRY(view_all(tables));
   }
-  TRY(view_all(tables));
   const bool stands_alone = is_first ? tables.size() == 1 : std::ranges::none_of(tables, has_token);
   if (stands_alone) return {};
 

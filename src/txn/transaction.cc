@@ -94,6 +94,7 @@ Transaction::Table* Transaction::find(const Path& path) {
 
 Result<KeyedTable> Transaction::view(const TablePtr& table) {
   if (const Table* kept = find(table->path())) return kept->changes.laid();
+  TRY(table->snapshot());  // notices the COMMITs that the process has missed so far: only later ones are conflicts
   const uint64_t foreign_commits = table->foreign_commits();
   KeyedTable present = TRY(KeyedTable::of(table));
   // A write that has ended meanwhile has handed over the state before it, and that stays.

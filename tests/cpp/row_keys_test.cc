@@ -3,6 +3,8 @@
 #include <random>
 
 #include "data/bitmap.h"
+#include "data/keys/byte_keys.h"
+#include "data/keys/key_tuples.h"
 #include "testing.h"
 
 namespace corvane {
@@ -98,6 +100,15 @@ TEST_CASE("pairs of few values keep their numbers while values come on all sides
     CHECK((must(keys.insert(columns)).numbers == expected));
     CHECK((must(keys.find(columns)) == expected));
   }
+}
+
+TEST_CASE("an empty text alone in its partition of many groups is not NULL") {
+  ByteKeys keys;
+  const HashedBytes empty = {"", 0, 0};
+  uint32_t number;
+  keys.insert({&empty, 1}, &number);
+  const std::string_view kept = keys[number];
+  CHECK(must(text_array({&kept, 1}))->null_count() == 0);
 }
 
 }  // namespace

@@ -42,7 +42,8 @@ class ByteKeys {
   void resize(size_t slots);
   void append(std::string_view key);
 
-  RawVector<char> bytes_{busy_allocator<char>()};                                     // with room behind the last key
+  // With room behind the last key: even an empty one has an address, by which it differs from NULL.
+  RawVector<char> bytes_ = RawVector<char>(1, busy_allocator<char>());
   RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0, busy_allocator<uint64_t>());  // of key `i - 1`
   RawVector<Slot> slots_{busy_allocator<Slot>()};  // open addressing with linear probing
 };

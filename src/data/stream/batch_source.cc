@@ -1,6 +1,7 @@
 #include "data/stream/batch_source.h"
 
 #include "base/parallel.h"
+#include "data/stream/read_morsels.h"
 
 namespace corvane {
 namespace {
@@ -72,11 +73,17 @@ class ChainedSource final : public BatchSource {
   SourcePtr next_;
 };
 
-// The batches of a wave, in order. No morsel is read further than `row_bound` rows: one of a product may have billions.
-Result<Batches> read_wave(BatchSource& source, const QueryContext& context, size_t first, size_t count,
-                          RowBound row_bound, MemoryReservation* reservation) {
+struct Wave {
+  Batches batches;  // in order
+  Status status;    // of what comes behind them
+};
+
+// No morsel is read further than `row_bound` rows: one of a product may have billions.
+Wave read_wave(BatchSource& source, const QueryContext& context, size_t first, size_t count, RowBound row_bound,
+               MemoryReservation* reservation) {
   std::vector<Batches> morsels(count);
-  TRY(parallel_for(count, [&](size_t morsel) -> Status {
+  Wave wave;
+  wave.status = read_morsels(morsels, [&](size_t morsel) -> Status {
     uint64_t rows = 0;
     bool enough = false;
     Status status = source.read(first + morsel, [&](const BatchPtr& batch) -> Status {
@@ -89,11 +96,9 @@ Result<Batches> read_wave(BatchSource& source, const QueryContext& context, size
       return enough ? fail(ErrorKind::Interrupted) : Status();
     });
     return enough ? Status() : status;
-  }));
-  if (count == 1) return std::move(morsels[0]);
-  Batches batches;
-  for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches));
-  return batches;
+  });
+  for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(wave.batches));
+  return wave;
 }
 
 }  // namespace
@@ -132,10 +137,11 @@ Status for_each_wave(BatchSource& source, const QueryContext& context, size_t fi
 Status for_each_batch(BatchSource& source, const QueryContext& context,
                       FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
   return for_each_wave(source, context, 1, 4 * thread_count(), [&](size_t first, size_t count) -> Result<Flow> {
-    const Batches batches = TRY(read_wave(source, context, first, count, {}, nullptr));
-    for (const BatchPtr& batch : batches) {
+    const Wave wave = read_wave(source, context, first, count, {}, nullptr);
+    for (const BatchPtr& batch : wave.batches) {
       if (TRY(consume(batch)) == Flow::Stop) return Flow::Stop;
     }
+    TRY(wave.status);
     return Flow::Continue;
   });
 }
@@ -146,13 +152,14 @@ Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBou
   uint64_t wanted = row_bound.value_or(UINT64_MAX);
   if (wanted == 0) return collected;
   const auto run_wave = [&](size_t first, size_t count) -> Result<Flow> {
-    Batches batches = TRY(read_wave(source, context, first, count, wanted, reservation));
-    for (BatchPtr& batch : batches) {
+    Wave wave = read_wave(source, context, first, count, wanted, reservation);
+    for (BatchPtr& batch : wave.batches) {
       if (static_cast<uint64_t>(batch->num_rows()) > wanted) batch = batch->Slice(0, wanted);
       wanted -= batch->num_rows();
       collected.push_back(std::move(batch));
       if (wanted == 0) return Flow::Stop;
     }
+    TRY(wave.status);
     return Flow::Continue;
   };
   TRY(for_each_wave(source, context, row_bound ? 1 : SIZE_MAX, row_bound ? 8 * thread_count() : SIZE_MAX, run_wave));

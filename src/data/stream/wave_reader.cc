@@ -1,6 +1,7 @@
 #include "data/stream/wave_reader.h"
 
 #include "base/parallel.h"
+#include "data/stream/read_morsels.h"
 
 namespace corvane {
 namespace {
@@ -30,6 +31,7 @@ class WaveSource final : public BatchSource {
 }  // namespace
 
 Result<size_t> WaveReader::begin_morsels(size_t most) {
+  TRY(status_);
   if (end_ == run_size_ && !ended_) {
     run_size_ = TRY(input_.next_run());
     end_ = 0;
@@ -43,12 +45,12 @@ Result<size_t> WaveReader::begin_morsels(size_t most) {
 Result<std::optional<Batches>> WaveReader::next_wave() {
   std::vector<Batches> morsels(TRY(begin_morsels(wave_)));
   if (morsels.empty()) return std::nullopt;
-  TRY(parallel_for(morsels.size(), [&](size_t morsel) {
+  status_ = read_morsels(morsels, [&](size_t morsel) {
     return read(morsel, [&](const BatchPtr& batch) {
       if (batch->num_rows() > 0) morsels[morsel].push_back(batch);
       return context_.check_cancelled();
     });
-  }));
+  });
   Batches batches;
   for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(batches));
   uint64_t bytes = 1;

@@ -32,6 +32,7 @@ class WaveReader final : public BatchSource {
   size_t end_ = 0;
   size_t run_size_ = 0;
   bool ended_ = false;
+  Status status_;  // of what comes behind the last wave
 };
 
 // The batches that `next` gives, call after call, until it gives nothing.

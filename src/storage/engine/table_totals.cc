@@ -32,27 +32,47 @@ struct StoredTotals {
   }
 };
 
+// The changed cells of a column; nothing where there are none.
+using ChangedCells = std::optional<Overlay::Cells>;
+
+Result<ChangedCells> changed_cells(const Segment& segment, int column) {
+  if (!segment.has_changes(column)) return std::nullopt;
+  return TRY(segment.overlay().cells(column));
+}
+
+bool are_same(const ChangedCells& one, const ChangedCells& other) {
+  if (!one || !other) return !one && !other;
+  const auto bitwise = arrow::EqualOptions::Defaults().nans_equal(true).signed_zeros_equal(false);
+  return one->rows == other->rows && one->values->Equals(other->values, bitwise);
+}
+
 // The totals of row groups, for as long as these exist. Safe for many threads.
 class KnownTotals {
  public:
   using TotalsPtr = std::shared_ptr<const ColumnTotals>;
 
-  // Null unless they are known with the very deletions that the segment has.
-  TotalsPtr find(const Segment& segment, int column) {
+  // Null unless they are known with the very deletions and changed cells that the segment has.
+  Result<TotalsPtr> find(const Segment& segment, int column) {
+    const ChangedCells changes = TRY(changed_cells(segment, column));
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find({segment.group().get(), column});
+    if (found == entries_.end()) return nullptr;
+    const Entry& entry = found->second;
     const bool counts =
-        found != entries_.end() && !found->second.group.expired() && found->second.deleted == segment.deleted();
-    return counts ? found->second.totals : nullptr;
+        !entry.group.expired() && entry.deleted == segment.deleted() && are_same(entry.changes, changes);
+    return counts ? entry.totals : nullptr;
   }
 
-  void keep(const Segment& segment, int column, TotalsPtr totals) {
+  Status keep(const Segment& segment, int column, TotalsPtr totals) {
+    ChangedCells changes = TRY(changed_cells(segment, column));
     const std::lock_guard lock(mutex_);
     if (entries_.size() >= 2 * size_when_tidied_ + 64) {
       std::erase_if(entries_, [](const auto& entry) { return entry.second.group.expired(); });
       size_when_tidied_ = entries_.size();
     }
-    entries_[{segment.group().get(), column}] = {segment.group(), segment.deleted(), std::move(totals)};
+    entries_[{segment.group().get(), column}] = {segment.group(), segment.deleted(), std::move(changes),
+                                                 std::move(totals)};
+    return {};
   }
 
   std::shared_ptr<const StoredTotals> stored() {
@@ -69,6 +89,7 @@ class KnownTotals {
   struct Entry {
     std::weak_ptr<const RowGroup> group;
     DeletionBitsPtr deleted;
+    ChangedCells changes;
     TotalsPtr totals;
   };
 
@@ -80,8 +101,12 @@ class KnownTotals {
 
 using TotalsPtr = KnownTotals::TotalsPtr;
 
-// Rows outside row groups, and columns with changed cells, are read each time: they are few, and soon folded in.
-bool can_be_known(const Segment& segment, int column) { return segment.group() && !segment.has_changes(column); }
+// Rows outside row groups are read each time: they are few, and soon folded in. So are row groups with many changes,
+// which would have to be compared.
+bool can_be_known(const Segment& segment) {
+  constexpr uint32_t kFewChanges = 1 << 14;
+  return segment.group() && segment.overlay().longest_log() <= kFewChanges;
+}
 
 // In the morsels in which a scan reads them.
 Result<TotalsPtr> read_segment(const TableSnapshot& table, size_t index, int column) {
@@ -143,7 +168,7 @@ struct Part {
   TotalsPtr totals;  // null until the segment has been read
 };
 
-std::vector<Part> find_parts(const TableSnapshot& table, std::span<const int> columns, KnownTotals& known) {
+Result<std::vector<Part>> find_parts(const TableSnapshot& table, std::span<const int> columns, KnownTotals& known) {
   const std::shared_ptr<const StoredTotals> stored = known.stored();
   std::vector<Part> parts;
   for (size_t place = 0; place < columns.size(); ++place) {
@@ -154,8 +179,8 @@ std::vector<Part> find_parts(const TableSnapshot& table, std::span<const int> co
       segment = stored->groups.size();
     }
     for (; segment < table.segment_count(); ++segment) {
-      const bool may_be_known = can_be_known(table.segment(segment), column);
-      parts.push_back({place, segment, may_be_known ? known.find(table.segment(segment), column) : nullptr});
+      const bool may_be_known = can_be_known(table.segment(segment));
+      parts.push_back({place, segment, may_be_known ? TRY(known.find(table.segment(segment), column)) : nullptr});
     }
   }
   return parts;
@@ -179,9 +204,9 @@ bool load_stored(const TableSnapshot& table, KnownTotals& known) {
 Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
                                               std::span<const int> columns, FunctionRef<Status()> check_cancelled) {
   const std::shared_ptr<KnownTotals> known = table->slot<KnownTotals>();
-  std::vector<Part> parts = find_parts(*snapshot, columns, *known);
+  std::vector<Part> parts = TRY(find_parts(*snapshot, columns, *known));
   const bool may_be_stored = std::ranges::any_of(parts, is_missing) && is_pure(*snapshot);
-  if (may_be_stored && load_stored(*snapshot, *known)) parts = find_parts(*snapshot, columns, *known);
+  if (may_be_stored && load_stored(*snapshot, *known)) parts = TRY(find_parts(*snapshot, columns, *known));
 
   std::vector<Part*> missing;
   uint64_t missing_rows = 0;
@@ -198,7 +223,7 @@ Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const Snaps
       const Segment& segment = snapshot->segment(part->segment);
       const int column = columns[part->place];
       part->totals = TRY(read_segment(*snapshot, part->segment, column));
-      if (can_be_known(segment, column)) known->keep(segment, column, part->totals);
+      if (can_be_known(segment)) TRY(known->keep(segment, column, part->totals));
     }
     return {};
   }));

@@ -288,6 +288,7 @@ HOSTILE = {
     "REGEXP_LIKE(s, '^(a|b)*$')": True,
     "INSTR(REPEAT(s, 1000), CONCAT(REPEAT(s, 500), 'b'))": 0,
     "GET_JSON_OBJECT(REPEAT('[', 1000000), '$.a')": None,
+    "GET_JSON_OBJECT('{\"a\":1}', REPEAT('.a', 3000000))": None,
     "JSON_SET(REPEAT('{\"a\":', 1000000), '$.a', 1)": None,
     "JSON_ARRAY_LENGTH(REPEAT('[', 1000000))": 1,
     "JSON_SET('{}', REPEAT('.a', 100000), 1)": None,

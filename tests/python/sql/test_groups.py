@@ -75,6 +75,23 @@ def test_groups(db, frame, keys, threads, monkeypatch):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+@pytest.mark.parametrize("keys", ["some", "close", "many, name"])
+@pytest.mark.parametrize("order", [["n"], ["s"], ["least"], ["d", "least"], ["s", "code"]], ids="-".join)
+def test_the_first_groups_by_a_result(db, keys, order):
+    """Most groups tie in each of the results."""
+    calls = "COUNT(*) AS n, SUM(x) AS s, MIN(name) AS least, COUNT(DISTINCT few) AS d"
+    groups = f"SELECT {keys}, code, {calls} FROM t GROUP BY {keys}"
+    all_groups = pl.from_arrow(arrow(db, groups))
+    for descending in [False, True]:
+        expected = all_groups.sort(order, descending=descending, nulls_last=not descending, maintain_order=True)
+        by = ", ".join(f"{name} {'DESC' if descending else 'ASC'}" for name in order)
+        for limit, offset in [(1, 0), (20, 35), (5000, 0)]:
+            answer = pl.from_arrow(arrow(db, f"{groups} ORDER BY {by} LIMIT {limit} OFFSET {offset}"))
+            assert answer.equals(expected[offset : offset + limit])
+    some = all_groups.filter(pl.col("n") > 1).sort("n", descending=True, maintain_order=True)[:9]
+    assert pl.from_arrow(arrow(db, f"{groups} HAVING COUNT(*) > 1 ORDER BY n DESC LIMIT 9")).equals(some)
+
+
 @pytest.mark.parametrize("key", ["few", "some", "many", "name"])
 def test_calls_that_share_a_column(db, frame, key):
     x, f = pl.col("x"), pl.col("f")
@@ -121,6 +138,23 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(tmp_path):
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar({"n": list(range(40_000)), "x": [-0.0] * 40_000})
+    for most in 5, 40_000:
+        answer = rows(database, f"SELECT n, x FROM t WHERE n < {most} GROUP BY n, x")
+        assert {str(x) for _, x in answer} == {"0.0"}
+
+
+def test_no_thread_brings_an_error_from_behind_the_last_row(db, monkeypatch):
+    for threads in "1", "8":
+        monkeypatch.setenv("CORV_PARALLEL_SCAN", threads)
+        assert rows(db, "SELECT DISTINCT few * 0 / (_id - 550000) AS z FROM t WHERE ABS(_id) > 200000 LIMIT 1") == [
+            (0,)
+        ]
+
+
 def test_extremes_of_texts_with_equal_beginnings(tmp_path):
     random = np.random.default_rng(3)
     texts = [
@@ -142,11 +176,26 @@ def test_distinct_counts(db, frame):
         assert count == frame[name].drop_nulls().n_unique()
 
 
+@pytest.mark.parametrize("giant_group", [False, True])
+@pytest.mark.parametrize("key", ["few", "some", "many"])
+def test_distinct_counts_of_groups(db, frame, key, giant_group):
+    if giant_group:
+        frame = frame.with_columns(pl.when(pl.col("v") >= 900).then(pl.col(key)).otherwise(7).alias(key))
+    columns = [name for name in frame.columns if name != key]
+    calls = ", ".join(f"COUNT(DISTINCT {name}) AS {name}" for name in columns)
+    group = f"CASE WHEN v >= 900 THEN {key} ELSE 7 END" if giant_group else key
+    answer = pl.from_arrow(arrow(db, f"SELECT {group} AS {key}, {calls} FROM t GROUP BY {group}"))
+    expected = frame.group_by(key, maintain_order=True).agg(pl.col(columns).drop_nulls().n_unique())
+    assert answer.cast(expected.schema).equals(expected)
+
+
 @pytest.mark.parametrize("keys", ["many", "name", "many, few", "name, x", "f"])
 def test_more_groups_than_fit_into_the_budget(db, keys, monkeypatch):
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "4")
     with pytest.raises(RuntimeError, match="query memory budget exceeded"):
         db.execute(f"SELECT {keys}, COUNT(*), SUM(x) FROM t GROUP BY {keys}")
+    with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+        db.execute(f"SELECT few, COUNT(DISTINCT {keys.split(',')[0]}) FROM t GROUP BY few")
     assert db.execute("SELECT COUNT(*) AS n FROM t")["columns_dict"]["n"] == [ROWS]
 
 

@@ -26,6 +26,7 @@ SUBQUERIES = [
     #
     "COUNT(*) FROM u WHERE u.k = t.k HAVING COUNT(*) < 4",
     "v FROM u WHERE u.k = t.k ORDER BY v DESC LIMIT 2 OFFSET 1",
+    "DISTINCT v FROM u WHERE u.k = t.k ORDER BY v LIMIT 2 OFFSET 4",
     "v FROM u WHERE u.k = t.k AND u.f > t.f",
     "v FROM u WHERE u.k = t.k OR u.d = t.d",
     "MAX(v) - t.k FROM u WHERE u.k = t.k",

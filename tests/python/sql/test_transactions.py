@@ -59,6 +59,16 @@ def test_a_cell_that_another_process_has_changed_is_a_conflict(db, other, tmp_pa
     assert (rows(db, "SELECT n FROM t WHERE k = 1") == [(1,)]) != conflicts
 
 
+def test_what_another_process_has_committed_before_is_no_conflict(db, other, tmp_path):
+    db.execute("CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (1)")
+    assert scalar(db, "SELECT COUNT(*) FROM t") + scalar(db, "SELECT COUNT(*) FROM u") == 4
+    both = "BEGIN; UPDATE t SET n = 0; UPDATE u SET n = 0; COMMIT"
+    run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, both)
+    db.execute("BEGIN")
+    assert scalar(db, "SELECT SUM(n) FROM t") == scalar(db, "SELECT SUM(n) FROM u") == 0
+    db.execute("ROLLBACK")
+
+
 def test_blobs_and_first_vectors_pass_through_a_transaction(db):
     db.execute("CREATE TABLE files (k BIGINT, content BLOB, v FLOAT32_VECTOR)")
     db.store({"k": 1, "content": (large := bytes(range(256)) * 2000)})

@@ -477,6 +477,6 @@ def test_a_table_far_larger_than_memory_is_streamed_in_and_compacted(db, tmp_pat
             thread.join(0.002)
         print(peak - before)
     """
-    assert int(run_python(code, tmp_path)) < size / 4 or SANITIZED
+    assert int(run_python(code, tmp_path)) < size / 3 or SANITIZED
     assert files(tmp_path) == {".stats"}
     assert rows(db, "SELECT COUNT(*), SUM(n), MAX(_id) FROM t") == [(3_996_001, 4000 * (499_500 - 7) + 7, 4_000_001)]

@@ -9,7 +9,10 @@ import pytest
 from support import compact, finish, open_database, rows, run_python, start_python
 from support.side_formats import read_statistics
 
-CALLS = "COUNT(*), COUNT(n), SUM(n), MIN(n), MAX(n), AVG(n), COUNT(x), SUM(x), MIN(x), MAX(x), AVG(x), COUNT(s), MAX(b)"
+CALLS = (
+    "COUNT(*), COUNT(n), SUM(n), MIN(n), MAX(n), AVG(n), COUNT(x), SUM(x), MIN(x), MAX(x), AVG(x), COUNT(s), MAX(b), "
+    "SUM(CASE WHEN s IS NULL THEN 1 ELSE 0 END), SUM(CASE WHEN n IS NOT NULL THEN 1 ELSE 0 END)"
+)
 ROWS = 100_000
 
 

@@ -22,8 +22,23 @@ bool can_share(const AggregateCall& one, const AggregateCall& other) {
   return summarises(one.kind) && summarises(other.kind) && arrow::is_primitive(one.arguments[0].type()->id());
 }
 
+// Whether Booleans are added up as they are.
+bool adds_flags(const SharedCalls& calls) {
+  const auto is_extreme = [](const AggregateCall* call) {
+    return call->kind == AggregateKind::Min || call->kind == AggregateKind::Max;
+  };
+  return !calls[0]->arguments.empty() && calls[0]->arguments[0].type()->id() == arrow::Type::BOOL &&
+         summarises(calls[0]->kind) && std::ranges::none_of(calls, is_extreme);
+}
+
+size_t count_values(const AccumulatorInput& input) {
+  const arrow::Array* column = input.columns.empty() ? nullptr : input.columns[0].get();
+  if (!column || column->null_count() == 0) return input.count;
+  return Bitmap::copy_of(column->null_bitmap_data(), column->offset() + input.first, input.count).count();
+}
+
 // What `Parts` keep of the numbers of one column; without any, how many rows have a value. `Input` is the type of these
-// numbers, or the state for the results of a partial call.
+// numbers, a Boolean for those that are 1 or 0, or the state for the results of a partial call.
 template <class Input, class Number, class... Parts>
 class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   using State = Summary<Parts...>;
@@ -88,6 +103,11 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   static auto reader(const AccumulatorInput& input) {
     if constexpr (sizeof...(Parts) == 0 && !kMerges) {
       return std::identity();
+    } else if constexpr (std::same_as<Input, bool>) {
+      const arrow::ArrayData& flags = *input.columns[0]->data();
+      return [bits = flags.buffers[1]->data(), offset = flags.offset](size_t row) -> int64_t {
+        return arrow::bit_util::GetBit(bits, offset + row);
+      };
     } else {
       return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
     }
@@ -102,9 +122,16 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   }
 
   static void update_only_group(State& state, const AccumulatorInput& input, auto value_at) {
-    if constexpr (std::same_as<Input, int64_t> && sizeof...(Parts) > 0) {
-      if (input.columns[0]->null_count() == 0) {
+    if constexpr (sizeof...(Parts) == 0 && !kMerges) {
+      state.count += count_values(input);
+      return;
+    } else if (input.columns[0]->null_count() == 0) {
+      if constexpr (std::same_as<Input, int64_t>) {
         return state.add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
+      } else if constexpr (std::same_as<Input, bool>) {
+        const arrow::ArrayData& flags = *input.columns[0]->data();
+        const Bitmap trues = Bitmap::copy_of(flags.buffers[1]->data(), flags.offset + input.first, input.count);
+        return state.merge({static_cast<int64_t>(input.count), IntegerSum::of(trues.count())});
       }
     }
     State in_registers = state;
@@ -196,7 +223,7 @@ Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::
   arrow::ArrayVector columns;
   for (const ArrayPtr& values : arguments) {
     const bool only_counts = calls.size() == 1 && kind == AggregateKind::Count && !is_text(*values->type());
-    columns.push_back(only_counts ? values : TRY(comparable(values)));
+    columns.push_back(only_counts || adds_flags(calls) ? values : TRY(comparable(values)));
     // Their bytes do not lead back to them.
     const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
     if (is_nested && (kind == AggregateKind::Min || kind == AggregateKind::Max)) columns.push_back(values);
@@ -236,6 +263,8 @@ std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudg
     case AggregateKind::Max:
       if (arrow::is_primitive(first.type->id())) break;
       return make_text_extreme(first.kind == AggregateKind::Max, first.type, budget);
+    case AggregateKind::CountDistinct:
+      return make_distinct_counter(budget);
     case AggregateKind::Percentile:
       return make_percentiles(std::move(calls), budget);
     case AggregateKind::CollectList:
@@ -246,6 +275,9 @@ std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudg
       return nullptr;
     default:
       break;
+  }
+  if (adds_flags(calls) && !std::ranges::all_of(calls, [](auto call) { return call->kind == AggregateKind::Count; })) {
+    return std::make_unique<NumberAccumulator<bool, int64_t, IntegerSum>>(std::move(calls), budget);
   }
   const bool is_float = !first.arguments.empty() && first.arguments[0].type()->id() == arrow::Type::DOUBLE;
   return is_float ? make_numbers<double>(std::move(calls), budget) : make_numbers<int64_t>(std::move(calls), budget);

@@ -24,8 +24,18 @@ class Accumulator {
 
   virtual Status resize(size_t groups) = 0;
   virtual Status update(const AccumulatorInput& input) = 0;
-  // To be called after the last rows, before `finish` or before another accumulator takes in groups from this one.
+  virtual Status update_all(std::span<const AccumulatorInput> inputs) {
+    for (const AccumulatorInput& input : inputs) TRY(update(input));
+    return {};
+  }
+  // Whether `update_all` does so for many rows. Then nothing is gained by partial accumulators.
+  virtual bool uses_all_cores() const { return false; }
+  // To be called after the last rows, before `finish`.
   virtual Status complete() { return {}; }
+  // The same before another accumulator takes in groups from this one.
+  virtual Status prepare_to_merge() { return complete(); }
+  // How many values another accumulator will have to take in then, beyond one state for each group.
+  virtual size_t values_to_merge() const { return 0; }
   // Takes in groups from an accumulator of the same calls over later rows: `groups[i]` gets its group `i`, or
   // `chosen[i]` where they are listed. Then threads may take in different groups of `later`. `take_charge` follows the
   // last.
@@ -44,8 +54,8 @@ std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> call
 // The values of the calls' arguments over a batch, in the form that their accumulator reads.
 Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments);
 
-// For a call that sees each value once, COUNT_DISTINCT is COUNT and COLLECT_SET is COLLECT_LIST. `First` has none. The
-// calls must outlive it.
+// COLLECT_SET must see each value once, and COUNT_DISTINCT takes numbers only. `First` has none. The calls must outlive
+// it.
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget);
 
 // COUNT, SUM, AVG, MIN and MAX can be taken over parts of a group first. The results of `partial_call` over the parts

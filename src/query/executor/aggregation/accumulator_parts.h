@@ -75,6 +75,7 @@ class StateAccumulator : public Accumulator {
   std::atomic<uint64_t> held_bytes_ = 0;
 };
 
+std::unique_ptr<Accumulator> make_distinct_counter(QueryMemoryBudget& budget);
 std::unique_ptr<Accumulator> make_percentiles(SharedCalls calls, QueryMemoryBudget& budget);
 // MIN or MAX of text, binaries, vectors or lists.
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget);

@@ -2,6 +2,7 @@
 
 #include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/choice.h"
 
 namespace corvane {
 namespace {
@@ -31,6 +32,12 @@ Result<double> fraction_of(std::span<const Expression> arguments) {
   }
   const double fraction = given->is_float() ? given->as_float64() : given->as_int64();
   return fraction > 0 ? std::min(fraction, 1.0) : 0;
+}
+
+// `CASE WHEN … THEN 1 ELSE 0 END` as its Boolean: its trues can be counted without a number for each row.
+Expression without_numbers(const Expression& value) {
+  const auto* number = value.root()->as<FlagNode>();
+  return number ? Expression(number->flag()) : value;
 }
 
 Result<AggregateCall> concatenation_call(std::span<const Expression> arguments) {
@@ -73,7 +80,7 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
     case Sum:
     case Avg:
       if (!is_number(*value.root())) return invalid_data(ascii_upper(name), " requires numeric column");
-      return AggregateCall{*kind, {value}, kind == Avg ? arrow::float64() : value.type()};
+      return AggregateCall{*kind, {without_numbers(value)}, kind == Avg ? arrow::float64() : value.type()};
     case Min:
     case Max:
       return AggregateCall{*kind, {value}, value.type()};
@@ -86,6 +93,8 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
     case CollectSet:
       if (NodePtr text = as_text(value.root())) return AggregateCall{*kind, {Expression(text)}, arrow::utf8()};
       return invalid_data(ascii_upper(name), " cannot take a value of type ", type_name(*value.type()));
+    case Count:
+      return AggregateCall{Count, {without_numbers(value)}, arrow::int64()};
     default:
       return AggregateCall{*kind, {value}, arrow::int64()};
   }

@@ -6,6 +6,7 @@
 #include "query/executor/aggregation/grouping.h"
 #include "query/executor/aggregation/table_totals.h"
 #include "query/executor/operators/materialized_rows.h"
+#include "query/executor/operators/order.h"
 
 namespace corvane {
 namespace {
@@ -14,8 +15,11 @@ namespace {
 constexpr size_t kFirstWave = 2;
 constexpr size_t kLargestWave = 32;
 
-bool is_distinct(const AggregateCall& call) {
-  return call.kind == AggregateKind::CountDistinct || call.kind == AggregateKind::CollectSet;
+// Whether the values that a call takes once are grouped first. Numbers beside keys are left to its accumulator.
+bool groups_values(const AggregateCall& call, bool has_keys) {
+  const bool counts_numbers =
+      call.kind == AggregateKind::CountDistinct && has_keys && arrow::is_primitive(call.arguments[0].type()->id());
+  return call.kind == AggregateKind::CollectSet || (call.kind == AggregateKind::CountDistinct && !counts_numbers);
 }
 
 // The keys and arguments of one batch, which all groupings share.
@@ -52,6 +56,7 @@ class Aggregator {
         sets_(std::move(aggregation.sets)),
         group_bound_(aggregation.group_bound),
         batch_count_(aggregation.batch_count),
+        top_(aggregation.top),
         context_(context) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
@@ -61,7 +66,7 @@ class Aggregator {
     std::vector<const AggregateCall*> plain_calls;
     for (size_t call = 0; call < calls_.size(); ++call) {
       const bool is_first = calls_[call].kind == AggregateKind::First;
-      if (is_first || is_distinct(calls_[call])) {
+      if (is_first || groups_values(calls_[call], !keys_.empty())) {
         (is_first ? first_calls_ : distinct_calls_).push_back(call);
       } else {
         plain_calls.push_back(&calls_[call]);
@@ -70,7 +75,18 @@ class Aggregator {
       std::vector<size_t>& arguments = arguments_of_call_.emplace_back();
       for (const Expression& argument : calls_[call].arguments) arguments.push_back(add_input(argument));
     }
+    for (const size_t call : distinct_calls_) {
+      AggregateCall& over_values = value_calls_.emplace_back(calls_[call]);
+      if (over_values.kind == AggregateKind::CountDistinct) over_values.kind = AggregateKind::Count;
+    }
     plain_states_ = share_states(plain_calls);
+    results_.resize(calls_.size());
+    for (size_t state = 0; state < plain_states_.size(); ++state) {
+      for (size_t call = 0; call < plain_states_[state].size(); ++call) {
+        results_[place_of(plain_states_[state][call])] = {0, state, call};
+      }
+    }
+    for (size_t i = 0; i < distinct_calls_.size(); ++i) results_[distinct_calls_[i]] = {i + 1, 0, 0};
     schema_ = with_columns(arrow::Schema({}), types);
     has_main_ = distinct_calls_.empty() || !plain_states_.empty() || !first_calls_.empty();
   }
@@ -95,19 +111,22 @@ class Aggregator {
     const Consumer& main = consumers[has_main_ ? 0 : 1];
     arrow::ArrayVector columns(schema_->num_fields());
     const std::span<ArrayPtr> results = std::span(columns).subspan(keys_.size());
-    const arrow::ArrayVector heads = TRY(main.grouping->heads(begin, end));
+    GroupRange groups{begin, end};
+    Selection chosen;
+    if (top_) {
+      const ArrayPtr values = TRY(results_of(top_->call, consumers, groups));
+      groups.chosen = chosen = TRY(rows_at_top(values, *top_->rows));
+      results[top_->call] = TRY(groups.take_chosen(values));
+    }
+    const arrow::ArrayVector heads = TRY(main.grouping->heads(groups));
     for (size_t i = 0; i < heads.size(); ++i) {
       (i < main.keys.size() ? columns[main.keys[i]] : results[first_calls_[i - main.keys.size()]]) = heads[i];
     }
-    for (size_t state = 0; state < plain_states_.size(); ++state) {
-      for (size_t call = 0; call < plain_states_[state].size(); ++call) {
-        results[place_of(plain_states_[state][call])] = TRY(main.grouping->results(state, call, begin, end));
-      }
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      if (calls_[call].kind == AggregateKind::First || results[call]) continue;
+      results[call] = TRY(results_of(call, consumers, groups));
     }
-    for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      results[distinct_calls_[i]] = TRY(consumers[i + 1].grouping->results(0, 0, begin, end));
-    }
-    const int64_t rows = end - begin;
+    const int64_t rows = groups.size();
     for (size_t i = 0; i < columns.size(); ++i) {
       if (!columns[i]) columns[i] = TRY(arrow::MakeArrayOfNull(schema_->field(i)->type(), rows));
     }
@@ -144,13 +163,8 @@ class Aggregator {
       types.push_back(calls_[call].arguments[0].type());
       consumers_.push_back(
           {set, {call}, {}, std::make_unique<Grouping>(types, std::vector<SharedCalls>(), context_.budget)});
-      if (counts_values(set, calls_[call])) consumers_.back().grouping->only_count();
+      if (set.empty() && calls_[call].kind == AggregateKind::CountDistinct) consumers_.back().grouping->only_count();
     }
-  }
-
-  // Whether the number of values is all that a distinct call needs.
-  static bool counts_values(const std::vector<size_t>& keys, const AggregateCall& call) {
-    return keys.empty() && call.kind == AggregateKind::CountDistinct;
   }
 
   Result<Evaluated> evaluate(const BatchPtr& batch) const {
@@ -199,12 +213,12 @@ class Aggregator {
     return {};
   }
 
-  // Runs `call` over the groups of `distinct`, which are its values, each once for a key.
+  // Runs one of `value_calls_` over the groups of `distinct`, which are its values, each once for a key.
   Status regroup(Consumer& distinct, const AggregateCall& call) {
     auto grouping =
         std::make_unique<Grouping>(key_types(distinct.keys), std::vector(1, SharedCalls{&call}), context_.budget);
     const size_t groups = distinct.grouping->size();
-    if (counts_values(distinct.keys, call)) {
+    if (distinct.keys.empty() && call.kind == AggregateKind::Count) {
       const size_t values = groups - distinct.grouping->null_groups();
       if (values > 0) TRY(grouping->add({.rows = values, .arguments = {{}}}));
     } else {
@@ -215,7 +229,7 @@ class Aggregator {
         std::vector<Grouping::Morsel> morsels(std::min(wave, pieces - first));
         TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
           const size_t begin = (first + morsel) * kBatchRows, end = std::min<size_t>(begin + kBatchRows, groups);
-          arrow::ArrayVector heads = TRY(distinct.grouping->heads(begin, end));
+          arrow::ArrayVector heads = TRY(distinct.grouping->heads({begin, end}));
           const ArrayPtr values = heads.back();
           heads.pop_back();
           TRY(grouping->add(morsels[morsel], {end - begin, std::move(heads), {{values}}}));
@@ -228,6 +242,11 @@ class Aggregator {
     return {};
   }
 
+  Result<ArrayPtr> results_of(size_t call, std::span<const Consumer> consumers, const GroupRange& groups) const {
+    const auto& [consumer, state, place] = results_[call];
+    return consumers[consumer].grouping->results(state, place, groups);
+  }
+
   std::span<const Consumer> consumers_of(size_t set) const {
     const size_t per_set = 1 + distinct_calls_.size();
     return std::span(consumers_).subspan(set * per_set, per_set);
@@ -236,7 +255,7 @@ class Aggregator {
   Status finish_set(size_t set) {
     const size_t main = set * (1 + distinct_calls_.size());
     for (size_t i = 0; i < distinct_calls_.size(); ++i) {
-      TRY(regroup(consumers_[main + 1 + i], calls_[distinct_calls_[i]]));
+      TRY(regroup(consumers_[main + 1 + i], value_calls_[i]));
     }
     for (size_t i = has_main_ ? 0 : 1; i <= distinct_calls_.size(); ++i) TRY(consumers_[main + i].grouping->finish());
     const size_t groups = consumers_[main + (has_main_ ? 0 : 1)].grouping->size();
@@ -245,6 +264,11 @@ class Aggregator {
     }
     return {};
   }
+
+  // Which of the consumers of a set has the results of a call, and where.
+  struct ResultPlace {
+    size_t consumer, state, call;
+  };
 
   // Consecutive groups of one set.
   struct Piece {
@@ -257,8 +281,11 @@ class Aggregator {
   std::vector<std::vector<size_t>> sets_;
   const RowBound group_bound_;
   std::atomic<uint64_t>* const batch_count_;
-  std::vector<size_t> first_calls_, distinct_calls_;
+  const std::optional<TopGroups> top_;
+  std::vector<size_t> first_calls_, distinct_calls_;  // the latter group their values first
+  std::vector<AggregateCall> value_calls_;            // what the distinct calls are over values that come once
   std::vector<SharedCalls> plain_states_;
+  std::vector<ResultPlace> results_;                    // by call; nothing for `First`
   std::vector<std::vector<size_t>> arguments_of_call_;  // places in `inputs_`
   bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;

@@ -14,7 +14,7 @@ namespace {
 constexpr size_t kFewRows = ColumnTotals::kFewRows;  // so that known totals are the same floats
 constexpr size_t kMostHeldRows = 1 << 20;
 
-// Groups are many when a morsel has this many, with fewer rows than these in each.
+// Groups are many when a morsel has this many, with fewer rows than these in each. So are the values that they keep.
 constexpr size_t kManyGroups = 1024;
 constexpr size_t kRowsWorthMerging = 16;
 
@@ -35,10 +35,20 @@ GroupingInput slice(GroupingInput input, size_t first, size_t count) {
   return input;
 }
 
-Result<GroupingInput> take(GroupingInput input, RowSpan rows) {
+// Rows of a column as a list of its texts, none of which is copied.
+Result<ArrayPtr> listed(const ArrayPtr& column, RowSpan rows) {
+  if (column->type_id() != arrow::Type::STRING || column->null_count() > 0) return take(column, rows);
+  const ArrayPtr entries = make_array(arrow::uint32(), Selection(rows.begin(), rows.end()));
+  return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), entries, column);
+}
+
+// The first `listed_heads` may keep the whole column in memory.
+Result<GroupingInput> take(GroupingInput input, RowSpan rows, size_t listed_heads = 0) {
   if (rows.size() == input.rows) return input;
   input.rows = rows.size();
-  for (ArrayPtr& column : input.heads) column = TRY(corvane::take(column, rows));
+  for (size_t i = 0; i < input.heads.size(); ++i) {
+    input.heads[i] = TRY(i < listed_heads ? listed(input.heads[i], rows) : corvane::take(input.heads[i], rows));
+  }
   for (arrow::ArrayVector& columns : input.arguments) {
     for (ArrayPtr& column : columns) column = TRY(corvane::take(column, rows));
   }
@@ -49,7 +59,6 @@ Result<GroupingInput> take(GroupingInput input, RowSpan rows) {
 bool has_small_state(const SharedCalls& calls) {
   switch (calls[0]->kind) {
     case AggregateKind::Count:
-    case AggregateKind::CountDistinct:
     case AggregateKind::Sum:
     case AggregateKind::Avg:
       return true;
@@ -68,8 +77,16 @@ Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> bod
   return {};
 }
 
-Status complete(const Accumulators& accumulators) {
-  for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->complete());
+// A float key stands for all that are equal to it. Every way to group gives the same one of them.
+ArrayPtr with_canonical_floats(const ArrayPtr& keys) {
+  if (keys->type_id() != arrow::Type::DOUBLE) return keys;
+  Vector<uint64_t> words(keys->length());
+  std::ranges::transform(values_of<double>(*keys), words.begin(), canonical_bits);
+  return make_array(keys->type(), std::move(words), validity_buffer(*keys));
+}
+
+Status prepare_to_merge(const Accumulators& accumulators) {
+  for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->prepare_to_merge());
   return {};
 }
 
@@ -86,6 +103,8 @@ Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<SharedCalls> call
       calls_(std::move(calls)),
       budget_(budget),
       of_heads_(budget),
+      ignores_repeats_(std::ranges::all_of(
+          calls_, [](const SharedCalls& calls) { return calls[0]->kind == AggregateKind::CountDistinct; })),
       many_groups_(!key_types_.empty() && calls_.empty()) {
   if (!key_types_.empty()) keys_.emplace(key_types_).charge_to(budget);
   for (const SharedCalls& calls : calls_) accumulators_.push_back(make_accumulator(calls, budget));
@@ -103,27 +122,33 @@ size_t Grouping::null_groups() const {
 Status Grouping::finish() {
   if (partitioned_) return partitioned_->finish();
   TRY(merge_lanes());
-  for (const auto& accumulator : accumulators_) TRY(accumulator->resize(size()));  // without rows, none has a state yet
-  return complete(accumulators_);
+  for (const auto& accumulator : accumulators_) {
+    TRY(accumulator->resize(size()));  // without rows, none has a state yet
+    TRY(accumulator->complete());
+  }
+  return {};
 }
 
-Result<arrow::ArrayVector> Grouping::heads(size_t begin, size_t end) const {
-  if (partitioned_) return partitioned_->heads(begin, end);
+Result<arrow::ArrayVector> Grouping::heads(const GroupRange& groups) const {
+  if (partitioned_) return partitioned_->heads(groups);
   arrow::ArrayVector heads;
   for (size_t column = 0; !runs_.empty() && column < runs_[0].heads.size(); ++column) {
     arrow::ArrayVector pieces;
-    for (auto run = std::ranges::upper_bound(runs_, begin, {}, &GroupRun::end); run != runs_.end(); ++run) {
-      if (run->begin >= end) break;
-      const size_t first = std::max(run->begin, begin), last = std::min(run->end, end);
+    for (auto run = std::ranges::upper_bound(runs_, groups.begin, {}, &GroupRun::end); run != runs_.end(); ++run) {
+      if (run->begin >= groups.end) break;
+      const size_t first = std::max(run->begin, groups.begin), last = std::min(run->end, groups.end);
       pieces.push_back(run->heads[column]->Slice(first - run->begin, last - first));
     }
-    heads.push_back(pieces.size() == 1 ? pieces[0] : TRY(concatenate(logical_type(pieces[0]->type()), pieces)));
+    const ArrayPtr all = pieces.size() == 1 ? pieces[0] : TRY(concatenate(logical_type(pieces[0]->type()), pieces));
+    const ArrayPtr head = TRY(groups.take_chosen(all));
+    heads.push_back(column < key_types_.size() ? with_canonical_floats(head) : head);
   }
   return heads;
 }
 
-Result<ArrayPtr> Grouping::results(size_t state, size_t call, size_t begin, size_t end) const {
-  return partitioned_ ? partitioned_->results(state, call, begin, end) : accumulators_[state]->finish(call, begin, end);
+Result<ArrayPtr> Grouping::results(size_t state, size_t call, const GroupRange& groups) const {
+  if (partitioned_) return partitioned_->results(state, call, groups);
+  return groups.take_chosen(TRY(accumulators_[state]->finish(call, groups.begin, groups.end)));
 }
 
 Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
@@ -133,19 +158,24 @@ Result<KeyBatch> Grouping::look_up(const GroupingInput& input) const {
 
 // Equal neighbours as one row, and `partial` with their states. Where states hold much, or rows differ, all stays.
 Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& partial) const {
-  if (key_types_.empty() || !std::ranges::all_of(calls_, has_small_state)) return input;
-  std::vector<ComparableColumn> keys;
-  for (size_t i = 0; i < key_types_.size(); ++i) keys.emplace_back(TRY(comparable(input.heads[i])));
-  const std::optional<KeyRuns> runs = find_runs(keys);
+  if (key_types_.empty() || !(ignores_repeats_ || std::ranges::all_of(calls_, has_small_state))) return input;
+  std::vector<ComparableColumn> columns;
+  for (size_t i = 0; i < key_types_.size(); ++i) columns.emplace_back(TRY(comparable(input.heads[i])));
+  if (ignores_repeats_) {
+    for (const arrow::ArrayVector& arguments : input.arguments) columns.emplace_back(arguments[0]);
+  }
+  const std::optional<KeyRuns> runs = find_runs(columns);
   if (!runs) return input;
-  const Selection run_of_row = calls_.empty() ? Selection() : runs->run_of_row(input.rows);
+  const size_t listed_heads = partitioned_ ? key_types_.size() : 0;
+  if (ignores_repeats_) return take(std::move(input), runs->first_rows, listed_heads);
+  const Selection run_of_row = runs->run_of_row(input.rows);
   for (size_t call = 0; call < calls_.size(); ++call) {
     partial.push_back(make_accumulator(calls_[call], budget_));
     TRY(partial[call]->resize(runs->first_rows.size()));
     TRY(partial[call]->update({input.arguments[call], 0, input.rows, run_of_row.data()}));
   }
   input.arguments.clear();
-  return take(std::move(input), runs->first_rows);
+  return take(std::move(input), runs->first_rows, listed_heads);
 }
 
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
@@ -157,7 +187,7 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   }
   const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows);
   Accumulators partial;
-  if (calls_.empty() || (partitioned_ && holds_rows)) input = TRY(gather_runs(std::move(input), partial));
+  if (ignores_repeats_ || (partitioned_ && holds_rows)) input = TRY(gather_runs(std::move(input), partial));
   if (holds_rows) {
     if (partitioned_) {
       morsel.rows_ += input.rows;
@@ -181,11 +211,11 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
 Status Grouping::seal(Morsel& morsel) const {
   if (!morsel.partial_) return {};
   Grouping& partial = *morsel.partial_;
-  GroupingInput groups{.rows = partial.size(), .heads = TRY(partial.heads(0, partial.size()))};
+  GroupingInput groups{.rows = partial.size(), .heads = TRY(partial.heads({0, partial.size()}))};
   partial.keys_.reset();
   partial.runs_.clear();
   TRY(partial.of_heads_.resize(0));
-  TRY(complete(partial.accumulators_));
+  TRY(prepare_to_merge(partial.accumulators_));
   if (partitioned_) {
     morsel.parts_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
     return {};
@@ -236,8 +266,8 @@ Status Grouping::begin_wave() { return std::exchange(wants_partitions_, false) ?
 
 Status Grouping::partition() {
   TRY(merge_lanes());
-  TRY(complete(accumulators_));
-  GroupingInput groups{.rows = size(), .heads = TRY(heads(0, size()))};
+  TRY(prepare_to_merge(accumulators_));
+  GroupingInput groups{.rows = size(), .heads = TRY(heads({0, size()}))};
   const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();
@@ -285,17 +315,22 @@ Status Grouping::admit(std::span<Contribution> contributions) {
 }
 
 Status Grouping::update(std::span<Contribution> rows) {
-  for (const auto& [input, keys, partial] : rows) {
-    for (size_t call = 0; call < calls_.size(); ++call) {
-      TRY(accumulators_[call]->update({input.arguments[call], 0, input.rows, keys_ ? keys.numbers.data() : nullptr}));
-    }
-  }
+  for (size_t call = 0; call < calls_.size(); ++call) TRY(update(*accumulators_[call], call, rows));
   return {};
+}
+
+Status Grouping::update(Accumulator& accumulator, size_t call, std::span<Contribution> rows) const {
+  std::vector<AccumulatorInput> inputs;
+  for (const auto& [input, keys, partial] : rows) {
+    inputs.push_back({input.arguments[call], 0, input.rows, keys_ ? keys.numbers.data() : nullptr});
+  }
+  return accumulator.update_all(inputs);
 }
 
 // Lanes have a state each for every group, which so many rows must be worth.
 bool Grouping::pays_for_lanes(size_t rows) const {
-  return size() >= kManyGroups && rows >= kParallelRows && (!lanes_.empty() || rows_ >= kLanes * size());
+  return (size() >= kManyGroups || many_groups_) && rows >= kParallelRows &&
+         (!lanes_.empty() || rows_ >= kLanes * size());
 }
 
 // Each lane takes in some consecutive batches, and adds to what it had from earlier waves.
@@ -304,21 +339,24 @@ Status Grouping::update_in_lanes(std::span<Contribution> rows) {
   if (lanes_.empty()) {
     lanes_.resize(kLanes);
     for (Accumulators& lane : lanes_) {
-      for (const SharedCalls& calls : calls_) lane.push_back(make_accumulator(calls, budget_));
+      for (size_t call = 0; call < calls_.size(); ++call) {
+        lane.push_back(accumulators_[call]->uses_all_cores() ? nullptr : make_accumulator(calls_[call], budget_));
+      }
     }
   }
   lane_groups_ = size();
   TRY(parallel_for(kLanes, [&](size_t lane) -> Status {
     const size_t begin = rows.size() * lane / kLanes, end = rows.size() * (lane + 1) / kLanes;
     for (size_t call = 0; call < calls_.size(); ++call) {
-      Accumulator& accumulator = *lanes_[lane][call];
-      TRY(accumulator.resize(lane_groups_));
-      for (const auto& [input, keys, partial] : rows.subspan(begin, end - begin)) {
-        TRY(accumulator.update({input.arguments[call], 0, input.rows, keys.numbers.data()}));
-      }
+      if (!lanes_[lane][call]) continue;
+      TRY(lanes_[lane][call]->resize(lane_groups_));
+      TRY(update(*lanes_[lane][call], call, rows.subspan(begin, end - begin)));
     }
     return {};
   }));
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    if (!lanes_[0][call]) TRY(update(*accumulators_[call], call, rows));
+  }
   const bool keeps_order = std::ranges::any_of(accumulators_, [](const auto& call) { return call->keeps_order(); });
   return keeps_order ? merge_lanes() : Status();
 }
@@ -329,7 +367,8 @@ Status Grouping::merge_lanes() {
   std::iota(groups.begin(), groups.end(), 0);
   TRY(parallel_for(calls_.size(), [&](size_t call) -> Status {
     for (const Accumulators& lane : lanes_) {
-      TRY(lane[call]->complete());
+      if (!lane[call]) continue;
+      TRY(lane[call]->prepare_to_merge());
       TRY(accumulators_[call]->merge(*lane[call], groups, nullptr));
       TRY(accumulators_[call]->take_charge(*lane[call]));
     }
@@ -341,7 +380,9 @@ Status Grouping::merge_lanes() {
 
 Status Grouping::merge(std::span<Contribution> partials) {
   for (const auto& [groups, keys, partial] : partials) {
-    many_groups_ |= groups.rows >= kManyGroups && groups.rows * kRowsWorthMerging > partial->rows_;
+    size_t states = groups.rows;
+    for (const auto& accumulator : partial->accumulators_) states = std::max(states, accumulator->values_to_merge());
+    many_groups_ |= states >= kManyGroups && states * kRowsWorthMerging > partial->rows_;
   }
   constexpr uint32_t kOnlyGroup[] = {0};
   return for_each_index(calls_.size(), total_rows(partials), [&](size_t call) -> Status {

@@ -48,10 +48,10 @@ class Grouping {
 
   // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
   Status finish();
-  // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`. None without rows.
-  Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  // The results for them of one of the calls that share a state, once.
-  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
+  // Keys and further heads. None without rows.
+  Result<arrow::ArrayVector> heads(const GroupRange& groups) const;
+  // The results of one of the calls that share a state, once.
+  Result<ArrayPtr> results(size_t state, size_t call, const GroupRange& groups) const;
 
  private:
   // Rows, or the groups of a morsel, on their way in.
@@ -62,6 +62,7 @@ class Grouping {
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
   Status update(std::span<Contribution> rows);
+  Status update(Accumulator& accumulator, size_t call, std::span<Contribution> rows) const;
   bool pays_for_lanes(size_t rows) const;
   Status update_in_lanes(std::span<Contribution> rows);
   Status merge_lanes();
@@ -82,6 +83,7 @@ class Grouping {
   uint64_t most_groups_ = UINT64_MAX;
   bool only_counts_ = false;
   bool wants_partitions_ = false;
+  const bool ignores_repeats_;  // no result changes when a row with the same keys and arguments comes again
   bool many_groups_;
 };
 

@@ -13,6 +13,9 @@ namespace {
 
 constexpr uint16_t kNoPartition = UINT16_MAX;
 constexpr uint64_t kUnchargedTextBytes = 8 << 20;
+// A partition with a giant group inserts its words in pieces of this size. `KeyTable` would cut more at once for many
+// threads, which costs far more than to find one word again and again.
+constexpr size_t kMostWords = 1 << 15;
 
 // By the upper bits; the tables of the partitions use the lower ones.
 uint32_t partition_of(uint64_t hash) { return hash >> 56; }
@@ -228,9 +231,15 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   } else {
     std::vector<KeyTable::Run> runs;
     uint32_t* numbers = groups.data();
+    size_t incoming = 0;
     for (const Part& part : parts) {
       const size_t first = part.begins[index], count = part.count(index);
       if (has_word_keys_) {
+        if ((incoming += count) > kMostWords) {
+          TRY(partition.table.insert(runs));
+          runs.clear();
+          incoming = count;
+        }
         runs.push_back({std::span(part.words).subspan(first, count), numbers});
       } else if (count > 0) {
         partition.bytes.insert(std::span(part.keys).subspan(first, count), numbers);
@@ -262,16 +271,19 @@ Status PartitionedGroups::absorb(size_t index, std::span<Part> parts) {
   for (size_t call = 0; call < calls_.size(); ++call) {
     Accumulator& accumulator = *partition.accumulators[call];
     const uint32_t* first_group = groups.data();
+    std::vector<AccumulatorInput> inputs;
     for (const Part& part : parts) {
       const size_t first = part.begins[index], count = part.count(index);
       if (count == 0) continue;
       if (part.partial.empty()) {
-        TRY(accumulator.update({part.arguments[call], first, count, first_group}));
+        inputs.push_back({part.arguments[call], first, count, first_group});
       } else {
+        TRY(accumulator.update_all(std::exchange(inputs, {})));
         TRY(accumulator.merge(*part.partial[call], {first_group, count}, &part.row_at[first]));
       }
       first_group += count;
     }
+    TRY(accumulator.update_all(inputs));
   }
   return {};
 }
@@ -360,20 +372,32 @@ Status PartitionedGroups::finish() {
   return {};
 }
 
-Result<arrow::ArrayVector> PartitionedGroups::heads(size_t begin, size_t end) const {
-  RawVector<uint32_t> next = groups_before_[begin / kBatchRows];
+void PartitionedGroups::for_each_group(const GroupRange& groups, auto& cursors, auto visit) const {
+  const uint16_t* const partitions = partition_of_group_.data() + groups.begin;
+  if (!groups.chosen) {
+    for (size_t row = 0; row < groups.size(); ++row) visit(row, partitions[row], cursors[partitions[row]]++);
+    return;
+  }
+  size_t group = 0;
+  for (size_t row = 0; row < groups.size(); ++row) {
+    for (; group < (*groups.chosen)[row]; ++group) ++cursors[partitions[group]];
+    visit(row, partitions[group], cursors[partitions[group]]);
+  }
+}
+
+Result<arrow::ArrayVector> PartitionedGroups::heads(const GroupRange& groups) const {
+  RawVector<uint32_t> next = groups_before_[groups.begin / kBatchRows];
   arrow::ArrayVector heads;
   if (has_word_keys_) {
-    Vector<uint64_t> words(end - begin);
+    Vector<uint64_t> words(groups.size());
     std::optional<size_t> null_row;
-    for (size_t row = 0; row < words.size(); ++row) {
-      const uint16_t partition = partition_of_group_[begin + row];
+    for_each_group(groups, next, [&](size_t row, uint16_t partition, uint32_t position) {
       if (partition == kNullPartition) {
         null_row = row;
       } else {
-        words[row] = partitions_[partition].words[next[partition]++];
+        words[row] = partitions_[partition].words[position];
       }
-    }
+    });
     BufferPtr validity;
     if (null_row) {
       Bitmap valid(words.size(), true);
@@ -383,11 +407,10 @@ Result<arrow::ArrayVector> PartitionedGroups::heads(size_t begin, size_t end) co
     const bool is_float = key_types_[0]->id() == arrow::Type::DOUBLE;
     heads.push_back(make_array(is_float ? arrow::float64() : arrow::int64(), std::move(words), std::move(validity)));
   } else {
-    std::vector<std::string_view> keys(end - begin);
-    for (size_t row = 0; row < keys.size(); ++row) {
-      const uint16_t partition = partition_of_group_[begin + row];
-      if (partition != kNullPartition) keys[row] = partitions_[partition].bytes[next[partition]++];
-    }
+    std::vector<std::string_view> keys(groups.size());
+    for_each_group(groups, next, [&](size_t row, uint16_t partition, uint32_t position) {
+      if (partition != kNullPartition) keys[row] = partitions_[partition].bytes[position];
+    });
     heads = key_types_.size() == 1 ? arrow::ArrayVector{TRY(text_array(keys))} : TRY(decode_tuples(keys, key_types_));
   }
   for (size_t i = 0; i < key_types_.size(); ++i) heads[i] = TRY(restored(heads[i], logical_type(key_types_[i])));
@@ -395,20 +418,20 @@ Result<arrow::ArrayVector> PartitionedGroups::heads(size_t begin, size_t end) co
   if (further_heads_.empty()) return heads;
   for (size_t column = 0; column < further_heads_[0].size(); ++column) {
     arrow::ArrayVector pieces;
-    size_t piece = std::ranges::upper_bound(ends_of_heads_, begin) - ends_of_heads_.begin();
-    for (size_t at = begin; at < end; ++piece) {
+    size_t piece = std::ranges::upper_bound(ends_of_heads_, groups.begin) - ends_of_heads_.begin();
+    for (size_t at = groups.begin; at < groups.end; ++piece) {
       const ArrayPtr& values = further_heads_[piece][column];
-      const size_t count = std::min(end, ends_of_heads_[piece]) - at;
+      const size_t count = std::min(groups.end, ends_of_heads_[piece]) - at;
       if (count > 0) pieces.push_back(values->Slice(at - (ends_of_heads_[piece] - values->length()), count));
       at += count;
     }
-    heads.push_back(TRY(concatenate(logical_type(pieces[0]->type()), pieces)));
+    heads.push_back(TRY(groups.take_chosen(TRY(concatenate(logical_type(pieces[0]->type()), pieces)))));
   }
   return heads;
 }
 
-Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, size_t begin, size_t end) const {
-  RawVector<uint32_t> next = groups_before_[begin / kBatchRows];
+Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, const GroupRange& groups) const {
+  RawVector<uint32_t> next = groups_before_[groups.begin / kBatchRows];
   const TypePtr& type = partitions_[0].results[state][call]->type();
   const bool has_nulls = std::ranges::any_of(
       partitions_, [&](const Partition& partition) { return partition.results[state][call]->null_count() > 0; });
@@ -416,11 +439,11 @@ Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, size_t be
     std::array<const uint64_t*, kPartitions> from;
     for (size_t i = 0; i < kPartitions; ++i)
       from[i] = values_of<uint64_t>(*partitions_[i].results[state][call]).data() + next[i];
-    Vector<uint64_t> values(end - begin);
-    for (size_t row = 0; row < values.size(); ++row) values[row] = *from[partition_of_group_[begin + row]]++;
+    Vector<uint64_t> values(groups.size());
+    for_each_group(groups, from, [&](size_t row, uint16_t, const uint64_t* value) { values[row] = *value; });
     return make_array(type, std::move(values));
   }
-  const RawVector<uint32_t>& after = groups_before_[begin / kBatchRows + 1];
+  const RawVector<uint32_t>& after = groups_before_[groups.begin / kBatchRows + 1];
   arrow::ArrayVector pieces;
   for (uint32_t partition = 0, place = 0; partition < kPartitions; ++partition) {
     const uint32_t first = next[partition], count = after[partition] - first;
@@ -428,8 +451,8 @@ Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, size_t be
     place += count;
     if (count > 0) pieces.push_back(partitions_[partition].results[state][call]->Slice(first, count));
   }
-  RawVector<uint32_t> places(end - begin);
-  for (size_t row = 0; row < places.size(); ++row) places[row] = next[partition_of_group_[begin + row]]++;
+  RawVector<uint32_t> places(groups.size());
+  for_each_group(groups, next, [&](size_t row, uint16_t, uint32_t place) { places[row] = place; });
   return take(TRY(concatenate(type, pieces)), places);
 }
 

@@ -27,6 +27,17 @@ struct GroupingInput {
   std::vector<arrow::ArrayVector> arguments;  // for each state
 };
 
+// Groups that are read at once.
+struct GroupRange {
+  size_t begin;  // a multiple of `kBatchRows`
+  size_t end;
+  std::optional<RowSpan> chosen;  // ascending, counted from `begin`; unless all are wanted
+
+  size_t size() const { return chosen ? chosen->size() : end - begin; }
+  // Of a column that has all these groups.
+  Result<ArrayPtr> take_chosen(const ArrayPtr& column) const { return chosen ? take(column, *chosen) : column; }
+};
+
 using Accumulators = std::vector<std::unique_ptr<Accumulator>>;
 
 class PartitionedGroups {
@@ -60,9 +71,9 @@ class PartitionedGroups {
 
   // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
   Status finish();
-  // Keys and further heads of the groups from `begin`, a multiple of `kBatchRows`, up to `end`.
-  Result<arrow::ArrayVector> heads(size_t begin, size_t end) const;
-  Result<ArrayPtr> results(size_t state, size_t call, size_t begin, size_t end) const;
+  // Keys and further heads.
+  Result<arrow::ArrayVector> heads(const GroupRange& groups) const;
+  Result<ArrayPtr> results(size_t state, size_t call, const GroupRange& groups) const;
 
  private:
   // NULL has a partition of its own, unless it stands in a tuple.
@@ -72,6 +83,8 @@ class PartitionedGroups {
 
   Status absorb(size_t partition, std::span<Part> parts);
   Status note_order(std::span<const Part> parts);
+  // Calls `visit(row, partition, cursor)` for each group. The cursor of a partition moves on behind each of its groups.
+  void for_each_group(const GroupRange& groups, auto& cursors, auto visit) const;
 
   const std::vector<TypePtr> key_types_;
   const std::vector<SharedCalls> calls_;  // by the state that they share

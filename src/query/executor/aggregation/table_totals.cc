@@ -3,6 +3,7 @@
 #include "query/executor/aggregation/accumulator_parts.h"
 #include "query/executor/aggregation/folds.h"
 #include "query/executor/expressions/arithmetic.h"
+#include "query/executor/expressions/comparison.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "storage/engine/database.h"
 #include "storage/engine/table_totals.h"
@@ -18,14 +19,20 @@ std::optional<ShiftedColumn> summed_column(const AggregateCall& call) {
   return call.kind == Sum ? as_shifted_column(*call.arguments[0].root()) : std::nullopt;
 }
 
+// `SUM(CASE WHEN x IS NULL THEN 1 ELSE 0 END)` is `COUNT(*) - COUNT(x)`.
+std::optional<NullTest> counted_test(const AggregateCall& call) {
+  return call.kind == Sum ? as_null_test(*call.arguments[0].root()) : std::nullopt;
+}
+
 int column_of(const AggregateCall& call) {
-  const std::optional<ShiftedColumn> summed = summed_column(call);
-  return summed ? summed->column : *call.arguments[0].as_column();
+  if (const std::optional<ShiftedColumn> summed = summed_column(call)) return summed->column;
+  if (const std::optional<NullTest> counted = counted_test(call)) return counted->column;
+  return *call.arguments[0].as_column();
 }
 
 bool is_known(const AggregateCall& call) {
   if (call.kind == Count && call.arguments.empty()) return true;
-  if (summed_column(call)) return true;
+  if (summed_column(call) || counted_test(call)) return true;
   if (std::ranges::count(std::array{Count, Sum, Avg, Min, Max}, call.kind) == 0) return false;
   const bool is_extreme = call.kind == Min || call.kind == Max;
   return call.arguments[0].as_column() && (!is_extreme || arrow::is_primitive(call.type->id()));
@@ -58,7 +65,11 @@ Summary<FloatSum> float_sum(const ColumnTotals& totals) {
   return {static_cast<int64_t>(totals.count()), FloatSum{totals.float_sum()}};
 }
 
-Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals) {
+Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals, uint64_t rows) {
+  if (const std::optional<NullTest> counted = counted_test(call)) {
+    const uint64_t found = counted->wants_null ? rows - totals.count() : totals.count();
+    return single_value<int64_t>(rows > 0 ? std::optional<int64_t>(found) : std::nullopt);
+  }
   const bool is_float = call.arguments[0].type()->id() == arrow::Type::DOUBLE;
   const bool has_values = totals.count() > 0;
   const auto extreme = [&](auto whole, double of_floats) {
@@ -110,7 +121,7 @@ SourcePtr known_totals(const BatchSource& input, const Aggregation& aggregation,
       }
       const int column = whole.columns[column_of(call)];
       const size_t position = std::ranges::lower_bound(columns, column) - columns.begin();
-      results.push_back(TRY(restored(TRY(result_of(call, totals[position])), call.type)));
+      results.push_back(TRY(restored(TRY(result_of(call, totals[position], whole.table->row_count())), call.type)));
     }
     return make_batch(schema, 1, std::move(results));
   };

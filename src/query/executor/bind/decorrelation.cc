@@ -67,9 +67,10 @@ bool has_groups(const SelectStatement& select) {
 }
 
 SelectStatement for_existence(SelectStatement select) {
+  select.order_by.clear();
+  if (select.offset && (select.distinct || select.distinct_on)) return select;  // it may pass over all distinct rows
   select.columns.clear();
   select.columns.push_back(item::Expression{expr::Literal{Value::int64(1)}, "found"});
-  select.order_by.clear();
   select.distinct = false;
   select.distinct_on.reset();
   if (!select.offset && select.limit && *select.limit > 0) select.limit.reset();

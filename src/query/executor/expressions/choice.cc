@@ -206,6 +206,35 @@ class ChoiceNode final : public Node {
   NodePtr subject_;
 };
 
+// 1, 0 or NULL as a Boolean; null for anything else.
+NodePtr as_flag(const NodePtr& number) {
+  const Value* value = number->type_id() == Id::INT64 ? constant_of(number) : nullptr;
+  if (!value) return nullptr;
+  if (value->is_null()) return null_of(arrow::boolean());
+  const int64_t integer = value->as_int64();
+  return integer == 0 || integer == 1 ? constant(Value::boolean(integer == 1)) : nullptr;
+}
+
+// The same choice between Booleans, if all values are 1, 0 or NULL.
+NodePtr as_flags(std::span<const Branch> branches, const NodePtr& subject) {
+  std::vector<Branch> flags;
+  for (const auto& [condition, value] : branches) {
+    NodePtr flag = as_flag(value);
+    if (!flag) return nullptr;
+    flags.push_back({condition, std::move(flag)});
+  }
+  const auto always = [&](size_t branch, bool value) {
+    const Value* flag = constant_of(flags[branch].value);
+    return !flag->is_null() && flag->as_bool() == value;
+  };
+  // What is never NULL is its own flag.
+  if (!subject && flags.size() == 2 && always(0, true) && always(1, false) && flags[0].condition &&
+      !flags[1].condition && as_null_test(*flags[0].condition)) {
+    return flags[0].condition;
+  }
+  return folded(std::make_shared<ChoiceNode>(arrow::boolean(), std::move(flags), subject));
+}
+
 // Texts among other types: beside the date `day`, '2000-01-01' is a date, and 'unknown' makes all a text.
 void settle_texts(std::span<NodePtr> values) {
   const auto date_in = [](const NodePtr& text) {
@@ -239,7 +268,18 @@ Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches,
   for (const Branch& branch : branches) values.push_back(branch.value);
   const TypePtr type = TRY(unify(construct, values));
   for (size_t i = 0; i < values.size(); ++i) branches[i].value = std::move(values[i]);
+  if (NodePtr flags = as_flags(branches, subject)) return folded(std::make_shared<FlagNode>(std::move(flags)));
   return folded(std::make_shared<ChoiceNode>(type, std::move(branches), std::move(subject)));
+}
+
+Result<Operand> FlagNode::evaluate(const Rows& rows) const {
+  const Operand flags = TRY(flag()->evaluate(rows));
+  const size_t size = flags.array->length();
+  const BufferPtr numbers = TRY(allocate<uint64_t>(size));
+  const auto one = [](size_t) { return 1; };
+  const auto zero = [](size_t) { return 0; };
+  select_into(numbers->mutable_data_as<uint64_t>(), flags.rows_that_are(true, size), one, zero);
+  return Operand{fixed_width_array(arrow::int64(), size, numbers, validity_buffer(*flags.array)), flags.is_constant};
 }
 
 }  // namespace corvane

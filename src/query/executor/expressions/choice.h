@@ -22,4 +22,15 @@ Result<TypePtr> unify(std::string_view construct, std::span<NodePtr> values);
 // The branches' values are unified.
 Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches, NodePtr subject = nullptr);
 
+// What a choice between 1 and 0 is: the number of a Boolean, by which it can be counted.
+class FlagNode final : public Node {
+ public:
+  static constexpr Kind kKind = Kind::Flag;
+
+  explicit FlagNode(NodePtr flag) : Node(arrow::int64(), {std::move(flag)}, Effort::Light, kKind) {}
+
+  const NodePtr& flag() const { return children()[0]; }
+  Result<Operand> evaluate(const Rows& rows) const override;
+};
+
 }  // namespace corvane

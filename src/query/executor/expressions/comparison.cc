@@ -136,6 +136,20 @@ Result<Bitmap> TestNode::rows_that_are(bool wanted, const Rows& rows) const {
   return found;
 }
 
+std::optional<NullTest> as_null_test(const Node& node) {
+  if (const auto* moved = node.as<RemappedNode>()) {
+    const std::optional<NullTest> inner = as_null_test(*moved->root());
+    return inner ? std::optional(NullTest{moved->positions(nullptr)[inner->column], inner->wants_null}) : std::nullopt;
+  }
+  if (node.kind() == Node::Kind::Not) {
+    const std::optional<NullTest> inner = as_null_test(*node.children()[0]);
+    return inner ? std::optional(NullTest{inner->column, !inner->wants_null}) : std::nullopt;
+  }
+  const auto* test = node.as<TestNode>();
+  const auto* column = test && test->test(true).is_about_null() ? test->operand()->as<ColumnNode>() : nullptr;
+  return column ? std::optional(NullTest{column->position(nullptr), true}) : std::nullopt;
+}
+
 ComparisonNode::ComparisonNode(NodePtr left, Comparison comparison, NodePtr right)
     : Node(arrow::boolean(), {left, right}, effort_of_comparing(*left), kKind), comparison_(comparison) {}
 

@@ -27,6 +27,14 @@ class TestNode final : public Node {
   NodePtr equal_to_;
 };
 
+// `column IS NULL`, or IS NOT NULL.
+struct NullTest {
+  int column;
+  bool wants_null;
+};
+// Nothing for any other expression.
+std::optional<NullTest> as_null_test(const Node& node);
+
 // Two operands of one type, or an integer and a float, of which neither is a constant when it is bound.
 class ComparisonNode final : public Node {
  public:

@@ -46,6 +46,7 @@ class Node {
     Random,
     Hint,
     Extraction,
+    Flag,
     Correlated,  // a subquery that refers to the row around it
     Other
   };

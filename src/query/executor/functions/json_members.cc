@@ -86,8 +86,10 @@ JsonMembers::JsonMembers(std::span<const Text> paths) {
   for (Text path : paths) {
     while (path.starts_with("$.")) path.remove_prefix(2);
     Step* step = &steps_.front();
+    int level = 0;
     for (const Text key : split(path, '.')) {
       if (key.empty()) continue;
+      if (level++ > kMostJsonLevels) break;  // no document goes so deep, and `forget` recurses
       const auto known = std::ranges::find(step->next, key, &Step::key);
       step = known != step->next.end() ? *known : step->next.emplace_back(&steps_.emplace_back(Step{key}));
     }

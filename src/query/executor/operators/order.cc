@@ -13,12 +13,6 @@
 namespace corvane {
 namespace {
 
-// How many rows of the order a page reaches into.
-uint64_t end_of(const Page& page) {
-  uint64_t end;
-  return !page.limit || __builtin_add_overflow(page.offset, *page.limit, &end) ? UINT64_MAX : end;
-}
-
 SourcePtr take_page(SourcePtr input, Page page, const QueryContext& context) {
   if (page.offset == 0 && !page.limit) return input;
   const SchemaPtr schema = input->schema();
@@ -40,6 +34,30 @@ SourcePtr take_page(SourcePtr input, Page page, const QueryContext& context) {
                     });
 }
 
+// How many of `rows` rows are worth a look to find the first `end`; 0 if it is better to sort all.
+size_t sample_size(size_t rows, uint64_t end) { return end < rows / 16 ? std::sqrt(rows * end) : 0; }
+
+// The `end`th word among `count` rows, evenly spread. No row with a later one is among the first `end`.
+SortWord bound_from_sample(const SortColumn& key, size_t count, uint64_t end) {
+  RawVector<SortWord> sample(count);
+  key.with_words(0, [&, rows = key.values().size()](auto word_of) {
+    for (size_t i = 0; i < count; ++i) sample[i] = word_of(i * (rows - 1) / (count - 1));
+  });
+  std::ranges::nth_element(sample, sample.begin() + end - 1);
+  return sample[end - 1];
+}
+
+Bitmap rows_within(const SortColumn& key, SortWord bound) {
+  std::optional<Bitmap> within;
+  key.with_words(0, [&](auto word_of) {
+    within = Bitmap::from(key.values().size(), [=](size_t row) {
+      const SortWord word = word_of(row);
+      return (word.late < bound.late) | ((word.late == bound.late) & (word.bits <= bound.bits));
+    });
+  });
+  return std::move(*within);
+}
+
 // Holds the rows that may be among the first `end_` of the order. Its batches have the columns of the input, and behind
 // them the keys that are no column of it. Where the scan says in which order its morsels are best read, the last key is
 // the place of a row in the input, so that ties are sorted as ever.
@@ -50,7 +68,7 @@ class Ordering {
       : output_schema_(schema),
         keys_(std::move(keys)),
         begin_(page.offset),
-        end_(end_of(page)),
+        end_(page.end()),
         context_(context),
         top_(std::move(top)),
         reservation_(context.budget) {
@@ -126,27 +144,6 @@ class Ordering {
     return take(batch, TRY(sort_batch(*batch, end_ - 1, end_)).rows(0, end_));
   }
 
-  // The `end_`th word among `count` rows, evenly spread. No row with a later one is wanted.
-  SortWord bound_from_sample(const SortColumn& key, size_t count) const {
-    RawVector<SortWord> sample(count);
-    key.with_words(0, [&, rows = key.values().size()](auto word_of) {
-      for (size_t i = 0; i < count; ++i) sample[i] = word_of(i * (rows - 1) / (count - 1));
-    });
-    std::ranges::nth_element(sample, sample.begin() + end_ - 1);
-    return sample[end_ - 1];
-  }
-
-  static Bitmap rows_within(const SortColumn& key, SortWord bound) {
-    std::optional<Bitmap> within;
-    key.with_words(0, [&](auto word_of) {
-      within = Bitmap::from(key.values().size(), [=](size_t row) {
-        const SortWord word = word_of(row);
-        return (word.late < bound.late) | ((word.late == bound.late) & (word.bits <= bound.bits));
-      });
-    });
-    return std::move(*within);
-  }
-
   // Whether a row whose first key lies between these may still be wanted.
   bool may_want(const Value& least, const Value& greatest) const {
     const SortKey& key = keys_[0];
@@ -164,11 +161,11 @@ class Ordering {
   // Drops what the first key alone shows to be unwanted: by the bound, and if that leaves much, by a sample.
   Result<BatchPtr> within_bound(const BatchPtr& batch) const {
     const size_t rows = batch->num_rows();
-    const size_t sample = end_ < rows / 16 ? std::sqrt(rows * end_) : 0;
+    const size_t sample = sample_size(rows, end_);
     if (!bound_ && !sample) return batch;
     const SortColumn key = TRY(key_column(*batch, 0));
     Bitmap within = bound_ ? rows_within(key, *bound_) : Bitmap(rows, true);
-    if (sample && within.count() > 2 * sample) within.keep(rows_within(key, bound_from_sample(key, sample)));
+    if (sample && within.count() > 2 * sample) within.keep(rows_within(key, bound_from_sample(key, sample, end_)));
     const Selection kept = within.rows();
     if (kept.empty()) return nullptr;
     return kept.size() == rows ? batch : take(batch, kept);
@@ -241,6 +238,20 @@ SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryCont
     TRY(ordering->read(*std::exchange(input, nullptr)));
     return generated(schema, TRY(ordering->sort()), [ordering](size_t index) { return ordering->morsel(index); });
   });
+}
+
+Result<Selection> rows_at_top(const ArrayPtr& values, const TopRows& top) {
+  const size_t sample = sample_size(values->length(), top.count);
+  if (sample == 0) return Bitmap(values->length(), true).rows();
+  const SortColumn key = TRY(SortColumn::of(values, top.descending, top.nulls_first));
+  const SortWord bound = bound_from_sample(key, sample, top.count);
+  Selection rows = rows_within(key, bound).rows();
+  if (!top.is_only_key || key.goes_on(bound)) return rows;
+  key.with_words(0, [&](auto word_of) {
+    const auto is_late_tie = [&](uint32_t row) { return word_of(row) == bound; };
+    rows.erase(std::remove_if(rows.begin() + top.count, rows.end(), is_late_tie), rows.end());
+  });
+  return rows;
 }
 
 }  // namespace corvane

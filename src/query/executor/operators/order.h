@@ -15,6 +15,12 @@ struct SortKey {
 struct Page {
   uint64_t offset = 0;
   RowBound limit;
+
+  // How many rows of the order it reaches into.
+  uint64_t end() const {
+    uint64_t end;
+    return !limit || __builtin_add_overflow(offset, *limit, &end) ? UINT64_MAX : end;
+  }
 };
 
 // The rows of `input` that `page` takes from their order. Numbers come before NaN; ties stay in the order of `input`.
@@ -22,5 +28,8 @@ struct Page {
 // `input` was given; it is about the first key.
 SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context,
                 std::shared_ptr<TopRows> top = nullptr);
+
+// Of some rows with these values in the column of `top`, those that may be wanted, ascending.
+Result<Selection> rows_at_top(const ArrayPtr& values, const TopRows& top);
 
 }  // namespace corvane

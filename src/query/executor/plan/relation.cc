@@ -180,6 +180,11 @@ class Extended final : public Relation {
     return std::ranges::any_of(expressions_, &Expression::is_random) ? nullptr : input_->table();
   }
 
+  bool knows_top_of(int column) const override {
+    return column < input_->width() && std::ranges::none_of(expressions_, &Expression::is_random) &&
+           input_->knows_top_of(column);
+  }
+
   RowEstimate estimate(const Expressions& conditions) const override {
     Expressions rest = conditions;
     const Expressions early = take_conditions(rest, *input_);
@@ -244,6 +249,7 @@ class Extended final : public Relation {
 
 }  // namespace
 
+bool Relation::knows_top_of(int column) const { return table() && column < table()->arrow_schema()->num_fields(); }
 double Relation::distinct_values(int) const { return estimate_rows({}); }
 bool Relation::add_to(JoinInputs&, int) const { return false; }
 

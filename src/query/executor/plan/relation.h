@@ -22,7 +22,7 @@ struct RowRequest {
   Columns columns;               // each once, in the order wanted
   Expressions conditions;        // all of them hold for every row that comes
   RowBound row_bound;            // a promise to use no more rows than these
-  std::shared_ptr<TopRows> top;  // of a column that `Relation::table` has; null if all rows are wanted
+  std::shared_ptr<TopRows> top;  // of a column that `Relation::knows_top_of`; null if all rows are wanted
   bool any_order = false;        // the rows may come in any order that does not depend on the threads
 };
 
@@ -50,6 +50,9 @@ class Relation : public std::enable_shared_from_this<Relation> {
   // The table of which each row here is one, if the first columns are the table's, unchanged. So `_id` is column 0, and
   // a condition on it finds the same rows again. Null for any other relation.
   virtual const TableSnapshot* table() const { return nullptr; }
+
+  // Whether it saves work to know that only the first rows by `column` are wanted.
+  virtual bool knows_top_of(int column) const;
 
   // For the planner of joins, which asks often: they read at most a sample. Where nothing is known they are a guess.
   // Of the rows that meet `conditions`, of which none is correlated.

@@ -41,8 +41,9 @@ class Barrier : public Relation {
 
   Result<SourcePtr> open(RowRequest request) const final {
     Expressions early = take_early(request.conditions);
+    std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
-      return open_rows(columns, std::move(early), row_bound);
+      return open_rows({columns, std::move(early), row_bound, std::move(top)});
     });
   }
 
@@ -52,7 +53,8 @@ class Barrier : public Relation {
   virtual double estimate_rows_of(double input_rows) const { return input_rows; }
   // Takes from `conditions` those that may as well be left to the input.
   virtual Expressions take_early(Expressions& conditions) const = 0;
-  virtual Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const = 0;
+  // Its conditions are those of `take_early`.
+  virtual Result<SourcePtr> open_rows(RowRequest request) const = 0;
 
   const RelationPtr input_;
   QueryContext& context_;
@@ -80,6 +82,8 @@ class Grouped final : public Barrier {
     return column < key_count ? aggregation_.keys[column].type() : aggregation_.calls[column - key_count].type;
   }
 
+  bool knows_top_of(int column) const override { return column >= input_->width() + std::ssize(aggregation_.keys); }
+
   double estimate_rows_of(double input_rows) const override {
     double groups = 1;
     for (const Expression& key : aggregation_.keys) {
@@ -95,7 +99,8 @@ class Grouped final : public Barrier {
     return has_totals ? Expressions() : take_conditions_on(aggregation_.keys, conditions);
   }
 
-  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
+  Result<SourcePtr> open_rows(RowRequest request) const override {
+    const auto& [columns, early, row_bound, top] = request;
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
     Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound, .batch_count = aggregation_.batch_count};
@@ -113,6 +118,7 @@ class Grouped final : public Barrier {
         first_values.emplace_back(run.calls.size(), needed.add(column));
         run.calls.emplace_back();
       } else {
+        if (top && top->column == column) run.top = {top, run.calls.size()};
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
       }
     }
@@ -126,8 +132,7 @@ class Grouped final : public Barrier {
       }
     }
     const bool any_order = std::ranges::none_of(run.calls, depends_on_order);
-    SourcePtr rows =
-        TRY(input_->open({.columns = needed.columns(), .conditions = std::move(early), .any_order = any_order}));
+    SourcePtr rows = TRY(input_->open({.columns = needed.columns(), .conditions = early, .any_order = any_order}));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
   }
@@ -152,7 +157,8 @@ class Appending : public Barrier {
   virtual Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const = 0;
 
  private:
-  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
+  Result<SourcePtr> open_rows(RowRequest request) const override {
+    const Columns& columns = request.columns;
     InputColumns needed(input_->width());
     Columns calls;
     for (const int column : columns) {
@@ -162,8 +168,8 @@ class Appending : public Barrier {
         calls.push_back(column - input_->width());
       }
     }
-    if (calls.empty()) return input_->open({columns, std::move(early), row_bound});
-    SourcePtr rows = TRY(append(needed, calls, std::move(early)));
+    if (calls.empty()) return input_->open({columns, std::move(request.conditions), request.row_bound});
+    SourcePtr rows = TRY(append(needed, calls, std::move(request.conditions)));
     int next_call = static_cast<int>(needed.columns().size());
     Columns positions;
     for (const int column : columns) positions.push_back(column < input_->width() ? needed.add(column) : next_call++);
@@ -225,12 +231,12 @@ class WithoutDuplicates final : public Barrier {
  private:
   Expressions take_early(Expressions& conditions) const override { return take_conditions_on(keys_, conditions); }
 
-  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound) const override {
+  Result<SourcePtr> open_rows(RowRequest request) const override {
     InputColumns needed(width());
-    const Columns positions = needed.add(columns);
+    const Columns positions = needed.add(request.columns);
     Columns keys;
     for (const Expression& key : keys_) keys.push_back(needed.add(*key.as_column()));
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(request.conditions)}));
     return pick(distinct(std::move(rows), std::move(keys), context_), positions);
   }
 
@@ -251,29 +257,31 @@ class Ordered final : public Barrier {
     return page_.limit || page_.offset > 0 ? Expressions() : std::exchange(conditions, {});
   }
 
-  Result<SourcePtr> open_rows(const Columns& columns, Expressions early, RowBound row_bound) const override {
+  Result<SourcePtr> open_rows(RowRequest request) const override {
+    const Columns& columns = request.columns;
+    const Expressions& early = request.conditions;
     Page page = page_;
-    if (row_bound) page.limit = std::min(*row_bound, page.limit.value_or(UINT64_MAX));
+    if (request.row_bound) page.limit = std::min(*request.row_bound, page.limit.value_or(UINT64_MAX));
     if (page.limit && can_read_late(columns, early, *page.limit)) return open_late(columns, early, page);
     InputColumns needed(width());
     const Columns positions = needed.add(columns);
     std::vector<SortKey> keys = over(needed, keys_);
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
-    if (keys.empty() && page.limit && *page.limit <= UINT64_MAX - page.offset) input_bound = page.offset + *page.limit;
-    std::shared_ptr<TopRows> top = page.limit ? top_rows() : nullptr;
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early), input_bound, top}));
+    if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
+    std::shared_ptr<TopRows> top = top_rows(page);
+    SourcePtr rows = TRY(input_->open({needed.columns(), early, input_bound, top}));
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
 
-  // For the scan of a table whose column is the first key.
-  std::shared_ptr<TopRows> top_rows() const {
-    const TableSnapshot* table = input_->table();
+  // Null where the input can do nothing with it.
+  std::shared_ptr<TopRows> top_rows(const Page& page) const {
     const std::optional<int> column = keys_.empty() ? std::nullopt : keys_[0].value.as_column();
-    if (!rewrites_enabled() || !table || !column || *column >= table->arrow_schema()->num_fields()) return nullptr;
+    if (!rewrites_enabled() || !page.limit || !column || !input_->knows_top_of(*column)) return nullptr;
     // Whether a key fails must not depend on which rows are passed over.
     if (std::ranges::any_of(keys_, &Expression::can_fail, &SortKey::value)) return nullptr;
-    return std::make_shared<TopRows>(*column, keys_[0].descending, keys_[0].nulls_first.value_or(keys_[0].descending));
+    return std::make_shared<TopRows>(*column, keys_[0].descending, keys_[0].nulls_first.value_or(keys_[0].descending),
+                                     page.end(), keys_.size() == 1);
   }
 
   // Whether it pays to read all rows for the keys alone, and then those of the page for the other columns.
@@ -292,7 +300,7 @@ class Ordered final : public Barrier {
     InputColumns needed(width());
     std::vector<SortKey> keys = over(needed, keys_);
     const int id = needed.add(0);
-    std::shared_ptr<TopRows> top = top_rows();
+    std::shared_ptr<TopRows> top = top_rows(page);
     SourcePtr rows = TRY(input_->open({needed.columns(), early, {}, top}));
     SourcePtr ids = pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), {id});
     return rows_by_id(std::move(ids), filtered(input_, early), columns, context_);

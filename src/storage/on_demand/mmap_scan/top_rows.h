@@ -1,5 +1,5 @@
-// What a scan and a reader that keeps only the first rows by one column tell each other, so that the scan can pass over
-// row groups that hold none of them.
+// What a source and a reader that keeps only the first rows by one column tell each other, so that a scan can pass over
+// row groups that hold none of them, and a grouping need not make them out of all its groups.
 #pragma once
 
 #include <functional>
@@ -13,6 +13,8 @@ struct TopRows {
   int column;
   bool descending;
   bool nulls_first;
+  uint64_t count;    // how many rows are wanted at most
+  bool is_only_key;  // then the earlier ones of equal rows are
   // Whether a row with a value from `least` to `greatest` may still be wanted. The reader gives it, and lets the answer
   // change only while no morsel is being read.
   std::function<bool(const Value& least, const Value& greatest)> may_want;

@@ -1,0 +1,12 @@
+// The morsels of a wave, side by side.
+#pragma once
+
+#include "data/stream/batch_source.h"
+
+namespace corvane {
+
+// Calls `read` for each of `morsels`, on all cores. After an error they end before the one that brought it: a reader to
+// whom these rows are enough passes over the error, as one thread alone would never have met it.
+Status read_morsels(std::vector<Batches>& morsels, FunctionRef<Status(size_t morsel)> read);
+
+}  // namespace corvane
