@@ -89,7 +89,8 @@ std::optional<JoinKeys> JoinText::keys(const SqlExpr& on) const {
   });
   if (key == others.end()) return std::nullopt;
   const auto* equality = (*key)->get_if<expr::BinaryOp>();
-  const std::string *a = &equality->left->get_if<expr::Column>()->name, *b = &equality->right->get_if<expr::Column>()->name;
+  const std::string *a = &equality->left->get_if<expr::Column>()->name,
+                    *b = &equality->right->get_if<expr::Column>()->name;
   if (left.is_named(qualifier_of(*b)) && right.is_named(qualifier_of(*a))) std::swap(a, b);
   others.erase(key);
   return JoinKeys{bare(*a), bare(*b), std::move(others)};
@@ -103,7 +104,8 @@ const JoinedTable* JoinText::table_by_bare_names(std::span<const SqlExpr* const>
   Names names;
   for (const SqlExpr* condition : conditions) add_bare_names(*condition, names);
   const auto is_in = [&](const JoinedTable& table) {
-    return std::ranges::all_of(names, [&](const std::string& name) { return table.schema.column_index(name).has_value(); });
+    return std::ranges::all_of(names,
+                               [&](const std::string& name) { return table.schema.column_index(name).has_value(); });
   };
   return only_one(is_in(left), is_in(right));
 }

@@ -131,6 +131,7 @@ def test_a_chain_of_joins_in_any_order():
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
         "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",
+        "SELECT f.s, d.k, COUNT(*) FROM d LEFT JOIN f ON f.k = d.k GROUP BY f.s",  # d.k of the first row
         "SELECT d.k, COUNT(*), MAX(f.s) FROM f RIGHT JOIN d ON f.k = d.k AND f.v < d.k * 9 GROUP BY d.k",
         "SELECT d.k, g.n FROM d JOIN (SELECT v, COUNT(*) AS n FROM f GROUP BY v) g ON g.v = d.k",
     ],
