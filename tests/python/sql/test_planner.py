@@ -158,6 +158,21 @@ def test_joins_of_a_large_table(query):
     assert Counter(rows(db, query)) == expected
 
 
+def test_keys_that_may_fail():
+    """Whatever stands before them, they find their pairs: the product of these tables has 10^12 rows."""
+    db = open_memory_database()
+    db.execute("CREATE TABLE a (w INT); INSERT INTO a VALUES (0), (2), (5)")
+    for name in TABLES[1:]:
+        db.create_table(name)
+        db.store_columnar({"k": [*range(1, 301)]})
+    guard = "EXISTS (SELECT 1 FROM b u WHERE u.k = a.w)"
+    assert sorted(rows(db, f"SELECT a.w, b.k FROM a, b WHERE {guard} AND 10 / a.w = b.k")) == [(2, 5), (5, 2)]
+    links = " AND ".join(f"{left}.k = {right}.k + 1" for left, right in itertools.pairwise("fedcb"))
+    assert scalar(db, f"SELECT COUNT(*) FROM b, c, d, e, f WHERE {links}") == 296
+    with pytest.raises(RuntimeError, match="Divide by zero"):
+        db.execute("SELECT a.w FROM a JOIN b ON 10 / a.w = b.k")
+
+
 def test_a_small_budget(tmp_path, monkeypatch):
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
     db = open_memory_database()

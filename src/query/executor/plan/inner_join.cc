@@ -1,5 +1,6 @@
 #include "query/executor/plan/inner_join.h"
 
+#include "query/executor/joins/early_key.h"
 #include "query/executor/joins/join.h"
 #include "query/executor/plan/join_conditions.h"
 #include "query/planner/rewrites.h"
@@ -217,15 +218,20 @@ class InnerJoin {
     bool all_tested_before = true;
     for (const PairCondition& pair : conditions_.pairs) {
       if (is_tested_before(pair)) continue;
-      const bool may_be_key = pair.sides && (!pair.can_fail || all_tested_before);
+      // A condition that is written before it, and not tested yet, may keep it from failing.
+      const bool is_early = pair.is_behind_late || !all_tested_before;
       all_tested_before = false;
       const bool are_here =
           std::ranges::all_of(pair.inputs, [&](int input) { return in_build[input] || in_probe[input]; });
       if (!are_here) continue;
-      if (may_be_key && all_in(pair.side_inputs[0], in_build) && all_in(pair.side_inputs[1], in_probe)) {
-        pairing.add_key(pair.sides->first, pair.sides->second);
-      } else if (may_be_key && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {
-        pairing.add_key(pair.sides->second, pair.sides->first);
+      const auto add_key = [&](const Expression& of_build, const Expression& of_probe) {
+        if (is_early) return pairing.add_key(early_key(of_build), early_key(of_probe));
+        pairing.add_key(of_build, of_probe);
+      };
+      if (pair.sides && all_in(pair.side_inputs[0], in_build) && all_in(pair.side_inputs[1], in_probe)) {
+        add_key(pair.sides->first, pair.sides->second);
+      } else if (pair.sides && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {
+        add_key(pair.sides->second, pair.sides->first);
       } else if (!pair.can_fail) {
         residual.push_back(pair.condition);
       }

@@ -100,7 +100,7 @@ class Grouped final : public Barrier {
   }
 
   Result<SourcePtr> open_rows(RowRequest request) const override {
-    const auto& [columns, early, row_bound, top] = request;
+    const auto& [columns, early, row_bound, top, may_be_in_any_order] = request;
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
     Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound, .batch_count = aggregation_.batch_count};
