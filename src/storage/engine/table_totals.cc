@@ -20,9 +20,11 @@ struct StoredTotals {
   std::vector<std::weak_ptr<const RowGroup>> groups;
   TableTotals totals;
 
-  // Whether the table begins with these row groups, and no row in them was deleted or got another value in `column`.
+  // Whether the table begins with these row groups, and no row in them was deleted or got another value in `column`,
+  // which may have been added since.
   bool hold_for(const TableSnapshot& table, int column) const {
-    if (column == 0 || !totals[column - 1] || table.segment_count() < groups.size()) return false;
+    if (column == 0 || std::cmp_greater(column, totals.size()) || !totals[column - 1]) return false;
+    if (table.segment_count() < groups.size()) return false;
     for (size_t i = 0; i < groups.size(); ++i) {
       const Segment& segment = table.segment(i);
       if (!segment.group() || segment.group() != groups[i].lock()) return false;

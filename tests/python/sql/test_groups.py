@@ -138,12 +138,9 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
-def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(tmp_path):
-    database = open_database(tmp_path)
-    database.create_table("t")
-    database.store_columnar({"n": list(range(40_000)), "x": [-0.0] * 40_000})
-    for most in 5, 40_000:
-        answer = rows(database, f"SELECT n, x FROM t WHERE n < {most} GROUP BY n, x")
+def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(db):
+    for most in 5, ROWS:
+        answer = rows(db, f"SELECT _id, few * -0.0 AS x FROM t WHERE _id < {most} GROUP BY _id, few * -0.0")
         assert {str(x) for _, x in answer} == {"0.0"}
 
 

@@ -64,6 +64,24 @@ def test_a_sum_does_not_keep_the_rounding_of_a_deleted_row(db):
     assert rows(db, "SELECT SUM(x) FROM t") == [(15.0,)]
 
 
+def test_a_column_without_values_has_no_extremes(db):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (NULL)")
+    compact(db)
+    assert rows(db, "SELECT MIN(n), MAX(n) FROM t") == [(None, None)]
+    db.execute("INSERT INTO t VALUES (7)")
+    assert rows(db, "SELECT MIN(n), MAX(n) FROM t") == [(7, 7)]
+
+
+def test_columns_that_came_after_the_statistics(db):
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    compact(db)
+    assert rows(db, "SELECT SUM(n) FROM t") == [(1,)]
+    names = [f"c{i}" for i in range(40)]
+    for name in names:
+        db.execute(f"ALTER TABLE t ADD COLUMN {name} BIGINT")
+    assert rows(db, f"SELECT {', '.join(f'COUNT({name}), MAX({name})' for name in names)} FROM t") == [(0, None) * 40]
+
+
 def test_totals_are_those_of_one_moment(tmp_path):
     db = open_database(tmp_path)
     db.create_table("t")

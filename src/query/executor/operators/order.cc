@@ -168,7 +168,7 @@ class Ordering {
     if (sample && within.count() > 2 * sample) within.keep(rows_within(key, bound_from_sample(key, sample, end_)));
     const Selection kept = within.rows();
     if (kept.empty()) return nullptr;
-    return kept.size() == rows ? batch : take(batch, kept);
+    return kept.size() > rows - rows / 8 ? batch : take(batch, kept);  // copying most rows costs more than it saves
   }
 
   BatchPtr with_places(const BatchPtr& batch, int64_t first) const {

@@ -44,9 +44,9 @@ Result<bool> write_entry(const SchemaColumn& column, const ColumnTotals& totals,
 std::optional<ColumnTotals> totals_from(ColumnType type, bool is_whole, uint64_t count, const double (&figures)[3]) {
   const auto& [sum, least, greatest] = figures;
   if (is_whole != holds_whole_numbers(type)) return std::nullopt;
+  if (count == 0) return ColumnTotals();  // the figures are no extremes of anything
   if (holds_floats(type)) {
-    if (count > 0 && !(least <= greatest)) return std::nullopt;
-    return count > 0 ? ColumnTotals::of_floats(count, sum, least, greatest) : ColumnTotals();
+    return least <= greatest ? std::optional(ColumnTotals::of_floats(count, sum, least, greatest)) : std::nullopt;
   }
   const auto is_whole_number = [](double figure) { return is_exact(figure) && figure == std::trunc(figure); };
   if (!std::ranges::all_of(figures, is_whole_number)) return std::nullopt;

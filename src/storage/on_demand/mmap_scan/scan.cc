@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "base/numbers.h"
+#include "data/in_place.h"
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/unpacked_size.h"
 #include "storage/on_demand/mmap_scan/gather.h"
@@ -19,8 +20,8 @@ namespace {
 constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
 constexpr uint64_t kFirstMorselRows = 1024;
-// While no more rows than this are missing, all are decoded and the gaps closed afterwards.
-constexpr uint64_t kRowsPerGap = 256;
+// As long as this share of the rows passes, all are decoded and the gaps closed afterwards.
+constexpr double kShareWorthDecodingAll = 0.75;
 // Finding and gathering a row by its id costs about as much as scanning this many.
 constexpr uint64_t kCostOfLookup = 32;
 
@@ -53,18 +54,6 @@ uint64_t blob_bytes(const arrow::Array& cells) {
   return size;
 }
 
-// `array` without the rows in `missing`, which are ascending and few: all between them is copied as it lies.
-Result<ArrayPtr> without_rows(const ArrayPtr& array, RowSpan missing) {
-  arrow::ArrayVector pieces;
-  int64_t next = 0;
-  for (const int64_t row : missing) {
-    if (row > next) pieces.push_back(array->Slice(next, row - next));
-    next = row + 1;
-  }
-  if (next < array->length()) pieces.push_back(array->Slice(next));
-  return concatenate(array->type(), pieces);
-}
-
 // Consecutive rows of one segment.
 struct Morsel {
   uint32_t segment;
@@ -91,6 +80,13 @@ class MorselColumns {
     return array;
   }
 
+  // A whole column that is not kept, so that the caller may be the only one to hold it.
+  Result<ArrayPtr> release(int column) {
+    ArrayPtr array = TRY((*this)(column, nullptr, false));
+    std::erase_if(whole_, [&](const auto& known) { return known.first == column; });
+    return array;
+  }
+
  private:
   const TableSnapshot& table_;
   const Morsel morsel_;
@@ -107,7 +103,9 @@ class SegmentScan final : public BatchSource {
         columns_read_(columns_read(request_)),
         batch_rows_(rows_per_batch(*table_, columns_read_)),
         buffer_limit_(reads_vectors(*table_, columns_read_) ? read_scan_buffer_limit() : UINT64_MAX),
-        gives_blobs_(std::ranges::any_of(request_.columns, [&](int i) { return is_blob_column(*table_, i); })) {}
+        may_close_gaps_(
+            !reads_vectors(*table_, request_.columns) &&
+            std::ranges::none_of(request_.columns, [&](int column) { return is_blob_column(*table_, column); })) {}
 
   Result<size_t> next_run() override {
     if (!std::exchange(begun_, true)) plan_morsels();
@@ -239,12 +237,8 @@ class SegmentScan final : public BatchSource {
     const uint64_t found = passing.count(), count = std::min(found, bound);
     if (count == 0) return {};
     if (count == morsel.count || request_.columns.empty()) return give(count, whole_column, sink);
-    if (count == found && morsel.count - count <= morsel.count / kRowsPerGap && !gives_blobs_) {
-      passing.invert();
-      const Selection missing = passing.rows();
-      const auto read = [&](int column) -> Result<ArrayPtr> {
-        return without_rows(TRY(whole_column(column)), missing);
-      };
+    if (count == found && count >= kShareWorthDecodingAll * morsel.count && may_close_gaps_) {
+      const auto read = [&](int column) -> Result<ArrayPtr> { return keep(TRY(columns.release(column)), passing); };
       return give(count, read, sink);
     }
     Selection rows = passing.rows();
@@ -265,7 +259,7 @@ class SegmentScan final : public BatchSource {
   const std::vector<int> columns_read_;
   const uint32_t batch_rows_;
   const uint64_t buffer_limit_;  // for what the morsels of a run unpack
-  const bool gives_blobs_;
+  const bool may_close_gaps_;    // blobs and vectors are better read row by row
   std::vector<Morsel> morsels_;
   size_t run_begin_ = 0, run_end_ = 0;
   bool begun_ = false;

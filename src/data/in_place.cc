@@ -1,0 +1,128 @@
+#include "data/in_place.h"
+
+#include <arrow/util/bit_run_reader.h>
+
+#include <cstring>
+
+#ifdef __BMI2__
+#include <immintrin.h>
+#endif
+
+#include "base/bytes.h"
+
+namespace corvane {
+namespace {
+
+// 0 for a type whose values are not whole bytes of one width.
+size_t value_width(const arrow::DataType& type) {
+  if (type.id() == arrow::Type::DICTIONARY) return sizeof(uint32_t);
+  return arrow::is_primitive(type.id()) ? type.bit_width() / 8 : 0;
+}
+
+bool is_only_holder(const ArrayPtr& array) {
+  const std::shared_ptr<arrow::ArrayData>& data = array->data();
+  const BufferPtr& values = data->buffers[1];
+  const long holders = data->dictionary ? 2 : 1;  // a dictionary array holds an array of its codes besides
+  return array.use_count() == 1 && data.use_count() == 1 && values.use_count() == holders && data->offset == 0 &&
+         values->is_mutable();
+}
+
+// The bits of `word` that stand at the set bits of `places`, one behind the other.
+uint64_t extract(uint64_t word, uint64_t places) {
+#ifdef __BMI2__
+  return _pext_u64(word, places);
+#else
+  uint64_t bits = 0;
+  for (int count = 0; places; places &= places - 1, ++count) bits |= (word >> std::countr_zero(places) & 1) << count;
+  return bits;
+#endif
+}
+
+// The validity of the `count` rows whose bit is set.
+BufferPtr keep_validity(const arrow::Array& array, const Bitmap& rows, size_t count) {
+  if (array.null_count() == 0) return nullptr;
+  const Bitmap valid = Bitmap::validity_of(array);
+  Vector<uint64_t> words(count / 64 + 2);
+  size_t used = 0;
+  for (size_t first = 0; first < rows.size(); first += 64) {
+    const auto places = load<uint64_t>(rows.bytes() + first / 8);
+    const auto bits = extract(load<uint64_t>(valid.bytes() + first / 8), places);
+    words[used / 64] |= bits << used % 64;
+    words[used / 64 + 1] = used % 64 == 0 ? 0 : bits >> (64 - used % 64);
+    used += std::popcount(places);
+  }
+  return to_buffer(std::move(words));
+}
+
+// Moves the values whose bit is set to the front.
+template <class T>
+void close_gaps(T* values, const Bitmap& rows) {
+  T* out = values;
+  for (size_t first = 0; first < rows.size(); first += 64) {
+    const auto word = load<uint64_t>(rows.bytes() + first / 8);
+    if (word == UINT64_MAX) {
+      std::memmove(out, values + first, 64 * sizeof(T));
+      out += 64;
+      continue;
+    }
+    for (size_t row = first, end = std::min(first + 64, rows.size()); row < end; ++row) {
+      *out = values[row];
+      out += word >> row % 64 & 1;
+    }
+  }
+}
+
+// What lies between two gaps is copied at once.
+Result<arrow::BufferVector> keep_texts(const arrow::ArrayData& array, const Bitmap& rows, size_t count) {
+  const auto for_each_run = [&](auto visit) {
+    arrow::internal::VisitSetBitRunsVoid(rows.bytes(), 0, rows.size(), visit);
+  };
+  const int32_t* offsets = array.GetValues<int32_t>(1);
+  size_t size = 0;
+  for_each_run([&](int64_t first, int64_t length) { size += offsets[first + length] - offsets[first]; });
+
+  BufferPtr ends = TRY(allocate<int32_t>(count + 1)), texts = TRY(allocate<uint8_t>(size));
+  int32_t *out = ends->mutable_data_as<int32_t>(), position = *out++ = 0;
+  for_each_run([&](int64_t first, int64_t length) {
+    const int32_t begin = offsets[first], bytes = offsets[first + length] - begin;
+    for (int64_t row = 1; row <= length; ++row) *out++ = offsets[first + row] - begin + position;
+    std::copy_n(array.buffers[2]->data() + begin, bytes, texts->mutable_data() + position);
+    position += bytes;
+  });
+  return arrow::BufferVector{nullptr, std::move(ends), std::move(texts)};
+}
+
+}  // namespace
+
+Result<BufferPtr> writable_values(ArrayPtr array) {
+  const arrow::ArrayData& data = *array->data();
+  if (is_only_holder(array)) return data.buffers[1];
+  const size_t width = value_width(*data.type);
+  BufferPtr copy = TRY(allocate<uint8_t>(data.length * width));
+  std::memcpy(copy->mutable_data(), data.buffers[1]->data() + data.offset * width, data.length * width);
+  return copy;
+}
+
+Result<ArrayPtr> keep(ArrayPtr array, const Bitmap& rows) {
+  const TypePtr type = array->type();
+  const size_t width = value_width(*type), count = rows.count();
+  const bool is_text = arrow::is_binary_like(type->id());
+  if (!is_text && width != sizeof(uint32_t) && width != sizeof(uint64_t)) return take(array, rows.rows());
+
+  BufferPtr validity = keep_validity(*array, rows, count);
+  const std::shared_ptr<arrow::ArrayData> dictionary = array->data()->dictionary;
+  arrow::BufferVector buffers(2);
+  if (is_text) {
+    buffers = TRY(keep_texts(*array->data(), rows, count));
+  } else {
+    buffers[1] = TRY(writable_values(std::move(array)));
+    width == sizeof(uint32_t) ? close_gaps(buffers[1]->mutable_data_as<uint32_t>(), rows)
+                              : close_gaps(buffers[1]->mutable_data_as<uint64_t>(), rows);
+  }
+  buffers[0] = std::move(validity);
+  const auto kept = arrow::ArrayData::Make(type, count, std::move(buffers));
+  kept->dictionary = dictionary;
+  return arrow::MakeArray(kept);
+}
+
+}  // namespace corvane

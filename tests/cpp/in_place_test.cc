@@ -1,0 +1,49 @@
+#include "data/in_place.h"
+
+#include <arrow/compute/api.h>
+
+#include <random>
+
+#include "testing.h"
+
+namespace corvane {
+namespace {
+
+// Every seventh row is NULL. Nobody else holds the buffers.
+ArrayPtr numbered(const TypePtr& type, size_t rows) {
+  Vector<int64_t> values(rows);
+  Bitmap valid(rows, true);
+  for (size_t row = 0; row < rows; ++row) {
+    values[row] = row % 1000;
+    if (row % 7 == 0) valid.clear(row);
+  }
+  const ArrayPtr numbers = make_array(arrow::int64(), std::move(values), std::move(valid).into_buffer());
+  if (type->id() != arrow::Type::DATE32) return must(arrow::compute::Cast(*numbers, type));
+  return must(must(arrow::compute::Cast(*numbers, arrow::int32()))->View(type));
+}
+
+TEST_CASE("gaps are closed for every type, and only in buffers that nobody else holds") {
+  std::mt19937 random;
+  const TypePtr dictionary = dictionary_text_type();
+  for (const TypePtr& type :
+       {arrow::int64(), arrow::float64(), arrow::date32(), arrow::boolean(), arrow::utf8(), dictionary}) {
+    for (const uint32_t one_in : {2, 50, 5000}) {
+      constexpr size_t kRows = 10'007;
+      const auto make = [&] {
+        const ArrayPtr plain = numbered(type == dictionary ? arrow::utf8() : type, kRows);
+        return type == dictionary ? must(arrow::compute::DictionaryEncode(plain)).make_array() : plain;
+      };
+      const Bitmap rows = Bitmap::from(kRows, [&](size_t) { return random() % one_in != 0; });
+      const ArrayPtr shared = make(), untouched = make(), expected = must(take(shared, rows.rows()));
+      CAPTURE(type->ToString());
+      CAPTURE(one_in);
+      CHECK(must(keep(shared, rows))->Equals(*expected));
+      CHECK(shared->Equals(*untouched));
+      CHECK(must(keep(shared->Slice(0), rows))->Equals(*expected));
+      CHECK(must(keep(make(), rows))->Equals(*expected));
+    }
+  }
+}
+
+}  // namespace
+}  // namespace corvane
