@@ -8,7 +8,7 @@ from harness import Line, Work, arrow
 
 
 def make_orders(bench):
-    """Six million items of 200,000 orders and, apart from them, 30,000 rows that some of them match."""
+    """Six million items of 200,000 orders with two dimensions and, apart from them, 30,000 rows that some of them match."""
     random = bench.random()
     items, orders, few = bench.size(6_000_000), bench.size(200_000), bench.size(30_000)
     tables = {
@@ -17,8 +17,11 @@ def make_orders(bench):
                 "k": random.integers(orders, size=items),
                 "supplier": random.integers(1000, size=items),
                 "price": random.integers(100_000, size=items),
+                "day": random.integers(1000, size=items),
             }
         ),
+        "suppliers": pa.table({"supplier": range(1000), "region": [supplier % 30 for supplier in range(1000)]}),
+        "days": pa.table({"day": range(1000), "month": [day // 31 for day in range(1000)]}),
         "few": pa.table(
             {
                 "k": random.integers(2 * orders, size=few),
@@ -112,6 +115,14 @@ LINES = [
         "the pairs of a self-join on 200,000 values, counted",
         order_query("SELECT COUNT(*) FROM items a JOIN items b ON a.k = b.k"),
         bar=0.1,
+    ),
+    Line(
+        "totals of 6 M rows by two dimensions",
+        order_query(
+            "SELECT region, month, SUM(price) AS p FROM items JOIN suppliers ON items.supplier = suppliers.supplier "
+            "JOIN days ON items.day = days.day GROUP BY region, month"
+        ),
+        bar=1.0,
     ),
     Line("DELETE of three rows by an index, beside the same by _id", delete_by_index, bar=1.2, rounds=20),
 ]

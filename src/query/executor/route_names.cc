@@ -3,19 +3,13 @@
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/expressions/expression.h"
+#include "query/executor/join_text.h"
 #include "query/parser/classify.h"
 
 namespace corvane {
 namespace {
 
 using enum BinaryOperator;
-
-std::string_view bare(std::string_view name) {
-  name = name.substr(name.rfind('.') + 1);
-  while (name.starts_with('"')) name.remove_prefix(1);
-  while (name.ends_with('"')) name.remove_suffix(1);
-  return name;
-}
 
 const SqlExpr& inside_one_parenthesis(const SqlExpr& tree) {
   const auto* paren = tree.get_if<expr::Paren>();
@@ -593,48 +587,72 @@ bool orders_by_length(const Query& query) {
 
 // The routes of a SELECT with one JOIN.
 
-const std::string* group_of_inner_join(const Query& query) {
-  const SelectStatement& select = query.select;
-  const bool has_shape = select.joins[0].join_type == JoinType::Inner && !select.where_clause && !select.having &&
-                         !query.is_distinct() && select.joins[0].on.is<expr::BinaryOp>() &&
-                         select.joins[0].on.get_if<expr::BinaryOp>()->op == Eq;
-  return has_shape ? query.plain_key() : nullptr;
+JoinText join_text(const Query& query) {
+  return {{*query.select.from->get_if<from::Table>(), query.table.schema},
+          {*query.select.joins[0].right.get_if<from::Table>(), *query.joined}};
 }
 
-bool is_joined_on(const Query& query, std::string_view name) {
-  const auto* on = query.select.joins[0].on.get_if<expr::BinaryOp>();
-  const auto *left = on->left->get_if<expr::Column>(), *right = on->right->get_if<expr::Column>();
-  return (left && bare(left->name) == bare(name)) || (right && bare(right->name) == bare(name));
+std::optional<JoinKeys> keys_without_condition(const Query& query) {
+  std::optional<JoinKeys> keys = join_text(query).keys(query.select.joins[0].on);
+  return keys && keys->others.empty() ? std::move(keys) : std::nullopt;
+}
+
+std::optional<JoinKeys> keys_of_grouped_join(const Query& query) {
+  const SelectStatement& select = query.select;
+  const bool has_shape = select.joins[0].join_type == JoinType::Inner && !select.where_clause && !select.having &&
+                         !query.is_distinct() && query.plain_key();
+  return has_shape ? keys_without_condition(query) : std::nullopt;
 }
 
 bool is_join_count(const Query& query) {
   const JoinClause& join = query.select.joins[0];
-  const auto* on = join.on.get_if<expr::BinaryOp>();
-  const bool has_keys = on && on->op == Eq && on->left->is<expr::Column>() && on->right->is<expr::Column>();
-  return is_one_count(query) && (join.join_type == JoinType::Cross ? query.select.where_clause.has_value()
-                                                                   : has_keys && (join.join_type == JoinType::Inner ||
-                                                                                  join.join_type == JoinType::Left ||
-                                                                                  join.join_type == JoinType::Right));
+  const std::optional<SqlExpr>& where = query.select.where_clause;
+  const auto* count = only_aggregate(query);
+  if (!is_one_count(query) || (count->column && *count->column != "*" && *count->column != "1")) return false;
+
+  const JoinText text = join_text(query);
+  const JoinedTable* padded = join.join_type == JoinType::Left    ? &text.right
+                              : join.join_type == JoinType::Right ? &text.left
+                                                                  : nullptr;
+  const bool where_fits = !where || std::ranges::all_of(conjuncts_of(*where), [&](const SqlExpr* condition) {
+    const JoinedTable* table = text.table_of(*condition);
+    return table && (table != padded || rejects_nulls(*condition));
+  });
+  if (join.join_type == JoinType::Cross) return where && where_fits;
+  if (!where_fits || (join.join_type != JoinType::Inner && !padded)) return false;
+  const std::optional<JoinKeys> keys = text.keys(join.on);
+  if (!keys || keys->others.empty()) return keys.has_value();
+  const JoinedTable* table = text.table_by_bare_names(keys->others);
+  return table && (!padded || table == padded);
 }
 
 bool is_preaggregated(const Query& query) {
-  const std::string* key = group_of_inner_join(query);
-  if (!key || is_joined_on(query, *key)) return false;
-  const auto position = query.joined->column_index(std::string(bare(*key)));
+  const std::optional<JoinKeys> keys = keys_of_grouped_join(query);
+  const std::string_view group = keys ? bare(*query.plain_key()) : std::string_view();
+  if (!keys || group == keys->left || group == keys->right) return false;
+  const auto storage_of = [&](std::string_view name) -> std::optional<StorageClass> {
+    const auto position = query.joined->column_index(std::string(name));
+    return position ? std::optional(info(query.joined->columns[*position].type).storage) : std::nullopt;
+  };
   using enum AggregateFunction;
-  return position && info(query.joined->columns[*position].type).storage == StorageClass::String &&
-         has_key_and(query, *key, [](const SelectColumn& item) {
-           return is_aggregate_among(item, {Count, Sum, Avg, Min, Max});
+  return storage_of(group) == StorageClass::String && storage_of(keys->right) == StorageClass::Int64 &&
+         query.is_integer_column(keys->left) && has_key_and(query, group, [&](const SelectColumn& item) {
+           const auto* aggregate = item.get_if<item::Aggregate>();
+           return is_aggregate_among(item, {Count, Sum, Avg, Min, Max}) &&
+                  (counts_rows(*aggregate) || query.is_number_column(*aggregate->column));
          });
 }
 
 bool is_grouped_join_count(const Query& query) {
-  const std::string* key = group_of_inner_join(query);
-  return key && is_joined_on(query, *key) && query.is_text_column(*key) && query.orders_by_columns() &&
-         has_key_and(query, *key, [&](const SelectColumn& item) {
+  const std::optional<JoinKeys> keys = keys_of_grouped_join(query);
+  return keys && keys->left == bare(*query.plain_key()) && query.is_text_column(keys->left) &&
+         query.orders_by_columns() &&
+         std::ranges::none_of(query.select.order_by,
+                              [](const OrderByClause& key) { return key.nulls_first.has_value(); }) &&
+         has_key_and(query, keys->left, [&](const SelectColumn& item) {
            const auto* aggregate = item.get_if<item::Aggregate>();
            return aggregate && aggregate->func == AggregateFunction::Count && !aggregate->distinct &&
-                  (!aggregate->column || bare(*aggregate->column) == bare(*key));
+                  (!aggregate->column || bare(*aggregate->column) == keys->left);
          });
 }
 
@@ -642,11 +660,18 @@ bool is_bounded_full_join(const Query& query) {
   const SelectStatement& select = query.select;
   if (select.joins[0].join_type != JoinType::Full || query.is_distinct() || !select.order_by.empty() || select.offset ||
       !select.limit || query.groups() || select.having || !select.where_clause ||
-      !std::ranges::all_of(select.columns, plain_column)) {
+      !std::ranges::all_of(select.columns, plain_column) || !keys_without_condition(query)) {
     return false;
   }
-  const std::string* column = ranged_column(*select.where_clause);
-  return column && query.column(*column) && !query.joined->column_index(std::string(bare(*column)));
+  // One range of the left table, and anything on the right one.
+  const JoinText text = join_text(query);
+  size_t ranges = 0;
+  const bool are_on_one_table = std::ranges::all_of(conjuncts_of(*select.where_clause), [&](const SqlExpr* condition) {
+    const JoinedTable* table = text.table_by_bare_names({&condition, 1});
+    ranges += table == &text.left;
+    return table == &text.right || (table && ranged_column(*condition));
+  });
+  return are_on_one_table && ranges == 1;
 }
 
 struct Route {

@@ -82,6 +82,16 @@ class JoinOrder {
             build.inputs | probe.inputs};
   }
 
+  double estimate_all() const {
+    Step joined = leaf(0);
+    for (size_t input = 1; input < graph_.inputs.size(); ++input) {
+      const Step next = leaf(input);
+      joined.rows = estimate(joined, next).rows;
+      joined.inputs |= next.inputs;
+    }
+    return joined.rows;
+  }
+
   // The inputs of `part`, each connected with another. Appends the steps of the best tree and returns the last one's
   // number, or nothing when a condition that spans three inputs is all that connects them.
   std::optional<int> search(const std::vector<size_t>& part, Steps& steps) const {
@@ -205,6 +215,11 @@ class JoinOrder {
   std::vector<Set> keys_, conditions_;  // the inputs of each
 };
 
+using SmallSet = uint64_t;
+using LargeSet = std::bitset<kMostJoinInputs>;
+
+bool is_small(const JoinGraph& graph) { return graph.inputs.size() <= 64; }
+
 template <class Set>
 std::vector<JoinStep> choose(const JoinGraph& graph) {
   const JoinOrder<Set> order(graph);
@@ -227,15 +242,19 @@ std::vector<JoinStep> choose(const JoinGraph& graph) {
 
 }  // namespace
 
+double estimate_rows(const JoinGraph& graph) {
+  return is_small(graph) ? JoinOrder<SmallSet>(graph).estimate_all() : JoinOrder<LargeSet>(graph).estimate_all();
+}
+
 std::vector<JoinStep> choose_join_order(const JoinGraph& graph) {
   if (graph.inputs.size() == 2) {
     std::vector<JoinStep> steps = written_join_order(graph);
-    const JoinOrder<uint64_t> order(graph);
+    const JoinOrder<SmallSet> order(graph);
     steps[2].rows = order.estimate(order.leaf(0), order.leaf(1)).rows;
     if (steps[1].rows > kFarLarger * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
     return steps;
   }
-  return graph.inputs.size() <= 64 ? choose<uint64_t>(graph) : choose<std::bitset<kMostJoinInputs>>(graph);
+  return is_small(graph) ? choose<SmallSet>(graph) : choose<LargeSet>(graph);
 }
 
 std::vector<JoinStep> written_join_order(const JoinGraph& graph) {

@@ -44,6 +44,9 @@ struct JoinStep {
   int input = -1;              // of a leaf
 };
 
+// How many rows the join of all inputs gives.
+double estimate_rows(const JoinGraph& graph);
+
 // The tree that costs least, where a join costs the rows that it gives and twice the rows that it builds on. Up to
 // eleven inputs every tree is considered that needs no product of unconnected inputs, beyond that the cheapest join
 // comes first. A product is made only where no condition connects. The answer depends on the graph alone.

@@ -130,6 +130,9 @@ def test_a_chain_of_joins_in_any_order():
         "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
+        "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",
+        "SELECT f.s, d.k, COUNT(*) FROM d LEFT JOIN f ON f.k = d.k GROUP BY f.s",  # d.k of the first row
+        "SELECT d.k, COUNT(*), MAX(f.s) FROM f RIGHT JOIN d ON f.k = d.k AND f.v < d.k * 9 GROUP BY d.k",
         "SELECT d.k, g.n FROM d JOIN (SELECT v, COUNT(*) AS n FROM f GROUP BY v) g ON g.v = d.k",
     ],
 )
@@ -153,6 +156,21 @@ def test_joins_of_a_large_table(query):
     with without_rewrites():
         expected = Counter(rows(db, query))
     assert Counter(rows(db, query)) == expected
+
+
+def test_keys_that_may_fail():
+    """Whatever stands before them, they find their pairs: the product of these tables has 10^12 rows."""
+    db = open_memory_database()
+    db.execute("CREATE TABLE a (w INT); INSERT INTO a VALUES (0), (2), (5)")
+    for name in TABLES[1:]:
+        db.create_table(name)
+        db.store_columnar({"k": [*range(1, 301)]})
+    guard = "EXISTS (SELECT 1 FROM b u WHERE u.k = a.w)"
+    assert sorted(rows(db, f"SELECT a.w, b.k FROM a, b WHERE {guard} AND 10 / a.w = b.k")) == [(2, 5), (5, 2)]
+    links = " AND ".join(f"{left}.k = {right}.k + 1" for left, right in itertools.pairwise("fedcb"))
+    assert scalar(db, f"SELECT COUNT(*) FROM b, c, d, e, f WHERE {links}") == 296
+    with pytest.raises(RuntimeError, match="Divide by zero"):
+        db.execute("SELECT a.w FROM a JOIN b ON 10 / a.w = b.k")
 
 
 @pytest.mark.parametrize(
@@ -188,6 +206,10 @@ def test_a_small_budget(tmp_path, monkeypatch):
         except RuntimeError as error:
             assert "memory" in str(error).lower(), sql
         assert scalar(db, "SELECT COUNT(*) FROM t a JOIN t b ON a.k = b.k WHERE a.k < 2") == 1
+    # The outer rows don't fit, but half of them do.
+    assert (
+        scalar(db, "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM t u WHERE u.n = t._id AND u.k > t.k - 50)") == 21
+    )
 
 
 def plan(db, sql):
@@ -419,6 +441,28 @@ def test_every_route_name(indexed, tmp_path, monkeypatch):
     assert path(indexed, f"SELECT p FROM '{tmp_path}/f.csv'") == "direct_file"
     indexed.execute("CREATE TEMP TABLE kept (a INT)")
     assert path(indexed, "SELECT a FROM kept") == "cte_batch"
+
+
+@pytest.mark.parametrize(
+    ("sql", "expected"),
+    [
+        ("COUNT(2) FROM t JOIN d ON t.c = d.k", "hash_join"),
+        ("COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 AND d.k < 9", "join_count_fast_path"),
+        ("COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = t.s", "hash_join"),
+        ("COUNT(*) FROM t JOIN d ON t.c = d.k WHERE t.a < d.k", "hash_join"),
+        ("COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k > 1", "join_count_fast_path"),
+        ("COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k IS NULL", "hash_join"),
+        ("COUNT(*) FROM t CROSS JOIN d WHERE a > 4998", "join_count_fast_path"),
+        ("d.name, SUM(a) FROM t JOIN d ON t.s = d.name2 GROUP BY d.name", "hash_join"),
+        ("s, COUNT(*) AS n FROM t JOIN d ON d.name = t.s GROUP BY s ORDER BY n NULLS FIRST", "hash_join"),
+        ("t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND d.k > 1 LIMIT 3", "join_bounded_full_outer"),
+        ("t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND t.b > 1 LIMIT 3", "hash_join"),
+        ("t.a FROM t FULL JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 LIMIT 3", "hash_join"),
+    ],
+)
+def test_route_names_of_joins(indexed, sql, expected):
+    indexed.execute("CREATE TABLE d (k INT, name TEXT, name2 TEXT); INSERT INTO d VALUES (7, 'x', 'x'), (8, 'z', 'y')")
+    assert path(indexed, f"SELECT {sql}") == expected
 
 
 def test_the_route_name_of_a_text_search(db):

@@ -34,4 +34,7 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
 
 AggregateCall first_value_call(Expression argument);
 
+// Whether the result says something about the order of the rows, beyond the rounding of floats.
+inline bool depends_on_order(const AggregateCall& call) { return call.kind > AggregateKind::Percentile; }
+
 }  // namespace corvane

@@ -135,8 +135,11 @@ class SubqueryNode final : public Node {
         }
       }
       if (can_run_together_.load(std::memory_order_relaxed)) {
-        if (Result<ArrayPtr> answers = run_together(outer, operand)) return Operand{std::move(*answers)};
+        Result<ArrayPtr> answers = run_within_budget(outer, operand);
+        if (answers) return Operand{std::move(*answers)};
         TRY(subquery_.context.check_cancelled());
+        // One run for each of so many rows would take far too long.
+        if (is_out_of_memory(answers) && rows.size() > kRowsOfSmallPart) return Failure(answers.error());
         can_run_together_ = false;
       }
     }
@@ -144,7 +147,7 @@ class SubqueryNode final : public Node {
   }
 
  private:
-  static constexpr size_t kFewRows = 2, kManyRows = 1 << 20;
+  static constexpr size_t kFewRows = 2, kManyRows = 1 << 20, kRowsOfSmallPart = 1 << 13;
 
   struct Uncorrelated {
     ArrayPtr row;                        // the answer of EXISTS or a scalar subquery
@@ -261,7 +264,24 @@ class SubqueryNode final : public Node {
     return answer;
   }
 
-  // Plan 3. `otherwise` as in `Answers`.
+  static bool is_out_of_memory(const Result<ArrayPtr>& answers) {
+    return !answers && answers.error().kind == ErrorKind::OutOfMemory;
+  }
+
+  // Plan 3, for half of the rows at a time where the budget is too small for all.
+  Result<ArrayPtr> run_within_budget(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
+    Result<ArrayPtr> answers = run_together(outer, operand);
+    const int64_t rows = outer[0]->length(), middle = rows / 2;
+    if (!is_out_of_memory(answers) || static_cast<size_t>(middle) < kRowsOfSmallPart) return answers;
+    const auto run_part = [&](int64_t first, int64_t count) {
+      arrow::ArrayVector part;
+      for (const ArrayPtr& column : outer) part.push_back(column->Slice(first, count));
+      return run_within_budget(part, operand ? operand->Slice(first, count) : nullptr);
+    };
+    return concatenate(type(), {TRY(run_part(0, middle)), TRY(run_part(middle, rows - middle))});
+  }
+
+  // `otherwise` as in `Answers`.
   Result<ArrayPtr> run_together(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
     const auto& [consumer, select, open, context, references, value] = subquery_;
     const KeyBatch distinct = TRY(RowKeys(types_of(references.columns)).insert(outer));

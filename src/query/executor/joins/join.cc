@@ -151,7 +151,9 @@ Result<KeyFilters> key_filters(std::span<const Expression> keys, std::span<const
 Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context) {
   MemoryReservation reservation(context.budget);
   Batches batches = TRY(collect(*build, context, {}, &reservation));
-  if (batches.empty() && (description.type == JoinType::Inner || description.type == JoinType::Semi)) {
+  const bool keeps_probe_rows =
+      description.type == JoinType::Left || description.type == JoinType::Full || description.type == JoinType::Anti;
+  if (batches.empty() && !keeps_probe_rows) {
     return source_of(description.output_schema, {});
   }
   std::unique_ptr<BuildSide> rows =
@@ -161,7 +163,7 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   OrientedJoin oriented = orient(std::move(description), probe->schema(), *build->schema());
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
   SourcePtr pairs = probe_with(std::move(probe), maker, context);
-  if (maker->join().type != JoinType::Full) return pairs;
+  if (!maker->keeps_build_rows()) return pairs;
   return chain(std::move(pairs), unmatched_build_rows(maker));
 }
 

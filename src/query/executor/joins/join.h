@@ -12,7 +12,7 @@ using KeyFilters = std::vector<std::optional<ColumnPredicate>>;
 
 // A *pair* has the columns of the probe side, then those of the build side.
 struct Join {
-  // LEFT, SEMI and ANTI are about the rows of the probe side. There is no RIGHT.
+  // LEFT, SEMI and ANTI are about the rows of the probe side, RIGHT about those of the build side.
   JoinType type = JoinType::Inner;
   // Equal where a pair matches, as `as_keys` gives them, each over the batches of its own side. Without keys every pair
   // is a candidate.
@@ -25,7 +25,8 @@ struct Join {
 };
 
 // Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that
-// of the build side, and a row without a partner at its place; a FULL join adds the build rows without one at the end.
+// of the build side, and a row without a partner at its place; RIGHT and FULL joins add the build rows without one at
+// the end.
 using OpenProbe = FunctionRef<Result<SourcePtr>(const KeyFilters&)>;
 Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context);
 

@@ -62,7 +62,7 @@ PairMaker::PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> build_side, c
     : join_(std::move(join)),
       build_side_(std::move(build_side)),
       context_(context),
-      matched_(join_.type == JoinType::Full ? build_side_->size() : 0) {}
+      matched_(keeps_build_rows() ? build_side_->size() : 0) {}
 
 bool PairMaker::needs_pairs() const {
   return join_.residual || (join_.type != JoinType::Semi && join_.type != JoinType::Anti);
@@ -164,12 +164,14 @@ Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, 
     TRY(context_.check_cancelled());
     next_pairs(probed, cursor, pairs);
     TRY(apply_residual(probed.batch, pairs));
-    if (join_.type == JoinType::Full) {
+    if (keeps_build_rows()) {
       for (const uint32_t row : pairs.build) {
         if (!matched_[row].load(std::memory_order_relaxed)) matched_[row].store(true, std::memory_order_relaxed);
       }
     }
-    if (join_.type != JoinType::Inner) pairs.add_rows_without_partner(first_open, cursor.row);
+    if (join_.type == JoinType::Left || join_.type == JoinType::Full) {
+      pairs.add_rows_without_partner(first_open, cursor.row);
+    }
     if (pairs.size() > 0) TRY(sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs))));
   }
   return {};

@@ -11,8 +11,7 @@ struct PairColumn {
   int index;  // in its side
 };
 
-// A join in terms of the build side and the probe side. RIGHT has become LEFT, and CROSS has become
-// INNER.
+// A join in terms of the build side, as the right one, and the probe side. CROSS has become INNER.
 struct OrientedJoin {
   JoinType type;
   std::vector<Expression> probe_keys, build_keys;
@@ -42,7 +41,9 @@ class PairMaker {
   // The result for rows `begin` to `end`, in batches.
   Status emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink);
 
-  // For a FULL join, once all has been emitted: those among some rows of the build side that have no partner.
+  // Whether they are part of the result also without a partner, as those of a RIGHT or FULL join are.
+  bool keeps_build_rows() const { return join_.type == JoinType::Right || join_.type == JoinType::Full; }
+  // Once all has been emitted: those among some rows of the build side that have no partner.
   Result<BatchPtr> unmatched_build_rows(uint32_t begin, uint32_t end) const;
 
  private:
@@ -59,7 +60,7 @@ class PairMaker {
   const OrientedJoin join_;
   const std::unique_ptr<BuildSide> build_side_;
   const QueryContext& context_;
-  std::vector<std::atomic<bool>> matched_;  // for each build row of a FULL join
+  std::vector<std::atomic<bool>> matched_;  // by build row, where these are kept
 };
 
 }  // namespace corvane

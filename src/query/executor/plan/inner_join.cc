@@ -1,5 +1,6 @@
 #include "query/executor/plan/inner_join.h"
 
+#include "query/executor/joins/early_key.h"
 #include "query/executor/joins/join.h"
 #include "query/executor/plan/join_conditions.h"
 #include "query/planner/rewrites.h"
@@ -19,17 +20,56 @@ struct ColumnFilter {
   ColumnPredicate predicate;
 };
 
+// Of the rows that each input leaves to the join.
+std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
+  std::vector<RowEstimate> estimates;
+  for (const JoinConditions::Input& input : conditions.inputs) {
+    estimates.push_back(input.relation->estimate(input.conditions));
+  }
+  return estimates;
+}
+
+JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates) {
+  JoinGraph graph;
+  for (size_t i = 0; i < estimates.size(); ++i) {
+    const JoinConditions::Input& input = conditions.inputs[i];
+    const double rows = estimates[i].rows;
+    graph.inputs.push_back({rows, input.conditions.empty() ? rows : input.relation->estimate_rows({})});
+  }
+  for (const Columns& columns : conditions.classes) {
+    JoinGraph::Key key{.distinct_values = INFINITY};
+    for (const int column : columns) {
+      const int number = conditions.input_of[column];
+      const JoinConditions::Input& input = conditions.inputs[number];
+      key.distinct_values = std::min(key.distinct_values, input.relation->distinct_values(column - input.first_column));
+      if (key.inputs.empty() || key.inputs.back() != number) key.inputs.push_back(number);
+    }
+    if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
+  }
+  for (const PairCondition& pair : conditions.pairs) {
+    double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
+    if (pair.sides) {
+      double values = INFINITY;
+      for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
+      share = 1 / std::max(values, 1.0);
+    }
+    graph.conditions.push_back({pair.inputs, share, pair.sides.has_value()});
+  }
+  return graph;
+}
+
 class InnerJoin {
  public:
   InnerJoin(JoinInputs join, QueryContext& context)
       : width_(join.width()), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
-      choose_order();
+      estimates_ = estimate_inputs(conditions_);
+      steps_ = choose_join_order(graph_of(conditions_, estimates_));
       place_subqueries();
     } else {
       JoinGraph graph;
       graph.inputs.resize(conditions_.inputs.size());
-      most_handled_.resize(conditions_.inputs.size());
+      estimates_.resize(conditions_.inputs.size(), 0);
       steps_ = written_join_order(graph);
       subqueries_.resize(steps_.size());
     }
@@ -44,37 +84,6 @@ class InnerJoin {
   using Input = JoinConditions::Input;
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
-
-  void choose_order() {
-    JoinGraph graph;
-    for (const Input& input : conditions_.inputs) {
-      const RowEstimate all = input.relation->estimate({});
-      const RowEstimate passing = input.conditions.empty() ? all : input.relation->estimate(input.conditions);
-      most_handled_.push_back(passing.most_handled);
-      graph.inputs.push_back({passing.rows, all.rows});
-    }
-    for (const Columns& columns : conditions_.classes) {
-      JoinGraph::Key key{.distinct_values = INFINITY};
-      for (const int column : columns) {
-        const Input& input = conditions_.inputs[conditions_.input_of[column]];
-        key.distinct_values =
-            std::min(key.distinct_values, input.relation->distinct_values(column - input.first_column));
-        if (key.inputs.empty() || key.inputs.back() != conditions_.input_of[column])
-          key.inputs.push_back(conditions_.input_of[column]);
-      }
-      if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
-    }
-    for (const PairCondition& pair : conditions_.pairs) {
-      double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
-      if (pair.sides) {
-        double values = INFINITY;
-        for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
-        share = 1 / std::max(values, 1.0);
-      }
-      graph.conditions.push_back({pair.inputs, share, pair.sides.has_value()});
-    }
-    steps_ = choose_join_order(graph);
-  }
 
   // A correlated subquery is tested in the end, unless an earlier step leaves it far fewer rows.
   void place_subqueries() {
@@ -129,7 +138,7 @@ class InnerJoin {
 
   static Result<SourcePtr> open_input(const Input& input, const Columns& wanted,
                                       const std::vector<ColumnFilter>& filters) {
-    RowRequest request{.conditions = input.conditions};
+    RowRequest request{.conditions = input.conditions, .any_order = true};
     for (const int column : wanted) request.columns.push_back(column - input.first_column);
     for (const ColumnFilter& filter : filters) {
       const int column = filter.column - input.first_column;
@@ -171,7 +180,8 @@ class InnerJoin {
     add_pair_conditions(pairing);
     add_output(pairing, wanted);
     for (size_t input = 0; input < count; ++input) {
-      pairing.description.filter_probe |= pairing.in_probe[input] && most_handled_[input] >= kLeastRowsToFilter;
+      pairing.description.filter_probe |=
+          pairing.in_probe[input] && estimates_[input].most_handled >= kLeastRowsToFilter;
     }
 
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
@@ -208,15 +218,20 @@ class InnerJoin {
     bool all_tested_before = true;
     for (const PairCondition& pair : conditions_.pairs) {
       if (is_tested_before(pair)) continue;
-      const bool may_be_key = pair.sides && (!pair.can_fail || all_tested_before);
+      // A condition that is written before it, and not tested yet, may keep it from failing.
+      const bool is_early = pair.is_behind_late || !all_tested_before;
       all_tested_before = false;
       const bool are_here =
           std::ranges::all_of(pair.inputs, [&](int input) { return in_build[input] || in_probe[input]; });
       if (!are_here) continue;
-      if (may_be_key && all_in(pair.side_inputs[0], in_build) && all_in(pair.side_inputs[1], in_probe)) {
-        pairing.add_key(pair.sides->first, pair.sides->second);
-      } else if (may_be_key && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {
-        pairing.add_key(pair.sides->second, pair.sides->first);
+      const auto add_key = [&](const Expression& of_build, const Expression& of_probe) {
+        if (is_early) return pairing.add_key(early_key(of_build), early_key(of_probe));
+        pairing.add_key(of_build, of_probe);
+      };
+      if (pair.sides && all_in(pair.side_inputs[0], in_build) && all_in(pair.side_inputs[1], in_probe)) {
+        add_key(pair.sides->first, pair.sides->second);
+      } else if (pair.sides && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {
+        add_key(pair.sides->second, pair.sides->first);
       } else if (!pair.can_fail) {
         residual.push_back(pair.condition);
       }
@@ -258,12 +273,17 @@ class InnerJoin {
   const int width_;
   QueryContext& context_;
   JoinConditions conditions_;
-  std::vector<double> most_handled_;  // by input, as in `RowEstimate`
+  std::vector<RowEstimate> estimates_;  // by input
   std::vector<JoinStep> steps_;
   std::vector<Expressions> subqueries_;  // that are tested early, by step
 };
 
 }  // namespace
+
+double estimate_inner_join(JoinInputs inputs) {
+  const JoinConditions conditions(std::move(inputs));
+  return estimate_rows(graph_of(conditions, estimate_inputs(conditions)));
+}
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const Columns& columns, QueryContext& context) {
   return InnerJoin(std::move(inputs), context).open(columns);

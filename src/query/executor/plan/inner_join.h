@@ -14,6 +14,9 @@
 
 namespace corvane {
 
+// How many rows the join gives.
+double estimate_inner_join(JoinInputs inputs);
+
 // Plans the join, reads all build sides and returns the rows with `columns`.
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const Columns& columns, QueryContext& context);
 

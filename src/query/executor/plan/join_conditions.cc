@@ -56,7 +56,9 @@ class ConditionSorter {
     const bool are_apart =
         left_inputs.size() + right_inputs.size() == inputs.size() && !left_inputs.empty() && !right_inputs.empty();
     if (!are_apart) return false;
-    all_.pairs.push_back({condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail()});
+    const bool is_behind_late = all_.late.size() > (condition.can_fail() ? 1 : 0);
+    all_.pairs.push_back(
+        {condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail(), is_behind_late});
     return true;
   }
 

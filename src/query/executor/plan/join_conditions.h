@@ -12,9 +12,8 @@ struct PairCondition {
   JoinGraph::Inputs inputs;
   std::optional<std::pair<Expression, Expression>> sides;  // of an equality, each of inputs of its own
   JoinGraph::Inputs side_inputs[2];
-  // One that may fail is tested again in the end. It serves as a key only where all conditions before it have been
-  // tested, which read one input or stand before it here.
-  bool can_fail = false;
+  bool can_fail = false;        // then it is tested again in the end
+  bool is_behind_late = false;  // whether a condition is written before it that is tested in the end
 };
 
 // Expressions number the columns of all inputs together, but for those of one input.

@@ -8,6 +8,8 @@
 namespace corvane {
 namespace {
 
+constexpr double kLeastRowsToFilter = 4 * kBatchRows;
+
 bool is_inner(JoinType type) { return type == JoinType::Inner || type == JoinType::Cross; }
 
 enum class Side : uint8_t { None, Left, Right, Both };
@@ -169,35 +171,53 @@ class Joined final : public Relation {
   Result<SourcePtr> open_outer(JoinType type, RowRequest request) const {
     PlacedConditions placed = place(type, request.conditions);
     RowRequest finished{std::move(request.columns), std::move(placed.afterwards)};
+    const bool any_order = request.any_order;
     return open_and_filter(width(), std::move(finished), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       auto self = std::static_pointer_cast<const Joined>(shared_from_this());
-      return deferred(schema_of(columns, *this), [self, type, columns, placed = std::move(placed)]() mutable {
-        return self->open_pairs(type, columns, std::move(placed));
-      });
+      return deferred(schema_of(columns, *this),
+                      [self, type, columns, placed = std::move(placed), any_order]() mutable {
+                        return self->open_pairs(type, columns, std::move(placed), any_order);
+                      });
     });
   }
 
-  // One side of a join that is no inner join: for a RIGHT join they change roles.
+  // One side of a join that is no inner join.
   struct Role {
     RelationPtr relation;
     Columns columns;
     Expressions conditions, keys;
+    bool any_order;
 
     Result<SourcePtr> open(const Expressions& further = {}) const {
-      RowRequest request{columns, conditions};
+      RowRequest request{.columns = columns, .conditions = conditions, .any_order = any_order};
       std::ranges::copy(further, std::back_inserter(request.conditions));
       return relation->open(std::move(request));
     }
     RowEstimate estimate() const { return relation->estimate(conditions); }
   };
 
-  Result<SourcePtr> open_pairs(JoinType type, const Columns& columns, PlacedConditions placed) const {
+  // Whether an outer join keeps all rows of the side that has fewer.
+  bool keeps_fewer_rows(JoinType type, const PlacedConditions& placed) const {
+    constexpr double kFewer = 2;
+    if ((type != JoinType::Left && type != JoinType::Right) || placed.left_keys.empty()) return false;
+    double kept = left_->estimate_rows(placed.left), others = right_->estimate_rows(placed.right);
+    if (type == JoinType::Right) std::swap(kept, others);
+    return others >= kLeastRowsToFilter && kFewer * kept < others;
+  }
+
+  Result<SourcePtr> open_pairs(JoinType type, const Columns& columns, PlacedConditions placed, bool any_order) const {
     const int left_width = left_->width(), pair_width = left_width + right_->width();
-    const bool swapped = type == JoinType::Right;
     in_own_side(placed.right);
     in_own_side(placed.right_keys);
+    // The rows that an outer join keeps are the probe side, which gives them in their order. Where that doesn't matter,
+    // building on them is less work if they are fewer.
+    const bool builds_on_kept = any_order && rewrites_enabled() && keeps_fewer_rows(type, placed);
+    const bool swapped = (type == JoinType::Right) != builds_on_kept;
 
-    Join description{.type = swapped ? JoinType::Left : type, .output_schema = schema_of(columns, *this)};
+    Join description{.type = builds_on_kept ? JoinType::Right
+                             : swapped      ? JoinType::Left
+                                            : type,
+                     .output_schema = schema_of(columns, *this)};
     InputColumns left(left_width), right(right_->width());
     for (Expression& key : placed.left_keys) key = left.add(key);
     for (Expression& key : placed.right_keys) key = right.add(key);
@@ -208,8 +228,8 @@ class Joined final : public Relation {
     }
     for (const int column : paired) column < left_width ? left.add(column) : right.add(column - left_width);
 
-    Role probe{left_, left.columns(), std::move(placed.left), std::move(placed.left_keys)};
-    Role build{right_, right.columns(), std::move(placed.right), std::move(placed.right_keys)};
+    Role probe{left_, left.columns(), std::move(placed.left), std::move(placed.left_keys), any_order};
+    Role build{right_, right.columns(), std::move(placed.right), std::move(placed.right_keys), any_order};
     if (swapped) std::swap(probe, build);
     description.probe_width = static_cast<int>(probe.columns.size());
     Columns in_pair(pair_width, -1);
@@ -228,7 +248,7 @@ class Joined final : public Relation {
   }
 
   Result<SourcePtr> join_roles(const Role& probe, const Role& build, Join description) const {
-    constexpr double kFarFewer = 8, kLeastRowsToFilter = 4 * kBatchRows;
+    constexpr double kFarFewer = 8;
     const bool may_filter = rewrites_enabled() && !probe.keys.empty() && description.type != JoinType::Full;
     const RowEstimate of_build = may_filter ? build.estimate() : 0, of_probe = may_filter ? probe.estimate() : 0;
     if (of_build.most_handled >= kLeastRowsToFilter && kFarFewer * of_probe.rows < of_build.most_handled) {
@@ -242,8 +262,8 @@ class Joined final : public Relation {
           std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
           std::move(description), context_);
     }
-    description.filter_probe =
-        may_filter && description.type == JoinType::Semi && of_probe.most_handled >= kLeastRowsToFilter;
+    const bool drops_unmatched = description.type == JoinType::Semi || description.type == JoinType::Right;
+    description.filter_probe = may_filter && drops_unmatched && of_probe.most_handled >= kLeastRowsToFilter;
     const auto open_probe = [&](const KeyFilters& filters) { return probe.open(conditions_by_key(probe, filters)); };
     return join(TRY(build.open()), open_probe, std::move(description), context_);
   }

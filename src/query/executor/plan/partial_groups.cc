@@ -14,7 +14,17 @@ namespace {
 using Input = JoinInputs::Input;
 
 constexpr double kLeastRows = 100'000;
-constexpr double kLeastRowsOfGroup = 4;
+constexpr double kClearGain = 1.5;
+
+// What it costs to group a row, where a pair that a join makes costs 1: by measurement about 0.5 with 1,000 groups, and
+// 4.5 with 100,000.
+double cost_of_grouping(double groups) { return std::sqrt(groups / 5000); }
+
+// Whether `pairs` of a join are more work than grouping the rows that come into it, and joining the groups.
+bool is_worth_grouping(double rows, double groups, double pairs) {
+  const double cost = std::min(rows, pairs) * cost_of_grouping(groups) + pairs * groups / rows;
+  return kClearGain * cost < pairs;
+}
 
 bool is_within(const Input& input, int column) {
   return column >= input.first_column && column < input.first_column + input.relation->width();
@@ -90,7 +100,7 @@ SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& cond
     groups *= std::max(table->distinct_values(column - first), 1.0);
     partial.keys.push_back(Expression::column(column - first, type));
   }
-  if (rows < kLeastRows || groups * kLeastRowsOfGroup > rows) return nullptr;
+  if (rows < kLeastRows || !is_worth_grouping(rows, groups, estimate_inner_join(join))) return nullptr;
   for (AggregateCall call : aggregation.calls) {
     for (Expression& argument : call.arguments) argument = argument.remapped(in_table);
     partial.calls.push_back(*partial_call(std::move(call)));

@@ -206,7 +206,7 @@ class Extended final : public Relation {
         request.top = nullptr;
       }
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
-        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top)});
+        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.
@@ -214,7 +214,7 @@ class Extended final : public Relation {
     Expression predicate = tested.add(Expression::all_of(std::move(request.conditions)));
     return compute(request.columns, std::move(tested), [&](const Columns& columns) -> Result<SourcePtr> {
       SourcePtr rows = TRY(compute(columns, InputColumns(input_->width()), [&](const Columns& read) {
-        return input_->open({read, std::move(early)});
+        return input_->open({.columns = read, .conditions = std::move(early), .any_order = request.any_order});
       }));
       return filter(std::move(rows), std::move(predicate), request.row_bound);
     });

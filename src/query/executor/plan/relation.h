@@ -23,6 +23,7 @@ struct RowRequest {
   Expressions conditions;        // all of them hold for every row that comes
   RowBound row_bound;            // a promise to use no more rows than these
   std::shared_ptr<TopRows> top;  // of a column that `Relation::knows_top_of`; null if all rows are wanted
+  bool any_order = false;        // the rows may come in any order that does not depend on the threads
 };
 
 class JoinInputs;

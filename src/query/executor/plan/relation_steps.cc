@@ -100,7 +100,7 @@ class Grouped final : public Barrier {
   }
 
   Result<SourcePtr> open_rows(RowRequest request) const override {
-    const auto& [columns, early, row_bound, top] = request;
+    const auto& [columns, early, row_bound, top, may_be_in_any_order] = request;
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
     Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound, .batch_count = aggregation_.batch_count};
@@ -131,7 +131,8 @@ class Grouped final : public Barrier {
         return pick(std::move(groups), positions);
       }
     }
-    SourcePtr rows = TRY(input_->open({needed.columns(), early}));
+    const bool any_order = first_values.empty() && std::ranges::none_of(run.calls, depends_on_order);
+    SourcePtr rows = TRY(input_->open({.columns = needed.columns(), .conditions = early, .any_order = any_order}));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
   }
