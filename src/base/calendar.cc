@@ -68,9 +68,10 @@ struct FieldReader {
   std::string_view rest;
 };
 
-void append_digits(std::string& out, int64_t number, size_t digits) {
-  out.append(digits, '0');
-  for (auto place = out.rbegin(); number > 0; number /= 10) *place++ += static_cast<char>(number % 10);
+// Puts `number`, which is below 100, in place of the two characters at `out`.
+void put_pair(char* out, uint32_t number) {
+  out[0] = static_cast<char>('0' + number / 10);
+  out[1] = static_cast<char>('0' + number % 10);
 }
 
 }  // namespace
@@ -140,25 +141,32 @@ std::optional<int64_t> parse_timestamp_micros_text(std::string_view text) {
 
 void append_date(std::string& out, int32_t days) {
   const CivilDate date = civil_date(days);
+  const auto year = static_cast<uint32_t>(std::abs(date.year));
   if (date.year < 0 || date.year > 9999) out += date.year < 0 ? '-' : '+';  // as ISO 8601 extends the four digits
-  if (const int64_t year = std::abs(date.year); year > 9999) {
-    append_integer(out, year);
-  } else {
-    append_digits(out, year, 4);
-  }
-  append_digits(out += '-', date.month, 2);
-  append_digits(out += '-', date.day, 2);
+  if (year > 9999) append_integer(out, year / 10'000);
+  char text[] = "0000-00-00";
+  put_pair(text, year / 100 % 100);
+  put_pair(text + 2, year % 100);
+  put_pair(text + 5, date.month);
+  put_pair(text + 8, date.day);
+  out.append(text, 10);
 }
 
 void append_timestamp(std::string& out, int64_t micros, TimePrecision precision) {
-  append_date(out, day_of(micros));
   const int64_t time = (micros % kMicrosPerDay + kMicrosPerDay) % kMicrosPerDay;
-  const int64_t seconds = time / kMicrosPerSecond;
-  append_digits(out += ' ', seconds / 3600, 2);
-  append_digits(out += ':', seconds / 60 % 60, 2);
-  append_digits(out += ':', seconds % 60, 2);
-  const int64_t fraction = time % kMicrosPerSecond;
-  if (precision == TimePrecision::Exact && fraction != 0) append_digits(out += '.', fraction, 6);
+  const uint32_t seconds = time / kMicrosPerSecond, fraction = time % kMicrosPerSecond;
+  append_date(out, day_of(micros));
+  char text[] = " 00:00:00.000000";
+  put_pair(text + 1, seconds / 3600);
+  put_pair(text + 4, seconds / 60 % 60);
+  put_pair(text + 7, seconds % 60);
+  const bool has_fraction = precision == TimePrecision::Exact && fraction != 0;
+  if (has_fraction) {
+    put_pair(text + 10, fraction / 10'000);
+    put_pair(text + 12, fraction / 100 % 100);
+    put_pair(text + 14, fraction % 100);
+  }
+  out.append(text, has_fraction ? 16 : 9);
 }
 
 std::string date_text(int32_t days) {

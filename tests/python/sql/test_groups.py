@@ -1,5 +1,6 @@
 """Groups by the thousand and by the hundred thousand, beside Polars, in order of first appearance."""
 
+import math
 import random
 
 import numpy as np
@@ -165,6 +166,21 @@ def test_extremes_of_texts_with_equal_beginnings(tmp_path):
     for group, least, greatest in zip(answer["g"], answer["a"], answer["b"], strict=True):
         values = sorted(frame.filter(pl.col("g") == group)["s"], key=str.encode)
         assert [least, greatest] == [values[0], values[-1]]
+
+
+def test_extremes_of_floats(tmp_path):
+    """Of 0.0 and -0.0 the first counts, and NaN only where there is no number."""
+    draw, db = random.Random(5), open_database(tmp_path)
+    kinds = [[math.nan], [math.nan, math.inf], [math.nan, -math.inf], [0.0, -0.0], [math.nan, -0.0, 0.0, 1.5, -1.5]]
+    groups = [[draw.choice(kinds[size % 5]) for _ in range(size)] for size in range(1, 60)]
+    db.create_table("t")
+    db.store_columnar({"g": [len(group) for group in groups for _ in group], "x": sum(groups, [])})
+    by_group = rows(db, "SELECT g, MIN(x), MAX(x) FROM t GROUP BY g")
+    for group, of_group in zip(groups, by_group, strict=True):
+        numbers = [x for x in group if not math.isnan(x)] or [math.nan]
+        expected = repr((len(group), min(numbers), max(numbers)))
+        [alone] = rows(db, f"SELECT MAX(g), MIN(x), MAX(x) FROM t WHERE g = {len(group)}")
+        assert [repr(of_group), repr(alone)] == [expected, expected]
 
 
 def test_distinct_counts(db, frame):

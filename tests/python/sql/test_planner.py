@@ -155,6 +155,22 @@ def test_joins_of_a_large_table(query):
     assert Counter(rows(db, query)) == expected
 
 
+@pytest.mark.parametrize(
+    ("join", "counts"),
+    [
+        ("LEFT JOIN big b ON a.n = 7 AND a.n > b.n", (100_006, 7)),
+        ("RIGHT JOIN big b ON b.n IS NULL", (100_000, 100_000)),
+        ("FULL JOIN big b ON a.n < 2 AND b.n < 3", (200_001, 100_003)),
+    ],
+)
+def test_an_outer_join_without_a_key_makes_few_pairs(join, counts):
+    """All pairs would take minutes."""
+    db = open_memory_database()
+    db.create_table("big")
+    db.store_columnar({"n": list(range(100_000))})
+    assert rows(db, f"SELECT COUNT(*), COUNT(b.n) FROM big a {join}") == [counts]
+
+
 def test_a_small_budget(tmp_path, monkeypatch):
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
     db = open_memory_database()

@@ -59,13 +59,24 @@ def test_a_cell_that_another_process_has_changed_is_a_conflict(db, other, tmp_pa
     assert (rows(db, "SELECT n FROM t WHERE k = 1") == [(1,)]) != conflicts
 
 
-def test_what_another_process_has_committed_before_is_no_conflict(db, other, tmp_path):
+def test_only_a_later_commit_over_several_tables_is_a_read_conflict(db, other, tmp_path):
+    def elsewhere(sql):
+        run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, sql)
+
     db.execute("CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (1)")
     assert scalar(db, "SELECT COUNT(*) FROM t") + scalar(db, "SELECT COUNT(*) FROM u") == 4
-    both = "BEGIN; UPDATE t SET n = 0; UPDATE u SET n = 0; COMMIT"
-    run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, both)
+    elsewhere(
+        "CREATE TABLE v (n BIGINT); BEGIN; UPDATE t SET n = 0; UPDATE u SET n = 0; INSERT INTO v VALUES (0); COMMIT"
+    )
     db.execute("BEGIN")
     assert scalar(db, "SELECT SUM(n) FROM t") == scalar(db, "SELECT SUM(n) FROM u") == 0
+    elsewhere("DROP TABLE t; CREATE TABLE t (n BIGINT)")
+    assert scalar(db, "SELECT SUM(n) FROM v") == 0
+    db.execute("ROLLBACK; BEGIN")
+    assert scalar(db, "SELECT COUNT(*) FROM t") == 0
+    elsewhere("CREATE TABLE w (n BIGINT); BEGIN; INSERT INTO t VALUES (1); INSERT INTO w VALUES (1); COMMIT")
+    with pytest.raises(RuntimeError, match="Read-write conflict: table 't'"):
+        db.execute("SELECT * FROM w")
     db.execute("ROLLBACK")
 
 

@@ -126,8 +126,8 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
       state.count += count_values(input);
       return;
     } else if (input.columns[0]->null_count() == 0) {
-      if constexpr (std::same_as<Input, int64_t>) {
-        return state.add_all(values_of<int64_t>(*input.columns[0]).subspan(input.first, input.count));
+      if constexpr (std::same_as<Input, int64_t> || std::same_as<Input, double>) {
+        return state.add_all(values_of<Input>(*input.columns[0]).subspan(input.first, input.count));
       } else if constexpr (std::same_as<Input, bool>) {
         const arrow::ArrayData& flags = *input.columns[0]->data();
         const Bitmap trues = Bitmap::copy_of(flags.buffers[1]->data(), flags.offset + input.first, input.count);

@@ -47,6 +47,13 @@ class PairTable {
     }
   }
 
+  // Frees the memory, which takes long enough to be worth a thread.
+  Status clear() {
+    slots_ = Pairs(busy_allocator<Pair>());
+    size_ = 0;
+    return reservation_.resize(0);
+  }
+
   // Adds one for each pair to the count of its group. The last count is for free slots, so that no branch is taken.
   void count(std::span<uint32_t> counts) const {
     const size_t last = counts.size() - 1;
@@ -191,8 +198,7 @@ class DistinctCounter final : public Accumulator {
   Status complete() override {
     TRY(insert_waiting());
     begins_ = TRY(count_values());
-    tables_.clear();
-    return {};
+    return parallel_for(tables_.size(), [&](size_t table) { return tables_[table].clear(); });
   }
 
   Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {

@@ -1,8 +1,11 @@
 // Counts, sums and extremes of numbers, as groups and windows share them. A new one has seen no value.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
+#include <numeric>
 #include <optional>
 #include <span>
 
@@ -52,6 +55,7 @@ struct FloatSum {
   double sum = 0;
 
   void add(double value) { sum += value; }
+  void add_all(std::span<const double> values) { sum = std::accumulate(values.begin(), values.end(), sum); }
   void merge(const FloatSum& other) { sum += other.sum; }
 
   Result<double> total() const { return sum; }
@@ -77,9 +81,30 @@ struct Extreme {
 
   void add(T value) { best = improves<kMaximum>(value, best) ? value : best; }
   void add_all(std::span<const T> values) {
+    if constexpr (std::is_floating_point_v<T>) {
+      const T found = best_number(values);
+      // Only a finite one is sure to stand among the values. Of 0.0 and -0.0 the first counts.
+      if (std::isfinite(found)) return add(found == 0 ? *std::ranges::find(values, found) : found);
+    }
     for (const T value : values) add(value);
   }
   void merge(const Extreme& other) { add(other.best); }
+
+ private:
+  // An infinity where there is no number. Several are sought side by side, so that the loop is vectorised.
+  static T best_number(std::span<const T> values) {
+    constexpr size_t kLanes = 16;
+    constexpr T kWorst = kMaximum ? -Limits::infinity() : Limits::infinity();
+    std::array<T, kLanes> found;
+    found.fill(kWorst);
+    const auto better = [](T value, T best) { return (kMaximum ? value > best : value < best) ? value : best; };
+    size_t i = 0;
+    for (; i + kLanes <= values.size(); i += kLanes) {
+      for (size_t lane = 0; lane < kLanes; ++lane) found[lane] = better(values[i + lane], found[lane]);
+    }
+    for (; i < values.size(); ++i) found[0] = better(values[i], found[0]);
+    return std::accumulate(found.begin(), found.end(), kWorst, [&](T best, T value) { return better(value, best); });
+  }
 };
 
 // How many values there were, and what `Parts` make of them.

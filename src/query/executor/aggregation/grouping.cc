@@ -90,6 +90,12 @@ Status prepare_to_merge(const Accumulators& accumulators) {
   return {};
 }
 
+// How many groups there may be in all, if some rows have `one` and later ones `other` of them, of which `repeated` are
+// the same. Equal neighbours do not mislead it.
+size_t estimate_groups(size_t one, size_t other, size_t repeated) {
+  return one * other / std::max<size_t>(repeated, 1);
+}
+
 size_t total_rows(const auto& contributions) {
   size_t rows = 0;
   for (const auto& contribution : contributions) rows += contribution.input.rows;
@@ -257,9 +263,17 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
     }
   }
   const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
-  const bool has_many = !is_full() && (size() > kMostSharedGroups || grows);
+  const bool has_many = !is_full() && (size() > kMostSharedGroups || grows || (!was_begun && promise_many(all)));
   wants_partitions_ = has_many && PartitionedGroups::supports(key_types_);
   return {};
+}
+
+// Whether the first rows of all let expect more groups than one table of keys serves well. Of single numbers more must
+// be seen, to tell whether they are dense.
+bool Grouping::promise_many(std::span<const Contribution> first) const {
+  if (first.empty() || !keys_ || (key_types_.size() == 1 && !is_text(*key_types_[0]))) return false;
+  const size_t one = first[0].keys.first_rows.size(), other = total_rows(first.subspan(1));
+  return estimate_groups(one, other, one + other - size()) > kMostSharedGroups;
 }
 
 Status Grouping::begin_wave() { return std::exchange(wants_partitions_, false) ? partition() : Status(); }
@@ -271,14 +285,32 @@ Status Grouping::partition() {
   const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();
-  PartitionedGroups::Part part = TRY(partitioned->cut(std::move(groups), std::move(accumulators_)));
+  std::vector<Morsel> morsels((groups.rows + kBatchRows - 1) / kBatchRows);
+  TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
+    const size_t begin = morsel * kBatchRows, count = std::min<size_t>(kBatchRows, groups.rows - begin);
+    Selection places(count), own(count);
+    std::iota(places.begin(), places.end(), 0);
+    std::iota(own.begin(), own.end(), begin);
+    Accumulators partial;
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      partial.push_back(make_accumulator(calls_[call], budget_));
+      TRY(partial[call]->resize(count));
+      TRY(partial[call]->merge(*accumulators_[call], places, own.data()));
+    }
+    TRY(prepare_to_merge(partial));
+    morsels[morsel].parts_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
+    return {};
+  }));
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    TRY(morsels[0].parts_[0].partial[call]->take_charge(*accumulators_[call]));
+  }
+  accumulators_.clear();
   keys_.reset();
   runs_.clear();
   TRY(of_heads_.resize(0));
-  TRY(partitioned->absorb({&part, 1}));
   partitioned_ = std::move(partitioned);
   many_groups_ = true;
-  return {};
+  return absorb(morsels);
 }
 
 // Numbers the groups, and keeps the heads of the new ones.

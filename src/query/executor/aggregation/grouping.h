@@ -67,6 +67,7 @@ class Grouping {
   Status update_in_lanes(std::span<Contribution> rows);
   Status merge_lanes();
   Status merge(std::span<Contribution> partials);
+  bool promise_many(std::span<const Contribution> first) const;
   Status partition();
 
   const std::vector<TypePtr> key_types_;

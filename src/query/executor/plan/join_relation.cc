@@ -40,6 +40,30 @@ bool leave_to_side(const Expression& condition, int left_width, bool thins_left,
   return !condition.can_fail();
 }
 
+// Without a key, each row would be paired with all of the other side. Then a condition on one side becomes one, which
+// says whether a row can have partners at all:
+//
+//   a LEFT JOIN b ON a.x > 1 AND a.y < b.y     has the key `a.x > 1` on the left, and TRUE on the right
+void make_keys_of_sides(int left_width, PlacedConditions& placed) {
+  Expressions of_left, of_right;
+  std::erase_if(placed.pairs, [&](const Expression& condition) {
+    const Side side = side_of(condition, left_width);
+    if (side == Side::None || side == Side::Both) return false;
+    if (condition.can_fail() || condition.is_random() || condition.is_correlated()) return false;
+    (side == Side::Left ? of_left : of_right).push_back(condition);
+    return true;
+  });
+  const Expression is_true = Expression::constant(Value::boolean(true));
+  if (!of_left.empty()) {
+    placed.left_keys.push_back(Expression::all_of(std::move(of_left)));
+    placed.right_keys.push_back(is_true);
+  }
+  if (!of_right.empty()) {
+    placed.left_keys.push_back(is_true);
+    placed.right_keys.push_back(Expression::all_of(std::move(of_right)));
+  }
+}
+
 class Joined final : public Relation {
  public:
   Joined(RelationPtr left, RelationPtr right, JoinType type, Expressions conditions, QueryContext& context)
@@ -133,6 +157,7 @@ class Joined final : public Relation {
       }
       placed.pairs.push_back(condition);
     }
+    if (placed.left_keys.empty() && rewrites_enabled()) make_keys_of_sides(left_width, placed);
     for (const Expression& condition : from_above) {
       if (!leave_to_side(condition, left_width, !pads_left(type), type == JoinType::Right, placed)) {
         placed.afterwards.push_back(condition);
