@@ -78,6 +78,7 @@ Result<arrow::BufferVector> keep_texts(const arrow::ArrayData& array, const Bitm
     arrow::internal::VisitSetBitRunsVoid(rows.bytes(), 0, rows.size(), visit);
   };
   const int32_t* offsets = array.GetValues<int32_t>(1);
+  const uint8_t* stored = array.GetValues<uint8_t>(2, 0);  // null where all texts are empty
   size_t size = 0;
   for_each_run([&](int64_t first, int64_t length) { size += offsets[first + length] - offsets[first]; });
 
@@ -86,7 +87,7 @@ Result<arrow::BufferVector> keep_texts(const arrow::ArrayData& array, const Bitm
   for_each_run([&](int64_t first, int64_t length) {
     const int32_t begin = offsets[first], bytes = offsets[first + length] - begin;
     for (int64_t row = 1; row <= length; ++row) *out++ = offsets[first + row] - begin + position;
-    std::copy_n(array.buffers[2]->data() + begin, bytes, texts->mutable_data() + position);
+    std::copy_n(stored + begin, bytes, texts->mutable_data() + position);
     position += bytes;
   });
   return arrow::BufferVector{nullptr, std::move(ends), std::move(texts)};

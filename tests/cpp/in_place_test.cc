@@ -45,5 +45,13 @@ TEST_CASE("gaps are closed for every type, and only in buffers that nobody else 
   }
 }
 
+TEST_CASE("empty texts need no buffer of bytes") {
+  const auto offsets = make_array(arrow::int32(), Vector<int32_t>(4))->data()->buffers[1];
+  const ArrayPtr empty = arrow::MakeArray(arrow::ArrayData::Make(arrow::utf8(), 3, {nullptr, offsets, nullptr}));
+  const ArrayPtr kept = must(keep(empty, Bitmap::from(3, [](size_t row) { return row != 1; })));
+  CHECK(must(kept->GetScalar(1))->ToString() == "");
+  CHECK(kept->length() == 2);
+}
+
 }  // namespace
 }  // namespace corvane
