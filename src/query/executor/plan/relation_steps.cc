@@ -131,7 +131,9 @@ class Grouped final : public Barrier {
         return pick(std::move(groups), positions);
       }
     }
-    const bool any_order = first_values.empty() && std::ranges::none_of(run.calls, depends_on_order);
+    // Groups come in the order of their first rows.
+    const bool any_order = (run.keys.empty() || may_be_in_any_order) && first_values.empty() &&
+                           std::ranges::none_of(run.calls, depends_on_order);
     SourcePtr rows = TRY(input_->open({.columns = needed.columns(), .conditions = early, .any_order = any_order}));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
