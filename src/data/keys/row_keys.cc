@@ -381,16 +381,21 @@ Result<KeyBatch> RowKeys::insert(const arrow::ArrayVector& columns) {
   return batch;
 }
 
-// In waves, because looking up a known key costs far less than admitting it again.
+// In waves, because looking up a known key costs far less than admitting it again. They are measured in rows: a
+// filtered scan gives short batches, and few new keys at a time would be numbered by one thread.
 Result<std::vector<KeyBatch>> RowKeys::insert_all(std::span<const arrow::ArrayVector> batches) {
+  constexpr int64_t kFirstWave = 8 * kBatchRows, kLargestWave = 64 * kBatchRows;
   std::vector<KeyBatch> results(batches.size());
-  for (size_t first = 0, wave = 8; first < batches.size(); first += wave, wave = std::min<size_t>(2 * wave, 64)) {
-    const size_t count = std::min(wave, batches.size() - first);
-    TRY(parallel_for(count, [&](size_t i) -> Status {
+  size_t first = 0;
+  for (int64_t wave = kFirstWave; first < batches.size(); wave = std::min(2 * wave, kLargestWave)) {
+    size_t end = first;
+    for (int64_t rows = 0; end < batches.size() && rows < wave; ++end) rows += batches[end][0]->length();
+    TRY(parallel_for(end - first, [&](size_t i) -> Status {
       results[first + i] = TRY(look_up(batches[first + i]));
       return {};
     }));
-    TRY(admit(std::span(results).subspan(first, count)));
+    TRY(admit(std::span(results).subspan(first, end - first)));
+    first = end;
   }
   return results;
 }
