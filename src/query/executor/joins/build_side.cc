@@ -1,7 +1,5 @@
 #include "query/executor/joins/build_side.h"
 
-#include <numeric>
-
 #include "base/parallel.h"
 
 namespace corvane {
@@ -46,25 +44,54 @@ Status BuildSide::list_by_key(const Batches& batches, std::span<const Expression
   longest_list_ = 1;
   if (keys_->size() == size_) return {};
 
-  // A counting sort. The counts stand two places on, so that filling the lists leaves their beginnings behind.
-  TRY(reservation_.grow((keys_->size() + size_) * sizeof(uint32_t)));
-  list_begins_.resize(keys_->size() + 2);
-  for (const KeyBatch& batch : keyed) {
-    for (const uint32_t number : batch.numbers) {
-      if (number != kNoKey) ++list_begins_[number + 2];
+  return list_rows(keyed, budget);
+}
+
+// A counting sort, for which the batches are cut into stretches: each counts the rows of its keys, learns where in the
+// lists they begin, and puts them there.
+Status BuildSide::list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBudget& budget) {
+  // Adding up the counts is left to one thread, so there must not be many more of them than rows.
+  constexpr size_t kCountsPerRow = 2;
+  const size_t keys = keys_->size();
+  const size_t most = size_ > kBatchRows ? std::min(thread_count(), batches.size()) : 1;
+  std::vector<Vector<uint32_t>> places(std::clamp<size_t>(kCountsPerRow * size_ / std::max<size_t>(keys, 1), 1, most));
+  const auto stretch_begin = [&](size_t stretch) { return batches.size() * stretch / places.size(); };
+  std::vector<uint32_t> first_rows(batches.size() + 1);
+  for (size_t i = 0; i < batches.size(); ++i) first_rows[i + 1] = first_rows[i] + batches[i].numbers.size();
+  MemoryReservation reservation(budget);
+  TRY(reservation.grow(places.size() * keys * sizeof(uint32_t)));
+  TRY(reservation_.grow((keys + size_) * sizeof(uint32_t)));
+
+  TRY(parallel_for(places.size(), [&](size_t stretch) -> Status {
+    Vector<uint32_t> counts(keys);
+    for (size_t i = stretch_begin(stretch); i < stretch_begin(stretch + 1); ++i) {
+      for (const uint32_t number : batches[i].numbers) {
+        if (number != kNoKey) ++counts[number];
+      }
     }
+    places[stretch] = std::move(counts);
+    return {};
+  }));
+  list_begins_.resize(keys + 1);
+  uint32_t place = 0;
+  for (size_t key = 0; key < keys; ++key) {
+    list_begins_[key] = place;
+    for (Vector<uint32_t>& of_stretch : places) place += std::exchange(of_stretch[key], place);
+    longest_list_ = std::max<size_t>(longest_list_, place - list_begins_[key]);
   }
-  longest_list_ = std::ranges::max(list_begins_);
-  std::partial_sum(list_begins_.begin(), list_begins_.end(), list_begins_.begin());
-  listed_rows_.resize(list_begins_.back());
-  uint32_t row = 0;
-  for (const KeyBatch& batch : keyed) {
-    for (const uint32_t number : batch.numbers) {
-      if (number != kNoKey) listed_rows_[list_begins_[number + 1]++] = row;
-      ++row;
+  list_begins_[keys] = place;
+  listed_rows_.resize(place);
+  return parallel_for(places.size(), [&](size_t stretch) -> Status {
+    uint32_t* const next = places[stretch].data();
+    for (size_t i = stretch_begin(stretch); i < stretch_begin(stretch + 1); ++i) {
+      uint32_t row = first_rows[i];
+      for (const uint32_t number : batches[i].numbers) {
+        if (number != kNoKey) listed_rows_[next[number]++] = row;
+        ++row;
+      }
     }
-  }
-  return {};
+    return {};
+  });
 }
 
 Result<Selection> BuildSide::find(const arrow::ArrayVector& keys, size_t rows) const {

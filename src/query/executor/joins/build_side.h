@@ -42,6 +42,7 @@ class BuildSide {
 
   Status list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget,
                      bool make_filters);
+  Status list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBudget& budget);
 
   MemoryReservation reservation_;
   size_t size_ = 0;
