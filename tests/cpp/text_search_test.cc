@@ -52,10 +52,10 @@ FtsIndex build(const Texts& texts) {
   return FtsIndex(must(FtsSnapshot::open(must(builder.to_buffer()))));
 }
 
-std::string ids(const Result<DocumentSet>& found) {
+std::string ids(const Result<DocumentIds>& found) {
   if (!found) return found.error().message;
   std::string out;
-  for (const uint64_t id : found->ids()) out += concat(out.empty() ? "" : " ", id);
+  for (const uint64_t id : *found) out += concat(out.empty() ? "" : " ", id);
   return out;
 }
 

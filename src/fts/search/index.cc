@@ -232,15 +232,15 @@ Result<uint64_t> FtsIndex::count_known_terms(std::span<const std::string> texts)
   return count;
 }
 
-Result<DocumentSet> FtsIndex::match(std::string_view query) const {
-  return DocumentSet(TRY(Matches::of(*version_, TRY(parse_fts_query(query)))).ids());
+Result<DocumentIds> FtsIndex::match(std::string_view query) const {
+  return TRY(Matches::of(*version_, TRY(parse_fts_query(query)))).ids();
 }
 
-Result<DocumentSet> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_results,
+Result<DocumentIds> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_results,
                                            const FuzzySettings& settings) const {
   FtsQuery query = TRY(parse_fts_query(text));
   Matches matches = TRY(Matches::of(*version_, query));
-  if (matches.size() >= min_results) return DocumentSet(matches.ids());
+  if (matches.size() >= min_results) return matches.ids();
 
   // The wanted words with those like them, the best first.
   struct Widened {
@@ -267,7 +267,7 @@ Result<DocumentSet> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_r
       }
     }
     matches = TRY(Matches::of(*version_, query));
-    if (matches.size() >= min_results || !(threshold > 0)) return DocumentSet(matches.ids());
+    if (matches.size() >= min_results || !(threshold > 0)) return matches.ids();
   }
 }
 

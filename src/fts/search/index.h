@@ -9,7 +9,7 @@
 // there: one more document costs microseconds, however large the index is.
 #pragma once
 
-#include "fts/search/document_set.h"
+#include "fts/search/search_result.h"
 #include "fts/search/query.h"
 #include "fts/storage/snapshot.h"
 #include "fts/storage/snapshot_writer.h"
@@ -45,10 +45,10 @@ class FtsIndex {
 
   // A bad query is `InvalidInput`. Other errors come from a damaged file that was opened lazily.
 
-  // MATCH. `query.h` has the language.
-  Result<DocumentSet> match(std::string_view query) const;
+  // MATCH. `query.h` has the language. Ids ascend, here and below.
+  Result<DocumentIds> match(std::string_view query) const;
   // FUZZY_MATCH: the matches, and if they are fewer than `min_results`, those with words like the wanted ones.
-  Result<DocumentSet> fuzzy_search(std::string_view query, uint64_t min_results, const FuzzySettings& settings) const;
+  Result<DocumentIds> fuzzy_search(std::string_view query, uint64_t min_results, const FuzzySettings& settings) const;
   // FTS_SCORE of a query that a MATCH of its SELECT has: every document of that MATCH, by the wanted words it holds.
   Result<DocumentScores> match_scores(std::string_view query) const;
 

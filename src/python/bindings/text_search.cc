@@ -167,11 +167,11 @@ nb::list fuzzy_search_text(CorvStorage& self, std::string_view query, OptionalCo
   const CalledTable table = searched_table(self);
   const Path& path = table.state().path();
   if (max_distance) set_fuzzy_settings(path, {.max_distance = *max_distance});
-  const DocumentSet found = search(table, [&](const IndexedSnapshot& indexed) {
+  const DocumentIds found = search(table, [&](const IndexedSnapshot& indexed) {
     return indexed.index.fuzzy_search(query, min_results, fuzzy_settings_of(path));
   });
   const size_t count = std::min<uint64_t>(limit.value_or(kDefaultLimit), found.size());
-  return hits(std::span(found.ids()).first(count), std::identity(), [](uint64_t) { return 1.0; });
+  return hits(std::span(found).first(count), std::identity(), [](uint64_t) { return 1.0; });
 }
 
 uint64_t fts_warmup(CorvStorage& self, const Texts& terms) {

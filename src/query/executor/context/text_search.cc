@@ -88,7 +88,7 @@ void TextSearch::for_each_call(FunctionRef<void(const SqlExpr&)> visit) const {
 
 Result<DocumentIds> TextSearch::find(const expr::FtsMatch& call) const {
   const FtsIndex index = TRY(this->index());
-  if (call.fuzzy) return TRY(index.fuzzy_search(call.query, 1, fuzzy_settings_of(table_->path()))).ids();
+  if (call.fuzzy) return index.fuzzy_search(call.query, 1, fuzzy_settings_of(table_->path()));
   // The scores come with the ids of all rows that match, so one search is enough for both.
   bool is_scored = false;
   for_each_call([&](const SqlExpr& tree) {
@@ -96,7 +96,7 @@ Result<DocumentIds> TextSearch::find(const expr::FtsMatch& call) const {
     is_scored |= score && (!score->query || score->query == call.query);
   });
   if (is_scored) return TRY(scores({call.query}))->ids;
-  return TRY(index.match(call.query)).ids();
+  return index.match(call.query);
 }
 
 Result<ColumnPredicate> TextSearch::match(const expr::FtsMatch& call) const {

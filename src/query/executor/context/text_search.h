@@ -2,7 +2,7 @@
 #pragma once
 
 #include "data/predicates/column_predicate.h"
-#include "fts/search/document_set.h"
+#include "fts/search/search_result.h"
 #include "fts/search/index.h"
 #include "query/executor/context/execution.h"
 

@@ -1,7 +1,7 @@
 // FTS_SCORE, once its query has been searched.
 #pragma once
 
-#include "fts/search/document_set.h"
+#include "fts/search/search_result.h"
 #include "query/executor/expressions/node.h"
 
 namespace corvane {
