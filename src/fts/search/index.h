@@ -9,8 +9,8 @@
 // there: one more document costs microseconds, however large the index is.
 #pragma once
 
-#include "fts/search/search_result.h"
 #include "fts/search/query.h"
+#include "fts/search/search_result.h"
 #include "fts/storage/snapshot.h"
 #include "fts/storage/snapshot_writer.h"
 

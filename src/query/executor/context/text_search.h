@@ -2,8 +2,8 @@
 #pragma once
 
 #include "data/predicates/column_predicate.h"
-#include "fts/search/search_result.h"
 #include "fts/search/index.h"
+#include "fts/search/search_result.h"
 #include "query/executor/context/execution.h"
 
 namespace corvane {
