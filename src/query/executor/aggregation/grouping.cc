@@ -397,10 +397,14 @@ Status Grouping::merge_lanes() {
   if (lanes_.empty()) return {};
   RawVector<uint32_t> groups(lane_groups_);
   std::iota(groups.begin(), groups.end(), 0);
+  // By lane too: those that keep values sort them here, which is most of the work.
+  TRY(parallel_for(kLanes * calls_.size(), [&](size_t task) -> Status {
+    const std::unique_ptr<Accumulator>& partial = lanes_[task % kLanes][task / kLanes];
+    return partial ? partial->prepare_to_merge() : Status();
+  }));
   TRY(parallel_for(calls_.size(), [&](size_t call) -> Status {
     for (const Accumulators& lane : lanes_) {
       if (!lane[call]) continue;
-      TRY(lane[call]->prepare_to_merge());
       TRY(accumulators_[call]->merge(*lane[call], groups, nullptr));
       TRY(accumulators_[call]->take_charge(*lane[call]));
     }
