@@ -93,8 +93,7 @@ Result<arrow::BufferVector> keep_texts(const arrow::ArrayData& array, const Bitm
   return arrow::BufferVector{nullptr, std::move(ends), std::move(texts)};
 }
 
-}  // namespace
-
+// The values of a fixed-width array, for writing. They are copied only if somebody else can see them.
 Result<BufferPtr> writable_values(ArrayPtr array) {
   const arrow::ArrayData& data = *array->data();
   if (is_only_holder(array)) return data.buffers[1];
@@ -103,6 +102,8 @@ Result<BufferPtr> writable_values(ArrayPtr array) {
   std::memcpy(copy->mutable_data(), data.buffers[1]->data() + data.offset * width, data.length * width);
   return copy;
 }
+
+}  // namespace
 
 Result<ArrayPtr> keep(ArrayPtr array, const Bitmap& rows) {
   const TypePtr type = array->type();

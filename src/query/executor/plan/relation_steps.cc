@@ -100,10 +100,12 @@ class Grouped final : public Barrier {
   }
 
   Result<SourcePtr> open_rows(RowRequest request) const override {
-    const auto& [columns, early, row_bound, top, may_be_in_any_order] = request;
+    const Columns& columns = request.columns;
+    const Expressions& early = request.conditions;
     const int key_count = static_cast<int>(aggregation_.keys.size());
     InputColumns needed(input_->width());
-    Aggregation run{.sets = aggregation_.sets, .group_bound = row_bound, .batch_count = aggregation_.batch_count};
+    Aggregation run{
+        .sets = aggregation_.sets, .group_bound = request.row_bound, .batch_count = aggregation_.batch_count};
     for (const Expression& key : aggregation_.keys) run.keys.push_back(needed.add(key));
 
     Columns positions;
@@ -118,7 +120,7 @@ class Grouped final : public Barrier {
         first_values.emplace_back(run.calls.size(), needed.add(column));
         run.calls.emplace_back();
       } else {
-        if (top && top->column == column) run.top = {top, run.calls.size()};
+        if (request.top && request.top->column == column) run.top = {request.top, run.calls.size()};
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
       }
     }
@@ -132,8 +134,8 @@ class Grouped final : public Barrier {
       }
     }
     // Groups come in the order of their first rows.
-    const bool any_order = (run.keys.empty() || may_be_in_any_order) && first_values.empty() &&
-                           std::ranges::none_of(run.calls, depends_on_order);
+    const bool any_order =
+        run.keys.empty() && first_values.empty() && std::ranges::none_of(run.calls, depends_on_order);
     SourcePtr rows = TRY(input_->open({.columns = needed.columns(), .conditions = early, .any_order = any_order}));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
