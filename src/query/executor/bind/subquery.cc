@@ -278,7 +278,8 @@ class SubqueryNode final : public Node {
       for (const ArrayPtr& column : outer) part.push_back(column->Slice(first, count));
       return run_within_budget(part, operand ? operand->Slice(first, count) : nullptr);
     };
-    return concatenate(type(), {TRY(run_part(0, middle)), TRY(run_part(middle, rows - middle))});
+    const ArrayPtr first = TRY(run_part(0, middle)), second = TRY(run_part(middle, rows - middle));
+    return concatenate(type(), {first, second});
   }
 
   // `otherwise` as in `Answers`.
@@ -371,7 +372,8 @@ class SubqueryNode final : public Node {
     if (otherwise && otherwise->length() > 0 && select.having) {
       return std::nullopt;  // a key that HAVING drops would look like one without rows
     }
-    return ForAllKeys{std::move(outer_keys), TRY(collect_answers(*source, std::move(inner_keys), otherwise))};
+    Answers answers = TRY(collect_answers(*source, std::move(inner_keys), otherwise));
+    return ForAllKeys{std::move(outer_keys), std::move(answers)};
   }
 
   // `otherwise` is the value for a key without rows, if there is one; else it is null or empty.
