@@ -2,8 +2,8 @@
 
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
-#include "query/executor/expressions/expression.h"
 #include "query/executor/explain/join_text.h"
+#include "query/executor/expressions/expression.h"
 #include "query/parser/classify.h"
 
 namespace corvane {
