@@ -5,6 +5,7 @@
 #include "storage/catalog/catalog.h"
 #include "storage/catalog/settled_stamp.h"
 #include "storage/table/backend_cache.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {

@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include "storage/table/table_internals.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
