@@ -42,13 +42,6 @@ void add_bare_names(const SqlExpr& tree, Names& names) {
   for_each_child(tree, [&](const SqlExpr& child) { add_bare_names(child, names); });
 }
 
-void add_conjuncts(const SqlExpr& condition, std::vector<const SqlExpr*>& conjuncts) {
-  const auto* both = condition.get_if<expr::BinaryOp>();
-  if (!both || both->op != And) return conjuncts.push_back(&condition);
-  add_conjuncts(*both->left, conjuncts);
-  add_conjuncts(*both->right, conjuncts);
-}
-
 }  // namespace
 
 std::string_view bare(std::string_view name) {
@@ -56,12 +49,6 @@ std::string_view bare(std::string_view name) {
   while (name.starts_with('"')) name.remove_prefix(1);
   while (name.ends_with('"')) name.remove_suffix(1);
   return name;
-}
-
-std::vector<const SqlExpr*> conjuncts_of(const SqlExpr& condition) {
-  std::vector<const SqlExpr*> conjuncts;
-  add_conjuncts(condition, conjuncts);
-  return conjuncts;
 }
 
 bool rejects_nulls(const SqlExpr& condition) {

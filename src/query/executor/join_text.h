@@ -11,9 +11,6 @@ namespace corvane {
 // Without qualifier and quotes.
 std::string_view bare(std::string_view name);
 
-// The operands of a chain of AND. A chain in parentheses is one operand.
-std::vector<const SqlExpr*> conjuncts_of(const SqlExpr& condition);
-
 // Whether the condition turns away every row that has NULL in its columns.
 bool rejects_nulls(const SqlExpr& condition);
 

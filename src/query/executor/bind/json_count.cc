@@ -12,13 +12,6 @@ struct MemberTest {
   Value number;
 };
 
-// `5 < x` is `x > 5`.
-Comparison mirrored(Comparison comparison) {
-  using enum Comparison;
-  constexpr Comparison kMirrors[] = {Eq, NotEq, Gt, Ge, Lt, Le};
-  return kMirrors[static_cast<size_t>(comparison)];
-}
-
 std::string member_name(std::string_view reference) {
   const auto without_quotes = [](std::string_view name) {
     while (name.starts_with('"')) name.remove_prefix(1);
