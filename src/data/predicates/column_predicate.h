@@ -10,13 +10,6 @@ namespace corvane {
 
 enum class Comparison : uint8_t { Eq, NotEq, Lt, Le, Gt, Ge };
 
-// `5 < x` is `x > 5`.
-constexpr Comparison mirrored(Comparison comparison) {
-  using enum Comparison;
-  constexpr Comparison kMirrors[] = {Eq, NotEq, Gt, Ge, Lt, Le};
-  return kMirrors[std::to_underlying(comparison)];
-}
-
 // A test compiled for a column's type: constants have become bounds of that type, so on integers `x > 2.5` is
 // `x >= 3`. Numbers compare by true value, booleans as 0 and 1. The constants are of a kind that can meet the column:
 // text beside a date or a number has been converted before; any other is invalid input. A constant that is NULL or

@@ -1,6 +1,7 @@
 #include "query/planner/selectivity.h"
 
 #include "base/functional.h"
+#include "data/predicates/mirrored.h"
 
 namespace corvane {
 namespace {

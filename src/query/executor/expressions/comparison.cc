@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "data/common_type.h"
+#include "data/predicates/mirrored.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/kernel.h"
 #include "query/executor/expressions/logic.h"
