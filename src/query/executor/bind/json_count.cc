@@ -1,6 +1,5 @@
 #include "query/executor/bind/json_count.h"
 
-
 #include "data/predicates/mirrored.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/files/file_source.h"
