@@ -81,12 +81,19 @@ SCENARIOS = [
         sql("ALTER TABLE t DROP COLUMN rest"),
     ),
     scenario(
-        "settings", INDEXED, *[sql(f"ALTER FTS INDEX ON t {to}") for to in ("DISABLE", "ENABLE")], sql("DROP FTS INDEX ON t")
+        "settings",
+        INDEXED,
+        *[sql(f"ALTER FTS INDEX ON t {to}") for to in ("DISABLE", "ENABLE")],
+        sql("DROP FTS INDEX ON t"),
     ),
     Scenario(
         "columns without an entry",
         lambda db: setup()(db) and db.use_table("t") or db._init_fts(["s"]) or db.search_text("fox"),
-        [lambda db: db._init_fts(["more"]), sql("ALTER TABLE t RENAME COLUMN more TO rest"), sql("DELETE FROM t WHERE _id = 1")],
+        [
+            lambda db: db._init_fts(["more"]),
+            sql("ALTER TABLE t RENAME COLUMN more TO rest"),
+            sql("DELETE FROM t WHERE _id = 1"),
+        ],
         observe=found_by_searches,
         write_again=write_again,
     ),

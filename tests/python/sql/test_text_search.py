@@ -333,21 +333,19 @@ def test_closing_compacting_and_choosing_columns_at_the_same_time(tmp_path, in_m
 
 
 def test_a_list_of_columns_stays_unless_another_is_given(tmp_path):
-    db = open_database(tmp_path)
-    for table in range(30):
-        db.execute(f"CREATE TABLE t{table} (a TEXT, b TEXT); INSERT INTO t{table} VALUES ('fox', 'den')")
-        begin = threading.Barrier(2)
+    with ThreadPoolExecutor(2) as threads:
+        for table in range(50):
+            dbs = [open_database(tmp_path) for _ in range(2)]
+            dbs[0].execute(f"CREATE TABLE t{table} (a TEXT, b TEXT); INSERT INTO t{table} VALUES ('fox', 'den')")
+            begin = threading.Barrier(2)
 
-        def init(*columns, table=table, begin=begin):
-            db = open_database(tmp_path)
-            db.use_table(f"t{table}")
-            begin.wait()
-            db._init_fts(*columns)
-            return db
+            def init(db, *columns, table=table, begin=begin):
+                db.use_table(f"t{table}")
+                begin.wait()
+                db._init_fts(*columns)
 
-        with ThreadPoolExecutor(2) as threads:
-            chosen, _ = threads.submit(init, ["b"]), threads.submit(init)
-        assert [len(chosen.result().search_text(word)) for word in ("fox", "den")] == [0, 1]
+            list(threads.map(init, dbs, [["b"], None]))
+            assert [len(dbs[0].search_text(word)) for word in ("fox", "den")] == [0, 1]
 
 
 def test_no_build_in_the_background_brings_back_an_index_that_was_dropped(tmp_path):
@@ -363,9 +361,9 @@ def test_no_build_in_the_background_brings_back_an_index_that_was_dropped(tmp_pa
 
 def test_texts_of_any_length(tmp_path):
     db = open_database(tmp_path)
-    db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t")
-    db.use_table("t")
+    db.create_table("t", {"s": "text"})
     db.store_batch([{"s": "den"}, {"s": "fox " + "x" * 200_000_000 + " owl"}])
+    db.execute("CREATE FTS INDEX ON t")
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox owl')") == [(2,)]
     # So many words make a long record of the index's log.
     db.execute("BEGIN")
