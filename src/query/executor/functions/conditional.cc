@@ -57,12 +57,17 @@ Result<NodePtr> null_if(Call& call) {
   return is_text(value) ? per_row<unless_equal<std::string_view>>(call) : per_row<unless_equal<int64_t>>(call);
 }
 
-// The answer is always a text.
+// The answer is always a text. One that is sought among dates is read as a date, as `=` reads it.
 Result<NodePtr> decode(Call& call) {
   Nodes& arguments = call.arguments;
   const size_t pairs = (arguments.size() - 1) / 2;
   TypePtr type = arguments[0]->type();
-  for (size_t pair = 0; pair < pairs; ++pair) type = TRY(common_type(call.name, type, *arguments[2 * pair + 1]));
+  for (size_t pair = 0; pair < pairs; ++pair) {
+    NodePtr& sought = arguments[2 * pair + 1];
+    const Value* text = is_temporal(*arguments[0]) && is_text(*sought) ? constant_of(sought) : nullptr;
+    if (text && !text->is_null()) sought = constant(TRY(coerce_literal(*text, *arguments[0]->type(), "")));
+    type = TRY(common_type(call.name, type, *sought));
+  }
 
   if (arguments.size() % 2 != 0) arguments.push_back(null_of(arrow::utf8()));
   std::vector<Branch> branches;
@@ -106,26 +111,24 @@ Result<NodePtr> get_variable(Call& call) {
   return name->is_null() ? constant({}) : variable(name->as_bytes(), call.context);
 }
 
-constexpr std::string_view kNone = "{} takes no arguments";
-
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
+constexpr FunctionEntry kConditionalFunctions[] = {
     {"IF", 3, 3, "IF requires 3 arguments", "*", "", if_else},
     {"IFNULL NVL ISNULL", 2, 2, "{} requires exactly 2 arguments", "*", "", if_null},
     {"NVL2", 3, 3, "NVL2 requires 3 arguments", "*", "", if_not_null},
     {"NULLIF", 2, 2, "NULLIF requires 2 arguments", "*", "", null_if},
     {"COALESCE", 1, kMany, "COALESCE requires at least one argument", "*", "", coalesce},
     {"DECODE", 3, kMany, "DECODE requires 3+ arguments", "*", "", decode},
-    {"E", 0, 0, kNone, "*", "", euler_number},
-    {"PI", 0, 0, kNone, "*", "", pi},
-    {"RAND RANDOM", 0, 0, kNone, "*", "", random},
+    {"E", 0, 0, "", "*", "", euler_number},
+    {"PI", 0, 0, "", "*", "", pi},
+    {"RAND RANDOM", 0, 0, "", "*", "", random},
     {"GETVARIABLE", 1, 1, "GETVARIABLE requires exactly one argument", "c", "", get_variable},
 };
 // clang-format on
 
 }  // namespace
 
-Family conditional_functions() { return kFunctions; }
+Family conditional_functions() { return kConditionalFunctions; }
 
 Result<NodePtr> variable(std::string_view name, const QueryContext& context) {
   if (!context.variables) return constant({});
