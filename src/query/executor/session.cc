@@ -19,13 +19,6 @@
 namespace corvane {
 namespace {
 
-// The statement that acts on the database, behind WITH and EXPLAIN ANALYZE.
-const SqlStatement& acting_part(const SqlStatement& statement) {
-  const SqlStatement& main = behind_with(statement);
-  const auto* explain = main.get_if<statement::Explain>();
-  return explain && explain->analyze ? acting_part(*explain->stmt) : main;
-}
-
 bool is_plain_scan(const SqlStatement& statement) {
   const auto* query = statement.get_if<statement::Select>();
   if (!query) return false;
@@ -95,6 +88,7 @@ Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
   using namespace statement;
   if (is_query(statement)) {
     const QueryOutput columns = TRY(run([&](Execution& execution) {
+      execution.statement.tree = &statement;
       execution.statement.only_described = true;
       return run_in_turn(statement, execution, [&]() -> Result<QueryOutput> {
         return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});

@@ -45,6 +45,17 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
+void TableBackend::note_changes(const TableView& seen) {
+  std::optional<TableLife>& last = impl_->last_life;
+  const TableLife& life = seen.life.life;
+  const bool has_new_token = (!last || last->token != life.token) && life.token != 0;  // a new table has none
+  life_ += last && last->number != life.number;
+  last = life;
+  const uint64_t now = BackendCache::instance().tick();
+  if (has_new_token) last_foreign_commit_ = now;
+  if (has_new_token || (seen.snapshot && seen.snapshot != impl_->view.snapshot)) last_foreign_change_ = now;
+}
+
 Result<SnapshotPtr> TableBackend::snapshot() {
   Impl& state = *impl_;
   for (std::optional<Patience> patience;;) {
@@ -74,7 +85,7 @@ Result<SnapshotPtr> TableBackend::snapshot() {
       const TableView& view = **read;
       // A writer that waits for its turn has its lock file from here.
       if (state.holder == std::thread::id() || view.lock == seen.lock) {
-        if (view.snapshot) note_life(view.life.life);
+        if (view.snapshot) note_changes(view);
         state.view = view;
         ++state.view_changes;
       }
