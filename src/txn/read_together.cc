@@ -8,7 +8,7 @@
 // A COMMIT over several tables leaves a new token in all of them before the first one changes, so each tells of it.
 #include <thread>
 
-#include "storage/engine/backend_cache.h"
+#include "storage/table/backend_cache.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
 
