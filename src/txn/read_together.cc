@@ -8,7 +8,6 @@
 // A COMMIT over several tables leaves a new token in all of them before the first one changes, so each tells of it.
 #include <thread>
 
-#include "storage/table/backend_cache.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
 
@@ -26,7 +25,7 @@ Failure read_conflict(const Path& table) {
               "' was modified by another process");
 }
 
-bool was_committed_by_others(const TablePtr& table) { return table->foreign_changes().commit > 0; }
+bool was_committed_by_others(const TablePtr& table) { return BackendCache::foreign_changes(*table).commit > 0; }
 
 Tables joined(Tables tables, const Tables& more) {
   tables.insert(tables.end(), more.begin(), more.end());
@@ -58,7 +57,7 @@ TablePtr Transaction::outdated(const Tables& tables, uint64_t ForeignChanges::* 
   }
   const auto found = std::ranges::find_if(tables, [&](const TablePtr& table) {
     const Table* const kept = find(table->path());
-    return kept && kept->last_seen < latest && table->foreign_changes().*kind != kept->since.*kind;
+    return kept && kept->last_seen < latest && BackendCache::foreign_changes(*table).*kind != kept->since.*kind;
   });
   return found == tables.end() ? nullptr : *found;
 }
@@ -77,7 +76,7 @@ Tables Transaction::forget_past(const Tables& tables, bool has_read) {
   for (const TablePtr& table : tables) {
     const auto entry = tables_.find(table->path().native());
     if (entry == tables_.end() || !can_go(entry->second)) continue;
-    if (!entry->second.was_replaced && table->foreign_changes() == entry->second.since) continue;
+    if (!entry->second.was_replaced && BackendCache::foreign_changes(*table) == entry->second.since) continue;
     forgotten.push_back(table);
     past.insert(tables_.extract(entry));
   }
@@ -102,7 +101,7 @@ Status Transaction::fit(const Tables& tables, Tables others, bool has_read, bool
     if (!misfit) {
       for (const TablePtr& table : all) {
         Table* const kept = find(table->path());
-        if (kept && kept->since == table->foreign_changes()) kept->last_seen = now;
+        if (kept && kept->since == BackendCache::foreign_changes(*table)) kept->last_seen = now;
       }
       return {};
     }

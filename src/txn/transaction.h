@@ -9,6 +9,7 @@
 #include <shared_mutex>
 
 #include "storage/engine/write_rows.h"
+#include "storage/table/backend_cache.h"
 #include "txn/change_list.h"
 
 namespace corvane {

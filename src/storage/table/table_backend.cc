@@ -12,6 +12,13 @@ TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog)
 
 TableBackend::~TableBackend() = default;
 
+void TableBackend::note_life(const TableLife& seen) {
+  std::optional<TableLife>& last = impl_->last_life;
+  life_ += last && last->number != seen.number;
+  foreign_commits_ += last && last->token != seen.token && seen.token != 0;  // a new table has none
+  last = seen;
+}
+
 bool TableBackend::was_committed_with_others() const {
   const std::lock_guard lock(mutex_);
   return impl_->last_life && impl_->last_life->token != 0;

@@ -14,13 +14,6 @@ struct AutoFlush {
   uint64_t bytes = 0;
 };
 
-// When the process found out that others have changed a table, by `BackendCache::tick`; 0 for never.
-struct ForeignChanges {
-  uint64_t any = 0;     // also when it opened the table, which others may have changed before
-  uint64_t commit = 0;  // by a COMMIT over several tables
-  bool operator==(const ForeignChanges&) const = default;
-};
-
 class Catalog;
 class WalWriter;
 struct TableLife;
@@ -52,8 +45,8 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
 
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }
-  // The last ones that the process knows of. Whoever asks for the snapshot finds out about more.
-  ForeignChanges foreign_changes() const { return {last_foreign_change_, last_foreign_commit_}; }
+  // Rises when another process is found to have changed the table in one COMMIT with others.
+  uint64_t foreign_commits() const { return foreign_commits_; }
   // Whether any COMMIT is known to have changed the table together with others.
   bool was_committed_with_others() const;
 
@@ -79,8 +72,8 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   friend class BackendCache;
   struct Impl;
 
-  // Under the mutex, before `seen` takes the place of the present view: notes what others have done to the table.
-  void note_changes(const TableView& seen);
+  // Under the mutex: what the table's life file says, in the order in which it was seen.
+  void note_life(const TableLife& seen);
 
   const Path path_;
   const Path log_path_;
@@ -89,7 +82,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
-  std::atomic<uint64_t> last_foreign_change_ = 0, last_foreign_commit_ = 0;
+  std::atomic<uint64_t> foreign_commits_ = 0;
 };
 
 using TablePtr = std::shared_ptr<TableBackend>;

@@ -25,6 +25,10 @@ struct TableBackend::Impl {
   AutoFlush auto_flush;
   std::optional<Error> flush_failure;
   std::optional<TableLife> last_life;  // also of a table that was closed since
+  std::atomic<uint64_t> last_foreign_change = 0, last_foreign_commit = 0;  // see `ForeignChanges`
+
+  // Before `seen` takes the place of `view`, and `last_life` that of its own.
+  void note_foreign_changes(const TableView& seen);
 
   // For the holder alone.
   int depth = 0;

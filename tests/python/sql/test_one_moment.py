@@ -14,7 +14,9 @@ TRANSFER = "BEGIN; UPDATE a SET n = 0; UPDATE b SET n = 100; COMMIT"
 def elsewhere(db, tmp_path):
     """Runs SQL in another process. There are tables `a` with 100, and `b` with 0."""
     for table, amount in [("a", 100), ("b", 0)]:
-        db.execute(f"CREATE TABLE {table} (n BIGINT, v FLOAT32_VECTOR); INSERT INTO {table} VALUES ({amount}, '[1, 2]')")
+        db.execute(
+            f"CREATE TABLE {table} (n BIGINT, v FLOAT32_VECTOR); INSERT INTO {table} VALUES ({amount}, '[1, 2]')"
+        )
     neighbour = start_python(
         """
         import sys, support
