@@ -1,6 +1,6 @@
 // One state for several tables. A write of this process hands the old states over to whoever is open. What other
-// processes do shows when a table is looked at, and each such find has its place in the order of all of them. So a state
-// was there at least from `since` to `last_seen`, and until now if nothing has been found since:
+// processes do shows when a table is looked at, and each such find has its place in the order of all of them. So a
+// state was there at least from `since` to `last_seen`, and until now if nothing has been found since:
 //
 //   look at a · look at b: it has changed · look at a: it has not      a and b were there at one moment
 //   look at a · look at b: it has changed · look at a: so has it       a is outdated
@@ -50,7 +50,7 @@ Tables likely_companions(const Tables& tables) {
 }  // namespace
 
 // The first of `tables` that others had changed by the time at which another one came to its state.
-TablePtr Transaction::outdated(const Tables& tables, uint64_t ForeignChanges::* kind) {
+TablePtr Transaction::outdated(const Tables& tables, uint64_t ForeignChanges::*kind) {
   uint64_t latest = 0;
   for (const TablePtr& table : tables) {
     if (const Table* const kept = find(table->path())) latest = std::max(latest, kept->since.*kind);
@@ -92,7 +92,7 @@ Status Transaction::fit(const Tables& tables, Tables others, bool has_read, bool
   Tables busy;
   std::optional<TableLocks> locks;
   for (int round = 1;; ++round) {
-    Tables all = joined(tables, others);
+    const Tables all = joined(tables, others);
     for (const TablePtr& table : all) TRY(unless_missing(view(table)));
     const uint64_t now = BackendCache::instance().tick();
     for (const TablePtr& table : all) TRY(unless_missing(table->snapshot()));
@@ -106,6 +106,8 @@ Status Transaction::fit(const Tables& tables, Tables others, bool has_read, bool
       return {};
     }
 
+    // A later state of the new tables would fit even less with one that was read before.
+    if (has_read && std::ranges::count(others, misfit) > 0) return read_conflict(misfit->path());
     const Tables forgotten = forget_past(has_read ? tables : all, has_read);
     if (forgotten.empty()) {
       // What the transaction has read or written stays as it is. Only half a COMMIT is too little.

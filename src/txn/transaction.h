@@ -56,8 +56,8 @@ class Transaction {
 
   // To be called with all tables that a statement reads, before it reads the first. Those that the transaction has not
   // read yet are kept as they were at one moment, and of no COMMIT does it then see only a part. Fails as `WouldBlock`
-  // when that can't be had beside what it has read before. With `may_lock`, the thread holds no lock, and may take those
-  // of the tables.
+  // when that can't be had beside what it has read before. With `may_lock`, the thread holds no lock, and may take
+  // those of the tables.
   Status keep(std::vector<TablePtr> tables, bool may_lock);
 
   // The same for one statement without a transaction: the states that `tables` had at one moment after the call. Those
@@ -124,7 +124,7 @@ class Transaction {
   void discard();
 
   // These are in read_together.cc.
-  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ForeignChanges::* kind);
+  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ForeignChanges::*kind);
   std::vector<TablePtr> forget_past(const std::vector<TablePtr>& tables, bool has_read);
   Status fit(const std::vector<TablePtr>& tables, std::vector<TablePtr> others, bool has_read, bool may_lock);
 
@@ -143,7 +143,7 @@ class Transaction {
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path
-  const uint64_t process_;  // that began it, as `TxnManager` counts them
+  const uint64_t process_;               // that began it, as `TxnManager` counts them
 };
 
 // The open transactions of the process.

@@ -132,6 +132,8 @@ def test_transactions(server):
         assert connection.execute(count).fetchone() == (1,)
 
         connection.execute("INSERT INTO tx VALUES (2)")
+        connection.pgconn.prepare(b"within", b"SELECT i, i + 1 FROM tx")
+        assert connection.pgconn.describe_prepared(b"within").nfields == 2
         with pytest.raises(ValueError), connection.transaction():
             connection.execute("INSERT INTO tx VALUES (3)")
             raise ValueError

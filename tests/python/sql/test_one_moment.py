@@ -5,7 +5,7 @@ import time
 
 import pyarrow.parquet as pq
 import pytest
-from support import finish, open_database, rows, scalar, start_python
+from support import finish, open_database, scalar, start_python
 
 TRANSFER = "BEGIN; UPDATE a SET n = 0; UPDATE b SET n = 100; COMMIT"
 
