@@ -73,9 +73,10 @@ Status take_states(const Execution& execution, CommonMoment& moment) {
   const StatementState& statement = execution.statement;
   const std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
   if (tables.size() < 2) return {};
-  // The rows of an UPDATE or DELETE are chosen under their table's lock.
+  // These may find the rows that they change under the lock of their table.
   const SqlStatement& acting = acting_part(*statement.tree);
-  const bool holds_lock = acting.is<statement::Update>() || acting.is<statement::Delete>();
+  const bool holds_lock = acting.is<statement::Update>() || acting.is<statement::Delete>() ||
+                          acting.is<statement::InsertOverwrite>() || acting.is<statement::HiveMultiInsert>();
   for (const KeyedTable& state : TRY(Transaction::present_states(tables, !holds_lock))) {
     moment.states.emplace_back(state.table(), state.snapshot());
   }
