@@ -7,9 +7,9 @@
 
 namespace corvane {
 
-// As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention. A value that
-// proves a guess at the types wrong would not be seen by a reader that `stops_early`, so for that one the whole of a
-// file that isn't large is looked through first.
+// As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention. A reader
+// that `stops_early` would not see the value that proves a guess at the types wrong, so for that one the first 32 MB
+// are looked through beforehand.
 Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, bool stops_early = false);
 
 // Without columns, the objects of a JSON file of which `member` compares so with `number`, as `bind_json_count` says.
