@@ -14,8 +14,6 @@
 namespace corvane {
 namespace {
 
-using enum TokenKind;
-
 constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"version", "PostgreSQL 15.0 (Corvane)"},
     {"current_database", "corvane"},
@@ -42,6 +40,7 @@ bool is_catalog_name(std::string_view name) {
 }
 
 bool may_ask_for_catalogs(const Tokens& tokens) {
+  using enum TokenKind;
   if (tokens[0].kind != Select && tokens[0].kind != With) return false;
   return std::ranges::any_of(tokens, [](const Token& token) {
     return token.kind == Identifier &&
@@ -62,6 +61,8 @@ class Respelling {
   }
 
  private:
+  using enum TokenKind;
+
   // `ahead` tokens further on; the last one from there on.
   const Token& peek(ptrdiff_t ahead) const { return at_[std::min(ahead, end_ - at_)]; }
   bool is_sign(ptrdiff_t ahead, char sign) const {
@@ -72,6 +73,14 @@ class Respelling {
     for (; count > 0 && at_ != end_; --count) out_.push_back(*at_++);
   }
   void put(TokenKind kind) { out_.emplace_back(*at_).kind = kind; }
+
+  // Leaves out the bracket that closes what was opened here, if it has been `replaced`.
+  void open(bool replaced) { open_.push_back(replaced); }
+  void close() {
+    const bool is_replaced = !open_.empty() && open_.back();
+    if (!open_.empty()) open_.pop_back();
+    is_replaced ? skip(1) : keep();
+  }
 
   // `pg_catalog.regtype`, `"char"`, `text[]`
   void skip_type() {
@@ -96,8 +105,7 @@ class Respelling {
       // OPERATOR(pg_catalog.~): only the sign inside is left.
       skip(2);
       while (peek(0).kind == Identifier || peek(0).kind == Dot) skip(1);
-      while (at_ != end_ && at_->kind != RParen) step();
-      return skip(1);
+      return open(true);
     }
     // `CAST(x AS regclass)` and `AS oid`: types that only catalogs have.
     if (token.kind == As && (peek(1).is_word("regclass") || peek(1).is_word("oid")) && peek(2).kind == RParen) {
@@ -112,16 +120,18 @@ class Respelling {
       put(In);
       put(LParen);
       skip(5);
-      while (at_ != end_ && at_->kind != RBracket) step();
-      return skip(1);  // the parenthesis behind it closes the list
+      return open(false), open(true);  // the parenthesis behind the array closes the list
     }
     if (token.is_word("e") && peek(1).kind == StringLit && peek(1).start == token.start + 1) return skip(1);
+    if (token.kind == RParen || token.kind == RBracket) return close();
+    if (token.kind == LParen || token.kind == LBracket) open(false);
     keep();
   }
 
   const std::string_view text_;
   const Token* at_;
   const Token* const end_;
+  std::vector<bool> open_;
   Tokens out_;
 };
 
@@ -132,11 +142,12 @@ SqlExpr equality(SqlExpr left, Value right) {
 }
 
 // The SQL name of the type whose number is `oid`.
-SqlExpr type_name_of(const SqlExpr& oid) {
-  expr::Case choice;
+SqlExpr type_name_by_oid(SqlExpr oid) {
+  expr::Function choice{"DECODE"};
+  choice.args.push_back(std::move(oid));
   for (const CatalogType& type : catalog_types()) {
-    choice.when_then.emplace_back(equality(oid, Value::int64(type.oid)),
-                                  literal_of(Value::string(std::string(type.sql_name))));
+    choice.args.push_back(literal_of(Value::int64(type.oid)));
+    choice.args.push_back(literal_of(Value::string(std::string(type.sql_name))));
   }
   return choice;
 }
@@ -178,7 +189,7 @@ class TreeRewriter {
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
     if (!reads_catalogs_) return std::nullopt;
     const std::string name = ascii_lower(call.name);
-    if (name == "format_type" && !call.args.empty()) return type_name_of(call.args[0]);
+    if (name == "format_type" && !call.args.empty()) return type_name_by_oid(call.args[0]);
     if (name.starts_with("pg_") && name.ends_with("_is_visible")) return literal_of(Value::boolean(true));
     const bool lists_rights = name == "array_to_string";  // the engine's function of that name is another
     if (kind_of_call(call.name) != CallKind::Scalar || (has_function(call.name) && !lists_rights)) return std::nullopt;
@@ -229,6 +240,7 @@ class TreeRewriter {
 
 // Every name behind a full stop, and every name that stands alone, but for aliases.
 std::set<std::string> names_in(const Tokens& tokens) {
+  using enum TokenKind;
   std::set<std::string> names;
   TokenKind before = Eof;
   for (const Token& token : tokens) {
@@ -242,6 +254,7 @@ std::set<std::string> names_in(const Tokens& tokens) {
 
 // Those behind the name of `catalog` or its alias.
 std::set<std::string> names_of(std::string_view catalog, const Tokens& tokens) {
+  using enum TokenKind;
   std::set<std::string> qualifiers{std::string(catalog)}, names;
   for (size_t i = 0; i + 2 < tokens.size(); ++i) {
     if (!tokens[i].is_word(catalog)) continue;
@@ -265,7 +278,7 @@ std::string_view source_name(const SqlStatement& query, size_t position, std::st
 }
 
 Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTable>& catalogs, Session& session) {
-  QueryOutput output = TRY(session.run([&](Execution& execution) {
+  QueryOutput output = TRY(session.run(query, [&](Execution& execution) {
     Execution inside = execution;
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);
@@ -283,9 +296,9 @@ Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTa
 // clients look there for what no table of the engine can have.
 bool reads_empty_catalog(const Tokens& tokens) {
   return std::ranges::any_of(tokens, [](const Token& token) {
-    const std::string name = token.kind == Identifier ? ascii_lower(token.text()) : "";
-    return name.starts_with("pg_") && name != "pg_catalog" && name != "pg_am" && (&token)[1].kind != LParen &&
-           !is_filled_catalog(name);
+    const std::string name = token.kind == TokenKind::Identifier ? ascii_lower(token.text()) : "";
+    return name.starts_with("pg_") && name != "pg_catalog" && name != "pg_am" &&
+           (&token)[1].kind != TokenKind::LParen && !is_filled_catalog(name);
   });
 }
 

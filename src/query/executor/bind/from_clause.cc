@@ -14,13 +14,6 @@ namespace {
 
 using Conjuncts = std::vector<const SqlExpr*>;
 
-void split_conjuncts(const SqlExpr& tree, Conjuncts& conjuncts) {
-  const auto* both = without_parentheses(tree).get_if<expr::BinaryOp>();
-  if (!both || both->op != BinaryOperator::And) return conjuncts.push_back(&tree);
-  split_conjuncts(*both->left, conjuncts);
-  split_conjuncts(*both->right, conjuncts);
-}
-
 // The names of an equality of two columns.
 std::optional<std::pair<std::string_view, std::string_view>> equal_columns(const SqlExpr& tree) {
   const auto* comparison = without_parentheses(tree).get_if<expr::BinaryOp>();
@@ -164,7 +157,7 @@ class FromBinder {
   Result<std::optional<RightKey>> bind_on(const SqlExpr& on, Expressions& conditions, size_t first_right) {
     Conjuncts conjuncts;
     const auto* literal = on.get_if<expr::Literal>();
-    if (!literal || literal->value != Value::boolean(true)) split_conjuncts(on, conjuncts);
+    if (!literal || literal->value != Value::boolean(true)) conjuncts = conjuncts_of(on, true);
 
     std::optional<RightKey> key;
     for (const SqlExpr* conjunct : conjuncts) {
