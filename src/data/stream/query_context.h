@@ -66,7 +66,8 @@ struct QueryContext {
 
   Status check_cancelled() const;
 
-  QueryMemoryBudget budget;
+  mutable QueryMemoryBudget budget;
+  mutable std::atomic<uint64_t> scanned_bytes = 0;  // of tables and files; see `KeptRows`
   const std::atomic<bool>* cancelled = nullptr;
   std::shared_ptr<const Variables> variables;  // null when there are none
   int64_t now;                                 // microseconds since 1970, read once: NOW() is one value in a statement

@@ -235,3 +235,34 @@ def test_a_text_that_a_join_repeats_is_charged_before_it_is_copied(tmp_path):
         print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
     """
     assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 500_000  # KiB; the copies are 1 GB
+
+
+def test_rows_that_a_statement_keeps_are_charged(tmp_path):
+    """But for as many as it has read from its tables, since any answer may be that large."""
+    code = """
+        import re, sys, pytest
+        from support import open_database, rows
+        db = open_database(sys.argv[1])
+        db.execute("CREATE TABLE pairs (a BIGINT, b BIGINT)")
+        db.create_table("t")
+        db.store_columnar({"n": list(range(8000))})
+        db.create_table("texts")
+        db.store_columnar({"s": ["a," * 500] * 60_000})
+        product = "SELECT a.n, b.n FROM t a JOIN t b ON a.n < b.n"
+        for statement in (
+            f"INSERT OVERWRITE pairs {product}",
+            f"BEGIN; INSERT INTO pairs {product}",
+            "SELECT s, piece FROM texts LATERAL VIEW EXPLODE(SPLIT(s, ',')) e AS piece",
+            "SELECT CONCAT(s, s, s) FROM texts",
+            "SELECT ARRAY(s, s, s) FROM texts",
+        ):
+            with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+                db.execute(statement)
+            if "BEGIN" in statement:
+                db.execute("ROLLBACK")
+        assert len(db.execute("SELECT s FROM texts")["columns_dict"]["s"]) == 60_000
+        db.execute(f"INSERT INTO pairs {product}")  # in parts
+        assert rows(db, "SELECT COUNT(*), MIN(b - a) FROM pairs") == [(8000 * 7999 // 2, 1)]
+        print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
+    """
+    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 700_000  # KiB

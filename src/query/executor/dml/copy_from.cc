@@ -60,7 +60,8 @@ Result<uint64_t> load_into_existing(std::string_view name, ForeignFilePtr file, 
 
 // The table comes at once, as with CREATE TABLE, and its rows with the COMMIT.
 Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows, Execution& execution) {
-  Batches batches = TRY(collect(rows, execution.context));
+  KeptRows kept(execution.context);
+  Batches batches = TRY(collect(rows, execution.context, kept));
   TRY(create_table_from(name, false, *source_of(rows.schema(), {}), execution, ColumnType::Binary));
   const WriteTarget target = TRY(write_target(name, execution));
   target.transaction->table_dropped(target.table->path());  // what it kept under this name was another table

@@ -112,11 +112,12 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int column
 // For a step that passes on all the columns of `input`.
 Expressions take_conditions(Expressions& conditions, const Relation& input);
 
-// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates.
-RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr);
-// Whatever else can be scanned as a table is.
+// Whatever can be scanned as a table is.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
 RelationPtr scanned(SchemaPtr schema, Scanner scanner);
+// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates. With a `scanner`, that opens
+// the scans of the snapshot.
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr, Scanner scanner = nullptr);
 
 // Rows in memory. What they have been charged stays so while a relation or a source of them lives.
 struct CollectedRows {
