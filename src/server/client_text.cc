@@ -155,6 +155,14 @@ Result<std::vector<ClientValue>> constants_of(const ClientStatement& statement,
   return values;
 }
 
+bool asks_for_one_state(const ClientStatement& statement) {
+  const TokenKind first = statement.tokens[0].kind;
+  return (first == TokenKind::Begin || first == TokenKind::Set) &&
+         std::ranges::any_of(statement.tokens, [](const Token& token) {
+           return token.is_word("repeatable") || token.is_word("serializable");
+         });
+}
+
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const ClientValue> constants) {
   std::vector<Value> values;
   for (const ClientValue& constant : constants) values.push_back(constant.value);
