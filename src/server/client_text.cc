@@ -116,6 +116,10 @@ bool begins_listing(const Token& token) {
          token.is_word("databases") || token.is_word("columns") || token.is_word("fts");
 }
 
+bool is_begin(const Tokens& tokens) {
+  return tokens[0].kind == TokenKind::Begin || (tokens[0].is_word("start") && tokens[1].kind == TokenKind::Transaction);
+}
+
 bool is_read_only(TokenRange options) {
   return std::ranges::adjacent_find(options, [](const Token& first, const Token& second) {
            return first.kind == TokenKind::Read && second.is_word("only");
@@ -155,6 +159,13 @@ Result<std::vector<ClientValue>> constants_of(const ClientStatement& statement,
   return values;
 }
 
+bool asks_for_one_state(const ClientStatement& statement) {
+  const Tokens& tokens = statement.tokens;
+  return (is_begin(tokens) || tokens[0].kind == TokenKind::Set) && std::ranges::any_of(tokens, [](const Token& token) {
+           return token.is_word("repeatable") || token.is_word("serializable");
+         });
+}
+
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const ClientValue> constants) {
   std::vector<Value> values;
   for (const ClientValue& constant : constants) values.push_back(constant.value);
@@ -177,7 +188,7 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
     return QueryOutput(arrow::schema({arrow::field("result", arrow::utf8())}), {});
   }
   if (first.is_word("show") && !begins_listing(second)) return show_setting(name_behind(statement, 1));
-  if (first.kind == Begin) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
+  if (is_begin(tokens)) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
   if (first.kind == End || first.kind == Commit) return SqlStatement(statement::Commit{});
   const auto is_to = [](const Token& token) { return token.kind == To; };
   if (first.kind == Rollback && std::ranges::none_of(rest, is_to)) return SqlStatement(statement::Rollback{});

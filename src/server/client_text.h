@@ -36,6 +36,10 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text);
 Result<std::vector<ClientValue>> constants_of(const ClientStatement& statement,
                                               std::span<const ClientValue> parameters);
 
+// Whether a client begins a transaction that is to see one state throughout, as with `BEGIN ISOLATION LEVEL REPEATABLE
+// READ`, or says so at the beginning of one.
+bool asks_for_one_state(const ClientStatement& statement);
+
 // The statement of the engine that these tokens are.
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const ClientValue> constants);
 

@@ -188,12 +188,14 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
   }
   if (auto* output = std::get_if<QueryOutput>(&command)) {
     TRY(session_.check_open());
+    if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
     WireColumns columns = wire_columns(*output->schema());
     return Answer{"", std::move(*output), std::move(columns)};
   }
   auto& sql = std::get<SqlStatement>(command);
   if (sql.is<statement::Commit>() && session_.status() == TransactionStatus::Failed) sql = statement::Rollback();
   QueryOutput output = TRY(session_.execute(sql));
+  if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
   std::string tag = command_tag(sql, output.rows_affected().value_or(0));
   if (!tag.empty()) return Answer{std::move(tag)};
   WireColumns columns = wire_columns(*output.schema());

@@ -203,6 +203,26 @@ def test_unclosed_and_deep_statements(server):
         assert connection.execute("SELECT 'a'::varchar(10), '1.5'::numeric(10, 2)").fetchone()[0] == "a"
 
 
+@pytest.mark.parametrize(
+    ("begin", "second"),
+    [
+        ("BEGIN", 3),
+        ("START TRANSACTION ISOLATION LEVEL SERIALIZABLE", 1),
+        ("BEGIN; SET TRANSACTION ISOLATION LEVEL REPEATABLE READ, READ ONLY", 1),
+    ],
+)
+def test_a_client_may_ask_for_one_state(server, begin, second):
+    with connect(server, autocommit=True) as other, connect(server, autocommit=True) as connection:
+        other.execute("DROP TABLE IF EXISTS moving; CREATE TABLE moving (n BIGINT); INSERT INTO moving VALUES (1)")
+        total = "SELECT SUM(n) FROM moving"
+        connection.execute(begin)
+        assert connection.execute(total).fetchone() == (1,)
+        other.execute("INSERT INTO moving VALUES (2)")
+        assert connection.execute(total).fetchone() == (second,)
+        connection.execute("COMMIT")
+        assert connection.execute(total).fetchone() == (3,)
+
+
 def test_temporary_tables_end_with_their_connection(server, database):
     for number in range(2):
         with connect(server, autocommit=True) as connection:
