@@ -89,6 +89,18 @@ class Respelling {
     while (peek(0).kind == LBracket && peek(1).kind == RBracket) skip(2);
   }
 
+  // The number of tokens in a short call if it joins texts by `||`, which the engine lacks; 0 for any other.
+  ptrdiff_t size_of_joining_call() const {
+    constexpr ptrdiff_t kMostTokens = 100;
+    bool joins = false;
+    ptrdiff_t size = 1, depth = 0;
+    do {
+      joins |= is_sign(size, '|');
+      depth += (peek(size).kind == LParen) - (peek(size).kind == RParen);
+    } while (++size < kMostTokens && depth > 0);
+    return joins && depth == 0 ? size : 0;
+  }
+
   void step() {
     const Token& token = *at_;
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
@@ -96,6 +108,9 @@ class Respelling {
       keep(2);
       return put(Identifier), skip(1);
     }
+    // So clients list the options of a table, which has none.
+    const ptrdiff_t listed_options = token.is_word("array_to_string") ? size_of_joining_call() : 0;
+    if (listed_options > 0) return put(Null), skip(listed_options);
     const bool is_quoted = token.kind == Identifier && token.characters != text_.data() + token.start;
     if (token.is_word("collate") && !is_quoted) return skip(1), skip_type();
     if (is_sign(0, ':') && is_sign(1, ':')) return skip(2), skip_type();
@@ -304,13 +319,13 @@ bool reads_empty_catalog(const Tokens& tokens) {
 
 }  // namespace
 
-ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement,
-                                                std::span<const ClientValue> parameters, ClientSession& session) {
+ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement, std::span<const Value> parameters,
+                                                ClientSession& session) {
   if (!may_ask_for_catalogs(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
   ClientStatement respelled = statement;
   const Tokens& tokens = respelled.tokens = Respelling(statement).run();
-  Result<SqlStatement> query = parse_sql(respelled, TRY(constants_of(statement, parameters)));
+  Result<SqlStatement> query = parse_sql(respelled, parameters);
 
   std::set<std::string> read;
   bool reads_tables = false;

@@ -195,7 +195,7 @@ std::span<const WantedColumn> wanted_columns() {
       {"pg_type", "int4 typcollation", cell(0)},       {"pg_attribute", "int4 atttypmod", cell(-1)},
       {"pg_attribute", "bool atthasdef", cell(false)}, {"pg_attribute", "bool attisdropped", cell(false)},
       {"pg_attribute", "text attidentity", cell("")},  {"pg_attribute", "text attgenerated", cell("")},
-      {"pg_attribute", "int4 attcollation", cell(0)},
+      {"pg_attribute", "int4 attcollation", cell(0)},  {"pg_attribute", "text attstorage", cell("p")},
   };
   return columns;
 }

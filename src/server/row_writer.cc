@@ -50,10 +50,11 @@ CellWriter integers(const Operand& column, const WireColumn& as) {
       write_printed<kIntegerTextRoom>(out, [=](char* text) { return print_integer(text, value); });
     });
   }
-  if (as.type == WireType::Int4) {
-    return each_cell<int64_t>(column,
-                              [](int64_t value, ByteWriter& out) { write_number(static_cast<int32_t>(value), out); });
-  }
+  const auto written_as = [&]<class T>(T) {
+    return each_cell<int64_t>(column, [](int64_t value, ByteWriter& out) { write_number(static_cast<T>(value), out); });
+  };
+  if (as.type == WireType::Int4) return written_as(int32_t());
+  if (as.type == WireType::Float8) return written_as(double());
   return each_cell<int64_t>(column, write_number<int64_t>);
 }
 
@@ -159,6 +160,20 @@ void write_row_description(const WireColumns& columns, ByteWriter& out) {
     message.number<uint32_t>(std::to_underlying(column.type)).number<int16_t>(size_of(column.type));
     message.number<int32_t>(-1).number<uint16_t>(std::to_underlying(column.format));
   }
+}
+
+Batches take_rows(Batches& rows, int64_t count) {
+  Batches taken;
+  auto batch = rows.begin();
+  for (; batch != rows.end() && (*batch)->num_rows() <= count; ++batch) {
+    count -= (*batch)->num_rows();
+    taken.push_back(std::move(*batch));
+  }
+  rows.erase(rows.begin(), batch);
+  if (count == 0 || rows.empty()) return taken;
+  taken.push_back(rows.front()->Slice(0, count));
+  rows.front() = rows.front()->Slice(count);
+  return taken;
 }
 
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream) {
