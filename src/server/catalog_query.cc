@@ -283,11 +283,8 @@ std::set<std::string> names_of(std::string_view catalog, const Tokens& tokens) {
   return names;
 }
 
-// The column behind item `position` of the select list, or the output's own name.
-std::string_view source_name(const SqlStatement& query, size_t position, std::string_view output_name) {
-  const auto* select = behind_with(query).get_if<statement::Select>();
-  if (!select || std::ranges::any_of(select->select.columns, is_star)) return output_name;
-  const SelectColumn& item = select->select.columns[position];
+// The column behind an item of the select list.
+std::string_view source_name(const SelectColumn& item, std::string_view output_name) {
   if (const auto* renamed = item.get_if<item::ColumnAlias>()) return unqualified(renamed->column);
   return item.is<item::Column>() ? output_name : "";
 }
@@ -298,9 +295,12 @@ Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTa
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);
   }));
-  WireColumns columns = wire_columns(*output.schema());
+  WireColumns columns = TRY(wire_columns(*output.schema()));
+  const auto* select = behind_with(query).get_if<statement::Select>();
+  const bool is_listed = select && std::ranges::none_of(select->select.columns, is_star);
   for (size_t i = 0; i < columns.size(); ++i) {
-    const std::string_view name = source_name(query, i, columns[i].name);
+    const std::string_view output_name = columns[i].name;
+    const std::string_view name = is_listed ? source_name(select->select.columns[i], output_name) : output_name;
     const auto is_short = [&](const CatalogTable& catalog) { return catalog.short_integers.contains(name); };
     if (columns[i].type == WireType::Int8 && std::ranges::any_of(catalogs, is_short)) columns[i].type = WireType::Int4;
   }
@@ -355,7 +355,8 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   ScanOutcome<CatalogAnswer> result = answer();
   if (result || !reads_empty_catalog(tokens)) return result;
   const SchemaPtr schema = arrow::schema({arrow::field("result", arrow::utf8())});
-  return CatalogAnswer{QueryOutput(schema, {}), wire_columns(*schema)};
+  WireColumns columns = TRY(wire_columns(*schema));
+  return CatalogAnswer{QueryOutput(schema, {}), std::move(columns)};
 }
 
 }  // namespace corvane

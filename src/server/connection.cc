@@ -196,14 +196,16 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
   }
   if (auto* output = std::get_if<QueryOutput>(&command)) {
     TRY(session_.check_open());
-    return Answer{"", output->batches(), wire_columns(*output->schema())};
+    WireColumns columns = TRY(wire_columns(*output->schema()));
+    return Answer{"", output->batches(), std::move(columns)};
   }
   auto& sql = std::get<SqlStatement>(command);
   if (sql.is<statement::Commit>() && session_.status() == TransactionStatus::Failed) sql = statement::Rollback();
   QueryOutput output = TRY(session_.execute(sql));
   std::string tag = command_tag(sql, output.rows_affected().value_or(0));
   if (!tag.empty()) return Answer{std::move(tag)};
-  return Answer{"", output.batches(), wire_columns(*output.schema())};
+  WireColumns columns = TRY(wire_columns(*output.schema()));
+  return Answer{"", output.batches(), std::move(columns)};
 }
 
 Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement& statement,
@@ -212,10 +214,10 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
     return std::move(answer->columns);
   }
   const ClientCommand command = TRY(parse_command(statement, parameters));
-  if (const auto* output = std::get_if<QueryOutput>(&command)) return wire_columns(*output->schema());
+  if (const auto* output = std::get_if<QueryOutput>(&command)) return TRY(wire_columns(*output->schema()));
   const auto* sql = std::get_if<SqlStatement>(&command);
   if (!sql || !command_tag(*sql, 0).empty()) return std::nullopt;
-  return wire_columns(*TRY(session_.describe(*sql)));
+  return TRY(wire_columns(*TRY(session_.describe(*sql))));
 }
 
 Status Connection::run_query(MessageBody body) {

@@ -21,10 +21,12 @@ enum class SqlState : uint8_t {
   ChangedResult,
   SyntaxError,
   UsedPortal,
+  TooManyColumns,
 };
 
 inline constexpr std::string_view kSqlStates[] = {
-    "22021", "22P02", "25P02", "53300", "26000", "34000", "42P02", "42P05", "08P01", "0A000", "0A000", "42601", "55000",
+    "22021", "22P02", "25P02", "53300", "26000", "34000", "42P02",
+    "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011",
 };
 
 // The kinds of these errors are numbered behind those of the engine.

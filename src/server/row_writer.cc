@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/expressions/operand.h"
+#include "server/refusal.h"
 
 namespace corvane {
 namespace {
@@ -146,7 +147,10 @@ CellWriter writer_for(const ArrayPtr& array, const WireColumn& as) {
 
 }  // namespace
 
-WireColumns wire_columns(const arrow::Schema& schema) {
+Result<WireColumns> wire_columns(const arrow::Schema& schema) {
+  if (schema.num_fields() > UINT16_MAX) {
+    return refuse(SqlState::TooManyColumns, "a result can have at most ", UINT16_MAX, " columns");
+  }
   WireColumns columns;
   for (const auto& field : schema.fields()) columns.push_back({field->name(), wire_type_of(*field->type())});
   return columns;

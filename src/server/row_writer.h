@@ -20,7 +20,8 @@ struct WireColumn {
 
 using WireColumns = std::vector<WireColumn>;
 
-WireColumns wire_columns(const arrow::Schema& schema);
+// Fails for more columns than a message can count.
+Result<WireColumns> wire_columns(const arrow::Schema& schema);
 
 void write_row_description(const WireColumns& columns, ByteWriter& out);
 

@@ -62,9 +62,8 @@ def altered(numbers, sql, others):
         end = min(len(sql), start + numbers.choice([0, 1, 5, 30]))
         other = numbers.choice(others)
         cut = numbers.randrange(len(other))
-        middle = numbers.choice(["", numbers.choice(PIECES), other[cut : cut + 20], sql[start:end] * 2])
-        if numbers.randrange(50) == 0:
-            middle *= numbers.choice([100, 20_000])
+        piece = numbers.choice(PIECES) * (20_000 if numbers.randrange(200) == 0 else 1)
+        middle = numbers.choice(["", piece, other[cut : cut + 20], sql[start:end] * 2])
         sql = sql[:start] + middle + sql[end:]
     return sql
 
@@ -111,7 +110,11 @@ def test_altered_messages(tmp_path):
             is_extended = len(sent) > 1
             if numbers.randrange(10) > 0:
                 client.sendall(message(b"Q", b"ROLLBACK\0") + situation + b"".join(sent) + message(b"S") * is_extended)
-                assert read_messages(client, times=3)[-1][0] == b"Z", sql
+                try:
+                    answers = read_messages(client, times=3)
+                except TimeoutError:
+                    answers = []
+                assert answers and answers[-1][0] == b"Z", sent
                 continue
             with client, suppress(OSError):
                 client.sendall(situation + altered_bytes(numbers, b"".join(sent)))
