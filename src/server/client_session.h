@@ -14,7 +14,11 @@ enum class TransactionStatus : char { None = 'I', Open = 'T', Failed = 'E' };
 // an error, statements are refused until the client rolls back.
 class ClientSession {
  public:
-  ClientSession(const SessionState& state, StatementSlots& slots) : session_(state), slots_(slots) {}
+  // A statement ends early when `cancelled` becomes true.
+  ClientSession(const SessionState& state, StatementSlots& slots, const std::atomic<bool>& cancelled)
+      : session_(state), slots_(slots) {
+    session_.update([&](SessionState& own) { own.cancelled = &cancelled; });
+  }
   ~ClientSession() { session_.drop_temporary_tables(); }
 
   TransactionStatus status() const { return status_; }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/numbers.h"
+#include "base/unicode.h"
 
 namespace corvane {
 
@@ -34,6 +35,12 @@ QueryContext::QueryContext()
 Status QueryContext::check_cancelled() const {
   if (cancelled && cancelled->load(std::memory_order_relaxed)) return fail(ErrorKind::Interrupted, "query cancelled");
   return {};
+}
+
+const Value* QueryContext::find_variable(std::string_view name) const {
+  if (!variables) return nullptr;
+  const auto found = variables->find(unicode_lower(name));
+  return found == variables->end() ? nullptr : &found->second;
 }
 
 }  // namespace corvane

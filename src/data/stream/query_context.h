@@ -65,6 +65,8 @@ struct QueryContext {
   QueryContext();
 
   Status check_cancelled() const;
+  // The session variable `name`; null when it is not set.
+  const Value* find_variable(std::string_view name) const;
 
   mutable QueryMemoryBudget budget;
   mutable std::atomic<uint64_t> scanned_bytes = 0;  // of tables and files; see `KeptRows`
