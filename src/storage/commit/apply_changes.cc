@@ -93,20 +93,17 @@ Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_
   }
   if (has_rows && !is_guarded) return write_mixed(commit, changes, first_id);
 
-  const DeltaStore& store = table.files().store;
-  const bool may_append =
-      changes.deleted.empty() && store.ends_cleanly() && store_bytes < std::max(kSmallChange, store.seen.size);
-  if (has_rows) {
-    // Nobody sees the rows before the changes, and what can lack room comes first.
-    DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes, may_append));
-    if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
-      TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
-      return commit.show_store(std::move(draft), nullptr);
-    }
-    TRY(append(commit, changes, first_id, false));
-    return commit.show_store(std::move(draft), &changes);
+  DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes));
+  if (!has_rows) return commit.show_store(std::move(next), std::move(draft));
+  // Nobody sees the new rows before the changes, and what can lack room has come first.
+  if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
+    TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
+    return commit.show_store(SnapshotBuilder(commit.table()), std::move(draft));
   }
-  return may_append ? commit.append_to_store(std::move(next), changes.changed) : commit.save_store(std::move(next));
+  TRY(append(commit, changes, first_id, false));
+  SnapshotBuilder with_rows(commit.table());
+  TRY(with_rows.apply_to_stored_rows(changes));
+  return commit.show_store(std::move(with_rows), std::move(draft));
 }
 
 // The rows of a streamed append that are not written yet.
