@@ -32,19 +32,17 @@ Status add_rows(const Path& directory, const std::string& database, Rows& rows) 
 Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution) {
   const TablePtr table = TRY(resolve_table(create.table, *execution.state));
   const DurabilityLevel durability = execution.state->durability;
-  const SnapshotPtr snapshot = TRY(table->snapshot());
-  const FileSchema& schema = *snapshot->schema();
-  for (const std::string& column : create.fields.value_or(std::vector<std::string>())) {
-    // A table without columns takes them from its first rows.
-    const bool is_unknown = !schema.columns.empty() && !schema.column_index(column);
-    if (is_unknown) return not_found("Column '", column, "' not found in table '", create.table, "'");
+  const SnapshotPtr rows = TRY(table->snapshot());
+  for (const std::string& field : create.fields.value_or(Names())) {
+    if (rows->schema()->columns.empty() || rows->schema()->column_index(field)) continue;  // the first rows bring them
+    return not_found("Column '", field, "' not found in table '", create.table, "'");
   }
   TRY(create_fts_index(table, {true, create.fields, create.lazy_load, create.cache_size}, durability));
   // What goes wrong here, the next search meets again.
   std::ignore = build_fts_index(table, MissingIndex::BuildIfListed, durability);
   return status("FTS index created on '", create.table,
-                "' (fields: ", create.fields ? join(*create.fields, ", ") : "all string cols", ", ",
-                snapshot->row_count(), " rows indexed)");
+                "' (fields: ", create.fields ? join(*create.fields, ", ") : "all string cols", ", ", rows->row_count(),
+                " rows indexed)");
 }
 
 Result<QueryOutput> run(const statement::AlterFtsIndexEnable& enable, Execution& execution) {
