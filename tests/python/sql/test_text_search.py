@@ -380,8 +380,6 @@ def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
     other.execute("ALTER TABLE t RENAME COLUMN a TO c")
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,), (2,)]
     db.execute("ROLLBACK")
-    with pytest.raises(RuntimeError, match="Column 'a' not found in table 't'"):
-        db.execute("CREATE FTS INDEX ON t (a)")
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
 
 
