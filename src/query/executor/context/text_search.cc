@@ -64,7 +64,7 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index() const {
     index = TRY(fts_index_of(table_, base));
   }
   if (!has_changes) return index;
-  const IndexedColumns columns = fts_columns_of(table_);
+  const IndexedColumns columns = fts_columns_of(table_, base);
   FtsIndex changed = TRY(with_own_changes(*index, *changes, columns));
   remember_fts_index(table_, snapshot_, columns, changed);
   return changed;
