@@ -16,7 +16,7 @@ using Texts = std::vector<std::string>;
 using OptionalNames = std::optional<Names>;
 using OptionalCount = std::optional<uint64_t>;
 
-CalledTable searched_table(CorvStorage& self) {
+CalledTable table_with_texts(CorvStorage& self) {
   if (!self.has_fts) raise(PyExc_RuntimeError, "FTS not initialized");
   return self.current_table();
 }
@@ -25,7 +25,7 @@ CalledTable searched_table(CorvStorage& self) {
 auto search(const CalledTable& table, auto&& search) {
   return table.run(
       [&] -> decltype(search(std::declval<const IndexedSnapshot&>())) {
-        return search(TRY(open_fts_index(table.target().table, table.target().durability)));
+        return search(TRY(open_fts_index(table.target().table, MissingIndex::Build, table.target().durability)));
       },
       Work::Sql);
 }
@@ -37,17 +37,8 @@ void init_fts(CorvStorage& self, const OptionalNames& index_fields, bool lazy_lo
   table.run([&]() -> Status {
     const TablePtr& target = table.target().table;
     const DurabilityLevel durability = table.target().durability;
-    const Path& path = target->path();
-    set_fts_options(path, {.lazy_load = lazy_load, .cache_size = cache_size});
-    if (target->in_memory()) {
-      TRY(apply_fts_index_config(path.parent_path(), table_name_of_path(path),
-                                 {.enabled = true,
-                                  .index_fields = index_fields ? *index_fields : fts_columns_of(target),
-                                  .lazy_load = lazy_load,
-                                  .cache_size = cache_size}));
-    }
-    if (index_fields) TRY(choose_fts_columns(target, *index_fields, durability));
-    return build_fts_index(target, durability);
+    TRY(init_fts_index(target, index_fields, {lazy_load, cache_size}, durability));
+    return build_fts_index(target, MissingIndex::Build, durability);
   });
 }
 
@@ -124,7 +115,7 @@ void fts_remove_engine(CorvStorage& self, bool delete_files) {
   const CalledTable table = self.current_table();
   self.fts_fields.erase(table.name());
   if (!self.has_fts || !delete_files) return;
-  table.run([&] { return drop_fts_index(table.target().table, table.target().durability); }, Work::Sql);
+  table.run([&] { return remove_fts_index(table.target().table, table.target().durability); }, Work::Sql);
 }
 
 void fts_set_fuzzy_config(CorvStorage& self, double threshold, uint64_t max_distance, uint64_t max_candidates) {
@@ -141,7 +132,7 @@ nb::list hits(const auto& found, auto&& id_of, auto&& score_of) {
 }
 
 nb::list search_text(CorvStorage& self, std::string_view query, OptionalCount limit) {
-  const std::vector<SearchHit> found = search(searched_table(self), [&](const IndexedSnapshot& table) {
+  const std::vector<SearchHit> found = search(table_with_texts(self), [&](const IndexedSnapshot& table) {
     return table.index.search_bm25(query, limit.value_or(kDefaultLimit));
   });
   return hits(found, std::mem_fn(&SearchHit::id), [](const SearchHit& hit) { return double{hit.score}; });
@@ -151,7 +142,7 @@ nb::dict search_and_retrieve(CorvStorage& self, std::string_view query, Optional
   const uint64_t wanted = limit.value_or(kDefaultLimit);
   const uint64_t needed = wanted > UINT64_MAX - offset ? UINT64_MAX : wanted + offset;
   using Rows = Result<std::optional<QueryOutput>>;
-  const std::optional<QueryOutput> rows = search(searched_table(self), [&](const IndexedSnapshot& table) -> Rows {
+  const std::optional<QueryOutput> rows = search(table_with_texts(self), [&](const IndexedSnapshot& table) -> Rows {
     const std::vector<SearchHit> found = TRY(table.index.search_bm25(query, needed));
     RowIds ids;
     for (size_t hit = offset; hit < found.size() && ids.size() < wanted; ++hit) ids.push_back(found[hit].id);
@@ -164,7 +155,7 @@ nb::dict search_and_retrieve(CorvStorage& self, std::string_view query, Optional
 
 nb::list fuzzy_search_text(CorvStorage& self, std::string_view query, OptionalCount limit, uint64_t min_results,
                            OptionalCount max_distance) {
-  const CalledTable table = searched_table(self);
+  const CalledTable table = table_with_texts(self);
   const Path& path = table.state().path();
   if (max_distance) set_fuzzy_settings(path, {.max_distance = *max_distance});
   const DocumentIds found = search(table, [&](const IndexedSnapshot& indexed) {

@@ -8,8 +8,8 @@ namespace corvane {
 namespace {
 
 constexpr std::chrono::seconds kLongestWait(30);
-constexpr std::chrono::microseconds kFirstPause(50);
-constexpr std::chrono::microseconds kLongestPause(2000);
+constexpr std::chrono::microseconds kFirstReloadPause(50);
+constexpr std::chrono::microseconds kLongestReloadPause(2000);
 
 Result<SnapshotPtr> existing(SnapshotPtr snapshot, const Path& path) {
   if (snapshot) return snapshot;
@@ -33,16 +33,23 @@ class Patience {
       return fail(ErrorKind::WouldBlock, "table '", table, "' is being changed (waited ", count, "ms)");
     }
     std::this_thread::sleep_for(pause_);
-    pause_ = std::min(2 * pause_, kLongestPause);
+    pause_ = std::min(2 * pause_, kLongestReloadPause);
     return {};
   }
 
  private:
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
-  std::chrono::microseconds pause_ = kFirstPause;
+  std::chrono::microseconds pause_ = kFirstReloadPause;
   std::shared_ptr<TableFileLock> lock_;
   std::optional<TableFileLock::Waiting> waiting_;
 };
+
+void TableBackend::Impl::note_foreign_changes(const TableView& seen) {
+  const uint64_t token = seen.life.life.token, now = BackendCache::instance().tick();
+  const bool has_new_token = (!last_life || last_life->token != token) && token != 0;  // a new table has none
+  if (has_new_token) last_foreign_commit = now;
+  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_foreign_change = now;
+}
 
 Result<SnapshotPtr> TableBackend::snapshot() {
   Impl& state = *impl_;
@@ -58,10 +65,15 @@ Result<SnapshotPtr> TableBackend::snapshot() {
 
     ScanOutcome<TableView> read = read_view(path_, *state.catalog, seen, Writers::Possible);
     Result<Outstanding> outstanding = Outstanding::Nothing;
-    if (read && *read && (*read)->snapshot && !seen.snapshot) {
-      // After a power cut, the log alone may tell of a guarded write.
-      outstanding = outstanding_records(*(*read)->snapshot);
-      if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
+    if (read && *read && (*read)->snapshot) {
+      if (!seen.snapshot) {
+        // After a power cut, the log alone may tell of a guarded write.
+        outstanding = outstanding_records(*(*read)->snapshot);
+        if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
+      } else if ((*read)->lock->is_unfinished() && !is_log_applied(path_).value_or(true)) {
+        // If the writer was killed, whoever opens the table from now on brings the rows that it has logged.
+        outstanding = Outstanding::Batch;
+      }
     }
 
     lock.lock();
@@ -73,7 +85,10 @@ Result<SnapshotPtr> TableBackend::snapshot() {
       const TableView& view = **read;
       // A writer that waits for its turn has its lock file from here.
       if (state.holder == std::thread::id() || view.lock == seen.lock) {
-        if (view.snapshot) note_life(view.life.life);
+        if (view.snapshot) {
+          state.note_foreign_changes(view);
+          note_life(view.life.life);
+        }
         state.view = view;
         ++state.view_changes;
       }
