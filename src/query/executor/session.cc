@@ -110,7 +110,9 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
   const SqlStatement& query = (*statements)->front();
   const QueryOutput delivered = TRY(run(query, [&](Execution& execution) -> Result<QueryOutput> {
-    const SourcePtr rows = TRY(open_query(query, execution));
+    SourcePtr rows = TRY(open_query(query, execution));
+    // A view may read a file, and then only the last row shows that no guess about it was wrong.
+    if (!execution.statement.files.empty()) rows = source_of(rows->schema(), TRY(collect(*rows, execution.context)));
     const auto pass_on = [&](const BatchPtr& batch) {
       execution.statement.may_run_again = false;  // what has been delivered cannot be taken back
       return consume(batch);

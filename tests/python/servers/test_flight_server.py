@@ -71,6 +71,12 @@ def test_calls(client):
     assert [action.type for action in client.list_actions()] == ["sql"]
 
 
+def test_a_view_of_a_file_whose_last_row_tells_its_types(client, database):
+    (database / "late.csv").write_text("n,pad\n" + f"7,{'x' * 1000}\n" * 40_000 + "last,\n")
+    get(client, f"CREATE VIEW late AS SELECT n FROM '{database}/late.csv'")
+    assert get(client, "SELECT * FROM late")["n"].to_pylist()[-2:] == ["7", "last"]
+
+
 @pytest.mark.parametrize(
     ("call", "error", "message"),
     [

@@ -2,6 +2,7 @@
 
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/decorrelation.h"
+#include "query/executor/context/statement_state.h"
 #include "query/parser/classify.h"
 
 namespace corvane {
@@ -29,10 +30,12 @@ Result<Binding> Binding::deeper(size_t levels) const {
 Binding Binding::inside_source(const SelectStatement& select) const {
   Binding inside = *this;
   inside.together = false;
-  inside.file_needs = {
-      .stops_early = (file_needs.stops_early || select.limit) && select.order_by.empty() && !has_groups(select),
-      // Beside other sources, a name that the first rows lack would mean one of theirs.
-      .all_columns = outer || !select.joins.empty() || std::ranges::any_of(select.columns, is_star)};
+  const bool shows_columns = std::ranges::any_of(select.columns, is_star);
+  const bool reads_first_rows = (file_needs.stops_early || select.limit) && select.order_by.empty();
+  inside.file_needs = {.stops_early = execution.statement.only_described || (reads_first_rows && !has_groups(select)),
+                       .columns = outer || !select.joins.empty() ? FileNeeds::Columns::All
+                                  : shows_columns                ? FileNeeds::Columns::Shown
+                                                                 : FileNeeds::Columns::Named};
   if (outer) inside.outer = outer->inside_source();
   return inside;
 }
