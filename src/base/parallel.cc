@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
+#include <thread>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -120,6 +121,14 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
     }
     is_in_loop = was_in_loop;
   };
+#ifdef __SANITIZE_THREAD__
+  // The sanitizer can't see how oneTBB hands over work, and would report every loop.
+  std::vector<std::jthread> helpers;
+  while (helpers.size() + 1 < threads) helpers.emplace_back(work);
+  work();
+  helpers.clear();
+  return status;
+#endif
   const auto run = [&] {
     tbb::this_task_arena::isolate([&] {
       tbb::task_group tasks;
