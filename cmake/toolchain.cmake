@@ -7,6 +7,7 @@ endif()
 if(CORVANE_SANITIZE STREQUAL "thread")
   set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")
   set(SANITIZERS -fsanitize=thread)
+  add_compile_options(-Wno-tsan)  # it doesn't know fences
 elseif(CORVANE_SANITIZE)
   set(CMAKE_CXX_FLAGS_RELEASE "-O0 -g1")  # the one build in which nothing is inlined
   set(SANITIZERS -fsanitize=address,undefined)
