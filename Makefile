@@ -61,7 +61,7 @@ sanitize: setup
 
 # Data races, in the C++ tests and in those Python tests that use threads. A race ends the process.
 races: export ARROW_DEFAULT_MEMORY_POOL = system
-races: export TSAN_OPTIONS = halt_on_error=1 suppressions=$(CURDIR)/tools/thread-sanitizer.supp
+races: export TSAN_OPTIONS = halt_on_error=1 die_after_fork=0 suppressions=$(CURDIR)/tools/thread-sanitizer.supp
 races: setup
 	$(call install,build-threads,--config-settings cmake.define.CORVANE_SANITIZE=thread)
 	build-threads/engine_tests
