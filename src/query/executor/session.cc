@@ -19,13 +19,6 @@
 namespace corvane {
 namespace {
 
-// The statement that acts on the database, behind WITH and EXPLAIN ANALYZE.
-const SqlStatement& acting_part(const SqlStatement& statement) {
-  const SqlStatement& main = behind_with(statement);
-  const auto* explain = main.get_if<statement::Explain>();
-  return explain && explain->analyze ? acting_part(*explain->stmt) : main;
-}
-
 bool is_plain_scan(const SqlStatement& statement) {
   const auto* query = statement.get_if<statement::Select>();
   if (!query) return false;
@@ -65,7 +58,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   for (;;) {
     Result<QueryOutput> output = body(execution);
     if (output || !statement.may_run_again) return output;
-    if (!open_missing_text_index(execution) && !correct_guessed_types(output.error(), execution)) return output;
+    if (!open_missing_text_index(execution) && !correct_guesses(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();

@@ -206,8 +206,12 @@ def test_types_widen_to_what_the_file_holds(db):
     for table in "tu":
         assert rows(db, f"SELECT n, f, late, same FROM {table} WHERE _id = 1000000") == [("N/A", 3.5, "b", 1)]
 
-    write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"unseen":1}')
-    assert columns(db, "'x.jsonl' WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"]})
+    write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"late":1}')
+    for source in ["'x.jsonl'", "READ_JSON('x.jsonl')"]:
+        assert columns(db, f"{source} WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"], "late": [1]})
+    assert scalar(db, "SELECT SUM(late) FROM 'x.jsonl'") == 1
+    db.execute("CREATE TABLE v AS SELECT * FROM 'x.jsonl' LIMIT 1")
+    assert scalar(db, "SELECT (SELECT SUM(late) FROM 'x.jsonl') FROM v") == 1  # not the outer `late`
 
     write("x.csv", "k,n\n" + "007,1\n,1\n" * 200 + "x,2.5\n")
     for source in ["'x.csv'", "(SELECT * FROM 'x.csv') q", "READ_CSV('x.csv') UNION ALL SELECT 'y', 2"]:
@@ -375,8 +379,8 @@ def test_only_what_is_needed_is_read(db):
     assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
     assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4
     assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1") < size / 25
-    for name in ["x.csv", "x.jsonl"]:
-        assert bytes_read(f"SELECT * FROM '{name}' LIMIT 10") < 400_000
+    for name in ["x.csv", "x.jsonl"]:  # the first 32 MB tell the types
+        assert bytes_read(f"SELECT * FROM '{name}' LIMIT 10") < 35_000_000 < os.path.getsize(name) / 2
 
 
 @pytest.mark.parametrize("name", ["x.csv", "x.csv.gz", "x.jsonl", "array.json", "columns.json", "x.parquet"])
