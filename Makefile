@@ -14,7 +14,7 @@ install = pip install --quiet --disable-pip-version-check --no-build-isolation -
 # $(call install_group,name): the Python packages of a dependency group of pyproject.toml.
 install_group = $(VENV)/bin/pip install --quiet --disable-pip-version-check --group $(1)
 
-.PHONY: quickstart test bench format check-format sanitize wheel build setup
+.PHONY: quickstart test bench format check-format sanitize races wheel build setup
 
 quickstart: build
 	python examples/quickstart.py
@@ -58,6 +58,15 @@ sanitize: setup
 	build-sanitize/engine_tests
 	ulimit -s 65536; LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
 	ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 python -m pytest -n auto $(ARGS)
+
+# Data races, in the C++ tests and in those Python tests that use threads. A race ends the process.
+races: export ARROW_DEFAULT_MEMORY_POOL = system
+races: export TSAN_OPTIONS = halt_on_error=1 die_after_fork=0 suppressions=$(CURDIR)/tools/thread-sanitizer.supp
+races: setup
+	$(call install,build-threads,--config-settings cmake.define.CORVANE_SANITIZE=thread)
+	build-threads/engine_tests
+	LD_PRELOAD="$$(g++ -print-file-name=libtsan.so) $$(g++ -print-file-name=libstdc++.so)" \
+	python -m pytest -n auto $(or $(ARGS),$(shell grep -lrE 'Thread|threading' tests/python))
 
 build: setup
 	@echo "Building Corvane; the first time this takes some minutes."

@@ -4,10 +4,18 @@ if(NOT CMAKE_BUILD_TYPE)
   set(CMAKE_BUILD_TYPE Release)
 endif()
 
-if(CORVANE_SANITIZE)
+if(CORVANE_SANITIZE STREQUAL "thread")
   set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all -fno-omit-frame-pointer)
-  add_link_options(-fsanitize=address,undefined)
+  set(SANITIZERS -fsanitize=thread)
+  add_compile_options(-Wno-tsan)  # it doesn't know fences
+elseif(CORVANE_SANITIZE)
+  set(CMAKE_CXX_FLAGS_RELEASE "-O0 -g1")  # the one build in which nothing is inlined
+  set(SANITIZERS -fsanitize=address,undefined)
+  add_compile_options(-fno-sanitize=vptr -fno-sanitize-recover=all)
+endif()
+if(CORVANE_SANITIZE)
+  add_compile_options(${SANITIZERS} -fno-omit-frame-pointer)
+  add_link_options(${SANITIZERS})
   add_compile_definitions(CORVANE_CHECKS)
 endif()
 

@@ -126,9 +126,10 @@ size_t startable_threads(size_t wanted) try {
   }
   counted.count_down();
   threads.clear();
-  // The system counts a thread until shortly after it has been joined.
+  // The system counts a thread until shortly after it has been joined. Another might get its number meanwhile.
+  int looks = 1'000;
   for (const pid_t id : std::span(ids).first(started)) {
-    while (tgkill(getpid(), id, 0) == 0) std::this_thread::yield();
+    while (looks-- > 0 && tgkill(getpid(), id, 0) == 0) std::this_thread::yield();
   }
   return started;
 } catch (const std::bad_alloc&) {
@@ -163,6 +164,14 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
     }
     is_in_loop = was_in_loop;
   };
+#ifdef __SANITIZE_THREAD__
+  // The sanitizer can't see how oneTBB hands over work, and would report every loop.
+  std::vector<std::jthread> helpers;
+  while (helpers.size() + 1 < threads) helpers.emplace_back(work);
+  work();
+  helpers.clear();
+  return status;
+#endif
   const auto run = [&] {
     tbb::this_task_arena::isolate([&] {
       tbb::task_group tasks;

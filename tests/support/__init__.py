@@ -16,8 +16,8 @@ from corvane import CorvStorage
 from support.engine import testing
 from support.table_format import with_compression
 
-# Under the address sanitizer a process can't be held to little memory, and its size says nothing.
-SANITIZED = "libasan" in os.environ.get("LD_PRELOAD", "")
+# Under a sanitizer a process can't be held to little memory, and its size says nothing.
+SANITIZED = "san.so" in os.environ.get("LD_PRELOAD", "")
 
 
 def open_database(directory, **options) -> CorvStorage:

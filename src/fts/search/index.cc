@@ -189,14 +189,6 @@ FtsIndex FtsIndex::branch() const {
 
 uint64_t FtsIndex::document_count() const { return version_->documents; }
 
-bool FtsIndex::contains(uint64_t id) const {
-  for (size_t i = version_->changes.size(); i-- > 0;) {
-    const ChangeLayer::Reader changes(*version_->changes[i].layer, version_->changes[i].records);
-    if (const uint32_t record = changes.find(id); record != ChangeLayer::kNone) return !changes.is_removal(record);
-  }
-  return version_->snapshot->documents().find(id).has_value();
-}
-
 Result<uint64_t> FtsIndex::term_count() const {
   const Version& index = *version_;
   const MappedTermDirectory& stored = index.snapshot->terms();

@@ -37,7 +37,6 @@ class FtsIndex {
   FtsIndex branch() const;
 
   uint64_t document_count() const;
-  bool contains(uint64_t id) const;
   // Distinct terms that at least one document has. May read all postings.
   Result<uint64_t> term_count() const;
   // How many distinct terms of `texts` the index knows.
@@ -52,11 +51,11 @@ class FtsIndex {
   // FTS_SCORE of a query that a MATCH of its SELECT has: every document of that MATCH, by the wanted words it holds.
   Result<DocumentScores> match_scores(std::string_view query) const;
 
-  // These know no operators: a document must have all the words, or the phrase.
+  // `search_bm25` and `all_scores` know no operators: a document must have all the words, or the phrase.
 
   // search_text: the best `limit` documents, equal scores by id.
   Result<std::vector<SearchHit>> search_bm25(std::string_view query, uint64_t limit) const;
-  // Any other FTS_SCORE: every document.
+  // FTS_SCORE of any other query: every document.
   Result<DocumentScores> all_scores(std::string_view query) const;
 
   // Compaction: writes a snapshot file with all documents of this index. Holds no lock while it writes.

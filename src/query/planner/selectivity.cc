@@ -217,10 +217,4 @@ bool is_fully_indexed(const SqlExpr& condition, std::span<const std::string> col
          between->high->is<expr::Literal>();
 }
 
-bool contains_or(const SqlExpr& condition) {
-  if (const auto* paren = condition.get_if<expr::Paren>()) return contains_or(*paren->inner);
-  const auto* binary = condition.get_if<expr::BinaryOp>();
-  return binary && (binary->op == Or || contains_or(*binary->left) || contains_or(*binary->right));
-}
-
 }  // namespace corvane

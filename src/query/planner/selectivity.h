@@ -22,6 +22,4 @@ void collect_index_terms(const SqlExpr& condition, std::vector<IndexTerm>& terms
 // Whether indexes on `columns` decide the whole of `condition`.
 bool is_fully_indexed(const SqlExpr& condition, std::span<const std::string> columns);
 
-bool contains_or(const SqlExpr& condition);
-
 }  // namespace corvane

@@ -51,7 +51,7 @@ Status write_records(const SchemaColumn& column, std::span<const RowId> ids, con
   for (size_t row = 0; row < ids.size(); ++row) {
     out.write<RowId>(ids[row]);
     TRY(out.text<uint64_t>(column.name, "a column name"));
-    encode_stored_value(TRY(stored_cell(column.type, values, row)), out);
+    encode_stored_value(TRY(stored_cell(column.type, values, row)), ValueForm::DeltaStore, out);
     out.write<uint64_t>(seq + row);
     out.write<uint64_t>(0);
   }
@@ -158,7 +158,7 @@ Result<std::optional<DeltaRecord>> read_record(ByteReader& in) {
   const Result<std::string_view> column = id ? in.text<uint64_t>({}) : Failure(id.error());
   if (!column) return std::nullopt;
   if (!is_valid_utf8(*column)) return invalid_data("a column name is not valid UTF-8");
-  Result<Value> value = decode_stored_value(in);
+  Result<Value> value = decode_stored_value(in, ValueForm::DeltaStore);
   if (!value && value.error().kind != ErrorKind::UnexpectedEof) return Failure(value.error());
   const Result<Bytes> seq_and_reserved = in.bytes(16, {});
   if (!value || !seq_and_reserved) return std::nullopt;

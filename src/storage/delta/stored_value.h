@@ -1,11 +1,12 @@
-// A `Value` in a file: u32, the number of its kind, then its payload, little-endian.
+// A `Value` in a file: the number of its kind, then its payload, little-endian. The kind is a u32 in the delta store
+// and a u8 in the log, a length or count a u64 there and a u32 here.
 //
 //   Null                                     nothing
 //   Bool                                     u8, 0 or 1
 //   Int8 to UInt64, Float32, Float64         the number, at its width
 //   Timestamp, Date                          i64 microseconds, i32 days
-//   String, Binary, Blob, FixedList, Json    u64 length, bytes; Json as its text
-//   Array                                    u64 count, that many values
+//   String, Binary, Blob, FixedList, Json    length, bytes; Json as its text
+//   Array                                    count, that many values
 #pragma once
 
 #include "base/bytes.h"
@@ -13,9 +14,11 @@
 
 namespace corvane {
 
-void encode_stored_value(const Value& value, ByteWriter& out);
+enum class ValueForm : uint8_t { DeltaStore, Log };
+
+void encode_stored_value(const Value& value, ValueForm form, ByteWriter& out);
 
 // Fails as `UnexpectedEof` where the bytes end inside the value, else as invalid data.
-Result<Value> decode_stored_value(ByteReader& in);
+Result<Value> decode_stored_value(ByteReader& in, ValueForm form);
 
 }  // namespace corvane

@@ -92,11 +92,10 @@ Result<KeyedTable> KeyedTable::of(const TablePtr& table, const SnapshotPtr& read
 
 Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
   KeyedTable keyed = of_present(scope.table().shared_from_this(), scope.snapshot());
-  if (!keyed.known_->catalog) {
-    auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(scope)));
-    const std::lock_guard lock(keyed.known_->mutex);
-    keyed.known_->catalog = std::move(catalog);
-  }
+  if (const std::lock_guard lock(keyed.known_->mutex); keyed.known_->catalog) return keyed;
+  auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(scope)));
+  const std::lock_guard lock(keyed.known_->mutex);
+  keyed.known_->catalog = std::move(catalog);
   return keyed;
 }
 

@@ -1,4 +1,4 @@
-#include "base/json.h"
+#include "storage/delta/stored_value.h"
 #include "storage/table_paths.h"
 #include "storage/wal/wal.h"
 
@@ -10,7 +10,6 @@ using IsStored = FunctionRef<Result<bool>(RowId, uint32_t)>;
 // Why a log ends where it does is of interest to nobody.
 constexpr std::string_view kBroken = "log record is not whole";
 constexpr size_t kFrameBytes = 13;
-constexpr int kDeepestArray = 128;
 
 template <class T>
 Result<T> read(ByteReader& reader) {
@@ -44,61 +43,9 @@ Result<Value> read_field(ByteReader& reader) {
   return invalid_data(kBroken);
 }
 
-template <class Stored, class Payload>
-Result<Value> read_number(ByteReader& reader, ValueKind kind) {
-  return Value(kind, static_cast<Payload>(TRY(read<Stored>(reader))));
-}
-
-bool is_json(std::string_view text) {
-  json::MemoryStream stream(text.data(), text.size());
-  json::BaseReaderHandler<> ignore;
-  return !json::Reader().Parse<kJsonParseFlags>(stream, ignore).IsError();
-}
-
-Result<Value> read_value(ByteReader& reader, int depth = 0) {
-  const auto kind = static_cast<ValueKind>(TRY(read<uint8_t>(reader)));
-  // clang-format off
-  switch (kind) {
-    using enum ValueKind;
-    case Null:      return Value();
-    case Bool:      return read_number<uint8_t, bool>(reader, kind);
-    case Int8:      return read_number<int8_t, int64_t>(reader, kind);
-    case Int16:     return read_number<int16_t, int64_t>(reader, kind);
-    case Int32:
-    case Date:      return read_number<int32_t, int64_t>(reader, kind);
-    case Int64:
-    case Timestamp: return read_number<int64_t, int64_t>(reader, kind);
-    case UInt8:     return read_number<uint8_t, uint64_t>(reader, kind);
-    case UInt16:    return read_number<uint16_t, uint64_t>(reader, kind);
-    case UInt32:    return read_number<uint32_t, uint64_t>(reader, kind);
-    case UInt64:    return read_number<uint64_t, uint64_t>(reader, kind);
-    case Float32:   return read_number<float, double>(reader, kind);
-    case Float64:   return read_number<double, double>(reader, kind);
-    // clang-format on
-    case String:
-    case Binary:
-    case Blob:
-    case FixedList:
-    case Json: {
-      std::string content = TRY(read_content<uint32_t>(reader, kind == String || kind == Json));
-      if (kind == Json && !is_json(content)) break;
-      return Value(kind, std::move(content));
-    }
-    case Array: {
-      if (depth == kDeepestArray) break;
-      std::vector<Value> items;
-      for (uint32_t left = TRY(read<uint32_t>(reader)); left > 0; --left) {
-        items.push_back(TRY(read_value(reader, depth + 1)));
-      }
-      return Value::array(std::move(items));
-    }
-  }
-  return invalid_data(kBroken);
-}
-
 Result<Value> read_changed_cell(ByteReader& reader) {
   ByteReader content(as_bytes(TRY(reader.text<uint32_t>(kBroken))));
-  Value value = TRY(read_value(content));
+  Value value = TRY(decode_stored_value(content, ValueForm::Log));
   if (!content.at_end()) return invalid_data(kBroken);
   return value;
 }

@@ -4,6 +4,7 @@
 #include "base/open_directory.h"
 #include "data/array_value.h"
 #include "data/vector_codec.h"
+#include "storage/delta/stored_value.h"
 #include "storage/rows/cells.h"
 #include "storage/table_paths.h"
 #include "storage/wal/wal.h"
@@ -123,26 +124,6 @@ Status for_each_new_row(const RowChanges& changes, ByteWriter& out, auto each) {
   return {};
 }
 
-// A value of a kind that a column gives, behind its length.
-Status write_changed_cell(const Value& value, ByteWriter& out) {
-  const size_t start = out.size();
-  out.write<uint32_t>(0);
-  out.write<uint8_t>(std::to_underlying(value.kind()));
-  if (value.kind() == ValueKind::Bool) {
-    out.write<uint8_t>(value.as_bool());
-  } else if (value.kind() == ValueKind::Date) {
-    out.write<int32_t>(value.as_int64());
-  } else if (const auto* integer = std::get_if<int64_t>(&value.payload())) {
-    out.write<int64_t>(*integer);
-  } else if (value.is_float()) {
-    out.write<double>(value.as_float64());
-  } else if (!value.is_null()) {
-    TRY(out.text<uint32_t>(value.as_bytes(), "value"));
-  }
-  out.patch<uint32_t>(start, out.size() - start - 4);
-  return {};
-}
-
 Status write_changed_row(const FileSchema& schema, const CellChanges& cells, int64_t row, ByteWriter& out) {
   const size_t start = out.size();
   uint32_t count = 0;
@@ -151,7 +132,10 @@ Status write_changed_row(const FileSchema& schema, const CellChanges& cells, int
     const std::string& name = schema.columns[cells.columns[index]].name;
     if (is_companion(schema, name)) continue;
     TRY(out.text<uint16_t>(name, "column name"));
-    TRY(write_changed_cell(TRY(value_at(*cells.values[index], row)), out));
+    const size_t length = out.size();
+    out.write<uint32_t>(0);
+    encode_stored_value(TRY(value_at(*cells.values[index], row)), ValueForm::Log, out);
+    out.patch<uint32_t>(length, out.size() - length - sizeof(uint32_t));
     out.patch<uint32_t>(start, ++count);
   }
   return {};

@@ -66,7 +66,6 @@ class StateAccumulator : public Accumulator {
     held_bytes_ -= bytes;
     reservation_.shrink(bytes);
   }
-  uint64_t held_bytes() const { return held_bytes_; }
 
   Vector<State> states_{arrow::stl::allocator<State>(arrow::system_memory_pool())};  // see `busy_allocator`
 
