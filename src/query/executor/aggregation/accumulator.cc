@@ -3,7 +3,7 @@
 #include <arrow/compute/api.h>
 
 #include "query/executor/aggregation/accumulator_parts.h"
-#include "query/executor/aggregation/folds.h"
+#include "data/folds.h"
 
 namespace corvane {
 namespace {
@@ -155,7 +155,7 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   template <bool kMaximum>
   static Result<std::optional<Number>> best(const State& state) {
     if (state.count == 0) return std::nullopt;
-    return static_cast<const Extreme<kMaximum, Number>&>(state).best;
+    return best_of<kMaximum, Number>(state);
   }
 
   const SharedCalls calls_;

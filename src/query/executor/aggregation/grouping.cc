@@ -5,13 +5,12 @@
 #include "base/parallel.h"
 #include "data/bitmap.h"
 #include "data/keys/key_runs.h"
-#include "storage/on_demand/format/column_totals.h"
 
 namespace corvane {
 namespace {
 
 // A morsel hands on its rows as they are up to these numbers, and groups the rest by itself.
-constexpr size_t kFewRows = ColumnTotals::kFewRows;  // so that known totals are the same floats
+constexpr size_t kFewRows = 2048;
 constexpr size_t kMostHeldRows = 1 << 20;
 
 // Groups are many when a morsel has this many, with fewer rows than these in each. So are the values that they keep.
