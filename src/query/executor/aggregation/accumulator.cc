@@ -191,9 +191,7 @@ std::unique_ptr<Accumulator> make_merging(SharedCalls calls, QueryMemoryBudget& 
     return std::make_unique<NumberAccumulator<Summary<Parts...>, Number, Parts...>>(std::move(calls), budget);
   };
   if (calls[0]->kind == AggregateKind::Count) return make(int64_t());
-  static_assert(sizeof(Summary<IntegerSum>) != sizeof(Summary<FloatSum>));
-  const bool of_floats = calls[0]->arguments[0].type()->Equals(state_type<Summary<FloatSum>>());
-  if (of_floats) return make(double(), std::type_identity<FloatSum>());
+  if (calls[0]->merges_floats) return make(double(), std::type_identity<FloatSum>());
   return make(int64_t(), std::type_identity<IntegerSum>());
 }
 
@@ -250,7 +248,11 @@ std::optional<AggregateCall> partial_call(AggregateCall call) {
 }
 
 AggregateCall merging_call(const AggregateCall& call, Expression partial_results) {
-  return {call.kind, {std::move(partial_results)}, call.type};
+  const bool has_floats = !call.arguments.empty() && call.arguments[0].type()->id() == arrow::Type::DOUBLE;
+  return {.kind = call.kind,
+          .arguments = {std::move(partial_results)},
+          .type = call.type,
+          .merges_floats = has_floats};
 }
 
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget) {
