@@ -3,7 +3,7 @@
 // first of them changes. So states belong together if, after the last of them was taken, no table has a new token.
 #include <thread>
 
-#include "storage/engine/backend_cache.h"
+#include "storage/table/backend_cache.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
 

@@ -1,4 +1,4 @@
-#include "storage/engine/fts_settings.h"
+#include "storage/fts/fts_settings.h"
 
 #include "testing.h"
 

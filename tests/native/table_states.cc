@@ -1,8 +1,8 @@
 // Brings a table into states that no method of `CorvStorage` leads to on purpose.
+#include "storage/commit/apply_changes.h"
+#include "storage/commit/file_commit.h"
 #include "storage/engine/database.h"
 #include "storage/on_demand/mmap_scan/scan.h"
-#include "storage/table/apply_changes.h"
-#include "storage/table/file_commit.h"
 #include "testing.h"
 
 namespace corvane {

@@ -4,7 +4,7 @@
 #include "python/bindings/corv_storage.h"
 #include "python/input.h"
 #include "query/executor/dml/insert.h"
-#include "storage/table/apply_changes.h"
+#include "storage/commit/apply_changes.h"
 
 namespace corvane {
 namespace {

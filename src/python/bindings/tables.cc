@@ -2,9 +2,9 @@
 #include "python/bindings/corv_storage.h"
 #include "python/type_names.h"
 #include "query/executor/ddl/alter_table.h"
+#include "storage/commit/rewrite.h"
 #include "storage/engine/database.h"
 #include "storage/index/index_maintenance.h"
-#include "storage/table/rewrite.h"
 
 namespace corvane {
 namespace {

@@ -4,7 +4,7 @@
 #include "python/bindings/corv_storage.h"
 #include "python/bindings/selection.h"
 #include "python/results.h"
-#include "storage/engine/fts_index.h"
+#include "storage/fts/fts_index.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

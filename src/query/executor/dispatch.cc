@@ -15,7 +15,7 @@
 #include "query/executor/dml/delete.h"
 #include "query/executor/dml/insert.h"
 #include "query/executor/dml/update.h"
-#include "query/executor/explain.h"
+#include "query/executor/explain/explain.h"
 #include "query/executor/transaction_statements.h"
 #include "query/executor/utility/analyze.h"
 #include "query/executor/utility/pragma.h"
@@ -48,6 +48,10 @@ Result<QueryOutput> dispatch(const Kind& statement, Execution& execution) {
 Result<QueryOutput> dispatch(const statement::Cte& entry, Execution& execution) {
   Execution inside = with_entry(entry, execution);
   return execute_statement(*entry.main, inside);
+}
+
+Result<QueryOutput> dispatch(const statement::Explain& explain, Execution& execution) {
+  return run(explain, execution, execute_statement);
 }
 
 Result<QueryOutput> create_and_choose(const auto& create, Execution& execution) {

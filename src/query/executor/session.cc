@@ -8,7 +8,7 @@
 #include "query/executor/bind/query.h"
 #include "query/executor/context/statement_state.h"
 #include "query/executor/dispatch.h"
-#include "query/executor/explain.h"
+#include "query/executor/explain/explain.h"
 #include "query/executor/files/file_source.h"
 #include "query/executor/transaction_statements.h"
 #include "query/executor/utility/analyze.h"

@@ -2,11 +2,11 @@
 
 #include "base/background.h"
 #include "storage/catalog/catalog.h"
-#include "storage/engine/backend_cache.h"
-#include "storage/engine/fts_index.h"
-#include "storage/engine/table_lifecycle.h"
+#include "storage/commit/apply_changes.h"
+#include "storage/fts/fts_index.h"
 #include "storage/index/index_maintenance.h"
-#include "storage/table/apply_changes.h"
+#include "storage/table/backend_cache.h"
+#include "storage/table/table_lifecycle.h"
 #include "storage/wal/decision_file.h"
 #include "storage/wal/wal.h"
 
@@ -83,12 +83,6 @@ std::vector<std::string> memory_databases(const Path& root) {
 }
 
 }  // namespace
-
-DatabaseState::DatabaseState(const Path& directory) : catalog_(std::make_shared<Catalog>(directory)) {}
-
-std::shared_ptr<DatabaseState> database_state(const Path& directory) {
-  return BackendCache::instance().database(directory.native());
-}
 
 TablePtr open_table(const Path& path) { return BackendCache::instance().table(path.native()); }
 

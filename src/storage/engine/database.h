@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/functional.h"
-#include "storage/table/table_backend.h"
+#include "storage/table/database_state.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -23,30 +23,6 @@ Status close_database(const Path& root, DurabilityLevel durability = DurabilityL
 Result<Path> use_database(const Path& root, std::string_view name);
 // Sorted, "default" among them.
 std::vector<std::string> list_databases(const Path& root);
-
-// What the process keeps of one directory until it is closed.
-class DatabaseState {
- public:
-  explicit DatabaseState(const Path& directory);
-
-  const std::shared_ptr<Catalog>& catalog() const { return catalog_; }
-
-  // What another module keeps per directory, default-constructed when first asked for.
-  template <class T>
-  std::shared_ptr<T> slot() {
-    const std::lock_guard lock(mutex_);
-    return slots_.get<T>();
-  }
-
- private:
-  friend class BackendCache;
-
-  const std::shared_ptr<Catalog> catalog_;
-  std::mutex mutex_;
-  Slots slots_;
-};
-
-std::shared_ptr<DatabaseState> database_state(const Path& directory);
 
 // The one state of `path`, whether a table is there or not. Touches no file.
 TablePtr open_table(const Path& path);

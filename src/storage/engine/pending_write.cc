@@ -1,8 +1,8 @@
 #include "storage/engine/pending_write.h"
 
-#include "storage/engine/recovery.h"
-#include "storage/table/apply_changes.h"
-#include "storage/table/rewrite.h"
+#include "storage/commit/apply_changes.h"
+#include "storage/commit/rewrite.h"
+#include "storage/table/recovery.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {

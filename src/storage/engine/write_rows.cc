@@ -1,9 +1,9 @@
 #include "storage/engine/write_rows.h"
 
 #include "data/stream/wave_reader.h"
+#include "storage/commit/apply_changes.h"
 #include "storage/engine/pending_write.h"
 #include "storage/fts/fts_engine.h"
-#include "storage/table/apply_changes.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

@@ -1,8 +1,8 @@
 #include "storage/index/index_maintenance.h"
 
+#include "storage/commit/rewrite.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/index/index_file.h"
-#include "storage/table/rewrite.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

@@ -1,6 +1,6 @@
 #include "query/executor/constraints/key_rename.h"
 
-#include "storage/table/rewrite.h"
+#include "storage/commit/rewrite.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

@@ -2,7 +2,7 @@
 
 #include "query/ast/tree_walk.h"
 #include "query/executor/context/statement_state.h"
-#include "storage/engine/fts_index.h"
+#include "storage/fts/fts_index.h"
 #include "storage/table_paths.h"
 #include "txn/transaction.h"
 

@@ -5,10 +5,10 @@
 #include "query/executor/context/table_names.h"
 #include "query/parser/lexer.h"
 #include "query/planner/table_statistics.h"
-#include "storage/engine/fts_index.h"
-#include "storage/engine/table_lifecycle.h"
+#include "storage/commit/rewrite.h"
+#include "storage/fts/fts_index.h"
 #include "storage/index/index_maintenance.h"
-#include "storage/table/rewrite.h"
+#include "storage/table/table_lifecycle.h"
 #include "txn/table_locks.h"
 
 namespace corvane {

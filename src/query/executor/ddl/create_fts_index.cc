@@ -2,7 +2,7 @@
 
 #include "query/executor/context/table_names.h"
 #include "storage/engine/database.h"
-#include "storage/engine/fts_index.h"
+#include "storage/fts/fts_index.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

@@ -5,11 +5,11 @@
 #include "base/unicode.h"
 #include "query/executor/context/table_names.h"
 #include "query/planner/table_statistics.h"
+#include "storage/commit/rewrite.h"
 #include "storage/engine/database.h"
 #include "storage/index/index_catalog.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table/load_snapshot.h"
-#include "storage/table/rewrite.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {

@@ -3,7 +3,7 @@
 
 #include <unordered_map>
 
-#include "storage/engine/database.h"
+#include "storage/table/database_state.h"
 
 namespace corvane {
 

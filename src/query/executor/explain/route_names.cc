@@ -1,9 +1,9 @@
-#include "query/executor/route_names.h"
+#include "query/executor/explain/route_names.h"
 
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
+#include "query/executor/explain/join_text.h"
 #include "query/executor/expressions/expression.h"
-#include "query/executor/join_text.h"
 #include "query/parser/classify.h"
 
 namespace corvane {

@@ -1,4 +1,4 @@
-#include "query/executor/join_text.h"
+#include "query/executor/explain/join_text.h"
 
 #include "query/ast/tree_walk.h"
 

@@ -1,13 +1,13 @@
-#include "storage/engine/fts_index.h"
+#include "storage/fts/fts_index.h"
 
 #include <map>
 #include <mutex>
 
 #include "base/background.h"
 #include "fts/storage/wal.h"
-#include "storage/engine/database.h"
+#include "storage/commit/apply_changes.h"
 #include "storage/fts/fts_engine.h"
-#include "storage/table/apply_changes.h"
+#include "storage/table/database_state.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

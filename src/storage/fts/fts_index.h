@@ -3,8 +3,8 @@
 #pragma once
 
 #include "fts/search/index.h"
-#include "storage/engine/fts_settings.h"
 #include "storage/fts/documents.h"
+#include "storage/fts/fts_settings.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {

@@ -1,12 +1,10 @@
-// The scope is declared with the table, but stands here because beginning it may take the whole write path: `open`
-// replays the log of a killed writer, and the replay calls `write_rows` with this very scope.
 #include "base/check.h"
-#include "storage/engine/backend_cache.h"
-#include "storage/engine/fts_index.h"
-#include "storage/engine/recovery.h"
-#include "storage/engine/table_lifecycle.h"
 #include "storage/fts/fts_engine.h"
+#include "storage/fts/fts_index.h"
+#include "storage/table/backend_cache.h"
+#include "storage/table/recovery.h"
 #include "storage/table/table_internals.h"
+#include "storage/table/table_lifecycle.h"
 
 namespace corvane {
 namespace {

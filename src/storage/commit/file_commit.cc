@@ -1,8 +1,8 @@
-#include "storage/table/file_commit.h"
+#include "storage/commit/file_commit.h"
 
+#include "storage/commit/apply_changes.h"
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/format/side_file.h"
-#include "storage/table/apply_changes.h"
 #include "storage/table/life_file.h"
 #include "storage/table/load_snapshot.h"
 #include "storage/table/table_backend.h"

@@ -1,10 +1,11 @@
-#include "storage/engine/fts_settings.h"
+#include "storage/fts/fts_settings.h"
 
 #include "base/functional.h"
 #include "base/json.h"
 #include "storage/catalog/catalog.h"
 #include "storage/catalog/settled_stamp.h"
-#include "storage/engine/database.h"
+#include "storage/table/backend_cache.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
@@ -193,10 +194,11 @@ Status remove_fts_config(const Path& directory, const std::string& table) {
 Result<std::vector<std::string>> fts_enabled_databases(const Path& root) {
   std::vector<std::string> names;
   if (is_memory_path(root)) {
-    for (std::string& name : list_databases(root)) {
-      if (name != kDefaultDatabase && !TRY(load_fts_config(root / name))->tables.empty())
-        names.push_back(std::move(name));
+    for (const Path directory : BackendCache::instance().directories_under(root)) {
+      if (directory.parent_path() == root && !TRY(load_fts_config(directory))->tables.empty())
+        names.push_back(directory.filename());
     }
+    std::ranges::sort(names);
     return names;
   }
   for (const DirectoryEntry& entry : TRY(list_directory(root))) {

@@ -1,11 +1,11 @@
-#include "storage/engine/recovery.h"
+#include "storage/table/recovery.h"
 
 #include <map>
 #include <set>
 
+#include "storage/commit/apply_changes.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/rows/column_batch.h"
-#include "storage/table/apply_changes.h"
 #include "storage/table_paths.h"
 #include "storage/wal/decision_file.h"
 #include "storage/wal/wal.h"

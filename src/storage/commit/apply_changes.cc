@@ -1,11 +1,11 @@
-#include "storage/table/apply_changes.h"
+#include "storage/commit/apply_changes.h"
 
 #include "base/parallel.h"
+#include "storage/commit/file_commit.h"
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/format/side_file.h"
 #include "storage/on_demand/snapshot/blob_store.h"
 #include "storage/on_demand/write/memory_table.h"
-#include "storage/table/file_commit.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {

@@ -1,4 +1,4 @@
-#include "query/executor/explain.h"
+#include "query/executor/explain/explain.h"
 
 #include <charconv>
 #include <chrono>
@@ -7,8 +7,7 @@
 #include "query/ast/tree_calls.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/context/views.h"
-#include "query/executor/dispatch.h"
-#include "query/executor/route_names.h"
+#include "query/executor/explain/route_names.h"
 #include "query/planner/access_path.h"
 #include "storage/index/keyed_table.h"
 
@@ -57,7 +56,7 @@ std::string item_text(const SelectColumn& item) {
 
 class Explanation {
  public:
-  explicit Explanation(Execution& execution) : execution_(execution) {}
+  Explanation(Execution& execution, ExecuteStatement& execute) : execution_(execution), execute_(execute) {}
 
   std::string text() const { return join(lines_, "\n"); }
 
@@ -80,7 +79,7 @@ class Explanation {
 
   Status analyze(const SqlStatement& statement) {
     const Clock::time_point start = Clock::now();
-    const QueryOutput output = TRY(execute_statement(statement, execution_));
+    const QueryOutput output = TRY(execute_(statement, execution_));
     const double milliseconds = milliseconds_since(start);
     const int64_t rows = count_rows(output.batches());
     add("  Execution Time: ", decimals(milliseconds, 3), "ms");
@@ -131,7 +130,7 @@ class Explanation {
     }
     const RoutedTable routed{*table->schema(), has_indexes_, table->has_delta_changes()};
     const auto count_rows = [&](SelectStatement count) -> int64_t {
-      const Result<QueryOutput> output = execute_statement(statement::Select{std::move(count)}, execution_);
+      const Result<QueryOutput> output = execute_(statement::Select{std::move(count)}, execution_);
       return output ? values_of<int64_t>(*output->batches().at(0)->column(0))[0] : -1;
     };
     const std::string_view name =
@@ -240,6 +239,7 @@ class Explanation {
   }
 
   Execution& execution_;
+  ExecuteStatement& execute_;
   Names lines_;
   TablePtr planned_table_;
   SnapshotPtr planned_snapshot_;
@@ -251,8 +251,8 @@ class Explanation {
 
 SchemaPtr explain_schema() { return arrow::schema({arrow::field("plan", arrow::utf8(), false)}); }
 
-Result<QueryOutput> run(const statement::Explain& explain, Execution& execution) {
-  Explanation explanation(execution);
+Result<QueryOutput> run(const statement::Explain& explain, Execution& execution, ExecuteStatement& execute) {
+  Explanation explanation(execution, execute);
   explanation.describe(*explain.stmt);
   if (explain.analyze) TRY(explanation.analyze(*explain.stmt));
   return QueryOutput::of_rows(explain_schema(), {{Value::string(explanation.text())}});

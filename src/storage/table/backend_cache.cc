@@ -1,8 +1,9 @@
-#include "storage/engine/backend_cache.h"
+#include "storage/table/backend_cache.h"
 
 #include <pthread.h>
 
 #include "storage/table/table_internals.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
@@ -24,6 +25,12 @@ bool is_under(std::string_view path, std::string_view directory) {
 }
 
 }  // namespace
+
+DatabaseState::DatabaseState(const Path& directory) : catalog_(std::make_shared<Catalog>(directory)) {}
+
+std::shared_ptr<DatabaseState> database_state(const Path& directory) {
+  return BackendCache::instance().database(directory.native());
+}
 
 BackendCache& BackendCache::instance() {
   // Never destroyed: other threads may still be at work while the process exits.

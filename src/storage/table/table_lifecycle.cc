@@ -1,8 +1,8 @@
-#include "storage/engine/table_lifecycle.h"
+#include "storage/table/table_lifecycle.h"
 
 #include "base/open_directory.h"
-#include "storage/engine/fts_settings.h"
 #include "storage/fts/fts_engine.h"
+#include "storage/fts/fts_settings.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/table/table_internals.h"

@@ -1,8 +1,8 @@
-#include "storage/table/rewrite.h"
+#include "storage/commit/rewrite.h"
 
+#include "storage/commit/file_commit.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/on_demand/write/memory_table.h"
-#include "storage/table/file_commit.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {

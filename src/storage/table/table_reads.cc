@@ -1,9 +1,8 @@
-// How a `TableBackend` finds the table's present state. This stands here, above the table, because a reader that finds
-// records left in the log by a killed process replays them through a `WriteScope`.
-#include "storage/engine/backend_cache.h"
-#include "storage/engine/recovery.h"
-#include "storage/engine/table_lifecycle.h"
+// How a `TableBackend` finds the table's present state.
+#include "storage/table/backend_cache.h"
+#include "storage/table/recovery.h"
 #include "storage/table/table_internals.h"
+#include "storage/table/table_lifecycle.h"
 
 namespace corvane {
 namespace {
