@@ -3,9 +3,20 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "base/idle_memory.h"
 #include "base/numbers.h"
 
 namespace corvane {
+namespace {
+
+// The allocators may keep what a query has charged; less is not worth giving back.
+constexpr uint64_t kMuchMemory = 64 << 20;
+
+}  // namespace
+
+QueryMemoryBudget::~QueryMemoryBudget() {
+  if (was_large_) release_memory_when_idle();
+}
 
 Status QueryMemoryBudget::charge(uint64_t bytes) {
   uint64_t before = charged_.load(std::memory_order_relaxed);
@@ -18,6 +29,7 @@ Status QueryMemoryBudget::charge(uint64_t bytes) {
                   "); increase CORV_QUERY_MEMORY_MB or reduce the result size / group cardinality");
     }
   } while (!charged_.compare_exchange_weak(before, before + bytes, std::memory_order_relaxed));
+  if (total > kMuchMemory) was_large_.store(true, std::memory_order_relaxed);
   return {};
 }
 

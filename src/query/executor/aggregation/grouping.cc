@@ -183,11 +183,32 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
   return take(std::move(input), runs->first_rows, listed_heads);
 }
 
-Status Grouping::add(Morsel& morsel, GroupingInput input) const {
-  if (is_full()) {
-    const Selection numbers = TRY(keys_->find({input.heads.begin(), input.heads.begin() + key_types_.size()}));
+Status Grouping::note_numbers() {
+  const auto number = std::ranges::find_if(key_types_, [](const TypePtr& type) { return arrow::is_primitive(type->id()); });
+  if (key_types_.size() == 1 || number == key_types_.end()) return {};
+  number_column_ = number - key_types_.begin();
+  known_numbers_.emplace(std::vector{*number});
+  const arrow::ArrayVector groups = TRY(heads({0, size()}));
+  TRY(known_numbers_->insert({groups[number_column_]}));
+  return {};
+}
+
+// The rows of known groups. One number rules out nearly all others, for far less than the lookup of a whole key.
+Result<GroupingInput> Grouping::keep_known(GroupingInput input) const {
+  const auto keep = [&](const RowKeys& keys, size_t first, size_t count) -> Status {
+    const Selection numbers = TRY(keys.find({input.heads.begin() + first, input.heads.begin() + first + count}));
     const Bitmap known = Bitmap::from(numbers.size(), [&](size_t row) { return numbers[row] != kNoKey; });
     input = TRY(take(std::move(input), known.rows()));
+    return {};
+  };
+  if (known_numbers_) TRY(keep(*known_numbers_, number_column_, 1));
+  if (input.rows > 0) TRY(keep(*keys_, 0, key_types_.size()));
+  return input;
+}
+
+Status Grouping::add(Morsel& morsel, GroupingInput input) const {
+  if (is_full()) {
+    input = TRY(keep_known(std::move(input)));
     if (input.rows == 0) return {};
   }
   const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows);
@@ -196,7 +217,7 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   if (holds_rows) {
     if (partitioned_) {
       morsel.rows_ += input.rows;
-      morsel.parts_.push_back(TRY(partitioned_->cut(std::move(input), std::move(partial))));
+      morsel.cut_.push_back(TRY(partitioned_->cut(std::move(input), std::move(partial))));
       return {};
     }
     KeyBatch keys = TRY(look_up(input));
@@ -222,7 +243,7 @@ Status Grouping::seal(Morsel& morsel) const {
   TRY(partial.of_heads_.resize(0));
   TRY(prepare_to_merge(partial.accumulators_));
   if (partitioned_) {
-    morsel.parts_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
+    morsel.cut_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
     return {};
   }
   KeyBatch keys = TRY(look_up(groups));
@@ -240,9 +261,9 @@ Status Grouping::add(const GroupingInput& input) {
 
 Status Grouping::absorb(std::span<Morsel> morsels) {
   if (partitioned_) {
-    std::vector<PartitionedGroups::Part> parts;
-    for (Morsel& morsel : morsels) std::ranges::move(morsel.parts_, std::back_inserter(parts));
-    return partitioned_->absorb(parts);
+    std::vector<CutRows> batches;
+    for (Morsel& morsel : morsels) std::ranges::move(morsel.cut_, std::back_inserter(batches));
+    return partitioned_->absorb(std::move(batches));
   }
   std::vector<Contribution> all;
   for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));
@@ -261,6 +282,7 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
       TRY(pays_for_lanes(total_rows(alike)) ? update_in_lanes(alike) : update(alike));
     }
   }
+  if (is_full() && !known_numbers_) TRY(note_numbers());
   const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
   const bool has_many = !is_full() && (size() > kMostSharedGroups || grows || (!was_begun && promise_many(all)));
   wants_partitions_ = has_many && PartitionedGroups::supports(key_types_);
@@ -284,6 +306,7 @@ Status Grouping::partition() {
   const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();
+  partitioned->want_only(top_);
   std::vector<Morsel> morsels((groups.rows + kBatchRows - 1) / kBatchRows);
   TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
     const size_t begin = morsel * kBatchRows, count = std::min<size_t>(kBatchRows, groups.rows - begin);
@@ -297,11 +320,11 @@ Status Grouping::partition() {
       TRY(partial[call]->merge(*accumulators_[call], places, own.data()));
     }
     TRY(prepare_to_merge(partial));
-    morsels[morsel].parts_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
+    morsels[morsel].cut_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
     return {};
   }));
   for (size_t call = 0; call < calls_.size(); ++call) {
-    TRY(morsels[0].parts_[0].partial[call]->take_charge(*accumulators_[call]));
+    TRY(morsels[0].cut_[0].partial[call]->take_charge(*accumulators_[call]));
   }
   accumulators_.clear();
   keys_.reset();

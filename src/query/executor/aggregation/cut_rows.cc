@@ -1,0 +1,223 @@
+#include "query/executor/aggregation/cut_rows.h"
+
+#include <map>
+#include <numeric>
+
+#include "data/bitmap.h"
+#include "data/keys/key_table.h"
+#include "data/keys/key_tuples.h"
+
+namespace corvane {
+namespace {
+
+// By the upper bits; the tables of the partitions use the lower ones.
+uint32_t partition_of(uint64_t hash) { return hash >> 56; }
+
+// Dense integers are dealt out in blocks that fill a cache line of a table's array. What is left of them is dense too:
+//
+//   integer  | upper 52 bits | partition, 8 bits | lower 4 bits |
+//   word     | upper 52 bits | lower 4 bits |
+constexpr int kBlockBits = 4, kPartitionBits = 8;
+constexpr int64_t kBlockMask = (1 << kBlockBits) - 1;
+
+uint32_t dense_partition_of(int64_t key) { return key >> kBlockBits & ((1 << kPartitionBits) - 1); }
+int64_t dense_word_of(int64_t key) { return key >> (kBlockBits + kPartitionBits) << kBlockBits | (key & kBlockMask); }
+
+// The words of a column, and the partitions that they belong to.
+void make_words(const ComparableColumn& column, bool is_dense, RawVector<uint64_t>& words,
+                RawVector<uint32_t>& partitions) {
+  const size_t rows = column.size();
+  if (is_dense) {
+    std::transform(column.integers(), column.integers() + rows, partitions.begin(), dense_partition_of);
+    std::transform(column.integers(), column.integers() + rows, words.begin(), dense_word_of);
+    return;
+  }
+  if (column.kind() == ComparableColumn::Kind::Integer) {
+    std::copy_n(column.integers(), rows, words.begin());
+  } else {
+    std::transform(column.floats(), column.floats() + rows, words.begin(), canonical_bits);
+  }
+  // Not the hash of `KeyTable`, whose bits must differ within a partition.
+  static const uint64_t seed = hash_seed() * kHashMultiplier;
+  std::ranges::transform(words, partitions.begin(), [seed = seed](uint64_t word) {
+    return partition_of(folded_product(word ^ seed, ~kHashMultiplier));
+  });
+}
+
+// Fills `cut.keys` by row. Long keys stay in `tuples` or in the column.
+void make_keys(std::span<const ComparableColumn> columns, KeyTuples& tuples, RawVector<KeyCell>& keys) {
+  const size_t rows = columns[0].size();
+  keys.resize(rows);
+  if (columns.size() == 1) {
+    Selection all(rows);
+    std::iota(all.begin(), all.end(), 0);
+    return make_cells(columns, all, keys.data());
+  }
+  tuples = encode_tuples(columns);
+  const char* const end = tuples.bytes.data() + tuples.bytes.size();
+  for (size_t row = 0; row < rows; ++row) keys[row] = KeyCell::of_text(tuples[row], end);
+}
+
+bool is_number(const arrow::Array& column) {
+  return column.null_count() == 0 &&
+         (arrow::is_signed_integer(column.type_id()) || column.type_id() == arrow::Type::DOUBLE);
+}
+
+template <class Narrow, class Wide>
+Result<ArrayPtr> scattered_as(const TypePtr& type, std::span<const Wide> values, RowSpan places) {
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(values.size() * sizeof(Narrow), arrow::system_memory_pool()));
+  Narrow* const to = buffer->mutable_data_as<Narrow>();
+  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = static_cast<Narrow>(values[row]);
+  return arrow::MakeArray(arrow::ArrayData::Make(type, values.size(), {nullptr, buffer}, 0));
+}
+
+// Row `i` of numbers at `places[i]`. Integers become as narrow as they can be: to read them again is what takes time.
+Result<ArrayPtr> scattered(const arrow::Array& numbers, RowSpan places) {
+  if (numbers.type_id() == arrow::Type::DOUBLE) {
+    return scattered_as<double>(numbers.type(), values_of<double>(numbers), places);
+  }
+  const std::span<const int64_t> values = values_of<int64_t>(numbers);
+  int64_t bits = 0;
+  for (const int64_t value : values) bits |= value ^ value >> 63;
+  if (bits <= INT8_MAX) return scattered_as<int8_t>(arrow::int8(), values, places);
+  if (bits <= INT16_MAX) return scattered_as<int16_t>(arrow::int16(), values, places);
+  if (bits <= INT32_MAX) return scattered_as<int32_t>(arrow::int32(), values, places);
+  return scattered_as<int64_t>(arrow::int64(), values, places);
+}
+
+template <class Narrow>
+void append_numbers(const arrow::Array& column, size_t first, size_t count, auto*& out) {
+  out = std::copy_n(values_of<Narrow>(column).data() + first, count, out);
+}
+
+template <class Number>
+Result<ArrayPtr> joined(std::span<const CutRows> batches, size_t call, size_t partition, size_t rows) {
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(rows * sizeof(Number), arrow::system_memory_pool()));
+  Number* out = buffer->mutable_data_as<Number>();
+  for (const CutRows& batch : batches) {
+    const arrow::Array& column = *batch.arguments[call][0];
+    const size_t first = batch.begins[partition], count = batch.count(partition);
+    switch (column.type_id()) {
+      case arrow::Type::INT8:
+        append_numbers<int8_t>(column, first, count, out);
+        break;
+      case arrow::Type::INT16:
+        append_numbers<int16_t>(column, first, count, out);
+        break;
+      case arrow::Type::INT32:
+        append_numbers<int32_t>(column, first, count, out);
+        break;
+      default:
+        append_numbers<Number>(column, first, count, out);
+    }
+  }
+  return arrow::MakeArray(
+      arrow::ArrayData::Make(arrow::CTypeTraits<Number>::type_singleton(), rows, {nullptr, buffer}, 0));
+}
+
+uint64_t byte_size(const arrow::ArrayVector& columns) {
+  uint64_t bytes = 0;
+  for (const ArrayPtr& column : columns) bytes += corvane::byte_size(*column->data());
+  return bytes;
+}
+
+}  // namespace
+
+int64_t KeyForm::key_of(int64_t word, size_t partition) const {
+  if (!is_dense) return word;
+  return word >> kBlockBits << (kBlockBits + kPartitionBits) | static_cast<int64_t>(partition) << kBlockBits |
+         (word & kBlockMask);
+}
+
+Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget) {
+  const size_t rows = input.rows;
+  CutRows cut(budget);
+  cut.rows = rows;
+  cut.partial = std::move(partial);
+  std::vector<ComparableColumn> columns;
+  for (size_t i = 0; i < form.types.size(); ++i) columns.emplace_back(TRY(comparable(input.heads[i])));
+  cut.further_heads.assign(input.heads.begin() + form.types.size(), input.heads.end());
+
+  constexpr size_t kBytesOfKey = sizeof(KeyCell) + sizeof(uint32_t);
+  uint64_t bytes = rows * (sizeof(uint32_t) + (form.is_word ? sizeof(uint64_t) : kBytesOfKey));
+  if (!form.is_word) bytes += columns.size() > 1 ? text_bytes(columns) : corvane::byte_size(*columns[0].array()->data());
+  bytes += byte_size(cut.further_heads);
+  TRY(cut.charge.grow(bytes));
+
+  RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
+  RawVector<uint64_t> hashes(rows, busy_allocator<uint64_t>());  // or words
+  RawVector<KeyCell> keys(busy_allocator<KeyCell>());
+  KeyTuples tuples;
+  if (form.is_word) {
+    make_words(columns[0], form.is_dense, hashes, places);
+  } else {
+    make_keys(columns, tuples, keys);
+    hash_cells(keys, 1, hash_seed(), hashes.data());
+    std::ranges::transform(hashes, places.begin(), partition_of);
+  }
+  if (columns.size() == 1 && columns[0].has_nulls()) {
+    for (const uint32_t row : null_rows(*columns[0].array())) places[row] = kNullPartition;
+  }
+
+  std::array<uint32_t, kPartitions> next{};
+  for (const uint32_t partition : places) ++next[partition];
+  std::partial_sum(next.begin(), next.end(), cut.begins.begin() + 1);
+  std::copy_n(cut.begins.begin(), kPartitions, next.begin());
+  cut.row_at.resize(rows);
+  for (size_t row = 0; row < rows; ++row) {
+    places[row] = next[places[row]]++;
+    cut.row_at[places[row]] = row;
+  }
+
+  if (form.is_word) {
+    cut.words.resize(rows);
+    for (size_t row = 0; row < rows; ++row) cut.words[places[row]] = hashes[row];
+  } else {
+    cut.keys.resize(rows);
+    cut.hashes.resize(rows);
+    for (size_t row = 0; row < rows; ++row) {
+      cut.keys[places[row]] = keys[row];
+      cut.hashes[places[row]] = hashes[row];
+    }
+    // Long tuples are brought into the order of the partitions too, so that these read them one after another.
+    const size_t long_bytes = long_text_bytes(cut.keys);
+    if (columns.size() > 1) {
+      cut.long_keys.resize(long_bytes);
+      move_long_texts(cut.keys, cut.long_keys.data());
+    } else if (long_bytes > 0) {
+      cut.texts = columns[0].array();
+    }
+  }
+
+  std::map<ArrayPtr, ArrayPtr> known;  // calls often share a column
+  for (arrow::ArrayVector& arguments : input.arguments) {
+    for (ArrayPtr& column : arguments) {
+      ArrayPtr& reordered = known[column];
+      if (!reordered) {
+        reordered = is_number(*column) ? TRY(scattered(*column, places)) : TRY(take(column, cut.row_at));
+        TRY(cut.charge.grow(corvane::byte_size(*reordered->data())));
+      }
+      column = reordered;
+    }
+  }
+  cut.arguments = std::move(input.arguments);
+  return cut;
+}
+
+bool has_numbers(const CutRows& batch, size_t call) {
+  return batch.partial.empty() &&
+         std::ranges::all_of(batch.arguments[call], [](const ArrayPtr& column) { return is_number(*column); });
+}
+
+Result<arrow::ArrayVector> join_numbers(std::span<const CutRows> batches, size_t call, size_t partition) {
+  arrow::ArrayVector columns;
+  if (batches[0].arguments[call].empty()) return columns;
+  size_t rows = 0;
+  for (const CutRows& batch : batches) rows += batch.count(partition);
+  const bool is_float = batches[0].arguments[call][0]->type_id() == arrow::Type::DOUBLE;
+  columns.push_back(is_float ? TRY(joined<double>(batches, call, partition, rows))
+                             : TRY(joined<int64_t>(batches, call, partition, rows)));
+  return columns;
+}
+
+}  // namespace corvane
