@@ -116,6 +116,14 @@ Status rewrite_table(FromItem& item, size_t depth, TableResolver resolve, size_t
   return {};
 }
 
+void add_conjuncts(const SqlExpr& condition, bool open_parentheses, std::vector<const SqlExpr*>& conjuncts) {
+  const SqlExpr& chain = open_parentheses ? without_parentheses(condition) : condition;
+  const auto* both = chain.get_if<expr::BinaryOp>();
+  if (!both || both->op != BinaryOperator::And) return conjuncts.push_back(&condition);
+  add_conjuncts(*both->left, open_parentheses, conjuncts);
+  add_conjuncts(*both->right, open_parentheses, conjuncts);
+}
+
 }  // namespace
 
 void for_each_child_pointer(NodePointer node, FunctionRef<void(NodePointer)> visit) {
@@ -145,6 +153,12 @@ TreeSize measure(NodePointer node) {
 const SqlExpr& without_parentheses(const SqlExpr& expression) {
   const auto* parentheses = expression.get_if<expr::Paren>();
   return parentheses ? without_parentheses(*parentheses->inner) : expression;
+}
+
+std::vector<const SqlExpr*> conjuncts_of(const SqlExpr& condition, bool open_parentheses) {
+  std::vector<const SqlExpr*> conjuncts;
+  add_conjuncts(condition, open_parentheses, conjuncts);
+  return conjuncts;
 }
 
 Status rewrite_table_sources(SqlStatement& statement, TableResolver resolve) {

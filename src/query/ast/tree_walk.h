@@ -42,6 +42,9 @@ TreeSize measure(NodePointer node);
 
 const SqlExpr& without_parentheses(const SqlExpr& expression);
 
+// The operands of a chain of AND. One in parentheses counts as a single operand, unless they are to be opened.
+std::vector<const SqlExpr*> conjuncts_of(const SqlExpr& condition, bool open_parentheses = false);
+
 // What takes the place of a named table.
 struct TableReplacement {
   std::variant<std::string, const SqlStatement*> source;  // another name, or a query, which is copied as it is

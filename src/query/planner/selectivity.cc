@@ -1,6 +1,7 @@
 #include "query/planner/selectivity.h"
 
 #include "base/functional.h"
+#include "data/predicates/mirrored.h"
 
 namespace corvane {
 namespace {
@@ -31,25 +32,22 @@ std::optional<double> number_in(const SqlExpr& tree) {
   }
 }
 
-// `5 < x` is `x > 5`.
-BinaryOperator mirrored(BinaryOperator operation) {
-  return operation == Lt ? Gt : operation == Le ? Ge : operation == Gt ? Lt : operation == Ge ? Le : operation;
-}
-
 // A comparison of a column with a literal, the column first.
 struct ColumnComparison {
   const std::string& column;
-  BinaryOperator operation;
+  Comparison operation;
   const SqlExpr& literal;
 };
 
 std::optional<ColumnComparison> as_column_comparison(const expr::BinaryOp& comparison) {
+  if (comparison.op > Ge) return std::nullopt;
+  const auto written = static_cast<Comparison>(comparison.op);
   const auto *left = comparison.left->get_if<expr::Column>(), *right = comparison.right->get_if<expr::Column>();
   if (left && comparison.right->is<expr::Literal>()) {
-    return ColumnComparison{left->name, comparison.op, *comparison.right};
+    return ColumnComparison{left->name, written, *comparison.right};
   }
   if (right && comparison.left->is<expr::Literal>()) {
-    return ColumnComparison{right->name, mirrored(comparison.op), *comparison.left};
+    return ColumnComparison{right->name, mirrored(written), *comparison.left};
   }
   return std::nullopt;
 }
@@ -72,11 +70,12 @@ double share_below(const ColumnStats& column, double number) {
   return sum / total;
 }
 
-double range_selectivity(const ColumnStats& column, BinaryOperator operation, double number) {
+double range_selectivity(const ColumnStats& column, Comparison operation, double number) {
   if (!column.min_numeric || !column.max_numeric) return kRange;
-  if (!(*column.max_numeric > *column.min_numeric)) return operation == Le || operation == Ge ? 1 : 0;
+  const bool includes_bound = operation == Comparison::Le || operation == Comparison::Ge;
+  if (!(*column.max_numeric > *column.min_numeric)) return includes_bound ? 1 : 0;
   const double below = share_below(column, number);
-  return operation == Lt || operation == Le ? below : 1 - below;
+  return operation == Comparison::Lt || operation == Comparison::Le ? below : 1 - below;
 }
 
 double equality_selectivity(const expr::BinaryOp& equality, const TableStats& stats) {
@@ -185,13 +184,13 @@ void collect_index_terms(const SqlExpr& condition, std::vector<IndexTerm>& terms
     if (!comparison || !is_comparison_for_index(*binary)) return;
     const Value& value = comparison->literal.get_if<expr::Literal>()->value;
     switch (comparison->operation) {
-      case Eq:
+      case Comparison::Eq:
         return add(comparison->column, lookup::Eq{value});
-      case Lt:
+      case Comparison::Lt:
         return add(comparison->column, lookup::Lt{value});
-      case Le:
+      case Comparison::Le:
         return add(comparison->column, lookup::Lte{value});
-      case Gt:
+      case Comparison::Gt:
         return add(comparison->column, lookup::Gt{value});
       default:
         return add(comparison->column, lookup::Gte{value});

@@ -1,5 +1,6 @@
 #include "query/executor/bind/index_access.h"
 
+#include "query/ast/tree_walk.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/planner/access_path.h"
@@ -60,8 +61,7 @@ class IndexReader {
       left->insert(left->end(), right->begin(), right->end());
       return left->size() <= limits_.most_ids ? std::move(left) : std::nullopt;
     }
-    std::vector<const SqlExpr*> conjuncts;
-    collect_conjuncts(condition, conjuncts);
+    const std::vector<const SqlExpr*> conjuncts = conjuncts_of(condition);
     std::vector<IndexTerm> terms;
     for (const SqlExpr* conjunct : conjuncts) collect_index_terms(*conjunct, terms);
     if (sources_ == KeySources::Unplanned) {
@@ -90,13 +90,6 @@ class IndexReader {
     const bool is_equality =
         std::holds_alternative<lookup::Eq>(term.lookup) || std::holds_alternative<lookup::In>(term.lookup);
     return index.columns == Names{term.column} && (is_equality || index.kind == IndexKind::BTree);
-  }
-
-  static void collect_conjuncts(const SqlExpr& condition, std::vector<const SqlExpr*>& conjuncts) {
-    const auto* binary = condition.get_if<expr::BinaryOp>();
-    if (!binary || binary->op != BinaryOperator::And) return conjuncts.push_back(&condition);
-    collect_conjuncts(*binary->left, conjuncts);
-    collect_conjuncts(*binary->right, conjuncts);
   }
 
   static void intersect(std::optional<RowIds>& found, std::optional<RowIds> other) {

@@ -1,5 +1,6 @@
 #include "query/executor/bind/json_count.h"
 
+#include "data/predicates/mirrored.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/files/file_source.h"
 
@@ -11,13 +12,6 @@ struct MemberTest {
   Comparison comparison;
   Value number;
 };
-
-// `5 < x` is `x > 5`.
-Comparison mirrored(Comparison comparison) {
-  using enum Comparison;
-  constexpr Comparison kMirrors[] = {Eq, NotEq, Gt, Ge, Lt, Le};
-  return kMirrors[static_cast<size_t>(comparison)];
-}
 
 std::string member_name(std::string_view reference) {
   const auto without_quotes = [](std::string_view name) {

@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "data/common_type.h"
+#include "data/predicates/mirrored.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/kernel.h"
 #include "query/executor/expressions/logic.h"
@@ -17,12 +18,6 @@ namespace {
 
 using Id = arrow::Type;
 using enum Comparison;
-
-// `5 < x` is `x > 5`.
-Comparison mirrored(Comparison comparison) {
-  constexpr Comparison kMirrors[] = {Eq, NotEq, Gt, Ge, Lt, Le};
-  return kMirrors[static_cast<size_t>(comparison)];
-}
 
 Effort effort_of_comparing(const Node& operand) { return is_text(operand) ? Effort::Heavy : Effort::Light; }
 

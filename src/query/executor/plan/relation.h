@@ -71,7 +71,7 @@ class Relation : public std::enable_shared_from_this<Relation> {
 
 using RelationPtr = std::shared_ptr<const Relation>;
 
-// Of those among `rows` that meet `conditions` conditions, of which nothing is known.
+// Estimate after `conditions` tests of unknown selectivity.
 RowEstimate guess_rows(RowEstimate rows, size_t conditions);
 
 // The columns that a step asks of its input, and where each then stands in the batches.

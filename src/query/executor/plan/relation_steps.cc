@@ -49,7 +49,7 @@ class Barrier : public Relation {
 
  protected:
   virtual TypePtr added_type(int) const { return nullptr; }
-  // How many rows it makes of so many.
+  // Estimated output for `input_rows`.
   virtual double estimate_rows_of(double input_rows) const { return input_rows; }
   // Takes from `conditions` those that may as well be left to the input.
   virtual Expressions take_early(Expressions& conditions) const = 0;

@@ -1,0 +1,59 @@
+// What is known of a subquery in an expression once it is bound, and one run of it.
+#pragma once
+
+#include "query/executor/bind/outer_references.h"
+#include "query/executor/bind/subquery_table.h"
+
+namespace corvane {
+
+enum class SubqueryUse : uint8_t { Exists, In, Scalar };
+
+struct Subquery {
+  SubqueryUse use;
+  SelectStatement select;
+  OpenSubquery open;
+  QueryContext& context;
+  References references;
+  NodePtr value;  // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
+
+  bool is_correlated() const { return !references.columns.empty(); }
+  // Of the expression that it stands for.
+  TypePtr type() const { return use == SubqueryUse::Scalar ? value->type() : arrow::boolean(); }
+
+  // The values of `asked`, which is `select` or made from it, for one outer row; for EXISTS as many NULLs. All but IN
+  // have at most one.
+  Result<ArrayPtr> run(const SelectStatement& asked, OuterValues& outer) const;
+  Result<ArrayPtr> run(const SelectStatement& asked, arrow::ArrayVector row) const;
+  // What EXISTS or a scalar subquery makes of the answer of `run`.
+  Result<ArrayPtr> as_one_row(const ArrayPtr& answer) const;
+
+  Result<ArrayPtr> values_in(const BatchPtr& batch) const;
+  // An outer row with NULL in each column.
+  Result<arrow::ArrayVector> row_of_nulls() const;
+};
+
+// The rows of one run for many outer rows, found by their keys.
+class SubqueryAnswers {
+ public:
+  // The keys are computed over the rows of `source`. `otherwise` is the value for a key without rows, if there is one;
+  // else it is null or empty.
+  static Result<SubqueryAnswers> collect(const Subquery& subquery, BatchSource& source, Nodes inner_keys,
+                                         const ArrayPtr& otherwise);
+
+  // For each outer row, given its keys, what the subquery stands for. `operand` is that of IN.
+  Result<ArrayPtr> look_up(arrow::ArrayVector keys, const ArrayPtr& operand) const;
+
+ private:
+  SubqueryAnswers(SubqueryUse use, bool has_row_for_any_key, AnswerTable table)
+      : use_(use), has_row_for_any_key_(has_row_for_any_key), table_(std::move(table)) {}
+
+  SubqueryUse use_;
+  bool has_row_for_any_key_;
+  AnswerTable table_;
+};
+
+std::vector<TypePtr> types_of(const Nodes& nodes);
+// A value of each node for each row.
+Result<arrow::ArrayVector> arrays_of(const Nodes& nodes, const Rows& rows);
+
+}  // namespace corvane
