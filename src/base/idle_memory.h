@@ -3,7 +3,9 @@
 
 namespace corvane {
 
-// Gives it back to the system once a second has passed without another call.
+// Says that there is enough of it to be worth giving back.
+void note_much_memory();
+// To be called after each query: gives it back to the system once a second has passed without another call.
 void release_memory_when_idle();
 
 }  // namespace corvane

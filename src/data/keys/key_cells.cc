@@ -89,7 +89,7 @@ void hash_cells(std::span<const KeyCell> cells, size_t width, uint64_t seed, uin
     for (size_t row = 0; row < rows; ++row) {
       const KeyCell& cell = cells[row * width + column];
       hashes[row] = cell.is_long() ? hash_long_text(cell.text(), seed, hashes[row])
-                                  : folded_product(cell.low ^ seed, cell.high ^ hashes[row]);
+                                   : folded_product(cell.low ^ seed, cell.high ^ hashes[row]);
     }
   }
 }

@@ -39,7 +39,8 @@ void add_digit(Selection& codes, const ComparableColumn& column, Digit digit, co
   }
   if (!column.has_nulls()) return;
   // A test of each row would be mispredicted wherever NULLs are common.
-  for (const uint32_t row : null_rows(*column.array())) codes[row] += null - (static_cast<uint32_t>(values[row]) - lowest);
+  for (const uint32_t row : null_rows(*column.array()))
+    codes[row] += null - (static_cast<uint32_t>(values[row]) - lowest);
 }
 
 }  // namespace

@@ -14,10 +14,6 @@ constexpr uint64_t kMuchMemory = 64 << 20;
 
 }  // namespace
 
-QueryMemoryBudget::~QueryMemoryBudget() {
-  if (was_large_) release_memory_when_idle();
-}
-
 Status QueryMemoryBudget::charge(uint64_t bytes) {
   uint64_t before = charged_.load(std::memory_order_relaxed);
   uint64_t total;
@@ -29,7 +25,7 @@ Status QueryMemoryBudget::charge(uint64_t bytes) {
                   "); increase CORV_QUERY_MEMORY_MB or reduce the result size / group cardinality");
     }
   } while (!charged_.compare_exchange_weak(before, before + bytes, std::memory_order_relaxed));
-  if (total > kMuchMemory) was_large_.store(true, std::memory_order_relaxed);
+  if (total > kMuchMemory) note_much_memory();
   return {};
 }
 

@@ -18,18 +18,13 @@ class QueryMemoryBudget {
  public:
   // A limit of 0 is none.
   explicit QueryMemoryBudget(uint64_t limit) : limit_(limit) {}
-  ~QueryMemoryBudget();
 
   Status charge(uint64_t bytes);
   void release(uint64_t bytes) { charged_.fetch_sub(bytes, std::memory_order_relaxed); }
 
-  // How much may be charged in all. Operators with a choice take what suits it.
-  uint64_t limit() const { return limit_ == 0 ? UINT64_MAX : limit_; }
-
  private:
   const uint64_t limit_;
   std::atomic<uint64_t> charged_ = 0;
-  std::atomic<bool> was_large_ = false;
 };
 
 // `CORV_QUERY_MEMORY_MB` in bytes; 1 GiB when it is not set or no number.
@@ -40,14 +35,7 @@ class MemoryReservation {
  public:
   explicit MemoryReservation(QueryMemoryBudget& budget) : budget_(&budget) {}
   MemoryReservation(MemoryReservation&& other) noexcept : budget_(other.budget_), bytes_(other.bytes_.exchange(0)) {}
-  MemoryReservation& operator=(MemoryReservation other) noexcept {
-    std::swap(budget_, other.budget_);
-    bytes_ = other.bytes_.exchange(bytes_);
-    return *this;
-  }
   ~MemoryReservation() { budget_->release(bytes_); }
-
-  uint64_t bytes() const { return bytes_; }
 
   Status grow(uint64_t bytes) {
     TRY(budget_->charge(bytes));

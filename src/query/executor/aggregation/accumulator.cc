@@ -2,8 +2,8 @@
 
 #include <arrow/compute/api.h>
 
-#include "query/executor/aggregation/accumulator_parts.h"
 #include "data/folds.h"
+#include "query/executor/aggregation/accumulator_parts.h"
 
 namespace corvane {
 namespace {
@@ -249,10 +249,7 @@ std::optional<AggregateCall> partial_call(AggregateCall call) {
 
 AggregateCall merging_call(const AggregateCall& call, Expression partial_results) {
   const bool has_floats = !call.arguments.empty() && call.arguments[0].type()->id() == arrow::Type::DOUBLE;
-  return {.kind = call.kind,
-          .arguments = {std::move(partial_results)},
-          .type = call.type,
-          .merges_floats = has_floats};
+  return {.kind = call.kind, .arguments = {std::move(partial_results)}, .type = call.type, .merges_floats = has_floats};
 }
 
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget) {

@@ -39,11 +39,9 @@ struct KeyForm {
 };
 
 struct CutRows {
-  explicit CutRows(QueryMemoryBudget& budget) : charge(budget) {}
-
   size_t count(size_t partition) const { return begins[partition + 1] - begins[partition]; }
 
-  size_t rows = 0;
+  size_t rows;
   std::array<uint32_t, kPartitions + 1> begins{};
   RawVector<uint32_t> row_at{busy_allocator<uint32_t>()};  // by place
 
@@ -58,7 +56,8 @@ struct CutRows {
   arrow::ArrayVector further_heads;           // by row
   std::vector<arrow::ArrayVector> arguments;  // by place; a single one of integers takes 1, 2, 4 or 8 bytes each
   Accumulators partial;                       // by row: the states of groups that were made from earlier rows
-  MemoryReservation charge;
+  std::unique_ptr<MemoryReservation> charge;
+  uint64_t charged_bytes = 0;
 };
 
 // `partial` has the states of groups whose keys stand in `input`; without it `input` has rows.

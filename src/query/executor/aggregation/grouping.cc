@@ -184,7 +184,8 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
 }
 
 Status Grouping::note_numbers() {
-  const auto number = std::ranges::find_if(key_types_, [](const TypePtr& type) { return arrow::is_primitive(type->id()); });
+  const auto number =
+      std::ranges::find_if(key_types_, [](const TypePtr& type) { return arrow::is_primitive(type->id()); });
   if (key_types_.size() == 1 || number == key_types_.end()) return {};
   number_column_ = number - key_types_.begin();
   known_numbers_.emplace(std::vector{*number});

@@ -20,11 +20,12 @@ constexpr uint64_t kMostHeldBytes = 64 << 20, kMostHeldBytesForTop = 512 << 20;
 // At most so many integers for each that is there, if they are dense.
 constexpr uint64_t kDenseSpread = 16;
 
+// A limit of 0 is none.
+uint64_t budget_limit() { return query_memory_limit_from_env() - 1; }
+
 }  // namespace
 
-size_t morsels_at_once(const QueryMemoryBudget& budget) {
-  return std::clamp<uint64_t>(budget.limit() / kBytesOfMorsel, 1, kMostMorsels);
-}
+size_t morsels_at_once() { return std::clamp<uint64_t>(budget_limit() / kBytesOfMorsel, 1, kMostMorsels); }
 
 bool PartitionedGroups::supports(std::span<const TypePtr> key_types) {
   return !key_types.empty() && std::ranges::all_of(key_types, [](const TypePtr& type) {
@@ -68,9 +69,9 @@ Status PartitionedGroups::absorb(std::vector<CutRows> batches) {
   uint64_t rows = 0, bytes = 0;
   for (const CutRows& batch : held_) {
     rows += batch.rows;
-    bytes += batch.charge.bytes();
+    bytes += batch.charged_bytes;
   }
-  const uint64_t most = std::min(budget_.limit() / 2, top_ ? kMostHeldBytesForTop : kMostHeldBytes);
+  const uint64_t most = std::min(budget_limit() / 2, top_ ? kMostHeldBytesForTop : kMostHeldBytes);
   if (brings_new_groups_ && bytes <= most) return {};
   const size_t old_size = size();
   TRY(take_in_held());
@@ -80,7 +81,7 @@ Status PartitionedGroups::absorb(std::vector<CutRows> batches) {
 
 // Some batches at a time, so that their memory goes as that of the groups grows.
 Status PartitionedGroups::take_in_held() {
-  const size_t at_once = morsels_at_once(budget_);
+  const size_t at_once = morsels_at_once();
   for (size_t first = 0; first < held_.size(); first += at_once) {
     const std::span<CutRows> batches = std::span(held_).subspan(first, std::min(at_once, held_.size() - first));
     TRY(parallel_for(kPartitions, [&](size_t partition) {
@@ -91,7 +92,7 @@ Status PartitionedGroups::take_in_held() {
         TRY(partitions_[0].take_charge(call, *batch.partial[call]));
       }
       rows_before_ += batch.rows;
-      batch = CutRows(budget_);
+      batch = {};
     }
   }
   held_.clear();
@@ -197,7 +198,8 @@ Result<arrow::ArrayVector> PartitionedGroups::heads(const GroupRange& groups) co
     for_each_group(groups, next, [&](size_t row, uint16_t partition, uint32_t group) {
       if (partition != kNullPartition) keys[row] = partitions_[partition].key(group);
     });
-    heads = form_.types.size() == 1 ? arrow::ArrayVector(1, TRY(text_array(keys))) : TRY(decode_tuples(keys, form_.types));
+    heads =
+        form_.types.size() == 1 ? arrow::ArrayVector(1, TRY(text_array(keys))) : TRY(decode_tuples(keys, form_.types));
   }
   for (size_t i = 0; i < heads.size(); ++i) heads[i] = TRY(restored(heads[i], logical_type(form_.types[i])));
   size_t further_heads = 0;
@@ -225,7 +227,8 @@ Result<ArrayPtr> PartitionedGroups::gather(const GroupRange& groups, auto column
       std::ranges::any_of(columns, [](const ArrayPtr& column) { return column && column->null_count() > 0; });
   if (!has_nulls && arrow::is_primitive(type->id()) && type->byte_width() == 8) {
     std::array<const uint64_t*, kPartitions> from;
-    for (size_t i = 0; i < kPartitions; ++i) from[i] = columns[i] ? values_of<uint64_t>(*columns[i]).data() + next[i] : nullptr;
+    for (size_t i = 0; i < kPartitions; ++i)
+      from[i] = columns[i] ? values_of<uint64_t>(*columns[i]).data() + next[i] : nullptr;
     Vector<uint64_t> values(groups.size());
     for_each_group(groups, from, [&](size_t row, uint16_t, const uint64_t* value) { values[row] = *value; });
     return make_array(type, std::move(values));

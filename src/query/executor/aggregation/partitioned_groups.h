@@ -19,8 +19,8 @@
 
 namespace corvane {
 
-// How many morsels a grouping reads at once. Their rows may take up a part of the budget each.
-size_t morsels_at_once(const QueryMemoryBudget& budget);
+// How many morsels a grouping reads at once, since each may take up some of the budget.
+size_t morsels_at_once();
 
 // Groups that are read at once.
 struct GroupRange {
@@ -80,8 +80,8 @@ class PartitionedGroups {
   bool only_counts_ = false;
   std::optional<TopResults> top_;
   std::vector<GroupPartition> partitions_;
-  std::vector<CutRows> held_;  // not yet taken in
-  uint64_t rows_before_ = 0;   // before the held ones
+  std::vector<CutRows> held_;       // not yet taken in
+  uint64_t rows_before_ = 0;        // before the held ones
   bool brings_new_groups_ = false;  // most rows so far did
   RawVector<uint16_t> partition_of_group_;
   std::vector<RawVector<uint32_t>> groups_before_;  // for each batch of results, the groups before it in each partition

@@ -1,7 +1,7 @@
 #include "query/executor/aggregation/table_totals.h"
 
-#include "query/executor/aggregation/accumulator_parts.h"
 #include "data/folds.h"
+#include "query/executor/aggregation/accumulator_parts.h"
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/operators/materialized_rows.h"

@@ -23,7 +23,8 @@ std::optional<std::pair<T, T>> extremes(const Operand& numbers, size_t rows) {
 template <class T, int64_t kUnits>
 Result<ArrayPtr> run(const Kernel& kernel, const Arguments& arguments) {
   const Operand& moments = arguments[0];
-  const bool is_suitable = !moments.is_constant && std::ranges::all_of(arguments.operands.subspan(1), &Operand::is_constant);
+  const bool is_suitable =
+      !moments.is_constant && std::ranges::all_of(arguments.operands.subspan(1), &Operand::is_constant);
   const auto range = is_suitable ? extremes<T>(moments, arguments.rows) : std::nullopt;
   if (!range) return kernel(arguments);
   const int64_t first = floor_divided<kUnits>(range->first);
