@@ -6,9 +6,9 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFirstSlots = 64;
-constexpr size_t kPrefetchDistance = 12;
-constexpr size_t kBlockBytes = 1 << 16;
+constexpr size_t kFirstByteSlots = 64;
+constexpr size_t kPrefetchedKeys = 12;
+constexpr size_t kKeyBlockBytes = 1 << 16;
 
 }  // namespace
 
@@ -25,7 +25,7 @@ void ByteKeys::resize(size_t count) {
 }
 
 void ByteKeys::reserve(size_t count) {
-  const size_t slots = std::bit_ceil((size() + count) / 3 * 4 + kFirstSlots);
+  const size_t slots = std::bit_ceil((size() + count) / 3 * 4 + kFirstByteSlots);
   if (slots > slots_.size()) resize(slots);
   keys_.reserve(size() + count);
 }
@@ -34,7 +34,7 @@ void ByteKeys::append(KeyCell key) {
   if (key.is_long()) {
     const size_t size = key.text().size();
     if (blocks_.empty() || blocks_.back().capacity() - blocks_.back().size() < size) {
-      blocks_.emplace_back(busy_allocator<char>()).reserve(std::max(kBlockBytes, size));
+      blocks_.emplace_back(busy_allocator<char>()).reserve(std::max(kKeyBlockBytes, size));
       long_bytes_ += blocks_.back().capacity();
     }
     RawVector<char>& block = blocks_.back();
@@ -51,9 +51,9 @@ void ByteKeys::keep(RowSpan numbers) {
 }
 
 void ByteKeys::insert(std::span<const KeyCell> keys, const uint32_t* hashes, uint32_t* numbers) {
-  if (slots_.empty()) resize(std::max(kFirstSlots, std::bit_ceil(keys.size())));
+  if (slots_.empty()) resize(std::max(kFirstByteSlots, std::bit_ceil(keys.size())));
   for (size_t i = 0; i < keys.size(); ++i) {
-    __builtin_prefetch(&slots_[hashes[std::min(i + kPrefetchDistance, keys.size() - 1)] & (slots_.size() - 1)]);
+    __builtin_prefetch(&slots_[hashes[std::min(i + kPrefetchedKeys, keys.size() - 1)] & (slots_.size() - 1)]);
     const uint32_t hash = hashes[i];
     size_t position = hash & (slots_.size() - 1);
     for (;; position = (position + 1) & (slots_.size() - 1)) {

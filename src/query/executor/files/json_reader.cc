@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view kInference = "JSON schema inference: ";
 constexpr std::string_view kSpace = " \t\r\n";
-constexpr uint64_t kSampledRecords = 100;
+constexpr uint64_t kSampledDocuments = 100;
 
 // A fault so near the end of a text may be the end itself, in the middle of a word or an escape.
 constexpr ptrdiff_t kLongestToken = 16;
@@ -124,7 +124,7 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
   RecordWindows windows(TRY(TextInput::open(file)), first_record, kJsonRowName);
   uint64_t sampled = 0;
   const auto sample = [&](PieceText text) {
-    ParsedPiece piece = survey(series, text, kSampledRecords - sampled);
+    ParsedPiece piece = survey(series, text, kSampledDocuments - sampled);
     sampled += piece.records;
     return piece;
   };

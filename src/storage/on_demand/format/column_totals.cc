@@ -1,16 +1,12 @@
 #include "storage/on_demand/format/column_totals.h"
 
-#include <arrow/util/bit_run_reader.h>
-
 namespace corvane {
 namespace {
 
 template <class T>
 void add_values(auto& totals, const arrow::Array& values) {
   const std::span<const T> numbers = values_of<T>(values);
-  arrow::internal::VisitSetBitRunsVoid(
-      values.null_bitmap_data(), values.offset(), values.length(),
-      [&](int64_t first, int64_t count) { totals.add_all(numbers.subspan(first, count)); });
+  for_each_valid_run(values, [&](int64_t first, int64_t count) { totals.add_all(numbers.subspan(first, count)); });
 }
 
 }  // namespace
