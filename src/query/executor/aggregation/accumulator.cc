@@ -215,6 +215,20 @@ std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> call
   return states;
 }
 
+bool has_small_state(const SharedCalls& calls) {
+  switch (calls[0]->kind) {
+    case AggregateKind::Count:
+    case AggregateKind::Sum:
+    case AggregateKind::Avg:
+      return true;
+    case AggregateKind::Min:
+    case AggregateKind::Max:
+      return arrow::is_primitive(calls[0]->type->id());
+    default:
+      return false;
+  }
+}
+
 Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments) {
   const AggregateKind kind = calls[0]->kind;
   if (kind == AggregateKind::First) return arguments;

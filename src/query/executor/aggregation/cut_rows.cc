@@ -85,39 +85,47 @@ Result<ArrayPtr> scattered(const arrow::Array& numbers, RowSpan places) {
   return scattered_as<int64_t>(arrow::int64(), values, places);
 }
 
-template <class Narrow>
-void append_numbers(const arrow::Array& column, size_t first, size_t count, auto*& out) {
-  out = std::copy_n(values_of<Narrow>(column).data() + first, count, out);
-}
-
-template <class Number>
-Result<ArrayPtr> joined(std::span<const CutRows> batches, size_t call, size_t partition, size_t rows) {
-  const BufferPtr buffer = TRY(arrow::AllocateBuffer(rows * sizeof(Number), arrow::system_memory_pool()));
-  Number* out = buffer->mutable_data_as<Number>();
-  for (const CutRows& batch : batches) {
-    const arrow::Array& column = *batch.arguments[call][0];
-    const size_t first = batch.begins[partition], count = batch.count(partition);
-    switch (column.type_id()) {
-      case arrow::Type::INT8:
-        append_numbers<int8_t>(column, first, count, out);
-        break;
-      case arrow::Type::INT16:
-        append_numbers<int16_t>(column, first, count, out);
-        break;
-      case arrow::Type::INT32:
-        append_numbers<int32_t>(column, first, count, out);
-        break;
-      default:
-        append_numbers<Number>(column, first, count, out);
-    }
+// Calls `visit` with a number of the type that `column` holds.
+auto by_width(const arrow::Array& column, auto visit) {
+  switch (column.type_id()) {
+    case arrow::Type::INT8:
+      return visit(int8_t());
+    case arrow::Type::INT16:
+      return visit(int16_t());
+    case arrow::Type::INT32:
+      return visit(int32_t());
+    case arrow::Type::INT64:
+      return visit(int64_t());
+    default:
+      return visit(double());
   }
-  return arrow::MakeArray(
-      arrow::ArrayData::Make(arrow::CTypeTraits<Number>::type_singleton(), rows, {nullptr, buffer}, 0));
 }
 
-uint64_t byte_size(const arrow::ArrayVector& columns) {
+// Asks for values that will be read soon: a short stretch of memory is over before the hardware has seen it.
+void prefetch(const void* values, size_t bytes) {
+  for (size_t at = 0; at < bytes; at += 64) __builtin_prefetch(static_cast<const char*>(values) + at);
+}
+
+template <class T>
+RawVector<T> joined_stretches(std::span<const CutRows> batches, size_t partition, size_t rows,
+                              RawVector<T> CutRows::*column) {
+  RawVector<T> values(busy_allocator<T>());
+  if ((batches[0].*column).empty()) return values;
+  values.resize(rows);
+  T* out = values.data();
+  for (const CutRows& batch : batches) {
+    if (&batch != &batches.back()) {
+      const CutRows& next = (&batch)[1];
+      prefetch(&(next.*column)[next.begins[partition]], next.count(partition) * sizeof(T));
+    }
+    out = std::copy_n(&(batch.*column)[batch.begins[partition]], batch.count(partition), out);
+  }
+  return values;
+}
+
+uint64_t total_size(const arrow::ArrayVector& columns) {
   uint64_t bytes = 0;
-  for (const ArrayPtr& column : columns) bytes += corvane::byte_size(*column->data());
+  for (const ArrayPtr& column : columns) bytes += byte_size(*column->data());
   return bytes;
 }
 
@@ -142,9 +150,8 @@ Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators 
 
   constexpr size_t kBytesOfKey = sizeof(KeyCell) + sizeof(uint32_t);
   uint64_t bytes = rows * (sizeof(uint32_t) + (form.is_word ? sizeof(uint64_t) : kBytesOfKey));
-  if (!form.is_word)
-    bytes += columns.size() > 1 ? text_bytes(columns) : corvane::byte_size(*columns[0].array()->data());
-  bytes += byte_size(cut.further_heads);
+  if (!form.is_word) bytes += columns.size() > 1 ? text_bytes(columns) : byte_size(*columns[0].array()->data());
+  bytes += total_size(cut.further_heads);
   TRY(charge(bytes));
 
   RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
@@ -198,7 +205,7 @@ Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators 
       ArrayPtr& reordered = known[column];
       if (!reordered) {
         reordered = is_number(*column) ? TRY(scattered(*column, places)) : TRY(take(column, cut.row_at));
-        TRY(charge(corvane::byte_size(*reordered->data())));
+        TRY(charge(byte_size(*reordered->data())));
       }
       column = reordered;
     }
@@ -213,14 +220,53 @@ bool has_numbers(const CutRows& batch, size_t call) {
 }
 
 Result<arrow::ArrayVector> join_numbers(std::span<const CutRows> batches, size_t call, size_t partition) {
-  arrow::ArrayVector columns;
-  if (batches[0].arguments[call].empty()) return columns;
+  if (batches[0].arguments[call].empty()) return arrow::ArrayVector();
+  size_t rows = 0;
+  const arrow::Array* widest = nullptr;
+  for (const CutRows& batch : batches) {
+    const arrow::Array* const column = batch.arguments[call][0].get();
+    if (!widest || column->type()->byte_width() > widest->type()->byte_width()) widest = column;
+    rows += batch.count(partition);
+  }
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(rows * widest->type()->byte_width(), arrow::system_memory_pool()));
+  by_width(*widest, [&]<class Wide>(Wide) {
+    Wide* out = buffer->mutable_data_as<Wide>();
+    for (const CutRows& batch : batches) {
+      const arrow::Array& column = *batch.arguments[call][0];
+      by_width(column, [&]<class Narrow>(Narrow) {
+        out = std::copy_n(values_of<Narrow>(column).data() + batch.begins[partition], batch.count(partition), out);
+      });
+    }
+  });
+  return arrow::ArrayVector(1, arrow::MakeArray(arrow::ArrayData::Make(widest->type(), rows, {nullptr, buffer}, 0)));
+}
+
+ArrayPtr in_full_width(const ArrayPtr& numbers) {
+  if (numbers->type()->byte_width() == sizeof(int64_t)) return numbers;
+  Vector<int64_t> values(numbers->length());
+  by_width(*numbers, [&]<class Narrow>(Narrow) { std::ranges::copy(values_of<Narrow>(*numbers), values.begin()); });
+  return make_array(arrow::int64(), std::move(values));
+}
+
+PartitionRows::PartitionRows(std::span<const CutRows> batches, size_t partition) {
   size_t rows = 0;
   for (const CutRows& batch : batches) rows += batch.count(partition);
-  const bool is_float = batches[0].arguments[call][0]->type_id() == arrow::Type::DOUBLE;
-  columns.push_back(is_float ? TRY(joined<double>(batches, call, partition, rows))
-                             : TRY(joined<int64_t>(batches, call, partition, rows)));
-  return columns;
+  row_at = joined_stretches(batches, partition, rows, &CutRows::row_at);
+  words = joined_stretches(batches, partition, rows, &CutRows::words);
+  keys = joined_stretches(batches, partition, rows, &CutRows::keys);
+  hashes = joined_stretches(batches, partition, rows, &CutRows::hashes);
+  uint32_t first_row = 0, *row = row_at.data();
+  for (const CutRows& batch : batches) {
+    for (const uint32_t* const end = row + batch.count(partition); row != end; ++row) *row += first_row;
+    first_row += batch.rows;
+  }
+}
+
+uint64_t PartitionRows::byte_size() const {
+  uint64_t bytes = row_at.size() * sizeof(uint32_t) + words.size() * sizeof(uint64_t) +
+                   keys.size() * (sizeof(KeyCell) + sizeof(uint32_t)) + long_keys.size();
+  for (const arrow::ArrayVector& columns : arguments) bytes += total_size(columns);
+  return bytes;
 }
 
 }  // namespace corvane

@@ -63,9 +63,30 @@ struct CutRows {
 // `partial` has the states of groups whose keys stand in `input`; without it `input` has rows.
 Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget);
 
-// Whether the values of this call can be brought together from many batches by `join_numbers`.
+// Whether the values of this call are numbers, which `join_numbers` brings together from many batches.
 bool has_numbers(const CutRows& batch, size_t call);
-// The arguments of a call in one partition, which all of `batches` have as numbers.
+// The arguments of a call in one partition: a column, or none. All of `batches` have numbers.
 Result<arrow::ArrayVector> join_numbers(std::span<const CutRows> batches, size_t call, size_t partition);
+// The same column as accumulators read it.
+ArrayPtr in_full_width(const ArrayPtr& numbers);
+
+// The keys that some batches have in one partition, side by side. Once they are held, also the arguments of all calls,
+// or a state of each call for each row.
+struct PartitionRows {
+  // Long keys stay in the batches.
+  PartitionRows(std::span<const CutRows> batches, size_t partition);
+
+  size_t size() const { return row_at.size(); }
+  uint64_t byte_size() const;
+
+  RawVector<uint32_t> row_at{busy_allocator<uint32_t>()};  // counted from the first batch
+  RawVector<uint64_t> words{busy_allocator<uint64_t>()};
+  RawVector<KeyCell> keys{busy_allocator<KeyCell>()};
+  RawVector<uint32_t> hashes{busy_allocator<uint32_t>()};
+  RawVector<char> long_keys{busy_allocator<char>()};
+  std::vector<arrow::ArrayVector> arguments;
+  Accumulators states;
+  uint64_t rows_before = 0;
+};
 
 }  // namespace corvane

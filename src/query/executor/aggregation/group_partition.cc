@@ -1,5 +1,7 @@
 #include "query/executor/aggregation/group_partition.h"
 
+#include <numeric>
+
 #include "query/executor/operators/order.h"
 
 namespace corvane {
@@ -12,92 +14,124 @@ constexpr size_t kMostWords = 1 << 15;
 
 GroupPartition::GroupPartition(size_t index, const KeyForm& form, std::span<const SharedCalls> calls,
                                QueryMemoryBudget& budget)
-    : index_(index), form_(form), calls_(calls), charge_(budget), of_heads_(budget) {
+    : index_(index), form_(form), calls_(calls), budget_(budget), charge_(budget), of_heads_(budget), of_held_(budget) {
   for (const SharedCalls& shared : calls) accumulators_.push_back(make_accumulator(shared, budget));
 }
 
-Status GroupPartition::absorb(std::span<CutRows> batches, uint64_t rows_before, bool brings_new_groups) {
-  size_t rows = 0;
-  for (const CutRows& batch : batches) rows += batch.count(index_);
-  if (rows == 0) return {};
-  const size_t old_size = size_;
-  RawVector<uint32_t> groups(rows, busy_allocator<uint32_t>());
-  TRY(number_rows(batches, brings_new_groups, groups));
-  TRY(charge_.resize(table_.byte_size() + keys_.byte_size() + size_ * sizeof(uint64_t)));
-  TRY(note_new_groups(batches, groups, old_size, rows_before));
+Status GroupPartition::hold(std::span<CutRows> batches, uint64_t rows_before) {
+  PartitionRows rows(batches, index_);
+  if (rows.size() == 0) return {};
+  rows.rows_before = rows_before;
+  rows.long_keys.resize(long_text_bytes(rows.keys));
+  move_long_texts(rows.keys, rows.long_keys.data());
   for (size_t call = 0; call < calls_.size(); ++call) {
-    TRY(accumulators_[call]->resize(size_));
-    TRY(update(call, batches, groups));
+    if (std::ranges::all_of(batches, [&](const CutRows& batch) { return has_numbers(batch, call); })) {
+      rows.arguments.push_back(TRY(join_numbers(batches, call, index_)));
+      rows.states.push_back(nullptr);
+      continue;
+    }
+    Selection own_groups(rows.size());
+    std::iota(own_groups.begin(), own_groups.end(), 0);
+    rows.arguments.emplace_back();
+    rows.states.push_back(make_accumulator(calls_[call], budget_));
+    TRY(rows.states[call]->resize(rows.size()));
+    TRY(update(*rows.states[call], call, batches, own_groups));
   }
+  TRY(of_held_.grow(rows.byte_size()));
+  held_.push_back(std::move(rows));
   return {};
 }
 
-Status GroupPartition::number_rows(std::span<const CutRows> batches, bool brings_new_groups,
-                                   std::span<uint32_t> groups) {
+Status GroupPartition::group_held() {
+  size_t count = 0;
+  for (const PartitionRows& rows : held_) count += rows.size();
+  if (count == 0) return {};
+  if (!form_.is_word) keys_.reserve(count);
+  for (PartitionRows& rows : held_) {
+    const RawVector<uint32_t> groups = TRY(number(rows, rows.rows_before));
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      if (rows.states[call]) {
+        TRY(accumulators_[call]->merge(*rows.states[call], groups, nullptr));
+        continue;
+      }
+      arrow::ArrayVector& columns = rows.arguments[call];
+      std::ranges::transform(columns, columns.begin(), in_full_width);
+      TRY(accumulators_[call]->update({columns, 0, rows.size(), groups.data()}));
+    }
+  }
+  held_.clear();
+  return of_held_.resize(0);
+}
+
+Status GroupPartition::group(std::span<CutRows> batches, uint64_t rows_before) {
+  TRY(group_held());
+  const PartitionRows rows(batches, index_);
+  if (rows.size() == 0) return {};
+  const size_t old_size = size_;
+  const RawVector<uint32_t> groups = TRY(number(rows, rows_before));
+  TRY(keep_further_heads(batches, old_size, rows_before));
+  for (size_t call = 0; call < calls_.size(); ++call) TRY(update(*accumulators_[call], call, batches, groups));
+  return {};
+}
+
+// The group of each row. New ones get their first row, and a state.
+Result<RawVector<uint32_t>> GroupPartition::number(const PartitionRows& rows, uint64_t rows_before) {
+  RawVector<uint32_t> groups(rows.size(), busy_allocator<uint32_t>());
+  size_t next_group = size_;
   if (index_ == kNullPartition) {
     std::ranges::fill(groups, 0);
     size_ = 1;
-    return {};
-  }
-  if (brings_new_groups && !form_.is_word) keys_.reserve(groups.size());
-  std::vector<KeyTable::Run> runs;
-  uint32_t* numbers = groups.data();
-  size_t incoming = 0;
-  for (const CutRows& batch : batches) {
-    const size_t first = batch.begins[index_], count = batch.count(index_);
-    if (form_.is_word) {
-      if ((incoming += count) > kMostWords) {
-        TRY(table_.insert(runs));
-        runs.clear();
-        incoming = count;
-      }
-      runs.push_back({std::span(batch.words).subspan(first, count), numbers});
-    } else if (count > 0) {
-      keys_.insert(std::span(batch.keys).subspan(first, count), &batch.hashes[first], numbers);
+  } else if (form_.is_word) {
+    for (size_t first = 0; first < rows.size(); first += kMostWords) {
+      const size_t count = std::min(kMostWords, rows.size() - first);
+      KeyTable::Run run{std::span(rows.words).subspan(first, count), &groups[first]};
+      TRY(table_.insert({&run, 1}));
     }
-    numbers += count;
+    size_ = table_.size();
+  } else {
+    keys_.insert(rows.keys, rows.hashes.data(), groups.data());
+    size_ = keys_.size();
   }
-  TRY(table_.insert(runs));
-  size_ = table_.size() + keys_.size();
-  return {};
-}
+  TRY(charge_.resize(table_.byte_size() + keys_.byte_size() + size_ * sizeof(uint64_t)));
 
-// Notes the first rows of new groups, and their further heads.
-Status GroupPartition::note_new_groups(std::span<const CutRows> batches, RowSpan groups, size_t old_size,
-                                       uint64_t rows_before) {
   first_rows_.resize(size_ + 1);  // one more, so that no branch is taken
-  const uint32_t* group = groups.data();
-  size_t next_group = old_size;
-  for (const CutRows& batch : batches) {
-    const size_t first_new = next_group;
-    for (size_t place = batch.begins[index_]; place < batch.begins[index_ + 1]; ++place) {
-      first_rows_[next_group] = rows_before + batch.row_at[place];
-      next_group += *group++ == next_group;  // a group is new where its number is the next one
-    }
-    if (!batch.further_heads.empty() && next_group > first_new) {
-      Selection rows(next_group - first_new);
-      for (size_t i = 0; i < rows.size(); ++i) rows[i] = first_rows_[first_new + i] - rows_before;
-      further_heads_.resize(batch.further_heads.size());
-      for (size_t head = 0; head < further_heads_.size(); ++head) {
-        further_heads_[head].push_back(TRY(take(batch.further_heads[head], rows)));
-        TRY(of_heads_.grow(byte_size(*further_heads_[head].back()->data())));
-      }
-    }
-    rows_before += batch.rows;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    first_rows_[next_group] = rows_before + rows.row_at[i];
+    next_group += groups[i] == next_group;  // a group is new where its number is the next one
   }
   first_rows_.pop_back();
+  for (const auto& accumulator : accumulators_) TRY(accumulator->resize(size_));
+  return groups;
+}
+
+// Of the groups from `old_size` on.
+Status GroupPartition::keep_further_heads(std::span<const CutRows> batches, size_t old_size, uint64_t rows_before) {
+  size_t group = old_size;
+  for (const CutRows& batch : batches) {
+    Selection rows;
+    for (; group < size_ && first_rows_[group] < rows_before + batch.rows; ++group) {
+      rows.push_back(first_rows_[group] - rows_before);
+    }
+    rows_before += batch.rows;
+    if (rows.empty()) continue;
+    further_heads_.resize(batch.further_heads.size());
+    for (size_t head = 0; head < further_heads_.size(); ++head) {
+      further_heads_[head].push_back(TRY(take(batch.further_heads[head], rows)));
+      TRY(of_heads_.grow(byte_size(*further_heads_[head].back()->data())));
+    }
+  }
   return {};
 }
 
 // A batch has few rows for a partition, so the numbers of consecutive ones are brought together.
-Status GroupPartition::update(size_t call, std::span<CutRows> batches, RowSpan groups) {
-  Accumulator& accumulator = *accumulators_[call];
+Status GroupPartition::update(Accumulator& accumulator, size_t call, std::span<CutRows> batches, RowSpan groups) const {
   const auto is_number = [&](const CutRows& batch) { return has_numbers(batch, call); };
   size_t done = 0;
   for (auto batch = batches.begin(); batch != batches.end();) {
     const auto end = std::find_if_not(batch, batches.end(), is_number);
     if (end != batch) {
-      const arrow::ArrayVector columns = TRY(join_numbers({batch, end}, call, index_));
+      arrow::ArrayVector columns = TRY(join_numbers({batch, end}, call, index_));
+      std::ranges::transform(columns, columns.begin(), in_full_width);
       size_t count = 0;
       for (; batch != end; ++batch) count += batch->count(index_);
       if (count > 0) TRY(accumulator.update({columns, 0, count, &groups[done]}));
@@ -117,6 +151,7 @@ Status GroupPartition::update(size_t call, std::span<CutRows> batches, RowSpan g
 }
 
 Status GroupPartition::drop_groups() {
+  TRY(group_held());
   table_ = {};
   keys_ = {};
   first_rows_ = RawVector<uint64_t>();
@@ -124,6 +159,7 @@ Status GroupPartition::drop_groups() {
 }
 
 Status GroupPartition::make_results(const std::optional<TopResults>& top) {
+  TRY(group_held());
   if (form_.is_word && index_ != kNullPartition) {
     words_ = table_.words();
     for (uint64_t& word : words_) word = form_.key_of(static_cast<int64_t>(word), index_);

@@ -22,10 +22,11 @@ class GroupPartition {
 
   size_t size() const { return size_; }
 
-  // Takes in the rows of consecutive batches, before which the grouping had `rows_before`. If most of them bring new
-  // groups, there is room for all at once.
-  Status absorb(std::span<CutRows> batches, uint64_t rows_before, bool brings_new_groups);
-
+  // Takes a copy of its rows of consecutive batches, before which the grouping had `rows_before`. All calls must have
+  // small states, and the batches no further heads.
+  Status hold(std::span<CutRows> batches, uint64_t rows_before);
+  // Groups its rows of these batches, after all that it held.
+  Status group(std::span<CutRows> batches, uint64_t rows_before);
   // Takes over what the states of `later` were charged for, once all partitions have taken in its groups.
   Status take_charge(size_t call, Accumulator& later) { return accumulators_[call]->take_charge(later); }
 
@@ -42,15 +43,18 @@ class GroupPartition {
   const ArrayPtr& results(size_t state, size_t call) const { return results_[state][call]; }
 
  private:
-  Status number_rows(std::span<const CutRows> batches, bool brings_new_groups, std::span<uint32_t> groups);
-  Status note_new_groups(std::span<const CutRows> batches, RowSpan groups, size_t old_size, uint64_t rows_before);
-  Status update(size_t call, std::span<CutRows> batches, RowSpan groups);
+  Status group_held();
+  Result<RawVector<uint32_t>> number(const PartitionRows& rows, uint64_t rows_before);
+  Status keep_further_heads(std::span<const CutRows> batches, size_t old_size, uint64_t rows_before);
+  Status update(Accumulator& accumulator, size_t call, std::span<CutRows> batches, RowSpan groups) const;
   Status keep(RowSpan groups);
 
   const size_t index_;
   const KeyForm& form_;
   const std::span<const SharedCalls> calls_;
+  QueryMemoryBudget& budget_;
   size_t size_ = 0;
+  std::vector<PartitionRows> held_;
   KeyTable table_;  // one of the two
   ByteKeys keys_;
   RawVector<uint64_t> words_;  // of the table, once there are results
@@ -58,7 +62,7 @@ class GroupPartition {
   std::vector<arrow::ArrayVector> further_heads_;  // by column, in pieces; at last in one
   Accumulators accumulators_;
   std::vector<arrow::ArrayVector> results_;
-  MemoryReservation charge_, of_heads_;
+  MemoryReservation charge_, of_heads_, of_held_;
 };
 
 }  // namespace corvane

@@ -54,21 +54,6 @@ Result<GroupingInput> chosen_rows(GroupingInput input, RowSpan rows, size_t list
   return input;
 }
 
-// Whether a state is a few numbers, so that one for some rows takes no more than these rows.
-bool has_small_state(const SharedCalls& calls) {
-  switch (calls[0]->kind) {
-    case AggregateKind::Count:
-    case AggregateKind::Sum:
-    case AggregateKind::Avg:
-      return true;
-    case AggregateKind::Min:
-    case AggregateKind::Max:
-      return arrow::is_primitive(calls[0]->type->id());
-    default:
-      return false;
-  }
-}
-
 // A loop that stays in the calling thread when it has few rows in all.
 Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> body) {
   if (rows >= kParallelRows) return parallel_for(count, body);
@@ -265,7 +250,7 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
   if (partitioned_) {
     std::vector<CutRows> batches;
     for (Morsel& morsel : morsels) std::ranges::move(morsel.cut_, std::back_inserter(batches));
-    return partitioned_->absorb(std::move(batches));
+    return partitioned_->absorb(batches);
   }
   std::vector<Contribution> all;
   for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));

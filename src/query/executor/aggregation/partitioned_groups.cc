@@ -12,11 +12,8 @@ namespace corvane {
 namespace {
 
 constexpr uint16_t kNoPartition = UINT16_MAX;
-// Larger waves of morsels bring no more, nor do more held rows. For a top few they may be more, since their groups will
-// take no memory.
-constexpr size_t kMostMorsels = 128;
+constexpr size_t kMostMorsels = 64;
 constexpr uint64_t kBytesOfMorsel = 8 << 20;
-constexpr uint64_t kMostHeldBytes = 64 << 20, kMostHeldBytesForTop = 512 << 20;
 // At most so many integers for each that is there, if they are dense.
 constexpr uint64_t kDenseSpread = 16;
 
@@ -64,49 +61,31 @@ size_t PartitionedGroups::size() const {
   return size;
 }
 
-Status PartitionedGroups::absorb(std::vector<CutRows> batches) {
-  std::ranges::move(batches, std::back_inserter(held_));
-  uint64_t rows = 0, bytes = 0;
-  for (const CutRows& batch : held_) {
-    rows += batch.rows;
-    bytes += batch.charged_bytes;
-  }
-  const uint64_t most = std::min(budget_limit() / 2, top_ ? kMostHeldBytesForTop : kMostHeldBytes);
-  if (brings_new_groups_ && bytes <= most) return {};
-  const size_t old_size = size();
-  TRY(take_in_held());
-  brings_new_groups_ = old_size > 0 && size() - old_size > rows / 2;
-  return {};
-}
-
-// Some batches at a time, so that their memory goes as that of the groups grows.
-Status PartitionedGroups::take_in_held() {
-  const size_t at_once = morsels_at_once();
-  for (size_t first = 0; first < held_.size(); first += at_once) {
-    const std::span<CutRows> batches = std::span(held_).subspan(first, std::min(at_once, held_.size() - first));
-    TRY(parallel_for(kPartitions, [&](size_t partition) {
-      return partitions_[partition].absorb(batches, rows_before_, brings_new_groups_);
-    }));
-    for (CutRows& batch : batches) {
-      for (size_t call = 0; call < batch.partial.size(); ++call) {
-        TRY(partitions_[0].take_charge(call, *batch.partial[call]));
-      }
-      rows_before_ += batch.rows;
-      batch = {};
+// The first partition never holds rows, so it shows whether most of them still bring new groups.
+Status PartitionedGroups::absorb(std::span<CutRows> batches) {
+  if (batches.empty()) return {};
+  uint64_t rows = 0;
+  for (const CutRows& batch : batches) rows += batch.rows;
+  const bool can_hold = batches[0].further_heads.empty() && std::ranges::all_of(calls_, has_small_state);
+  const size_t old_size = partitions_[0].size();
+  TRY(parallel_for(kPartitions, [&](size_t index) {
+    GroupPartition& partition = partitions_[index];
+    return holds_ && index > 0 ? partition.hold(batches, rows_before_) : partition.group(batches, rows_before_);
+  }));
+  for (CutRows& batch : batches) {
+    for (size_t call = 0; call < batch.partial.size(); ++call) {
+      TRY(partitions_[0].take_charge(call, *batch.partial[call]));
     }
   }
-  held_.clear();
+  holds_ = can_hold && rows_before_ > 0 && kPartitions * (partitions_[0].size() - old_size) > rows / 2;
+  rows_before_ += rows;
   return {};
 }
 
 Status PartitionedGroups::finish() {
-  TRY(parallel_for(kPartitions, [&](size_t index) -> Status {
-    GroupPartition& partition = partitions_[index];
-    TRY(partition.absorb(held_, rows_before_, brings_new_groups_));
-    return only_counts_ ? partition.drop_groups() : partition.make_results(top_);
+  TRY(parallel_for(kPartitions, [&](size_t index) {
+    return only_counts_ ? partitions_[index].drop_groups() : partitions_[index].make_results(top_);
   }));
-  for (const CutRows& batch : held_) rows_before_ += batch.rows;
-  held_.clear();
   return only_counts_ ? Status() : note_order();
 }
 

@@ -10,9 +10,9 @@
 //
 // A partition numbers its groups as they appear. The list on the right then gives the order of all groups.
 //
-// While most rows bring a new group, cut batches are only held: they take no more memory than their groups would. At
-// the end each partition takes in its rows at once and gives its results, so its table and states never leave the
-// cache, and only the results are kept; of groups that are sought by a result, those at the top.
+// While most rows bring a new group, a partition only holds its rows: they take no more memory than groups would. At
+// the end it groups them at once, gives its results and frees the rest. So its table and states never leave the cache;
+// and of groups that are sought by a result, only those at the top are kept.
 #pragma once
 
 #include "query/executor/aggregation/group_partition.h"
@@ -55,7 +55,7 @@ class PartitionedGroups {
     return cut_rows(form_, std::move(input), std::move(partial), budget_);
   }
   // Takes in what was cut, in the order of its rows, on all cores.
-  Status absorb(std::vector<CutRows> batches);
+  Status absorb(std::span<CutRows> batches);
 
   // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
   Status finish();
@@ -67,7 +67,6 @@ class PartitionedGroups {
   Result<ArrayPtr> results(size_t state, size_t call, const GroupRange& groups) const;
 
  private:
-  Status take_in_held();
   Status note_order();
   Result<ArrayPtr> words(const GroupRange& groups) const;
   Result<ArrayPtr> gather(const GroupRange& groups, auto column_of) const;
@@ -80,9 +79,8 @@ class PartitionedGroups {
   bool only_counts_ = false;
   std::optional<TopResults> top_;
   std::vector<GroupPartition> partitions_;
-  std::vector<CutRows> held_;       // not yet taken in
-  uint64_t rows_before_ = 0;        // before the held ones
-  bool brings_new_groups_ = false;  // most rows so far did
+  uint64_t rows_before_ = 0;  // before the next ones
+  bool holds_ = false;        // since most rows bring a new group
   RawVector<uint16_t> partition_of_group_;
   std::vector<RawVector<uint32_t>> groups_before_;  // for each batch of results, the groups before it in each partition
   MemoryReservation of_order_;
