@@ -68,6 +68,7 @@ def test_what_an_export_looks_like(db):
 
     for target, message in {
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
+        "'y.parquet' (COMPRESSION zstd)": "Unknown option 'compression' for the file 'y.parquet'",
         "'t.corv'": "Cannot export to 't.corv'",
         "'none/y.parquet'": "Cannot create parquet file 'none/y.parquet': No such file",
     }.items():
@@ -126,6 +127,7 @@ def test_the_table_says_how_fields_are_read(db):
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
         ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
+        ("n\n1", "(FORMAT json, on_bad_lines pass)", "on_bad_lines must be 'error', 'skip', or 'warn'"),
     ]:
         Path("x.csv").write_text(content)
         with pytest.raises(RuntimeError, match=re.escape(message)):
