@@ -30,7 +30,7 @@ void ByteKeys::reserve(size_t count) {
   keys_.reserve(size() + count);
 }
 
-void ByteKeys::append(KeyCell key) {
+inline void ByteKeys::append(KeyCell key) {
   if (key.is_long()) {
     const size_t size = key.text().size();
     if (blocks_.empty() || blocks_.back().capacity() - blocks_.back().size() < size) {

@@ -6,7 +6,7 @@ import random
 import numpy as np
 import polars as pl
 import pytest
-from support import TABLE_STATES, arrow, open_database, rows, run_python
+from support import SANITIZED, TABLE_STATES, arrow, open_database, rows, run_python
 
 ROWS = 600_000
 
@@ -247,6 +247,28 @@ def test_mostly_new_groups_within_any_budget(visits, keys, megabytes, monkeypatc
             assert pl.from_arrow(arrow(db, groups + ", ".join(keys) + order)).cast(expected.schema).equals(answer)
         except RuntimeError as error:
             assert megabytes and "query memory budget exceeded" in str(error)
+
+
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer keeps what is freed")
+def test_an_idle_process_gives_memory_back(tmp_path):
+    code = """
+        import sys, time
+        from support import open_database
+
+        def held():
+            return next(int(line.split()[1]) >> 10 for line in open("/proc/self/status") if line.startswith("RssAnon"))
+
+        db = open_database(sys.argv[1])
+        db.create_table("t")
+        db.store_columnar({"a": list(range(2_000_000))})
+        db.execute("SELECT a, COUNT(*), SUM(a) AS s, MAX(a), AVG(a) FROM t GROUP BY a, a % 7 ORDER BY s LIMIT 3")
+        most, end = held(), time.time() + 20
+        while held() > most - 40 and time.time() < end:
+            time.sleep(0.1)
+        print(most, held())
+    """
+    most, later = map(int, run_python(code, tmp_path).split())
+    assert later <= most - 40
 
 
 CONDITIONS = ["v < 300", "x BETWEEN 20 AND 200.5", "code = 'c7'", "code LIKE 'c1%'", "name <> ''", "v IS NOT NULL"]

@@ -125,10 +125,21 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     if constexpr (sizeof...(Parts) == 0 && !kMerges) {
       state.count += count_values(input);
       return;
-    } else if (input.columns[0]->null_count() == 0) {
-      if constexpr (std::same_as<Input, int64_t> || std::same_as<Input, double>) {
-        return state.add_all(values_of<Input>(*input.columns[0]).subspan(input.first, input.count));
-      } else if constexpr (std::same_as<Input, bool>) {
+    } else if constexpr (std::same_as<Input, int64_t> || std::same_as<Input, double>) {
+      const arrow::Array& column = *input.columns[0];
+      const std::span<const Input> values = values_of<Input>(column).subspan(input.first, input.count);
+      if (column.null_count() == 0) return state.add_all(values);
+      // First the values alone, brought together without a branch that NULLs would mislead.
+      const uint8_t* const validity = column.null_bitmap_data();
+      RawVector<Input> present(values.size());
+      Input* out = present.data();
+      for (size_t i = 0, bit = column.offset() + input.first; i < values.size(); ++i, ++bit) {
+        *out = values[i];
+        out += arrow::bit_util::GetBit(validity, bit);
+      }
+      return state.add_all(std::span<const Input>(present.data(), out));
+    } else if constexpr (std::same_as<Input, bool>) {
+      if (input.columns[0]->null_count() == 0) {
         const arrow::ArrayData& flags = *input.columns[0]->data();
         const Bitmap trues = Bitmap::copy_of(flags.buffers[1]->data(), flags.offset + input.first, input.count);
         return state.merge({static_cast<int64_t>(input.count), IntegerSum::of(trues.count())});

@@ -47,16 +47,20 @@ Status GroupPartition::group_held() {
   for (const PartitionRows& rows : held_) count += rows.size();
   if (count == 0) return {};
   if (!form_.is_word) keys_.reserve(count);
-  for (PartitionRows& rows : held_) {
-    const RawVector<uint32_t> groups = TRY(number(rows, rows.rows_before));
-    for (size_t call = 0; call < calls_.size(); ++call) {
+  std::vector<RawVector<uint32_t>> groups;
+  for (const PartitionRows& rows : held_) groups.push_back(TRY(number(rows, rows.rows_before)));
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    Accumulator& accumulator = *accumulators_[call];
+    TRY(accumulator.resize(size_));
+    for (size_t i = 0; i < held_.size(); ++i) {
+      PartitionRows& rows = held_[i];
       if (rows.states[call]) {
-        TRY(accumulators_[call]->merge(*rows.states[call], groups, nullptr));
+        TRY(accumulator.merge(*rows.states[call], groups[i], nullptr));
         continue;
       }
       arrow::ArrayVector& columns = rows.arguments[call];
       std::ranges::transform(columns, columns.begin(), in_full_width);
-      TRY(accumulators_[call]->update({columns, 0, rows.size(), groups.data()}));
+      TRY(accumulator.update({columns, 0, rows.size(), groups[i].data()}));
     }
   }
   held_.clear();
@@ -70,11 +74,14 @@ Status GroupPartition::group(std::span<CutRows> batches, uint64_t rows_before) {
   const size_t old_size = size_;
   const RawVector<uint32_t> groups = TRY(number(rows, rows_before));
   TRY(keep_further_heads(batches, old_size, rows_before));
-  for (size_t call = 0; call < calls_.size(); ++call) TRY(update(*accumulators_[call], call, batches, groups));
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    TRY(accumulators_[call]->resize(size_));
+    TRY(update(*accumulators_[call], call, batches, groups));
+  }
   return {};
 }
 
-// The group of each row. New ones get their first row, and a state.
+// The group of each row. New ones get their first row.
 Result<RawVector<uint32_t>> GroupPartition::number(const PartitionRows& rows, uint64_t rows_before) {
   RawVector<uint32_t> groups(rows.size(), busy_allocator<uint32_t>());
   size_t next_group = size_;
@@ -100,7 +107,6 @@ Result<RawVector<uint32_t>> GroupPartition::number(const PartitionRows& rows, ui
     next_group += groups[i] == next_group;  // a group is new where its number is the next one
   }
   first_rows_.pop_back();
-  for (const auto& accumulator : accumulators_) TRY(accumulator->resize(size_));
   return groups;
 }
 
