@@ -3,10 +3,17 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "base/idle_memory.h"
 #include "base/numbers.h"
 #include "base/unicode.h"
 
 namespace corvane {
+namespace {
+
+// The allocators may keep what a query has charged; less is not worth giving back.
+constexpr uint64_t kMuchMemory = 64 << 20;
+
+}  // namespace
 
 Status QueryMemoryBudget::charge(uint64_t bytes) {
   uint64_t before = charged_.load(std::memory_order_relaxed);
@@ -19,6 +26,7 @@ Status QueryMemoryBudget::charge(uint64_t bytes) {
                   "); increase CORV_QUERY_MEMORY_MB or reduce the result size / group cardinality");
     }
   } while (!charged_.compare_exchange_weak(before, before + bytes, std::memory_order_relaxed));
+  if (total > kMuchMemory) note_much_memory();
   return {};
 }
 

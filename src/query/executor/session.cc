@@ -1,5 +1,6 @@
 #include "query/executor/session.h"
 
+#include "base/idle_memory.h"
 #include "base/numbers.h"
 #include "base/thread_limit.h"
 #include "data/array_value.h"
@@ -45,11 +46,17 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
   return delivered;
 }
 
+// Outlives the memory of a query.
+struct AfterQuery {
+  ~AfterQuery() { release_memory_when_idle(); }
+};
+
 }  // namespace
 
 Session::Session(SessionState state) : state_(std::move(state)) {}
 
 Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
+  const AfterQuery after;
   QueryContext context;
   StatementState statement;
   Execution execution{state_, state(), context, statement};
