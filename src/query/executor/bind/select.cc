@@ -156,7 +156,8 @@ class SelectBinder {
     for (const SelectItem& item : items_) {
       if (!item.output.type) continue;
       ScopeColumn column{"", item.output.name, item.output.type, item.output.column};
-      items_first&& is_known_by(item, column.name) ? scope.shadow(std::move(column)) : scope.add(std::move(column));
+      const bool comes_first = items_first && is_known_by(item, column.name);
+      comes_first ? scope.shadow(std::move(column)) : scope.add(std::move(column));
     }
     return scope;
   }
