@@ -163,7 +163,9 @@ class SelectBinder {
   }
 
   bool is_known_by(const SelectItem& item, const std::string& name) const {
-    return item.output.name == name && !(item.has_made_up_name && stage_.scope.find(name));
+    const auto is_alias = [&](const SelectItem& other) { return !other.has_made_up_name && other.output.name == name; };
+    return item.output.name == name &&
+           (!item.has_made_up_name || (!stage_.scope.find(name) && std::ranges::none_of(items_, is_alias)));
   }
 
   Expression noting_items(Expression expression) {
