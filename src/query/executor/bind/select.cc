@@ -156,13 +156,16 @@ class SelectBinder {
     for (const SelectItem& item : items_) {
       if (!item.output.type) continue;
       ScopeColumn column{"", item.output.name, item.output.type, item.output.column};
-      items_first&& is_known_by(item, column.name) ? scope.shadow(std::move(column)) : scope.add(std::move(column));
+      const bool comes_first = items_first && is_known_by(item, column.name);
+      comes_first ? scope.shadow(std::move(column)) : scope.add(std::move(column));
     }
     return scope;
   }
 
   bool is_known_by(const SelectItem& item, const std::string& name) const {
-    return item.output.name == name && !(item.has_made_up_name && stage_.scope.find(name));
+    const auto is_alias = [&](const SelectItem& other) { return !other.has_made_up_name && other.output.name == name; };
+    return item.output.name == name &&
+           (!item.has_made_up_name || (!stage_.scope.find(name) && std::ranges::none_of(items_, is_alias)));
   }
 
   Expression noting_items(Expression expression) {
