@@ -173,9 +173,11 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
     return QueryOutput(arrow::schema({arrow::field("result", arrow::utf8())}), {});
   }
   if (first.is_word("show") && !begins_listing(second)) return show_setting(name_behind(statement, 1));
-  if (first.kind == Begin) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
+  const bool is_start = first.is_word("start") && second.kind == Transaction;
+  if (first.kind == Begin || is_start) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
   if (first.kind == End || first.kind == Commit) return SqlStatement(statement::Commit{});
   const auto is_to = [](const Token& token) { return token.kind == To; };
+  if (first.is_word("abort")) return SqlStatement(statement::Rollback{});
   if (first.kind == Rollback && std::ranges::none_of(rest, is_to)) return SqlStatement(statement::Rollback{});
 
   return TRY(parse_sql(statement, parameters));
