@@ -187,6 +187,7 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
   if (is_begin(tokens)) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
   if (first.kind == End || first.kind == Commit) return SqlStatement(statement::Commit{});
   const auto is_to = [](const Token& token) { return token.kind == To; };
+  if (first.is_word("abort")) return SqlStatement(statement::Rollback{});
   if (first.kind == Rollback && std::ranges::none_of(rest, is_to)) return SqlStatement(statement::Rollback{});
 
   return TRY(parse_sql(statement, parameters));

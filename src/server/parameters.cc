@@ -112,7 +112,7 @@ std::optional<Value> decimal_of(Bytes bytes) {
     if (power == -1) digits += '.';
     digits += std::to_string(10'000 + (group >= 0 && group < count ? number(4 + group) % 10'000 : 0)).substr(1);
   }
-  digits.resize(digits.size() - (4 - scale % 4) % 4);
+  for (int end = scale; end % 4 != 0; ++end) digits.pop_back();
   const size_t leading_zeros = std::min(digits.find_first_not_of('0'), digits.size());
   if (leading_zeros > 0) digits.erase(0, leading_zeros - !is_digit((digits + '.')[leading_zeros]));
   return Value::decimal((number(2) == kNegative ? "-" : "") + digits);

@@ -8,6 +8,7 @@
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/statement_state.h"
+#include "query/executor/ddl/create_fts_index.h"
 #include "query/executor/dispatch.h"
 #include "query/executor/explain/explain.h"
 #include "query/executor/files/file_source.h"
@@ -107,6 +108,10 @@ Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
   const SqlStatement& main = behind_with(statement);
   if (main.is<Explain>()) return explain_schema();
   if (main.is<AnalyzeTable>()) return analyze_schema();
+  if (main.is<CreateFtsIndex>() || main.is<DropFtsIndex>() || main.is<AlterFtsIndexDisable>() ||
+      main.is<AlterFtsIndexEnable>()) {
+    return fts_status_schema();
+  }
   const bool lists = main.is<ShowTables>() || main.is<ShowDatabases>() || main.is<ShowColumns>() ||
                      main.is<ShowFtsIndexes>() || main.is<Describe>() || main.is<Pragma>();
   return lists ? TRY(execute(statement)).schema() : QueryOutput::affected(0).schema();

@@ -60,6 +60,8 @@ def test_calls(client):
     # Describing a change does not make it.
     insert = "WITH new AS (SELECT 4 AS i) INSERT INTO t (i) SELECT i FROM new"
     assert client.get_flight_info(flight.FlightDescriptor.for_command(insert)).schema.names == ["result"]
+    index = flight.FlightDescriptor.for_command("CREATE FTS INDEX ON t")
+    assert client.get_flight_info(index).schema.names == ["status"]
     assert get(client, "SELECT COUNT(*) AS n FROM t").to_pydict() == {"n": [3]}
     for sql, count in [(insert, 1), ("SELECT * FROM t", 4), ("DELETE FROM t WHERE i = 4", 1)]:
         [result] = client.do_action(flight.Action("any", sql.encode()))

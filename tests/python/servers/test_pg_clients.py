@@ -190,7 +190,7 @@ def test_transactions(server):
 def test_changed_transactions(server):
     """With changes of their own open, clients still learn of the tables and of what a statement answers."""
     script = r"""CREATE TABLE changed (i BIGINT, s TEXT);
-                 BEGIN;
+                 START TRANSACTION;
                  INSERT INTO changed VALUES (1, 'a');
                  \d changed
                  \d
