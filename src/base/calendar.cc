@@ -135,8 +135,13 @@ std::optional<int32_t> parse_date32_text(std::string_view text) {
 }
 
 std::optional<int64_t> parse_timestamp_micros_text(std::string_view text) {
-  const std::optional<int64_t> micros = parse_timestamp(text);
-  return micros ? micros : parse_integer(text);
+  if (const std::optional<int64_t> micros = parse_timestamp(text)) return micros;
+  const std::optional<int64_t> number = parse_integer(text);
+  // "20240315" is far more likely a date than the 21st second of 1970.
+  const bool is_date =
+      number && text.size() == 8 &&
+      day_number({*number / 10'000, static_cast<int>(*number / 100 % 100), static_cast<int>(*number % 100)});
+  return is_date ? std::nullopt : number;
 }
 
 void append_date(std::string& out, int32_t days) {

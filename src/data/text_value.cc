@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "base/numbers.h"
+#include "base/unicode.h"
 
 namespace corvane {
 namespace {
@@ -12,11 +13,11 @@ std::optional<float> parse_single_float(std::string_view text) {
   float value;
   const auto [end, error] = std::from_chars(text.begin(), text.end(), value);
   if (error == std::errc() && end == text.end() && !text.ends_with(')')) return value;
-  return parse_float(text);  // a plus sign, or beyond the range
+  return parse_float(trim_both(text));  // a plus sign, beyond the range, or white space that is not ASCII
 }
 
 std::optional<std::string_view> inside_brackets(std::string_view text) {
-  text = trim(text);
+  text = trim_both(text);
   if (!text.starts_with('[') || !text.ends_with(']')) return {};
   return text.substr(1, text.size() - 2);
 }
@@ -39,7 +40,7 @@ std::expected<std::vector<float>, std::string_view> parse_floats(std::string_vie
 std::optional<std::vector<float>> parse_vector_text(std::string_view text) {
   const std::optional<std::string_view> list = inside_brackets(text);
   if (!list) return {};
-  if (trim(*list).empty()) return std::vector<float>();
+  if (trim_both(*list).empty()) return std::vector<float>();
   auto values = parse_floats(*list);
   if (!values) return {};
   return std::move(*values);

@@ -73,6 +73,14 @@ class Respelling {
   }
   void put(TokenKind kind) { out_.emplace_back(*at_).kind = kind; }
 
+  // Leaves out the bracket that closes what was opened here, if it has been `replaced`.
+  void open(bool replaced) { open_.push_back(replaced); }
+  void close() {
+    const bool is_replaced = !open_.empty() && open_.back();
+    if (!open_.empty()) open_.pop_back();
+    is_replaced ? skip(1) : keep();
+  }
+
   // `pg_catalog.regtype`, `"char"`, `text[]`
   void skip_type() {
     skip(1);
@@ -96,8 +104,7 @@ class Respelling {
       // OPERATOR(pg_catalog.~): only the sign inside is left.
       skip(2);
       while (peek(0).kind == Identifier || peek(0).kind == Dot) skip(1);
-      while (at_ != end_ && at_->kind != RParen) step();
-      return skip(1);
+      return open(true);
     }
     // `CAST(x AS regclass)` and `AS oid`: types that only catalogs have.
     if (token.kind == As && (peek(1).is_word("regclass") || peek(1).is_word("oid")) && peek(2).kind == RParen) {
@@ -112,16 +119,18 @@ class Respelling {
       put(In);
       put(LParen);
       skip(5);
-      while (at_ != end_ && at_->kind != RBracket) step();
-      return skip(1);  // the parenthesis behind it closes the list
+      return open(false), open(true);  // the parenthesis behind the array closes the list
     }
     if (token.is_word("e") && peek(1).kind == StringLit && peek(1).start == token.start + 1) return skip(1);
+    if (token.kind == RParen || token.kind == RBracket) return close();
+    if (token.kind == LParen || token.kind == LBracket) open(false);
     keep();
   }
 
   const std::string_view text_;
   const Token* at_;
   const Token* const end_;
+  std::vector<bool> open_;
   Tokens out_;
 };
 
@@ -132,11 +141,12 @@ SqlExpr equality(SqlExpr left, Value right) {
 }
 
 // The SQL name of the type whose number is `oid`.
-SqlExpr type_name_of(const SqlExpr& oid) {
-  expr::Case choice;
+SqlExpr type_name_of(SqlExpr oid) {
+  expr::Function choice{"DECODE"};
+  choice.args.push_back(std::move(oid));
   for (const CatalogType& type : catalog_types()) {
-    choice.when_then.emplace_back(equality(oid, Value::int64(type.oid)),
-                                  literal_of(Value::string(std::string(type.sql_name))));
+    choice.args.push_back(literal_of(Value::int64(type.oid)));
+    choice.args.push_back(literal_of(Value::string(std::string(type.sql_name))));
   }
   return choice;
 }
@@ -265,7 +275,7 @@ std::string_view source_name(const SqlStatement& query, size_t position, std::st
 }
 
 Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTable>& catalogs, Session& session) {
-  QueryOutput output = TRY(session.run([&](Execution& execution) {
+  QueryOutput output = TRY(session.run(query, [&](Execution& execution) {
     Execution inside = execution;
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);

@@ -21,9 +21,11 @@ std::pair<std::string, const Token*> type_name_at(const Token* token) {
   };
   std::string name(token->kind == Identifier ? (token++)->text() : "");
   if (follows({"precision"}) || follows({"varying"})) (name += ' ') += (token++)->text();
-  if (token[0].kind == LParen && token[1].kind == IntLit) {  // a length or precision, which no type here has
-    while (token->kind != RParen && token->kind != Eof) ++token;
-    token += token->kind == RParen;
+  // A length, or precision and scale, which no type here has. A token that doesn't fit ends the look ahead.
+  if (token[0].kind == LParen && token[1].kind == IntLit) {
+    const Token* behind = token + 2;
+    if (behind[0].kind == Comma && behind[1].kind == IntLit) behind += 2;
+    if (behind->kind == RParen) token = behind + 1;
   }
   for (const std::string_view with : {"with", "without"}) {
     if (!follows({with, "time", "zone"})) continue;

@@ -119,7 +119,9 @@ Status Connection::handle(const Message& message) {
     write_ready();
     return {};
   }
-  if (skips_to_sync_) return {};
+  // Rows of a refused COPY, which a client may send before it hears of that.
+  const bool is_copy_data = message.type == 'd' || message.type == 'c' || message.type == 'f';
+  if (skips_to_sync_ || is_copy_data) return {};
   if (undescribed_ && message.type != 'E') TRY(describe_portal(*std::exchange(undescribed_, nullptr)));
   const MessageBody body(message.body);
   switch (message.type) {

@@ -35,7 +35,10 @@ TEST_CASE("calendar: timestamps as text") {
   }
   CHECK(parse_date32_text("1969-12-31 23:00:00") == -1);
   CHECK(parse_date32_text("19782") == 19'782);
+  // Eight digits that are a date are no number.
   CHECK_FALSE(parse_date32_text("20240229"));
+  CHECK_FALSE(parse_timestamp_micros_text("20240229"));
+  CHECK(parse_timestamp_micros_text("20240230") == 20'240'230);
 }
 
 }  // namespace

@@ -106,15 +106,11 @@ bool is_number(const SqlExpr& tree) {
   return literal && literal->value.is_number();
 }
 
-const SqlExpr* counted_condition(const SqlExpr& expression, AggregateFunction function) {
-  const SqlExpr* argument = only_argument(expression, function);
+bool is_conditional_count(const SqlExpr& expression) {
+  const SqlExpr* argument = only_argument(expression, AggregateFunction::Sum);
   const auto* choice = argument ? argument->get_if<expr::Case>() : nullptr;
-  if (!choice || choice->when_then.size() != 1) return nullptr;
-  const auto& [when, then] = choice->when_then[0];
-  const bool is_flag = function == AggregateFunction::Count
-                           ? !choice->else_expr
-                           : is_this_number(then, 1) && choice->else_expr && is_this_number(**choice->else_expr, 0);
-  return is_flag ? &when : nullptr;
+  return choice && choice->when_then.size() == 1 && is_this_number(choice->when_then[0].second, 1) &&
+         choice->else_expr && is_this_number(**choice->else_expr, 0);
 }
 
 bool is_average_ratio(const SqlExpr& expression) {

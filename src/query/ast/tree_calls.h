@@ -23,8 +23,8 @@ std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression);
 
 bool is_number(const SqlExpr& tree);  // a literal
 
-// The condition of `SUM(CASE WHEN condition THEN 1 ELSE 0 END)`; of COUNT, that of the same without ELSE.
-const SqlExpr* counted_condition(const SqlExpr& expression, AggregateFunction function = AggregateFunction::Sum);
+// Whether it is `SUM(CASE WHEN condition THEN 1 ELSE 0 END)`.
+bool is_conditional_count(const SqlExpr& expression);
 
 // `AVG(a / b)` or `AVG(a / (b + 1))`, each of columns.
 bool is_average_ratio(const SqlExpr& expression);

@@ -71,13 +71,17 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   return from_current_exception();
 }
 
-Result<QueryOutput> Session::execute(const SqlStatement& statement) {
+Result<QueryOutput> Session::run(const SqlStatement& statement, FunctionRef<Result<QueryOutput>(Execution&)> body) {
   const SqlStatement& acting = acting_part(statement);
   const ThreadLimit limit(is_query(acting) ? query_threads_from_env() : SIZE_MAX);
   return run([&](Execution& execution) {
     execution.statement.tree = &statement;
-    return run_in_turn(acting, execution, [&] { return execute_statement(statement, execution); });
+    return run_in_turn(acting, execution, [&] { return body(execution); });
   });
+}
+
+Result<QueryOutput> Session::execute(const SqlStatement& statement) {
+  return run(statement, [&](Execution& execution) { return execute_statement(statement, execution); });
 }
 
 Result<QueryOutput> Session::execute(std::span<const SqlStatement> statements) {
@@ -94,11 +98,9 @@ Result<QueryOutput> Session::execute_sql(std::string_view sql) {
 Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
   using namespace statement;
   if (is_query(statement)) {
-    const QueryOutput columns = TRY(run([&](Execution& execution) {
+    const QueryOutput columns = TRY(run(statement, [&](Execution& execution) -> Result<QueryOutput> {
       execution.statement.only_described = true;
-      return run_in_turn(statement, execution, [&]() -> Result<QueryOutput> {
-        return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
-      });
+      return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
     }));
     return columns.schema();
   }
@@ -114,17 +116,13 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   const Result<ParsedStatements> statements = parse_cached(sql);
   if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
   const SqlStatement& query = (*statements)->front();
-  const ThreadLimit limit(query_threads_from_env());
-  const QueryOutput delivered = TRY(run([&](Execution& execution) {
-    execution.statement.tree = &query;
-    return run_in_turn(query, execution, [&]() -> Result<QueryOutput> {
-      const SourcePtr rows = TRY(open_query(query, execution));
-      const auto pass_on = [&](const BatchPtr& batch) {
-        execution.statement.may_run_again = false;  // what has been delivered cannot be taken back
-        return consume(batch);
-      };
-      return QueryOutput::affected(TRY(deliver(*rows, execution.context, pass_on)));
-    });
+  const QueryOutput delivered = TRY(run(query, [&](Execution& execution) -> Result<QueryOutput> {
+    const SourcePtr rows = TRY(open_query(query, execution));
+    const auto pass_on = [&](const BatchPtr& batch) {
+      execution.statement.may_run_again = false;  // what has been delivered cannot be taken back
+      return consume(batch);
+    };
+    return QueryOutput::affected(TRY(deliver(*rows, execution.context, pass_on)));
   }));
   return delivered.rows_affected();
 }

@@ -25,7 +25,9 @@ class Session {
   // The columns that the answer would have. Changes nothing; of a query no row is read, and no subquery is run.
   Result<SchemaPtr> describe(const SqlStatement& statement);
 
-  // Runs `body` as a statement of this session, for callers that have no syntax tree.
+  // Runs `body` as `statement`: in the turn of an open transaction, and with all tables that it names at one moment.
+  Result<QueryOutput> run(const SqlStatement& statement, FunctionRef<Result<QueryOutput>(Execution&)> body);
+  // The same for callers that have no syntax tree, and so no place in a transaction.
   Result<QueryOutput> run(FunctionRef<Result<QueryOutput>(Execution&)> body);
 
   // Hands the rows of a plain scan of one table to `consume` as they are read, in at least one batch, and says how many

@@ -1,6 +1,7 @@
 // SELECT: the block with its clauses, and set operations between blocks.
 #include <numeric>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "base/numbers.h"
 #include "query/ast/tree_calls.h"
@@ -26,8 +27,14 @@ using GroupingSet = std::vector<uint64_t>;
   }
 }
 
-// Positions, and aggregates over a column or `*`, are kept as their text alone.
+// Positions, and aggregates over a column or `*`, are kept as their text alone. The name of a column that reads like
+// one of them, as `"1"` and `"COUNT(*)"` do, therefore keeps its expression.
 [[gnu::noinline]] void name_order_key(SqlParser& parser, const Token& first, OrderByClause& key) {
+  if (const auto* column = key.expr->get_if<expr::Column>();
+      column && (parse_unsigned(column->name) || aggregate_call_named(column->name))) {
+    key.column = column->name;
+    return;
+  }
   if (first.kind == IntLit && key.expr->is<expr::Literal>()) {
     key.column = std::to_string(first.integer);
     return key.expr.reset();
@@ -66,17 +73,14 @@ void parse_group_key(SqlParser& parser, SelectStatement& select) {
   name_key(parser, select.group_by.emplace_back(), expression);
 }
 
-// Reads the keys inside GROUPING SETS as positions in the GROUP BY list. Without such a list, they make it.
+// Reads the keys inside GROUPING SETS as positions in the GROUP BY list. Without such a list, they make it. A column
+// that the list has with another qualifier joins it: whether `t.i` is `i`, the sources decide.
 class GroupKeyFinder {
  public:
   explicit GroupKeyFinder(SelectStatement& select) : select_(select), may_add_(select.group_by.empty()) {
     for (size_t position = 0; position < select.group_by.size(); ++position) {
       positions_.try_emplace(identity(position), position);
-    }
-    for (size_t position = 0; position < select.group_by.size(); ++position) {  // `GROUP BY t.i GROUPING SETS ((i))`
-      if (select.group_by_exprs[position]) continue;
-      const std::string& name = select.group_by[position];
-      positions_.try_emplace(debug_text(expr::Column{name.substr(name.rfind('.') + 1)}), position);
+      if (!select.group_by_exprs[position]) columns_.emplace(column_name(position));
     }
   }
 
@@ -86,7 +90,8 @@ class GroupKeyFinder {
     parse_group_key(parser, select_);
     if (parser.failure()) return 0;
     const auto [entry, is_new] = positions_.try_emplace(identity(last), last);
-    if (is_new && !may_add_) parser.syntax_error(first, "Expected a key of GROUP BY in GROUPING SETS");
+    const bool may_add = may_add_ || (!select_.group_by_exprs[last] && columns_.contains(column_name(last)));
+    if (is_new && !may_add) parser.syntax_error(first, "Expected a key of GROUP BY in GROUPING SETS");
     if (!is_new) {
       select_.group_by.pop_back();
       select_.group_by_exprs.pop_back();
@@ -101,9 +106,16 @@ class GroupKeyFinder {
     return debug_text(expression ? *expression : expr::Column{select_.group_by[position]});
   }
 
+  // Without a qualifier.
+  std::string column_name(size_t position) const {
+    const std::string& name = select_.group_by[position];
+    return name.substr(name.rfind('.') + 1);
+  }
+
   SelectStatement& select_;
   bool may_add_;
   std::unordered_map<std::string, uint64_t> positions_;
+  std::unordered_set<std::string> columns_;
 };
 
 [[gnu::noinline]] void parse_grouping_sets(SqlParser& parser, SelectStatement& select) {

@@ -1,11 +1,14 @@
 """The PostgreSQL server as its usual clients see it."""
 
+import asyncio
 import datetime
+import io
 import os
 import subprocess
 import threading
 import time
 
+import asyncpg
 import pandas
 import psycopg
 import pytest
@@ -148,6 +151,56 @@ def test_transactions(server):
             connection.execute(count)
         connection.commit()  # which rolls back
         assert connection.execute(count).fetchone() == (3,)
+
+
+def test_changed_transactions(server):
+    """With changes of their own open, clients still learn of the tables and of what a statement answers."""
+    script = r"""CREATE TABLE changed (i BIGINT, s TEXT);
+                 BEGIN;
+                 INSERT INTO changed VALUES (1, 'a');
+                 \d changed
+                 \d
+                 \dt
+                 \l
+                 \dn
+                 SELECT COUNT(*), current_schema() FROM changed;
+                 COMMIT;"""
+    shown = psql(server, script=script)
+    assert shown.stderr == "" and shown.stdout.count("| changed | table |") == 2
+    assert " i      | bigint " in shown.stdout and "     1 | public" in shown.stdout
+
+    async def work():
+        connection = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me", database="any")
+        async with connection.transaction():
+            await connection.execute("INSERT INTO changed VALUES (2, 'b')")
+            assert await connection.fetch("SELECT i FROM changed WHERE s = $1", "b") == [(2,)]
+        # It sends its rows without waiting for the answer to COPY.
+        with pytest.raises(asyncpg.PostgresError):
+            await connection.copy_to_table("changed", source=io.BytesIO(b"3\tc\n" * 100_000))
+        assert await connection.fetchval("SELECT COUNT(*) FROM changed") == 2
+        await connection.close()
+
+    asyncio.run(asyncio.wait_for(work(), 60))
+
+    engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
+    with engine.connect() as connection:
+        connection.execute(sqlalchemy.text("INSERT INTO changed VALUES (3, 'c')"))
+        assert [column["name"] for column in sqlalchemy.inspect(connection).get_columns("changed")] == ["_id", "i", "s"]
+        assert list(pandas.read_sql_table("changed", connection)["i"]) == [1, 2, 3]
+    engine.dispose()
+
+
+def test_unclosed_and_deep_statements(server):
+    for sql in (
+        "SELECT 'a'::varchar(10; SELECT 2",
+        "SELECT 1 FROM pg_class WHERE " + "a = ANY (ARRAY[" * 200_000,
+        "SELECT 1 FROM pg_class WHERE " + "a OPERATOR(" * 200_000,
+        "SELECT " + "format_type(" * 30 + "23" + ")" * 30 + " FROM pg_class",
+    ):
+        with connect(server) as connection, pytest.raises(psycopg.ProgrammingError):
+            connection.execute(sql)
+    with connect(server) as connection:
+        assert connection.execute("SELECT 'a'::varchar(10), '1.5'::numeric(10, 2)").fetchone()[0] == "a"
 
 
 def test_temporary_tables_end_with_their_connection(server, database):

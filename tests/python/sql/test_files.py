@@ -209,6 +209,10 @@ def test_types_widen_to_what_the_file_holds(db):
     write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"unseen":1}')
     assert columns(db, "'x.jsonl' WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"]})
 
+    write("x.csv", "k,n\n" + "007,1\n,1\n" * 200 + "x,2.5\n")
+    for source in ["'x.csv'", "(SELECT * FROM 'x.csv') q", "READ_CSV('x.csv') UNION ALL SELECT 'y', 2"]:
+        assert columns(db, f"{source} LIMIT 2") == repr({"k": ["007", ""], "n": [1.0, 1.0]})
+
 
 @pytest.mark.parametrize(
     ("content", "expected"),

@@ -379,45 +379,186 @@ def test_an_index_read_and_its_feedback(indexed):
 
 
 ROUTES = {
-    "fast_deep_offset": "SELECT a, b FROM t ORDER BY a, b LIMIT 5 OFFSET 100",
-    "count_star_metadata": "SELECT COUNT(*) FROM t",
-    "fast_distinct_projection": "SELECT DISTINCT s, c FROM t",
-    "fast_numeric_filter_topk": "SELECT b FROM t WHERE a > 5 ORDER BY b LIMIT 3",
-    "fast_not_null_topk": "SELECT b FROM t WHERE b IS NOT NULL ORDER BY b LIMIT 3",
-    "fast_count_distinct_scalars": "SELECT COUNT(DISTINCT s), COUNT(DISTINCT a) FROM t",
-    "fast_numeric_case_aggregation": "SELECT SUM(CASE WHEN a > 5 THEN 1 ELSE 0 END) FROM t",
-    "fast_null_count_aggregation": "SELECT SUM(CASE WHEN a IS NULL THEN 1 ELSE 0 END) FROM t",
-    "mmap_aggregation": "SELECT SUM(a), MIN(b) FROM t",
-    "fast_not_filter_count": "SELECT COUNT(*) FROM t WHERE a NOT BETWEEN 1 AND 5 AND s NOT LIKE 'x%'",
-    "empty_string_filter_agg": "SELECT SUM(a) FROM t WHERE s = 'z'",
-    "filtered_aggregation": "SELECT SUM(a) FROM t WHERE s = 'x'",
-    "fast_filtered_string_agg": "SELECT SUM(a) FROM t WHERE s LIKE 'x%'",
-    "fast_filtered_numeric_agg": "SELECT SUM(a) FROM t WHERE b > 5",
-    "fast_in_subquery_count": "SELECT COUNT(*) FROM t WHERE s IN (SELECT 'x' FROM t)",
-    "fast_dict_scalar_count": "SELECT COUNT(*) FROM t WHERE UPPER(s) = 'X'",
-    "fast_exists_count": "SELECT COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM t u WHERE u.s = t.s)",
-    "fast_numeric_filter_group_by": "SELECT s, SUM(a) FROM t WHERE b > 5 GROUP BY s",
-    "fast_fused_group_by": "SELECT s, MAX(a) FROM t WHERE b > 5 GROUP BY s",
-    "storage_string_eq_group_by": "SELECT c, SUM(a) FROM t WHERE s = 'x' GROUP BY c",
-    "id_point_lookup": "SELECT a FROM t WHERE _id = 7",
-    "bounded_projection": "SELECT a FROM t LIMIT 5",
-    "fast_transform_group_by": "SELECT SUBSTR(s, 1, 1), COUNT(*) FROM t GROUP BY SUBSTR(s, 1, 1)",
-    "fast_ratio_group_by": "SELECT s, AVG(a / (b + 1)) FROM t GROUP BY s",
-    "fast_numeric_group_by": "SELECT c, SUM(a) FROM t GROUP BY c",
-    "fast_native_string_group_by": "SELECT s, MAX(a) FROM t GROUP BY s",
-    "fast_numeric_case_group_by": "SELECT s, SUM(CASE WHEN a > 5 THEN 1 ELSE 0 END), COUNT(*) FROM t GROUP BY s",
-    "fast_cached_group_by": "SELECT s, COUNT(*) FROM t GROUP BY s",
-    "fast_cached_case_count": "SELECT s, COUNT(CASE WHEN a > 5 THEN 1 END) FROM t GROUP BY s",
-    "fast_order_by_length": "SELECT s FROM t ORDER BY LENGTH(s) LIMIT 2",
-    "join_count_fast_path": "SELECT COUNT(*) FROM t JOIN d ON t.c = d.k",
-    "join_preaggregated_dimension": "SELECT d.name, SUM(a) FROM t JOIN d ON t.c = d.k GROUP BY d.name",
-    "join_groupby_count_pushdown": "SELECT s, COUNT(*) FROM t JOIN d ON t.s = d.name GROUP BY s",
-    "join_bounded_full_outer": "SELECT t.a, d.name FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 LIMIT 3",
-    "hash_join": "SELECT t.a FROM t JOIN d ON t.c = d.k WHERE t.a < 3",
-    "generic_executor": "SELECT a + 1 FROM t",
-    "fused_filter_group_order": "SELECT c, COUNT(*) AS n FROM t WHERE s = 'x' GROUP BY c ORDER BY n LIMIT 5",
-    "fused_between_group_agg": "SELECT s, UPPER(s), SUM(a) FROM t WHERE b BETWEEN 1 AND 5 GROUP BY s ORDER BY s LIMIT 2",
-    "batched_scan_pipeline": "SELECT s, SUM(a) FROM t WHERE s LIKE 'x%' GROUP BY s",
+    "fast_deep_offset": [
+        "a, b FROM t ORDER BY a, b LIMIT 5 OFFSET 100",
+    ],
+    "generic_executor": [
+        "a, b FROM t ORDER BY a DESC, b LIMIT 5 OFFSET 100",
+        "a, b FROM t ORDER BY f, b LIMIT 5 OFFSET 100",
+        "DISTINCT a, b, c, s, r FROM t",
+        "b FROM p WHERE a IS NOT NULL ORDER BY b LIMIT 3",
+        "COUNT(DISTINCT s), COUNT(*) FROM t",
+        "SUM(CASE WHEN a > 5 THEN 2 ELSE 0 END) FROM t",
+        "MAX(a) + 1 FROM t",
+        "SUM(a), SUM(b) FROM p WHERE s LIKE 'x%'",
+        "COUNT(*) FROM p WHERE s LIKE 'x%'",
+        "SUM(a) FROM t WHERE s LIKE 'x%'",
+        "SUM(a) FROM p WHERE s IN ('x', 'z')",
+        "COUNT(*) FROM p WHERE 5 = b",
+        "COUNT(*) FROM p WHERE b > 5 OR c < 3",
+        "COUNT(2) FROM t WHERE UPPER(s) = 'X'",
+        "COUNT(*) FROM p WHERE LENGTH(s) + LENGTH(r) = 2",
+        "COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM p u WHERE u.a > 5)",
+        "s, SUM(a) FROM t WHERE s LIKE 'x%' GROUP BY s",
+        "a FROM t WHERE _id = 999999",
+        "SUBSTR(s, 1, 1), MAX(a) FROM t GROUP BY SUBSTR(s, 1, 1)",
+        "s, MAX(a) FROM t GROUP BY s",
+        "s, COUNT(*) FROM t GROUP BY s WITH ROLLUP",
+        "c, COUNT(CASE WHEN a > 5 THEN 1 END) FROM t GROUP BY c",
+    ],
+    "count_star_metadata": [
+        "COUNT(1) FROM t",
+        "COUNT(7) AS n FROM t LIMIT 1",
+    ],
+    "fast_distinct_projection": [
+        "DISTINCT s, c FROM t",
+    ],
+    "fast_numeric_filter_topk": [
+        "b FROM t WHERE a > 5 ORDER BY b LIMIT 3",
+    ],
+    "fast_not_null_topk": [
+        "b FROM t WHERE b IS NOT NULL ORDER BY b LIMIT 3",
+    ],
+    "fast_count_distinct_scalars": [
+        "COUNT(DISTINCT s), COUNT(DISTINCT a) FROM t",
+        "COUNT(DISTINCT d) FROM t",
+    ],
+    "fast_numeric_case_aggregation": [
+        "SUM(CASE WHEN a > 5 THEN 1 ELSE 0 END) FROM t",
+        "SUM(CASE WHEN f > 0 THEN 1 ELSE 0 END) AS n FROM t",
+    ],
+    "fast_null_count_aggregation": [
+        "SUM(CASE WHEN a IS NULL THEN 1 ELSE 0 END), SUM(CASE WHEN s IS NOT NULL THEN 1 ELSE 0 END) FROM t",
+    ],
+    "mmap_aggregation": [
+        "COUNT(*), SUM(a), MIN(f), COUNT(s) FROM t",
+    ],
+    "fast_not_filter_count": [
+        "COUNT(*) FROM t WHERE (s NOT LIKE 'x%') AND (a NOT BETWEEN 1 AND 5)",
+    ],
+    "empty_string_filter_agg": [
+        "SUM(a) FROM t WHERE s = 'z'",
+        "SUM(a) FROM p WHERE s = 'z' LIMIT 1",
+    ],
+    "filtered_aggregation": [
+        "SUM(a) FROM t WHERE s = 'x'",
+        "SUM(a + 1), COUNT(DISTINCT r) FROM p WHERE s = 'x'",
+    ],
+    "fast_filtered_string_agg": [
+        "SUM(a), COUNT(*) FROM p WHERE s = 'x'",
+        "SUM(a) FROM p WHERE s LIKE 'x%'",
+        "COUNT(*), COUNT(a) FROM p WHERE s IN ('x', 'z')",
+    ],
+    "fast_filtered_numeric_agg": [
+        "SUM(a) FROM t WHERE b > 5",
+        "COUNT(*) FROM p WHERE b = 5",
+    ],
+    "fast_in_subquery_count": [
+        "COUNT(*) FROM t WHERE s IN (SELECT 'x' FROM t)",
+    ],
+    "fast_dict_scalar_count": [
+        "COUNT(*) FROM t WHERE UPPER(s) = 'X'",
+    ],
+    "fast_exists_count": [
+        "COUNT(*) FROM t WHERE EXISTS (SELECT 1 FROM p u WHERE u.s = t.s AND u.a > 5)",
+    ],
+    "fast_numeric_filter_group_by": [
+        "s, SUM(a), AVG(a), COUNT(1) FROM t WHERE b BETWEEN 1 AND 5 GROUP BY s ORDER BY s LIMIT 2",
+    ],
+    "scan_group_pipeline": [
+        "s, SUM(a), AVG(b) FROM t WHERE b > 5 GROUP BY s",
+        "s, COUNT(b) FROM t WHERE r = 'x' GROUP BY s HAVING s > 'a'",
+        "s, r, c, COUNT(*) FROM t WHERE b > 5 GROUP BY s, r, c",
+        "s, c, COUNT(a) FROM t WHERE b > 5 GROUP BY s, c",
+    ],
+    "fast_fused_group_by": [
+        "s, MAX(a) FROM t WHERE b > 5 GROUP BY s",
+        "s, COUNT(*) FROM t WHERE b > 5 AND a < 50 GROUP BY s HAVING COUNT(*) > 1",
+        "s, COUNT(*) FROM t WHERE b IN (5, 6, 7) AND a < 50 GROUP BY s",
+        "s, COUNT(*) FROM t WHERE b > 5 AND s = 'x' GROUP BY s",
+    ],
+    "batched_scan_pipeline": [
+        "s, COUNT(1) FROM t WHERE b > 5 AND a < 50 GROUP BY s",
+        "s, c, COUNT(*) FROM t WHERE b > 5 GROUP BY s, c",
+        "c, SUM(a), MIN(a) FROM t WHERE b > 5 OR r IS NULL GROUP BY c",
+        "c, COUNT(*) AS n FROM t WHERE s = 'x' GROUP BY c ORDER BY n LIMIT 5",
+    ],
+    "storage_string_eq_group_by": [
+        "c, SUM(a) FROM t WHERE s = 'x' GROUP BY c",
+    ],
+    "fused_filter_group_order": [
+        "r, COUNT(*) AS n FROM t WHERE s = 'x' GROUP BY r ORDER BY n LIMIT 5",
+    ],
+    "fused_between_group_agg": [
+        "s, UPPER(s), SUM(a) FROM t WHERE b BETWEEN 1 AND 5 GROUP BY s ORDER BY s LIMIT 2",
+    ],
+    "id_point_lookup": [
+        "a FROM t WHERE _id = 7",
+        "a FROM t WHERE 7 = t._id",
+        "COUNT(*) FROM t WHERE _id = 7",
+    ],
+    "bounded_projection": [
+        "a FROM t LIMIT 5",
+        "* FROM (SELECT a FROM t LIMIT 3) z",
+        "a + 1 FROM w",
+    ],
+    "fast_transform_group_by": [
+        "SUBSTR(s, 1, 1), COUNT(*) FROM t GROUP BY SUBSTR(s, 1, 1)",
+    ],
+    "fast_ratio_group_by": [
+        "s, AVG(a / (b + 1)) FROM t GROUP BY s",
+    ],
+    "fast_numeric_group_by": [
+        "c, SUM(a) FROM t GROUP BY c",
+        "d, COUNT(*), MIN(a), MAX(b) FROM t GROUP BY d HAVING COUNT(*) > 1",
+        "MOD(a, 10) AS m, COUNT(*) FROM t GROUP BY MOD(a, 10)",
+    ],
+    "fast_native_string_group_by": [
+        "s, MAX(r) FROM t GROUP BY s",
+        "s, COUNT(*), COUNT(DISTINCT r), SUM(CASE WHEN r IN ('q', 'v') THEN 1 ELSE 0 END) AS n FROM t GROUP BY s",
+    ],
+    "fast_numeric_case_group_by": [
+        "s, SUM(CASE WHEN a > 5 THEN 1 ELSE 0 END), COUNT(*) FROM t GROUP BY s",
+    ],
+    "fast_cached_group_by": [
+        "s, COUNT(*) FROM t GROUP BY s",
+        "COUNT(*), AVG(a), SUM(b) FROM t GROUP BY s HAVING COUNT(*) > 1 ORDER BY COUNT(*) LIMIT 3",
+        "a, c, COUNT(*), MAX(b) FROM t GROUP BY a, c",
+    ],
+    "fast_cached_case_count": [
+        "s, COUNT(CASE WHEN a > 5 THEN 1 END) FROM t GROUP BY s",
+    ],
+    "fast_order_by_length": [
+        "s FROM t ORDER BY LENGTH(s) LIMIT 2",
+        "* FROM t ORDER BY LENGTH(s) DESC, a LIMIT 2",
+    ],
+    "join_count_fast_path": [
+        "COUNT(*) FROM t JOIN d ON t.c = d.k",
+        "COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 AND d.k < 9",
+        "COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k > 1",
+        "COUNT(*) FROM t CROSS JOIN d WHERE a > 4998",
+    ],
+    "hash_join": [
+        "COUNT(2) FROM t JOIN d ON t.c = d.k",
+        "COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = t.s",
+        "COUNT(*) FROM t JOIN d ON t.c = d.k WHERE t.a < d.k",
+        "COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k IS NULL",
+        "d.name, SUM(a) FROM t JOIN d ON t.s = d.name2 GROUP BY d.name",
+        "s, COUNT(*) AS n FROM t JOIN d ON d.name = t.s GROUP BY s ORDER BY n NULLS FIRST",
+        "t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND t.b > 1 LIMIT 3",
+        "t.a FROM t FULL JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 LIMIT 3",
+        "t.a FROM t JOIN d ON t.c = d.k WHERE t.a < 3",
+    ],
+    "join_preaggregated_dimension": [
+        "d.name, SUM(a) FROM t JOIN d ON t.c = d.k GROUP BY d.name",
+    ],
+    "join_groupby_count_pushdown": [
+        "s, COUNT(*) FROM t JOIN d ON t.s = d.name GROUP BY s",
+    ],
+    "join_bounded_full_outer": [
+        "t.a, d.name FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 LIMIT 3",
+        "t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND d.k > 1 LIMIT 3",
+    ],
 }
 
 
@@ -425,44 +566,29 @@ def path(db, sql):
     return next(line for line in plan(db, f"EXPLAIN ANALYZE {sql}") if "Actual Path" in line)[15:]
 
 
-def test_every_route_name(indexed, tmp_path, monkeypatch):
-    indexed.execute("CREATE TABLE d (k INT, name TEXT); INSERT INTO d VALUES (7, 'x'), (8, 'z')")
+def test_every_route_name(db, tmp_path, monkeypatch):
+    columns = {"a": [*range(500)] * 2, "b": range(1000), "c": [7] * 1000, "f": [0.5] * 1000, "d": [3] * 1000}
+    columns |= {"s": ["x", "y"] * 500, "r": ["q", "v"] * 500}
+    for table in "t", "p":
+        db.execute(f"CREATE TABLE {table} (a INT, b INT, c INT, f DOUBLE, d DATE, s TEXT, r TEXT)")
+        db.store_columnar({name: [*values] for name, values in columns.items()})
+    db.execute("CREATE INDEX on_c ON t (c)")
+    db.execute("CREATE TABLE d (k INT, name TEXT, name2 TEXT); INSERT INTO d VALUES (7, 'x', 'x'), (8, 'z', 'y')")
+    db.execute("CREATE VIEW w AS SELECT a FROM p LIMIT 9")
     figures = {"batched_scan_pipeline": "(batches=1)"}
-    assert {name: path(indexed, sql) for name, sql in ROUTES.items()} == {
-        name: name + figures.get(name, "") for name in ROUTES
-    }
+    for name, queries in ROUTES.items():
+        found = {sql: path(db, f"SELECT {sql}") for sql in queries}
+        assert found == dict.fromkeys(queries, name + figures.get(name, ""))
     monkeypatch.setenv("CORV_BATCH_SCAN", "0")
-    assert path(indexed, ROUTES["batched_scan_pipeline"]) == "scan_group_pipeline"
-    indexed.execute("UPDATE t SET c = 8 WHERE _id = 9")
-    assert path(indexed, ROUTES["id_point_lookup"]) == "id_point_lookup_overlay"
+    assert path(db, f"SELECT {ROUTES['batched_scan_pipeline'][0]}") == "scan_group_pipeline"
+    db.execute("UPDATE t SET c = 8 WHERE _id = 9")
+    assert path(db, "SELECT a FROM t WHERE _id = 7") == "id_point_lookup_overlay"
 
     (tmp_path / "f.csv").write_text("p,q\n1,2\n")
-    assert path(indexed, f"SELECT p FROM read_csv('{tmp_path}/f.csv')") == "table_function"
-    assert path(indexed, f"SELECT p FROM '{tmp_path}/f.csv'") == "direct_file"
-    indexed.execute("CREATE TEMP TABLE kept (a INT)")
-    assert path(indexed, "SELECT a FROM kept") == "cte_batch"
-
-
-@pytest.mark.parametrize(
-    ("sql", "expected"),
-    [
-        ("COUNT(2) FROM t JOIN d ON t.c = d.k", "hash_join"),
-        ("COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 AND d.k < 9", "join_count_fast_path"),
-        ("COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = t.s", "hash_join"),
-        ("COUNT(*) FROM t JOIN d ON t.c = d.k WHERE t.a < d.k", "hash_join"),
-        ("COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k > 1", "join_count_fast_path"),
-        ("COUNT(*) FROM t LEFT JOIN d ON t.c = d.k WHERE d.k IS NULL", "hash_join"),
-        ("COUNT(*) FROM t CROSS JOIN d WHERE a > 4998", "join_count_fast_path"),
-        ("d.name, SUM(a) FROM t JOIN d ON t.s = d.name2 GROUP BY d.name", "hash_join"),
-        ("s, COUNT(*) AS n FROM t JOIN d ON d.name = t.s GROUP BY s ORDER BY n NULLS FIRST", "hash_join"),
-        ("t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND d.k > 1 LIMIT 3", "join_bounded_full_outer"),
-        ("t.a FROM t FULL JOIN d ON t.c = d.k WHERE t.a > 5 AND t.b > 1 LIMIT 3", "hash_join"),
-        ("t.a FROM t FULL JOIN d ON t.c = d.k AND d.name = 'x' WHERE t.a > 5 LIMIT 3", "hash_join"),
-    ],
-)
-def test_route_names_of_joins(indexed, sql, expected):
-    indexed.execute("CREATE TABLE d (k INT, name TEXT, name2 TEXT); INSERT INTO d VALUES (7, 'x', 'x'), (8, 'z', 'y')")
-    assert path(indexed, f"SELECT {sql}") == expected
+    assert path(db, f"SELECT p FROM read_csv('{tmp_path}/f.csv')") == "table_function"
+    assert path(db, f"SELECT p FROM '{tmp_path}/f.csv'") == "direct_file"
+    db.execute("CREATE TEMP TABLE kept (a INT)")
+    assert path(db, "SELECT a FROM kept") == "cte_batch"
 
 
 def test_the_route_name_of_a_text_search(db):

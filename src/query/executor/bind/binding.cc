@@ -1,6 +1,7 @@
 #include "query/executor/bind/binding.h"
 
 #include "query/executor/bind/cte.h"
+#include "query/executor/bind/decorrelation.h"
 
 namespace corvane {
 namespace {
@@ -24,9 +25,10 @@ Result<Binding> Binding::deeper(size_t levels) const {
   return deeper;
 }
 
-Binding Binding::inside_source() const {
+Binding Binding::inside_source(const SelectStatement& select) const {
   Binding inside = *this;
   inside.together = false;
+  inside.stops_early = (stops_early || select.limit) && select.order_by.empty() && !has_groups(select);
   if (outer) inside.outer = outer->inside_source();
   return inside;
 }
@@ -50,8 +52,9 @@ Result<BoundQuery> bind_query(const SqlStatement& query, const Binding& binding)
   if (const auto* select = query.get_if<statement::Select>()) return bind_select(select->select, binding);
   if (const auto* compound = query.get_if<statement::Union>()) return bind_set_operation(compound->compound, binding);
   if (const auto* entry = query.get_if<statement::Cte>()) {
-    return bind_query(*entry->main, {with_entry(*entry, binding.execution), binding.outer, binding.repeated,
-                                     binding.together, binding.depth});
+    Binding inside = binding;
+    inside.execution.common_tables = with_entry(*entry, binding.execution).common_tables;
+    return bind_query(*entry->main, inside);
   }
   return invalid_input("Subquery must be SELECT or set operation");
 }

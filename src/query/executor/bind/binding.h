@@ -26,16 +26,17 @@ struct BoundQuery {
 struct Binding {
   Execution execution;
   OuterRow* outer = nullptr;
-  bool repeated = false;  // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
-  bool together = false;  // it is a subquery for all rows of `outer` at once
-  size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
+  bool repeated = false;     // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
+  bool together = false;     // it is a subquery for all rows of `outer` at once
+  size_t depth = 0;          // what the joins, views and WITH entries around it add to the depth of its own text
+  bool stops_early = false;  // a LIMIT may leave some of its rows unread
 
   QueryContext& context() const { return execution.context; }
 
   // `levels` further down. Binding and reading recurse, so the depth has a limit as that of a tree has.
   Result<Binding> deeper(size_t levels) const;
-  // For a source in the FROM of this query.
-  Binding inside_source() const;
+  // For a source in the FROM of `select`.
+  Binding inside_source(const SelectStatement& select) const;
   // Without columns yet.
   Scope scope() const;
 };

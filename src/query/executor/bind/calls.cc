@@ -40,12 +40,12 @@ void offer(Scope& scope, const BoundAggregates& bound, int column) {
   for (size_t i = 0; i < bound.calls.size(); ++i) scope.offer(*bound.trees[i], bound.calls[i].type, column++);
 }
 
-Result<Window> bind_window(const expr::Window& written, const Scope& scope, BindTree bind) {
+Result<Window> bind_window(const expr::Window& written, const Stage& stage, BindTree bind) {
   Window window;
   for (const std::string& key : written.partition_by) window.partition_by.push_back(TRY(bind(expr::Column{key})));
   for (const OrderByClause& key : written.order_by) {
-    if (!key.expr && parse_unsigned(key.column) && !scope.find(key.column)) continue;  // a number sorts nothing here
-    Expression value = TRY(bind(key_tree(key, scope)));
+    if (!key.expr && parse_unsigned(key.column)) continue;  // a number sorts nothing here
+    Expression value = TRY(bind(key_tree(key, stage)));
     window.order_by.push_back({std::move(value), key.descending, key.nulls_first});
   }
   return window;
@@ -53,9 +53,9 @@ Result<Window> bind_window(const expr::Window& written, const Scope& scope, Bind
 
 }  // namespace
 
-SqlExpr key_tree(const OrderByClause& key, const Scope& scope) {
+SqlExpr key_tree(const OrderByClause& key, const Stage& stage) {
   if (key.expr) return *key.expr;
-  if (scope.find(key.column)) return expr::Column{key.column};
+  if (!stage.has_groups && stage.scope.find(key.column)) return expr::Column{key.column};
   return aggregate_call_named(key.column).value_or(expr::Column{key.column});
 }
 
@@ -63,11 +63,8 @@ void FoundCalls::search(const SqlExpr& tree) {
   if (const auto* call = tree.get_if<expr::Function>()) {
     const CallKind kind = kind_of_call(call->name);
     if (kind != CallKind::Scalar) return (kind == CallKind::Aggregate ? aggregates : concatenations).push_back(tree);
-  } else if (const auto* window = tree.get_if<expr::Window>()) {
+  } else if (tree.is<expr::Window>()) {
     windows.push_back(tree);
-    for (const OrderByClause& key : window->order_by) {
-      if (!key.expr) search(key_tree(key, scope_));
-    }
   }
   for_each_child(tree, [&](const SqlExpr& operand) { search(operand); });
 }
@@ -75,13 +72,22 @@ void FoundCalls::search(const SqlExpr& tree) {
 Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
                   std::span<const SqlExpr> calls, std::atomic<uint64_t>& batch_count, QueryContext& context) {
   Aggregation aggregation{.batch_count = &batch_count};
-  for (const SqlExpr& key : keys) aggregation.keys.push_back(TRY(bind_expression(key, stage.scope, context)));
+  std::vector<const SqlExpr*> unique;
+  std::vector<size_t> places;  // of each key in `unique`: a grouping set may hold any of its mentions
+  for (const SqlExpr& key : keys) {
+    const auto known =
+        std::ranges::find_if(unique, [&](const SqlExpr* other) { return stage.scope.same(*other, key); });
+    places.push_back(known - unique.begin());
+    if (known != unique.end()) continue;
+    unique.push_back(&key);
+    aggregation.keys.push_back(TRY(bind_expression(key, stage.scope, context)));
+  }
   const BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
   aggregation.calls = bound.calls;
   int column = stage.rows->width();
-  for (size_t i = 0; i < keys.size(); ++i, ++column) {
+  for (size_t i = 0; i < unique.size(); ++i, ++column) {
     const Expression& key = aggregation.keys[i];
-    if (!key.as_column() && !key.as_constant()) stage.scope.offer(keys[i], key.type(), column);
+    if (!key.as_column() && !key.as_constant()) stage.scope.offer(*unique[i], key.type(), column);
   }
   if (stage.outer_number) {
     if (select.grouping_sets) return unsupported("Grouping sets answer for one outer row");
@@ -91,10 +97,11 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
   offer(stage.scope, bound, column);
   if (select.grouping_sets) {
     for (const std::vector<uint64_t>& set : *select.grouping_sets) {
-      if (std::ranges::any_of(set, [&](uint64_t key) { return key >= keys.size(); })) {
-        return invalid_input("A grouping set names a key that GROUP BY lacks");
+      std::vector<size_t>& members = aggregation.sets.emplace_back();
+      for (const uint64_t key : set) {
+        if (key >= places.size()) return invalid_input("A grouping set names a key that GROUP BY lacks");
+        if (std::ranges::count(members, places[key]) == 0) members.push_back(places[key]);
       }
-      aggregation.sets.emplace_back(set.begin(), set.end());
     }
   }
   stage.rows = grouped(std::move(stage.rows), std::move(aggregation), context);
@@ -114,7 +121,7 @@ Status add_windows(Stage& stage, std::span<const SqlExpr> calls, BindTree bind, 
   for (size_t first = 0; first < calls.size(); ++first) {
     if (done[first]) continue;
     const expr::Window& shared = *calls[first].get_if<expr::Window>();
-    Window window = TRY(bind_window(shared, stage.scope, bind));
+    Window window = TRY(bind_window(shared, stage, bind));
     if (stage.outer_number) window.partition_by.push_back(*stage.outer_number);
     for (size_t i = first; i < calls.size(); ++i) {
       const expr::Window& call = *calls[i].get_if<expr::Window>();

@@ -7,29 +7,25 @@
 
 namespace corvane {
 
-// An ORDER BY key as an expression. A column of that very name comes before an aggregate that is written so.
-SqlExpr key_tree(const OrderByClause& key, const Scope& scope);
-
-// The calls in some expressions, outside of subqueries and of each other's arguments. Aggregates in a window count.
-class FoundCalls {
- public:
-  explicit FoundCalls(const Scope& scope) : scope_(scope) {}
-
-  void search(const SqlExpr& tree);
-
-  std::vector<SqlExpr> aggregates;
-  std::vector<SqlExpr> concatenations;
-  std::vector<SqlExpr> windows;
-
- private:
-  const Scope& scope_;
-};
-
 // The rows of a SELECT at one point of its way, and the names and calls that can be read there.
 struct Stage {
   RelationPtr rows;
   Scope scope;
   std::optional<Expression> outer_number;  // as in `BoundFrom`: no step mixes the rows of two numbers
+  bool has_groups = false;
+};
+
+// An ORDER BY key as an expression. `COUNT(*)` is a column of that name only where the SELECT has no groups, which is
+// how a table that keeps the counts of a grouping is put in order.
+SqlExpr key_tree(const OrderByClause& key, const Stage& stage);
+
+// The calls in some expressions, outside of subqueries and of each other's arguments. Aggregates in a window count.
+struct FoundCalls {
+  void search(const SqlExpr& tree);
+
+  std::vector<SqlExpr> aggregates;
+  std::vector<SqlExpr> concatenations;
+  std::vector<SqlExpr> windows;
 };
 
 // Each of these puts a step on top of `stage`, and offers what it computes in the scope.

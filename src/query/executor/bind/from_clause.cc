@@ -50,6 +50,18 @@ void add_columns(Scope& scope, std::vector<OutputColumn> columns, const SourceNa
   }
 }
 
+// Gives each name a column of its own: of `SELECT k AS a, k AS b`, a grouping set may keep one and leave out the other.
+void separate_columns(BoundQuery& source) {
+  std::set<int> taken;
+  Expressions copies;
+  for (OutputColumn& output : source.columns) {
+    if (taken.insert(output.column).second) continue;
+    copies.push_back(Expression::column(output.column, output.type));
+    output.column = source.rows->width() + static_cast<int>(copies.size()) - 1;
+  }
+  source.rows = extended(std::move(source.rows), std::move(copies));
+}
+
 BoundQuery one_row(QueryContext& context) {
   static const SchemaPtr schema = arrow::schema({arrow::field("_dummy", arrow::int64())});
   Batches row = {make_batch(schema, 1, {make_array(arrow::int64(), Vector<int64_t>{0})})};
@@ -58,16 +70,17 @@ BoundQuery one_row(QueryContext& context) {
 
 class FromBinder {
  public:
-  explicit FromBinder(const Binding& binding) : binding_(binding), from_{.scope = binding.scope()} {}
+  FromBinder(const SelectStatement& select, const Binding& binding)
+      : select_(select), binding_(binding), from_{.scope = binding.scope()} {}
 
-  Result<BoundFrom> bind(const SelectStatement& select) {
-    TRY(bind_first_source(select));
-    if (binding_.together) TRY(add_outer_rows(select));
-    for (const JoinClause& clause : select.joins) {
+  Result<BoundFrom> bind() {
+    TRY(bind_first_source());
+    if (binding_.together) TRY(add_outer_rows());
+    for (const JoinClause& clause : select_.joins) {
       if (!TRY(bind_lateral_view(clause.right, from_, binding_.context()))) TRY(bind_join(clause));
     }
-    if (select.where_clause) {
-      const Expression condition = TRY(bind_predicate(*select.where_clause, from_.scope, binding_.context()));
+    if (select_.where_clause) {
+      const Expression condition = TRY(bind_predicate(*select_.where_clause, from_.scope, binding_.context()));
       from_.rows = filtered(std::move(from_.rows), condition.conjuncts());
     }
     return std::move(from_);
@@ -81,8 +94,8 @@ class FromBinder {
   };
 
   // The outer rows stand before the first source, so that every join has them on its left side.
-  Status add_outer_rows(const SelectStatement& select) {
-    if (std::ranges::any_of(select.joins, [](const JoinClause& clause) { return pads_left(clause.join_type); })) {
+  Status add_outer_rows() {
+    if (std::ranges::any_of(select_.joins, [](const JoinClause& clause) { return pads_left(clause.join_type); })) {
       return unsupported("A RIGHT or FULL join has its own rows for each outer row");
     }
     RelationPtr outer = in_memory(binding_.outer->all_rows());
@@ -93,15 +106,21 @@ class FromBinder {
     return {};
   }
 
-  Status bind_first_source(const SelectStatement& select) {
+  Result<BoundQuery> bind_written_source(const FromItem& written) const {
+    BoundQuery source = TRY(bind_source(written, binding_.inside_source(select_)));
+    if (select_.grouping_sets) separate_columns(source);
+    return source;
+  }
+
+  Status bind_first_source() {
     BoundQuery source;
     SourceNames names;
-    if (select.from) {
-      source = TRY(bind_source(*select.from, binding_.inside_source()));
-      names = names_of(*select.from);
-    } else if (counts_rows_alone(select) || !select.joins.empty()) {
+    if (select_.from) {
+      source = TRY(bind_written_source(*select_.from));
+      names = names_of(*select_.from);
+    } else if (counts_rows_alone(select_) || !select_.joins.empty()) {
       const std::string current = binding_.execution.state->table.value_or("default");
-      Binding without_entries = binding_.inside_source();
+      Binding without_entries = binding_.inside_source(select_);
       without_entries.execution.common_tables = nullptr;
       source = TRY(bind_named_source(current, without_entries));
       names.qualifier = current;
@@ -109,15 +128,15 @@ class FromBinder {
       source = one_row(binding_.context());
     }
     from_.scope.set_text_search(
-        std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select));
-    std::optional<Expression> chosen = TRY(choose_rows(select, source, binding_));
+        std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select_));
+    std::optional<Expression> chosen = TRY(choose_rows(select_, source, binding_));
     from_.rows = chosen ? filtered(std::move(source.rows), {std::move(*chosen)}) : std::move(source.rows);
     add_columns(from_.scope, std::move(source.columns), names, 0);
     return {};
   }
 
   Status bind_join(const JoinClause& clause) {
-    BoundQuery source = TRY(bind_source(clause.right, binding_.inside_source()));
+    BoundQuery source = TRY(bind_written_source(clause.right));
     const SourceNames names = names_of(clause.right);
     const size_t first_right = from_.scope.columns().size();
     Scope hidden_again = shows_right_side(clause.join_type) ? Scope() : from_.scope;
@@ -220,6 +239,7 @@ class FromBinder {
 
   int width() const { return from_.rows->width(); }
 
+  const SelectStatement& select_;
   const Binding& binding_;
   BoundFrom from_;
 };
@@ -234,11 +254,11 @@ bool counts_rows_alone(const SelectStatement& select) {
 }
 
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {
-  if (select.joins.empty()) return FromBinder(binding).bind(select);
+  if (select.joins.empty()) return FromBinder(select, binding).bind();
   note_route(binding.context(), "hash_join");
   if (!binding.repeated) binding.execution.statement.joins = true;
   const Binding inside = TRY(binding.deeper(select.joins.size()));
-  return FromBinder(inside).bind(select);
+  return FromBinder(select, inside).bind();
 }
 
 }  // namespace corvane

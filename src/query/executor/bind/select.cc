@@ -30,13 +30,19 @@ class SelectBinder {
         values_(items_.size()) {}
 
   Result<BoundQuery> bind() {
-    FoundCalls calls(stage_.scope);
+    FoundCalls calls;
     for (const SelectItem& item : items_) {
       if (item.tree) calls.search(*item.tree);
     }
     if (select_.having) calls.search(*select_.having);
+    stage_.has_groups = !select_.group_by.empty() || select_.grouping_sets || !calls.aggregates.empty();
+    for (const SqlExpr& window : calls.windows) {
+      for (const OrderByClause& key : window.get_if<expr::Window>()->order_by) {
+        if (!key.expr) calls.search(key_tree(key, stage_));
+      }
+    }
     for (const OrderByClause& key : select_.order_by) {
-      if (!TRY(item_named_by(key))) calls.search(key_tree(key, stage_.scope));
+      if (!TRY(item_named_by(key))) calls.search(key_tree(key, stage_));
     }
     TRY(bind_groups(calls));
     return finish_select(calls.windows);
@@ -52,8 +58,8 @@ class SelectBinder {
   QueryContext& context() const { return binding_.context(); }
 
   Status bind_groups(FoundCalls& calls) {
-    groups_ = !select_.group_by.empty() || select_.grouping_sets || !calls.aggregates.empty();
-    if (groups_) {
+    stage_.has_groups |= !calls.aggregates.empty();
+    if (stage_.has_groups) {
       std::vector<SqlExpr> keys;
       for (size_t key = 0; key < select_.group_by.size(); ++key) keys.push_back(group_key(key));
       std::ranges::move(calls.concatenations, std::back_inserter(calls.aggregates));
@@ -86,7 +92,7 @@ class SelectBinder {
       stage_.rows = filtered(std::move(stage_.rows), noting_items(condition).conjuncts());
     }
     if (!windows.empty()) {
-      const Scope scope = scope_with_items(groups_);
+      const Scope scope = scope_with_items(stage_.has_groups);
       TRY(add_windows(
           stage_, windows, [&](const SqlExpr& tree) { return bind_in(scope, tree); }, context()));
       TRY(bind_items(true));
@@ -172,38 +178,42 @@ class SelectBinder {
     return Expression::column(items_[item].output.column, items_[item].output.type);
   }
 
+  std::optional<size_t> find_item(auto&& matches) const {
+    const auto found = std::ranges::find_if(items_, matches);
+    return found == items_.end() ? std::nullopt : std::optional<size_t>(found - items_.begin());
+  }
+
+  // `sum(PRICE)` finds the item `SUM(price)`, unless there is a column PRICE too.
+  std::optional<size_t> item_spelled(const std::string& text, const SqlExpr& call) const {
+    const std::string* argument = column_argument(call);
+    if (!argument || stage_.scope.find(*argument)) return std::nullopt;
+    for (const SelectColumn& written : select_.columns) {
+      const auto* aggregate = written.get_if<item::Aggregate>();
+      if (!aggregate || !equals_ignoring_case(aggregate_name(*aggregate), text)) continue;
+      return find_item(
+          [tree = aggregate_call(*aggregate)](const SelectItem& item) { return item.tree && *item.tree == tree; });
+    }
+    return std::nullopt;
+  }
+
   // The item that an ORDER BY key means: by its number, by its name, or by being the same expression.
   Result<std::optional<size_t>> item_named_by(const OrderByClause& key) const {
-    const auto find_item = [&](auto&& matches) -> std::optional<size_t> {
-      const auto found = std::ranges::find_if(items_, matches);
-      return found == items_.end() ? std::nullopt : std::optional<size_t>(found - items_.begin());
-    };
-    if (key.expr)
-      return find_item([&](const SelectItem& item) { return item.tree && stage_.scope.same(*item.tree, *key.expr); });
+    const SqlExpr tree = key_tree(key, stage_);
+    if (!tree.is<expr::Column>()) {
+      const auto same = [&](const SelectItem& item) { return item.tree && stage_.scope.same(*item.tree, tree); };
+      const std::optional<size_t> item = find_item(same);
+      return item || key.expr ? item : item_spelled(key.column, tree);
+    }
 
-    const std::optional<uint64_t> number = parse_unsigned(key.column);
+    const std::optional<uint64_t> number = key.expr ? std::nullopt : parse_unsigned(key.column);
     if (number && *number >= 1 && *number <= items_.size()) return *number - 1;
     if (const auto named = find_item([&](const SelectItem& item) { return item.output.name == key.column; }))
       return named;
     if (number && !stage_.scope.find(key.column))
       return invalid_input("ORDER BY position ", *number, " is not in select list");
-    if (!stage_.scope.find(key.column)) {
-      const auto alias = find_item(
-          [&](const SelectItem& item) { return item.tree && equals_ignoring_case(item.output.name, key.column); });
-      if (alias) return alias;
-    }
-
-    // `sum(PRICE)` finds the item `SUM(price)`, unless there is a column PRICE too.
-    const std::optional<SqlExpr> call = aggregate_call_named(key.column);
-    const std::string* argument = call ? column_argument(*call) : nullptr;
-    if (!argument || stage_.scope.find(*argument)) return std::nullopt;
-    for (const SelectColumn& written : select_.columns) {
-      const auto* aggregate = written.get_if<item::Aggregate>();
-      if (!aggregate || !equals_ignoring_case(aggregate_name(*aggregate), key.column)) continue;
-      return find_item(
-          [tree = aggregate_call(*aggregate)](const SelectItem& item) { return item.tree && *item.tree == tree; });
-    }
-    return std::nullopt;
+    if (stage_.scope.find(key.column)) return std::nullopt;
+    return find_item(
+        [&](const SelectItem& item) { return item.tree && equals_ignoring_case(item.output.name, key.column); });
   }
 
   Result<std::vector<SortKey>> bind_order_by() {
@@ -212,7 +222,7 @@ class SelectBinder {
     for (const OrderByClause& key : select_.order_by) {
       const std::optional<size_t> item = TRY(item_named_by(key));
       if (!item && !scope) scope = scope_with_items(true);
-      Expression value = item ? read_item(*item) : TRY(bind_in(*scope, key_tree(key, stage_.scope)));
+      Expression value = item ? read_item(*item) : TRY(bind_in(*scope, key_tree(key, stage_)));
       keys.push_back({std::move(value), key.descending, key.nulls_first});
     }
     return keys;
@@ -220,7 +230,7 @@ class SelectBinder {
 
   Result<Expressions> bind_distinct_on() {
     if (select_.distinct_on->empty()) return invalid_input("Expected column name");
-    const Scope scope = scope_with_items(groups_);
+    const Scope scope = scope_with_items(stage_.has_groups);
     Expressions keys;
     for (const std::string& name : *select_.distinct_on) {
       Expression& key = keys.emplace_back(TRY(bind_in(scope, expr::Column{name})));
@@ -237,7 +247,7 @@ class SelectBinder {
     Expressions late;
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
-      output.nullable |= !items_[i].tree && (groups_ || !select_.joins.empty());
+      output.nullable |= !items_[i].tree && (stage_.has_groups || !select_.joins.empty());
       if (!values_[i] || values_[i]->read_early) continue;
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));
@@ -250,7 +260,6 @@ class SelectBinder {
   const SelectStatement& select_;
   const Binding& binding_;
   Stage stage_;
-  bool groups_ = false;
   std::vector<SelectItem> items_;
   std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
 };

@@ -90,7 +90,7 @@ class ListExpander {
   // The conditional counts of a list are numbered, those with an alias too.
   std::string name_of_expression(const SqlExpr& tree) {
     if (has_windows_) return "expression";
-    if (counted_condition(tree)) return concat("expr", ++conditional_counts_);
+    if (is_conditional_count(tree)) return concat("expr", ++conditional_counts_);
     return has_groups_ && is_average_ratio(tree) ? "AVG" : "expr";
   }
 

@@ -54,8 +54,10 @@ Result<BoundQuery> order_combined_rows(BoundQuery query, const UnionStatement& c
 }
 
 Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Binding& binding) {
-  BoundQuery left = TRY(bind_query(*compound.left, binding));
-  BoundQuery right = TRY(bind_query(*compound.right, binding));
+  Binding side = binding;
+  side.stops_early = (binding.stops_early || compound.limit) && compound.order_by.empty();
+  BoundQuery left = TRY(bind_query(*compound.left, side));
+  BoundQuery right = TRY(bind_query(*compound.right, side));
   const SchemaPtr schema = TRY(common_schema(*schema_of(left), *schema_of(right)));
   RelationPtr rows = combined(with_types_of(*schema, std::move(left)), with_types_of(*schema, std::move(right)),
                               compound.set_op, binding.context());

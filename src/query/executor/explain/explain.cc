@@ -86,7 +86,7 @@ class Explanation {
     add("  Actual Time: ", decimals(milliseconds, 3), "ms");
     const uint64_t batches = execution_.statement.grouped_batches;
     const auto* query = statement.get_if<statement::Select>();
-    std::string route = query ? route_of(query->select, rows) : std::string(execution_.context.route);
+    std::string route = query ? route_of(query->select) : std::string(execution_.context.route);
     const size_t threads = std::min<size_t>(thread_count(), batches);
     const bool is_parallel = route == "batched_scan_pipeline" && threads > 1;
     if (route == "batched_scan_pipeline") {
@@ -115,30 +115,41 @@ class Explanation {
   }
 
  private:
-  // Only the executor and its joins go by other names than those they note.
-  std::string route_of(const SelectStatement& select, int64_t rows) const {
+  // Only the executor and its joins go by other names than those they note. A query in FROM names all of it.
+  std::string route_of(const SelectStatement& select) const {
     const std::string noted(execution_.context.route);
-    if (!planned_table_ || (noted != "generic_executor" && noted != "hash_join")) return noted;
-    const SnapshotPtr& table = planned_snapshot_;
-    std::optional<NamedSource> joined;
-    if (select.joins.size() == 1) {
-      const auto* source = select.joins[0].right.get_if<from::Table>();
-      Result<NamedSource> named =
-          source ? resolve_source(source->table, execution_) : Result<NamedSource>(NamedSource());
-      if (!named || !named->snapshot || named->temporary) return noted;
-      joined = std::move(*named);
+    if (!select.from || (noted != "generic_executor" && noted != "hash_join")) return noted;
+    if (const auto* derived = select.from->get_if<from::Subquery>()) {
+      const auto* query = derived->stmt->get_if<statement::Select>();
+      return query ? route_of(query->select) : noted;
     }
-    const RoutedTable routed{*table->schema(), has_indexes_, table->has_delta_changes()};
-    const auto count_rows = [&](SelectStatement count) -> int64_t {
-      const Result<QueryOutput> output = execute_(statement::Select{std::move(count)}, execution_);
-      return output ? values_of<int64_t>(*output->batches().at(0)->column(0))[0] : -1;
-    };
-    const std::string_view name =
-        route_name(select, routed, joined ? &*joined->snapshot->schema() : nullptr, rows, count_rows);
+    const auto* table_name = select.from->get_if<from::Table>();
+    if (const auto view = table_name ? view_behind(*table_name) : nullptr) return route_of(*view);
+    const std::optional<NamedSource> source = stored_table(*select.from);
+    if (!source) return noted;
+    std::optional<NamedSource> joined;
+    if (!select.joins.empty()) {
+      if (select.joins.size() == 1) joined = stored_table(select.joins[0].right);
+      if (!joined) return noted;
+    }
+    const Result<IndexCatalogPtr> indexes = index_catalog(*source);
+    const RoutedTable table{*source->snapshot->schema(), indexes && !(*indexes)->empty(),
+                            source->snapshot->has_delta_changes()};
+    const std::string_view name = route_name(
+        select, table, joined ? &*joined->snapshot->schema() : nullptr, [&](SelectStatement count) -> int64_t {
+          const Result<QueryOutput> output = execute_(statement::Select{std::move(count)}, execution_);
+          return output ? values_of<int64_t>(*output->batches().at(0)->column(0))[0] : -1;
+        });
     return name.empty() ? noted : std::string(name);
   }
 
-  // Of the way that was taken.
+  std::optional<NamedSource> stored_table(const FromItem& source) const {
+    const auto* table = source.get_if<from::Table>();
+    Result<NamedSource> named = table ? resolve_source(table->table, execution_) : NamedSource();
+    return named && named->table && !named->temporary ? std::optional(*std::move(named)) : std::nullopt;
+  }
+
+  // Estimated cost of the route that ran.
   double expected_cost(bool used_index) const {
     if (is_index_route(plan_.route) == used_index) return plan_.cost;
     for (const PlanCandidate& candidate : plan_.candidates) {
@@ -166,15 +177,16 @@ class Explanation {
     add("  Output: ", join(items, ", "));
   }
 
-  bool is_view(const from::Table& table) const {
+  std::shared_ptr<const SelectStatement> view_behind(const from::Table& table) const {
     const SessionState& state = *execution_.state;
-    return !find_temporary_table(table.table, state) && find_view(state.directory, table.table).value_or(nullptr);
+    return find_temporary_table(table.table, state) ? nullptr
+                                                    : find_view(state.directory, table.table).value_or(nullptr);
   }
 
   void describe_source(const FromItem& source, const SelectStatement& select) {
     source.visit(Overloaded{
         [&](const from::Table& table) {
-          if (is_view(table)) return add("  Scan: subquery AS ", table.alias.value_or(table.table));
+          if (view_behind(table)) return add("  Scan: subquery AS ", table.alias.value_or(table.table));
           add("  Scan: table=", table.table, as_suffix(table.alias));
           // A table that is missing or cannot be read has no plan, and that is no error.
           if (const auto named = resolve_source(table.table, execution_); named && named->table)
@@ -195,8 +207,6 @@ class Explanation {
     const Result<IndexCatalogPtr> indexes = index_catalog(source);
     plan_ = choose_access_path(select, *source.table, *source.snapshot, indexes ? **indexes : IndexCatalog());
     planned_table_ = source.table;
-    planned_snapshot_ = source.snapshot;
-    has_indexes_ = indexes && !(*indexes)->empty();
     add("  Chosen Plan: ", route_text(plan_.route), " (estimated_cost=", decimals(plan_.cost, 3),
         ", estimated_rows=", decimals(plan_.rows, 1), ", stats=", plan_.has_statistics ? "available" : "default", ")");
     add("    Planning Time: ", decimals(milliseconds_since(start), 3), "ms");
@@ -226,7 +236,7 @@ class Explanation {
   std::string joined_text(const FromItem& source) const {
     return source.visit(Overloaded{
         [&](const from::Table& table) {
-          return is_view(table) ? "(subquery) " + table.alias.value_or(table.table) : table.table;
+          return view_behind(table) ? "(subquery) " + table.alias.value_or(table.table) : table.table;
         },
         [](const from::Subquery& derived) { return "(subquery) " + derived.alias; },
         [](const from::TableFunction& function) { return call_text(function); },
@@ -242,8 +252,6 @@ class Explanation {
   ExecuteStatement& execute_;
   Names lines_;
   TablePtr planned_table_;
-  SnapshotPtr planned_snapshot_;
-  bool has_indexes_ = false;
   AccessPlan plan_;
 };
 

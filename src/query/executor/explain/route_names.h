@@ -17,9 +17,9 @@ struct RoutedTable {
 // Runs a statement that counts rows.
 using CountRows = FunctionRef<int64_t(SelectStatement count)>;
 
-// The name of a SELECT over one table that gave `rows` rows; empty when it has none of its own. Of a SELECT with one
-// JOIN, `joined` is the table behind it.
+// The name of a SELECT over one table; empty when it has none of its own. Of a SELECT with one JOIN, `joined` is the
+// table behind it.
 std::string_view route_name(const SelectStatement& select, const RoutedTable& table, const FileSchema* joined,
-                            int64_t rows, CountRows count_rows);
+                            CountRows count_rows);
 
 }  // namespace corvane

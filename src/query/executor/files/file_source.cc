@@ -20,6 +20,8 @@ struct OpenedFile {
 namespace {
 
 constexpr char kNameSeparator = '\x1F';
+// To look through so much takes about 30 ms.
+constexpr uint64_t kLargestSurvey = 32 << 20;
 
 // Some columns of the rows that pass a filter.
 class NarrowedFile final : public ForeignFile {
@@ -142,10 +144,15 @@ ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, Forei
 
 }  // namespace
 
-Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution) {
+Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, bool stops_early) {
   TRY(check_options(spec, FileUse::Read));
   ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
-  if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
+  if (!file) {
+    file = TRY(open_anew(spec));
+    ForeignFilePtr surveyed =
+        stops_early ? file->with_true_types(execution.context, kLargestSurvey).value_or(nullptr) : nullptr;
+    file = remembered(execution.statement, spec, surveyed ? std::move(surveyed) : std::move(file));
+  }
   return narrowed(std::move(file), spec);
 }
 
@@ -171,7 +178,7 @@ bool correct_guessed_types(const Error& error, const Execution& execution) {
   if (std::ranges::count(std::array{InvalidData, InvalidInput, UnfitValue, Unsupported}, error.kind) == 0) return false;
   bool corrected = false;
   for (const auto& opened : execution.statement.files) {
-    if (const ForeignFilePtr file = opened->file->with_true_types(execution.context).value_or(nullptr)) {
+    if (const ForeignFilePtr file = opened->file->with_true_types(execution.context, UINT64_MAX).value_or(nullptr)) {
       opened->file = file;
       corrected = true;
     }

@@ -20,8 +20,11 @@ class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
   virtual Result<SourcePtr> scan(ScanRequest request) const = 0;
 
   // The types of text files are a guess from their first rows, and a scan fails at a value that proves it wrong. This
-  // looks through the whole file, and gives it with the types that hold all its values; null when it has them already.
-  virtual Result<ForeignFilePtr> with_true_types(const QueryContext&) const { return nullptr; }
+  // looks through the whole file, and gives it with the types that hold all its values; null when it has them already,
+  // or more than `most_bytes`.
+  virtual Result<ForeignFilePtr> with_true_types(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
+    return nullptr;
+  }
 
   // The first rows of JSON Lines may lack columns that later ones have. This looks through the whole file, and gives it
   // with all of them; null for a file that shows them at once.

@@ -115,12 +115,12 @@ class RecordFile final : public ForeignFile {
     return from_waves(answer, RecordScan(contents_, std::move(scan), TRY(contents_.open_windows())));
   }
 
-  Result<ForeignFilePtr> with_true_types(const QueryContext& context) const override {
+  Result<ForeignFilePtr> with_true_types(const QueryContext& context, uint64_t most_bytes) const override {
     std::vector<int> open;
     for (int column = 0; column < schema()->num_fields(); ++column) {
       if (contents_.columns[column].guess != Guess::Text) open.push_back(column);
     }
-    if (!types_are_guessed_ || open.empty()) return nullptr;
+    if (!types_are_guessed_ || open.empty() || contents_.text.file.size > most_bytes) return nullptr;
 
     Contents found = contents_;
     RecordWindows windows = TRY(contents_.open_windows());

@@ -57,12 +57,17 @@ Result<NodePtr> null_if(Call& call) {
   return is_text(value) ? per_row<unless_equal<std::string_view>>(call) : per_row<unless_equal<int64_t>>(call);
 }
 
-// The answer is always a text.
+// The answer is always a text. One that is sought among dates is read as a date, as `=` reads it.
 Result<NodePtr> decode(Call& call) {
   Nodes& arguments = call.arguments;
   const size_t pairs = (arguments.size() - 1) / 2;
   TypePtr type = arguments[0]->type();
-  for (size_t pair = 0; pair < pairs; ++pair) type = TRY(common_type(call.name, type, *arguments[2 * pair + 1]));
+  for (size_t pair = 0; pair < pairs; ++pair) {
+    NodePtr& sought = arguments[2 * pair + 1];
+    const Value* text = is_temporal(*arguments[0]) && is_text(*sought) ? constant_of(sought) : nullptr;
+    if (text && !text->is_null()) sought = constant(TRY(coerce_literal(*text, *arguments[0]->type(), "")));
+    type = TRY(common_type(call.name, type, *sought));
+  }
 
   if (arguments.size() % 2 != 0) arguments.push_back(null_of(arrow::utf8()));
   std::vector<Branch> branches;
