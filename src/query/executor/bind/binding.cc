@@ -43,7 +43,10 @@ Scope Binding::scope() const {
         BoundQuery query = TRY(bind_select(select, inside));
         hide_row_ids(query, select);
         SchemaPtr schema = schema_of(query);
-        return deferred(std::move(schema), [query = std::move(query)] { return open(query); });
+        const bool needs_one_row_of_each = together && outer->needs_one_row_of_each();
+        return deferred(std::move(schema), [query = std::move(query), needs_one_row_of_each] {
+          return open(query, needs_one_row_of_each);
+        });
       });
   return scope;
 }
@@ -87,12 +90,16 @@ SchemaPtr schema_of(const BoundQuery& query) {
   return arrow::schema(std::move(fields));
 }
 
-Result<SourcePtr> open(const BoundQuery& query) {
+Result<SourcePtr> open(const BoundQuery& query, bool needs_one_row_of_each) {
   InputColumns needed(query.rows->width());
   Columns positions;
   positions.reserve(query.columns.size());
   for (const OutputColumn& column : query.columns) positions.push_back(needed.add(column.column));
-  SourcePtr rows = TRY(query.rows->open({needed.columns()}));
+  RowRequest request{needed.columns()};
+  if (needs_one_row_of_each) {
+    request.first = std::make_shared<FirstRows>(query.columns.back().column, std::vector<SortKey>(), 1);
+  }
+  SourcePtr rows = TRY(query.rows->open(std::move(request)));
   // Making a schema costs as much as reading a row.
   if (has_columns_of(query, *rows->schema())) return rows;
   return pick(std::move(rows), std::move(positions), schema_of(query));

@@ -43,6 +43,8 @@ class OuterRow {
   // The values of many rows, each once. They are one more source in the subquery's FROM, before all others, and their
   // last column numbers them. The result then has one more column, which says to whose answer a row belongs.
   virtual std::shared_ptr<const CollectedRows> all_rows() const { return nullptr; }
+  // Whether it is enough to know for which of them the result has a row.
+  virtual bool needs_one_row_of_each() const { return false; }
   // For a query inside that FROM, which can't read another source.
   virtual OuterRow* inside_source() { return this; }
 

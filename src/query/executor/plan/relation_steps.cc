@@ -220,7 +220,15 @@ class WithWindow final : public Appending {
       if (call.value) call.value = needed.add(*call.value);
       if (call.fallback) call.fallback = needed.add(*call.fallback);
     }
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    RowRequest request{needed.columns(), std::move(early)};
+    const std::optional<int> partition = window_.most_rows ? window_.partition_by[0].as_column() : std::nullopt;
+    const auto may_depend_on_rows = [](const SortKey& key) {
+      return key.value.can_fail() || key.value.is_random() || key.value.is_correlated();
+    };
+    if (partition && window_.partition_by.size() == 1 && std::ranges::none_of(window_.order_by, may_depend_on_rows)) {
+      request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
+    }
+    SourcePtr rows = TRY(input_->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 
