@@ -1,12 +1,15 @@
 # Every target does the set-up that it lacks.
 
 PYTHON ?= python3
+# OFF compiles file by file: slower from nothing, faster after an edit.
+UNITY ?= ON
 VENV := $(CURDIR)/.venv
 export PATH := $(VENV)/bin:$(PATH)
 
 # $(call install,build directory,further settings): an editable install whose build tree also holds the C++ tests.
 install = pip install --quiet --disable-pip-version-check --no-build-isolation --no-deps --editable . \
-	--config-settings build-dir=$(1) --config-settings cmake.define.CORVANE_TESTS=ON $(2)
+	--config-settings build-dir=$(1) --config-settings cmake.define.CORVANE_TESTS=ON \
+	--config-settings cmake.define.CMAKE_UNITY_BUILD=$(UNITY) $(2)
 
 # $(call install_group,name): the Python packages of a dependency group of pyproject.toml.
 install_group = $(VENV)/bin/pip install --quiet --disable-pip-version-check --group $(1)
@@ -17,7 +20,7 @@ quickstart: build
 	python examples/quickstart.py
 
 test: build
-	tools/check-includes
+	tools/check-source
 	build/engine_tests
 	python -m pytest -n auto $(ARGS)
 

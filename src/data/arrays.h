@@ -2,6 +2,7 @@
 #pragma once
 
 #include <arrow/api.h>
+#include <arrow/util/bit_run_reader.h>
 
 #include <span>
 
@@ -38,6 +39,11 @@ ArrayPtr make_array(TypePtr type, Vector<T> values, BufferPtr validity = nullptr
   const auto length = static_cast<int64_t>(values.size());
   return arrow::MakeArray(
       arrow::ArrayData::Make(std::move(type), length, {std::move(validity), to_buffer(std::move(values))}));
+}
+
+// Calls `visit(first, count)` for each run of rows that are not NULL.
+void for_each_valid_run(const arrow::Array& array, auto visit) {
+  arrow::internal::VisitSetBitRunsVoid(array.null_bitmap_data(), array.offset(), array.length(), visit);
 }
 
 // The rows in the order given; each must lie inside. Dictionary text keeps its dictionary.

@@ -12,7 +12,7 @@ using Id = arrow::Type;
 using Cells = std::span<const Cell>;
 
 template <class T>
-Result<BufferPtr> numbers_of(Cells cells) {
+Result<BufferPtr> numbers_buffer(Cells cells) {
   BufferPtr numbers = TRY(allocate<T>(cells.size()));
   std::ranges::transform(cells, numbers->mutable_data_as<T>(), &Cell::number);
   return numbers;
@@ -110,13 +110,13 @@ Result<ArrayPtr> array_of(const TypePtr& type, Cells cells) {
   if (type->id() == Id::BOOL) {
     buffers.push_back(Bitmap::from(cells.size(), [&](size_t row) { return cells[row].number != 0; }).into_buffer());
   } else if (type->id() == Id::DATE32) {
-    buffers.push_back(TRY(numbers_of<int32_t>(cells)));
+    buffers.push_back(TRY(numbers_buffer<int32_t>(cells)));
   } else if (type->id() == Id::STRING || type->id() == Id::BINARY) {
     TRY(add_texts(cells, buffers));
   } else if (const VectorType* vectors = as_vector_type(*type)) {
     buffers.push_back(TRY(payloads_of(cells, vectors->storage_type()->byte_width())));
   } else {
-    buffers.push_back(TRY(numbers_of<int64_t>(cells)));
+    buffers.push_back(TRY(numbers_buffer<int64_t>(cells)));
   }
   return arrow::MakeArray(arrow::ArrayData::Make(type, cells.size(), std::move(buffers), nulls));
 }

@@ -8,36 +8,35 @@ namespace corvane {
 namespace {
 
 using Id = arrow::Type;
-using enum StorageClass;
 
-constexpr ColumnTypeInfo kInteger = {Int64, DataType::Int64, Id::INT64};
-constexpr ColumnTypeInfo kFloat = {Float64, DataType::Float64, Id::DOUBLE};
-constexpr ColumnTypeInfo kText = {String, DataType::String, Id::STRING};
-constexpr ColumnTypeInfo vectors(DataType reported, VectorCodec codec) {
+constexpr ColumnTypeInfo kInteger = {StorageClass::Int64, DataType::Int64, Id::INT64};
+constexpr ColumnTypeInfo kFloat = {StorageClass::Float64, DataType::Float64, Id::DOUBLE};
+constexpr ColumnTypeInfo kText = {StorageClass::String, DataType::String, Id::STRING};
+constexpr ColumnTypeInfo vector_info(DataType reported, VectorCodec codec) {
   return {StorageClass::Vector, reported, Id::EXTENSION, codec};
 }
 
 // clang-format off
 constexpr ColumnTypeInfo kColumnTypes[kColumnTypeCount] = {
-    {Int64, DataType::String, Id::STRING},  // Null: holds no values
-    {Bool, DataType::Bool, Id::BOOL},
+    {StorageClass::Int64, DataType::String, Id::STRING},  // Null: holds no values
+    {StorageClass::Bool, DataType::Bool, Id::BOOL},
     kInteger, kInteger, kInteger, kInteger, kInteger, kInteger, kInteger, kInteger,
     kFloat, kFloat,
     kText,
-    {Binary, DataType::Binary, Id::BINARY},
+    {StorageClass::Binary, DataType::Binary, Id::BINARY},
     kText,
-    {Int64, DataType::Timestamp, Id::TIMESTAMP},
-    {Int64, DataType::Date, Id::DATE32},
-    vectors(DataType::Binary, VectorCodec::Float32),
-    vectors(DataType::Float16Vector, VectorCodec::Float16),
-    {Binary, DataType::Blob, Id::BINARY},
-    vectors(DataType::BFloat16Vector, VectorCodec::BFloat16),
-    vectors(DataType::Int8Vector, VectorCodec::Int8),
-    vectors(DataType::UInt8Vector, VectorCodec::UInt8),
-    vectors(DataType::Bit1Vector, VectorCodec::Bit1),
-    vectors(DataType::TurboQuant2Vector, VectorCodec::TurboQuant2),
-    vectors(DataType::TurboQuant3Vector, VectorCodec::TurboQuant3),
-    vectors(DataType::TurboQuant4Vector, VectorCodec::TurboQuant4),
+    {StorageClass::Int64, DataType::Timestamp, Id::TIMESTAMP},
+    {StorageClass::Int64, DataType::Date, Id::DATE32},
+    vector_info(DataType::Binary, VectorCodec::Float32),
+    vector_info(DataType::Float16Vector, VectorCodec::Float16),
+    {StorageClass::Binary, DataType::Blob, Id::BINARY},
+    vector_info(DataType::BFloat16Vector, VectorCodec::BFloat16),
+    vector_info(DataType::Int8Vector, VectorCodec::Int8),
+    vector_info(DataType::UInt8Vector, VectorCodec::UInt8),
+    vector_info(DataType::Bit1Vector, VectorCodec::Bit1),
+    vector_info(DataType::TurboQuant2Vector, VectorCodec::TurboQuant2),
+    vector_info(DataType::TurboQuant3Vector, VectorCodec::TurboQuant3),
+    vector_info(DataType::TurboQuant4Vector, VectorCodec::TurboQuant4),
 };
 // clang-format on
 

@@ -83,7 +83,7 @@ Result<ArrayPtr> timestamps(const ArrayPtr& array) {
   return cast(TRY(array->View(arrow::timestamp(unit))), timestamp_type());
 }
 
-Result<ArrayPtr> vectors(const arrow::FixedSizeListArray& lists) {
+Result<ArrayPtr> as_vectors(const arrow::FixedSizeListArray& lists) {
   const int64_t rows = lists.length(), dimension = lists.value_length();
   const ArrayPtr floats = lists.values()->Slice(lists.value_offset(0), rows * dimension);
   for (int64_t at = 0; floats->null_count() > 0 && at < floats->length(); ++at) {
@@ -96,7 +96,7 @@ Result<ArrayPtr> vectors(const arrow::FixedSizeListArray& lists) {
 // Appends what stands in one row of an array.
 using RowWriter = std::function<Status(std::string& out, int64_t row)>;
 
-Result<ArrayPtr> texts_of(const arrow::Array& array, const RowWriter& write) {
+Result<ArrayPtr> written_texts(const arrow::Array& array, const RowWriter& write) {
   arrow::StringBuilder texts;
   std::string text;
   for (int64_t row = 0; row < array.length(); ++row) {
@@ -110,7 +110,7 @@ Result<ArrayPtr> texts_of(const arrow::Array& array, const RowWriter& write) {
 Result<ArrayPtr> durations(const arrow::Array& array) {
   constexpr std::string_view kUnits[] = {" s", " ms", " us", " ns"};
   const std::string_view unit = kUnits[static_cast<const arrow::DurationType&>(*array.type()).unit()];
-  return texts_of(array, [&](std::string& out, int64_t row) {
+  return written_texts(array, [&](std::string& out, int64_t row) {
     out += concat(values_of<int64_t>(array)[row], unit);
     return Status();
   });
@@ -261,11 +261,11 @@ Result<ArrayPtr> to_native(const ArrayPtr& foreign, const TypePtr& wanted) {
   if (is_any_text(id)) return checked_texts(array);
   if (id == Id::TIMESTAMP) return timestamps(array);
   if (id == Id::DURATION) return durations(*array);
-  if (as_vector_type(*type)) return vectors(static_cast<const arrow::FixedSizeListArray&>(*array));
-  if (arrow::is_nested(id)) return texts_of(*array, TRY(json_writer(array)));
+  if (as_vector_type(*type)) return as_vectors(static_cast<const arrow::FixedSizeListArray&>(*array));
+  if (arrow::is_nested(id)) return written_texts(*array, TRY(json_writer(array)));
   if (arrow::is_decimal(id)) {
     if (type->id() == Id::DOUBLE) return decimals_as_floats(*array);
-    if (type->id() == Id::STRING) return texts_of(*array, TRY(scalar_writer(array)));
+    if (type->id() == Id::STRING) return written_texts(*array, TRY(scalar_writer(array)));
     arrow::compute::CastOptions options = arrow::compute::CastOptions::Safe();
     options.allow_decimal_truncate = true;  // places are cut as those of a float are
     const int scale = static_cast<const arrow::DecimalType&>(*array->type()).scale();

@@ -14,8 +14,6 @@
 namespace corvane {
 namespace {
 
-using enum TokenKind;
-
 constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"version", "PostgreSQL 15.0 (Corvane)"},
     {"current_database", "corvane"},
@@ -42,6 +40,7 @@ bool is_catalog_name(std::string_view name) {
 }
 
 bool may_ask_for_catalogs(const Tokens& tokens) {
+  using enum TokenKind;
   if (tokens[0].kind != Select && tokens[0].kind != With) return false;
   return std::ranges::any_of(tokens, [](const Token& token) {
     return token.kind == Identifier &&
@@ -62,6 +61,8 @@ class Respelling {
   }
 
  private:
+  using enum TokenKind;
+
   // `ahead` tokens further on; the last one from there on.
   const Token& peek(ptrdiff_t ahead) const { return at_[std::min(ahead, end_ - at_)]; }
   bool is_sign(ptrdiff_t ahead, char sign) const {
@@ -141,7 +142,7 @@ SqlExpr equality(SqlExpr left, Value right) {
 }
 
 // The SQL name of the type whose number is `oid`.
-SqlExpr type_name_of(SqlExpr oid) {
+SqlExpr type_name_by_oid(SqlExpr oid) {
   expr::Function choice{"DECODE"};
   choice.args.push_back(std::move(oid));
   for (const CatalogType& type : catalog_types()) {
@@ -188,7 +189,7 @@ class TreeRewriter {
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
     if (!reads_catalogs_) return std::nullopt;
     const std::string name = ascii_lower(call.name);
-    if (name == "format_type" && !call.args.empty()) return type_name_of(call.args[0]);
+    if (name == "format_type" && !call.args.empty()) return type_name_by_oid(call.args[0]);
     if (name.starts_with("pg_") && name.ends_with("_is_visible")) return literal_of(Value::boolean(true));
     const bool lists_rights = name == "array_to_string";  // the engine's function of that name is another
     if (kind_of_call(call.name) != CallKind::Scalar || (has_function(call.name) && !lists_rights)) return std::nullopt;
@@ -239,6 +240,7 @@ class TreeRewriter {
 
 // Every name behind a full stop, and every name that stands alone, but for aliases.
 std::set<std::string> names_in(const Tokens& tokens) {
+  using enum TokenKind;
   std::set<std::string> names;
   TokenKind before = Eof;
   for (const Token& token : tokens) {
@@ -252,6 +254,7 @@ std::set<std::string> names_in(const Tokens& tokens) {
 
 // Those behind the name of `catalog` or its alias.
 std::set<std::string> names_of(std::string_view catalog, const Tokens& tokens) {
+  using enum TokenKind;
   std::set<std::string> qualifiers{std::string(catalog)}, names;
   for (size_t i = 0; i + 2 < tokens.size(); ++i) {
     if (!tokens[i].is_word(catalog)) continue;
@@ -293,9 +296,9 @@ Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTa
 // clients look there for what no table of the engine can have.
 bool reads_empty_catalog(const Tokens& tokens) {
   return std::ranges::any_of(tokens, [](const Token& token) {
-    const std::string name = token.kind == Identifier ? ascii_lower(token.text()) : "";
-    return name.starts_with("pg_") && name != "pg_catalog" && name != "pg_am" && (&token)[1].kind != LParen &&
-           !is_filled_catalog(name);
+    const std::string name = token.kind == TokenKind::Identifier ? ascii_lower(token.text()) : "";
+    return name.starts_with("pg_") && name != "pg_catalog" && name != "pg_am" &&
+           (&token)[1].kind != TokenKind::LParen && !is_filled_catalog(name);
   });
 }
 

@@ -6,7 +6,7 @@
 namespace corvane {
 namespace {
 
-using Rows = std::vector<std::vector<Value>>;
+using ValueRows = std::vector<std::vector<Value>>;
 
 constexpr int64_t kFirstTableOid = 16'384;
 constexpr int64_t kPublicSchema = 2200;
@@ -51,15 +51,15 @@ class Tables {
     return tables;
   }
 
-  Rows each(auto make_row) const {
-    Rows rows;
+  ValueRows each(auto make_row) const {
+    ValueRows rows;
     for (const UserTable& table : all_) rows.push_back(make_row(table));
     return rows;
   }
 
   // `make_row` gets the number of a column, from 1, and its field. A table that cannot be read has none.
-  Rows each_column(auto make_row) const {
-    Rows rows;
+  ValueRows each_column(auto make_row) const {
+    ValueRows rows;
     for (const UserTable& table : all_) {
       const SqlStatement all = statement::Select{{.columns = {item::All()}, .from = from::Table{quoted(table.name)}}};
       const Result<SchemaPtr> schema = session_.describe(all);
@@ -88,47 +88,47 @@ std::string_view type_name_of(const arrow::Field& column) {
   return oid == 1114 ? "timestamp" : std::ranges::find(kTypes, oid, &CatalogType::oid)->sql_name;
 }
 
-Rows pg_class(const Tables& tables) {
+ValueRows pg_class(const Tables& tables) {
   return tables.each([](const UserTable& table) {
     return row(table.oid, table.name, kPublicSchema, 0, 0, kOwner, 2, table.oid, 0, 0, -1.0, 0, 0, false, false, "p",
                "r", 0, 0, false, false, false, false, false, true, "d", false);
   });
 }
 
-Rows pg_attribute(const Tables& tables) {
+ValueRows pg_attribute(const Tables& tables) {
   return tables.each_column([](const UserTable& table, int number, const arrow::Field& column) {
     return row(table.oid, column.name(), number, type_oid_of(column), column.name() == kIdColumn);
   });
 }
 
-Rows columns(const Tables& tables) {
+ValueRows columns(const Tables& tables) {
   return tables.each_column([](const UserTable& table, int number, const arrow::Field& column) {
     return row("corvane", "public", table.name, column.name(), number, type_name_of(column),
                column.name() == kIdColumn ? "NO" : "YES");
   });
 }
 
-Rows pg_tables(const Tables& tables) {
+ValueRows pg_tables(const Tables& tables) {
   return tables.each([](const UserTable& table) {
     return row("public", table.name, "corv", std::nullopt, false, false, false, false);
   });
 }
 
-Rows pg_stat_tables(const Tables& tables) {
+ValueRows pg_stat_tables(const Tables& tables) {
   return tables.each([](const UserTable& table) { return row(table.oid, "public", table.name, 0, 0); });
 }
 
-Rows information_schema_tables(const Tables& tables) {
+ValueRows information_schema_tables(const Tables& tables) {
   return tables.each([](const UserTable& table) { return row("corvane", "public", table.name, "BASE TABLE"); });
 }
 
-Rows pg_namespace(const Tables&) {
+ValueRows pg_namespace(const Tables&) {
   return {row(kSystemSchema, "pg_catalog", kOwner), row(kPublicSchema, "public", kOwner)};
 }
 
-Rows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
+ValueRows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
 
-Rows pg_type(const Tables&) {
+ValueRows pg_type(const Tables&) {
   return {row(20, "int8", kSystemSchema, 8),       row(23, "int4", kSystemSchema, 4),
           row(25, "text", kSystemSchema, -1),      row(701, "float8", kSystemSchema, 8),
           row(16, "bool", kSystemSchema, 1),       row(17, "bytea", kSystemSchema, -1),
@@ -136,17 +136,17 @@ Rows pg_type(const Tables&) {
           row(1114, "timestamp", kSystemSchema, 8)};
 }
 
-Rows pg_settings(const Tables&) {
+ValueRows pg_settings(const Tables&) {
   return {row("server_version", "15.0"), row("server_encoding", "UTF8"), row("client_encoding", "UTF8"),
           row("standard_conforming_strings", "on"), row("search_path", "public")};
 }
 
-Rows no_rows(const Tables&) { return {}; }
+ValueRows no_rows(const Tables&) { return {}; }
 
 // Each column is its type and its name; int4 is an Int64 that is sent in 32 bits.
 struct CatalogDefinition {
   std::string_view name, columns;
-  Rows (*rows)(const Tables&);
+  ValueRows (*rows)(const Tables&);
 };
 
 constexpr std::string_view kStatColumns = "int4 relid,text schemaname,text relname,int8 n_live_tup,int8 n_dead_tup";
@@ -208,7 +208,7 @@ const CatalogDefinition* find_definition(std::string_view name) {
 
 std::string_view name_in(std::string_view column) { return column.substr(column.find(' ') + 1); }
 
-class Columns {
+class CatalogColumns {
  public:
   void add(std::string_view column) {
     const std::string_view type = column.substr(0, column.find(' ')), name = name_in(column);
@@ -244,8 +244,8 @@ bool is_filled_catalog(std::string_view name) {
 Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
                                   const std::set<std::string>& names, Session& session) {
   const CatalogDefinition* catalog = find_definition(name);
-  Columns columns;
-  Rows rows;
+  CatalogColumns columns;
+  ValueRows rows;
   if (catalog) {
     for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
     rows = catalog->rows(TRY(Tables::of(session)));

@@ -6,13 +6,13 @@
 namespace corvane {
 namespace {
 
-using enum TokenKind;
-using TokenSpan = std::span<const Token>;
+using TokenRange = std::span<const Token>;
 
-bool is_sign(const Token& token, char sign) { return token.kind == Unknown && token.text()[0] == sign; }
+bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
 
 // The name of a type that begins at `token`, and the token behind it.
 std::pair<std::string, const Token*> type_name_at(const Token* token) {
+  using enum TokenKind;
   const auto follows = [&](std::initializer_list<std::string_view> words) {
     const Token* next = token;
     return std::ranges::all_of(words, [&](std::string_view word) {
@@ -38,9 +38,11 @@ std::pair<std::string, const Token*> type_name_at(const Token* token) {
 // Turns `$1`, `$1::type` and `'text'::type` into tokens that stand for constants.
 class ConstantFinder {
  public:
+  using enum TokenKind;
+
   explicit ConstantFinder(ClientStatement& statement) : statement_(statement) {}
 
-  void add(TokenSpan tokens) {
+  void add(TokenRange tokens) {
     for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
       const bool is_parameter = token->kind == Parameter;
       const bool has_type = is_sign(token[1], ':') && is_sign(token[2], ':');
@@ -79,8 +81,9 @@ class ConstantFinder {
 
 // `text` from `begin` up to the end of the statement, without quotes around it.
 std::string name_behind(const ClientStatement& statement, size_t token) {
-  const TokenSpan rest = TokenSpan(statement.tokens).subspan(token);
-  if (rest.size() == 2 && (rest[0].kind == Identifier || rest[0].kind == StringLit)) return rest[0].unescaped();
+  const TokenRange rest = TokenRange(statement.tokens).subspan(token);
+  if (rest.size() == 2 && (rest[0].kind == TokenKind::Identifier || rest[0].kind == TokenKind::StringLit))
+    return rest[0].unescaped();
   const size_t begin = rest[0].start;
   return std::string(trim(statement.text.substr(begin, rest.back().start - begin)));
 }
@@ -109,19 +112,20 @@ QueryOutput show_setting(std::string_view name) {
 }
 
 bool begins_listing(const Token& token) {
-  return token.kind == ColumnsKw || token.kind == Eof || token.is_word("tables") || token.is_word("databases") ||
-         token.is_word("columns") || token.is_word("fts");
+  return token.kind == TokenKind::ColumnsKw || token.kind == TokenKind::Eof || token.is_word("tables") ||
+         token.is_word("databases") || token.is_word("columns") || token.is_word("fts");
 }
 
-bool is_read_only(TokenSpan options) {
+bool is_read_only(TokenRange options) {
   return std::ranges::adjacent_find(options, [](const Token& first, const Token& second) {
-           return first.kind == Read && second.is_word("only");
+           return first.kind == TokenKind::Read && second.is_word("only");
          }) != options.end();
 }
 
 }  // namespace
 
 Result<std::vector<ClientStatement>> split_statements(std::string_view text) {
+  using enum TokenKind;
   Tokens tokens = TRY(tokenize_for_client(text));
   // Looking two tokens ahead then needs no care.
   const Token end = tokens.back();
@@ -132,7 +136,7 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text) {
     while (tokens[begin].kind != Semicolon && tokens[begin].kind != Eof) ++begin;
     if (begin > first) {
       ClientStatement& statement = statements.emplace_back(ClientStatement{text});
-      ConstantFinder(statement).add(TokenSpan(tokens).subspan(first, begin - first));
+      ConstantFinder(statement).add(TokenRange(tokens).subspan(first, begin - first));
       Token& eof = statement.tokens.emplace_back(end);
       eof.start = tokens[begin].start;
     }
@@ -159,9 +163,10 @@ Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const
 
 Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const ClientValue> parameters,
                                     const SessionState& state) {
+  using enum TokenKind;
   const Tokens& tokens = statement.tokens;
   const Token &first = tokens[0], &second = tokens[1];
-  const TokenSpan rest = TokenSpan(tokens).subspan(1);
+  const TokenRange rest = TokenRange(tokens).subspan(1);
   const bool is_meta_command = is_sign(first, '\\') && second.is_word("c") && rest.size() > 1;
   if (is_meta_command || first.is_word("use")) return command::Use{name_behind(statement, is_meta_command ? 2 : 1)};
   if (first.is_word("deallocate")) {

@@ -64,7 +64,8 @@ Result<Bytes> MessageStream::read_startup() {
 Result<Message> MessageStream::read_message() {
   const Bytes head = TRY(read(1 + sizeof(uint32_t)));
   const char type = static_cast<char>(head[0]);
-  return Message{type, TRY(read(TRY(checked_length(head.subspan(1), kLongestMessage))))};
+  const Bytes body = TRY(read(TRY(checked_length(head.subspan(1), kLongestMessage))));
+  return Message{type, body};
 }
 
 Status MessageStream::flush() {

@@ -10,7 +10,7 @@ namespace {
 
 using Ids = std::optional<std::vector<RowId>>;
 
-Ids ids(ScanOutcome<RowIds> outcome) {
+Ids found_rows(ScanOutcome<RowIds> outcome) {
   const std::optional<RowIds> found = must(std::move(outcome));
   return found ? Ids({found->begin(), found->end()}) : std::nullopt;
 }
@@ -30,28 +30,28 @@ TEST_CASE("Indexes answer lookups, also after changes") {
   const Value five = Value::int64(5), ten = Value::int64(10), a = Value::string("a");
   using namespace lookup;
 
-  CHECK(ids(range_lookup(table(), "n", Gt{ten})) == rows({1}));
-  CHECK(ids(range_lookup(table(), "n", Gte{Value::uint64(10)})) == rows({3, 1}));
-  CHECK(ids(range_lookup(table(), "n", Lt{ten})) == rows({2, 5}));
-  CHECK(ids(range_lookup(table(), "n", Lte{Value::float64(10)})) == rows({2, 5, 3}));
-  CHECK(ids(range_lookup(table(), "n", Range{ten, five})) == rows({}));
-  CHECK(ids(range_lookup(table(), "n", In{{ten, Value(), five, ten}})) == rows({3, 3}));
-  CHECK(ids(range_lookup(table(), "price", Eq{five})) == rows({1, 5}));
-  CHECK(!ids(range_lookup(table(), "price", Gt{five})));
-  CHECK(!ids(range_lookup(table(), "n", Gt{Value::float64(2.5)})));
-  CHECK(!ids(range_lookup(table(), "s", Eq{a})));
+  CHECK(found_rows(range_lookup(table(), "n", Gt{ten})) == rows({1}));
+  CHECK(found_rows(range_lookup(table(), "n", Gte{Value::uint64(10)})) == rows({3, 1}));
+  CHECK(found_rows(range_lookup(table(), "n", Lt{ten})) == rows({2, 5}));
+  CHECK(found_rows(range_lookup(table(), "n", Lte{Value::float64(10)})) == rows({2, 5, 3}));
+  CHECK(found_rows(range_lookup(table(), "n", Range{ten, five})) == rows({}));
+  CHECK(found_rows(range_lookup(table(), "n", In{{ten, Value(), five, ten}})) == rows({3, 3}));
+  CHECK(found_rows(range_lookup(table(), "price", Eq{five})) == rows({1, 5}));
+  CHECK(!found_rows(range_lookup(table(), "price", Gt{five})));
+  CHECK(!found_rows(range_lookup(table(), "n", Gt{Value::float64(2.5)})));
+  CHECK(!found_rows(range_lookup(table(), "s", Eq{a})));
 
   const ColumnRange bound{"n", {five, ten}};
-  CHECK(ids(lookup_composite(table(), {"s", "price"}, {{"s", a}, {"price", five}})) == rows({1}));
-  CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, {})) == rows({4, 3, 1}));
-  CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({3}));
-  CHECK(ids(lookup_composite_prefix(table(), {"s", "price"}, {{"s", a}}, bound)) == rows({1, 3, 4}));
-  CHECK(!ids(lookup_composite_prefix(table(), {"s", "n"}, {{"n", ten}}, {})));
+  CHECK(found_rows(lookup_composite(table(), {"s", "price"}, {{"s", a}, {"price", five}})) == rows({1}));
+  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, {})) == rows({4, 3, 1}));
+  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({3}));
+  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "price"}, {{"s", a}}, bound)) == rows({1, 3, 4}));
+  CHECK(!found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"n", ten}}, {})));
 
   must(session.execute_sql(
       "UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
-  CHECK(ids(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
-  CHECK(ids(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({6, 1}));
+  CHECK(found_rows(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
+  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({6, 1}));
   must(close_database(root, DurabilityLevel::Fast));
 }
 

@@ -13,7 +13,7 @@ Status append(const Path& path, BatchSource& rows) {
   return {};
 }
 
-const TestingFunctions functions([](nb::module_& module) {
+const TestingFunctions arrow_input_functions([](nb::module_& module) {
   module.def(
       "append_arrow",
       [](std::string path, nb::handle table) {

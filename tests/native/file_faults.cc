@@ -66,7 +66,7 @@ nb::list take_trace() {
   return changes;
 }
 
-const TestingFunctions functions([](nb::module_& module) {
+const TestingFunctions file_faults_functions([](nb::module_& module) {
   module.attr("KILLED") = kKilledExitCode;
   module.def(
       "kill_at", [](int64_t n) { countdown = n, set_file_hook(kill_hook); },

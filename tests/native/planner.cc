@@ -5,7 +5,7 @@
 namespace corvane {
 namespace {
 
-const TestingFunctions functions([](nb::module_& module) {
+const TestingFunctions planner_functions([](nb::module_& module) {
   module.def("set_rewrites", [](bool enabled) { detail::rewrites_enabled = enabled; });
 });
 

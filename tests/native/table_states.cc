@@ -59,7 +59,7 @@ Status make_pending(const Path& path, bool with_deletions) {
   return commit(scope, {.schema = scope.snapshot()->schema(), .deleted = doubles}, 0);
 }
 
-const TestingFunctions functions([](nb::module_& module) {
+const TestingFunctions table_states_functions([](nb::module_& module) {
   module.def(
       "compact",
       [](std::string path) {

@@ -10,7 +10,7 @@ namespace corvane {
 
 namespace nb = nanobind;
 
-// A file adds its functions with `const TestingFunctions functions([](nb::module_& module) { module.def(...); });`
+// A file adds its functions with `const TestingFunctions its_functions([](nb::module_& module) { module.def(...); });`
 struct TestingFunctions {
   explicit TestingFunctions(void (*define)(nb::module_&));
 };

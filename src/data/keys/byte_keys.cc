@@ -6,8 +6,8 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFirstSlots = 64;
-constexpr size_t kPrefetchDistance = 12;
+constexpr size_t kFirstByteSlots = 64;
+constexpr size_t kPrefetchedKeys = 12;
 
 // Most keys are short, and a call of memcmp would take longer than all the rest. Both have `size` bytes.
 bool same_bytes(const char* a, const char* b, size_t size) {
@@ -73,9 +73,9 @@ void ByteKeys::append(std::string_view key) {
 }
 
 void ByteKeys::insert(std::span<const HashedBytes> keys, uint32_t* numbers) {
-  if (slots_.empty()) resize(std::max(kFirstSlots, std::bit_ceil(keys.size())));
+  if (slots_.empty()) resize(std::max(kFirstByteSlots, std::bit_ceil(keys.size())));
   for (size_t i = 0; i < keys.size(); ++i) {
-    const HashedBytes& ahead = keys[std::min(i + kPrefetchDistance, keys.size() - 1)];
+    const HashedBytes& ahead = keys[std::min(i + kPrefetchedKeys, keys.size() - 1)];
     __builtin_prefetch(ahead.data);
     __builtin_prefetch(&slots_[ahead.hash & (slots_.size() - 1)]);
 

@@ -8,7 +8,7 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFewestRows = 256;
+constexpr size_t kFewestRowsForCodes = 256;
 
 // The values of a column are `lowest` to `lowest + count - 1`.
 struct Digit {
@@ -56,7 +56,7 @@ std::optional<KeyCodes> KeyCodes::of(std::span<const ComparableColumn> columns) 
 
 std::optional<KeyCodes> KeyCodes::of_values(std::span<const ComparableColumn> columns) {
   const size_t rows = columns[0].size(), most = rows / 2;
-  if (rows < kFewestRows) return {};
+  if (rows < kFewestRowsForCodes) return {};
   KeyCodes result;
   std::vector<Digit> digits;
   for (const ComparableColumn& column : columns) {

@@ -5,7 +5,7 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFewestRows = 256;
+constexpr size_t kFewestRowsForRuns = 256;
 constexpr size_t kSampledRows = 1024;
 
 // Of the first `rows` rows, all but the last: whether the row after each has another key.
@@ -34,7 +34,7 @@ Bitmap ends_of_runs(std::span<const ComparableColumn> columns, size_t rows) {
 
 std::optional<KeyRuns> find_runs(std::span<const ComparableColumn> columns) {
   const size_t rows = columns[0].size();
-  if (rows < kFewestRows) return {};
+  if (rows < kFewestRowsForRuns) return {};
   const size_t sampled = std::min(rows, kSampledRows);
   if (ends_of_runs(columns, sampled).count() > sampled / 2) return {};
   const Bitmap ends = ends_of_runs(columns, rows);

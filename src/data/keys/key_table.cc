@@ -11,13 +11,13 @@ namespace {
 
 constexpr int kPartBits = 6;
 constexpr size_t kParts = size_t{1} << kPartBits;
-constexpr size_t kFirstSlots = 16;
+constexpr size_t kFirstWordSlots = 16;
 // A first guess at how many words come for each new key.
 constexpr size_t kWordsOfNewKey = 8;
 constexpr size_t kMostKeys = INT32_MAX;
 // Fewer words than these are inserted by one thread.
 constexpr size_t kParallelWords = 1 << 16;
-constexpr size_t kPrefetchDistance = 24;
+constexpr size_t kPrefetchedWords = 24;
 // An array of this many elements for each word takes no more memory than a hash table.
 constexpr uint64_t kElementsPerWord = 8;
 // A larger filter would miss the cache as the table does.
@@ -101,7 +101,7 @@ void KeyTable::lay_out_directly(uint64_t first_word, size_t length) {
 void KeyTable::lay_out_hashed(size_t count, size_t incoming) {
   std::vector<Part> parts(count);
   const size_t expected = size_ + incoming / kWordsOfNewKey;
-  for (Part& part : parts) resize(part, std::max(kFirstSlots, std::bit_ceil(2 * expected / count)));
+  for (Part& part : parts) resize(part, std::max(kFirstWordSlots, std::bit_ceil(2 * expected / count)));
   for_each_slot([&](uint64_t word, uint32_t number) {
     put(parts[hash(word) >> (64 - kPartBits) & (count - 1)], word, hash(word), number);
   });
@@ -238,7 +238,7 @@ void KeyTable::insert_directly(Run& run) {
   const std::span<const uint64_t> words = run.words;
   uint32_t size = size_;
   for (size_t i = 0; i < words.size(); ++i) {
-    __builtin_prefetch(array + (words[std::min(i + 4 * kPrefetchDistance, words.size() - 1)] - first_word));
+    __builtin_prefetch(array + (words[std::min(i + 4 * kPrefetchedWords, words.size() - 1)] - first_word));
     uint32_t& element = array[words[i] - first_word];
     const uint32_t number = std::min(element, size);
     size += number == size;
@@ -249,7 +249,7 @@ void KeyTable::insert_directly(Run& run) {
 
 void KeyTable::insert_hashed(Run& run) {
   for (size_t i = 0; i < run.words.size(); ++i) {
-    const uint64_t ahead = hash(run.words[std::min(i + kPrefetchDistance, run.words.size() - 1)]);
+    const uint64_t ahead = hash(run.words[std::min(i + kPrefetchedWords, run.words.size() - 1)]);
     const Part& part_ahead = parts_[part_index(ahead)];
     __builtin_prefetch(&part_ahead.slots[ahead & part_ahead.mask]);
     const uint64_t hashed = hash(run.words[i]);
@@ -300,7 +300,7 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
       for (size_t i = 0; i < entries.size(); ++i) {
         // Two lines, since a probe often runs over the end of the first.
         const Slot* ahead =
-            &part.slots[hash(entries[std::min(i + kPrefetchDistance, entries.size() - 1)].word) & part.mask];
+            &part.slots[hash(entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word) & part.mask];
         __builtin_prefetch(ahead);
         __builtin_prefetch(reinterpret_cast<const char*>(ahead) + 48);
         visit(part, entries[i]);

@@ -252,7 +252,8 @@ Result<DocumentIds> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_r
     for (FtsClause& clause : group.wanted) {
       clause.phrase.clear();
       for (std::vector<std::string>& words : clause.terms) {
-        widened.push_back({&words, TRY(similar_words(*version_, words[0], settings.max_distance))});
+        auto similar = TRY(similar_words(*version_, words[0], settings.max_distance));
+        widened.push_back({&words, std::move(similar)});
       }
     }
   }

@@ -79,6 +79,10 @@ nb::object retrieve_projected_page(CorvStorage& self, const std::string& filter_
   return lists_or_none(self.current_table().read([&](const SnapshotPtr& table) -> ScanOutcome<QueryOutput> {
     const std::optional<ColumnList> wanted = columns_named(*table, columns);
     if (!wanted) return std::nullopt;
+    const int position = table->arrow_schema()->GetFieldIndex(filter_column);
+    if (limit > 0 && position >= 0 && !is_text(*table->arrow_schema()->field(position)->type())) {
+      return invalid_input("column '", filter_column, "' is not a string column");
+    }
     return read_page(table, filter_column, Comparison::Eq, Value::string(value), *wanted, {offset, limit});
   }));
 }
@@ -100,16 +104,23 @@ nb::object retrieve_range(CorvStorage& self, const std::string& filter_column, s
   }));
 }
 
-// The plain aggregates of a select list; nothing when it has anything else.
+// The plain aggregates of a select list. Callers know that other calls of a column, such as `MEDIAN(x)`, are left out;
+// nothing when it has anything else, or no aggregate.
 std::vector<SelectColumn> aggregates_of(std::string_view sql) {
   const Result<std::vector<SqlStatement>> statements = parse_statements(sql);
   const auto* query = statements && statements->size() == 1 ? (*statements)[0].get_if<statement::Select>() : nullptr;
-  const auto is_plain = [](const SelectColumn& item) {
+  std::vector<SelectColumn> aggregates;
+  for (const SelectColumn& item : query ? std::span(query->select.columns) : std::span<const SelectColumn>()) {
     const auto* aggregate = item.get_if<item::Aggregate>();
-    return aggregate && !aggregate->distinct;
-  };
-  if (!query || !std::ranges::all_of(query->select.columns, is_plain)) return {};
-  return query->select.columns;
+    const auto* computed = item.get_if<item::Expression>();
+    const auto* call = computed ? computed->expr.get_if<expr::Function>() : nullptr;
+    if (aggregate && !aggregate->distinct) {
+      aggregates.push_back(item);
+    } else if (!call || call->args.size() != 1 || !call->args[0].is<expr::Column>()) {
+      return {};
+    }
+  }
+  return aggregates;
 }
 
 nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_view table,

@@ -4,15 +4,17 @@
 #include "server/pg_server.h"
 
 namespace corvane {
-namespace {
 
 struct ListenAddress {
   std::string host = "127.0.0.1";
 };
 
+// Found by `Signature` through its type.
 void read(nb::handle object, ListenAddress& out) {
-  if (!object.is(nb::handle(Py_Ellipsis))) out.host = corvane::read<std::string>(object);
+  if (!object.is(nb::handle(Py_Ellipsis))) out.host = read<std::string>(object);
 }
+
+namespace {
 
 void start_pg_server(const std::string& data_dir, const ListenAddress& address, uint16_t port) {
   const PgServerSettings settings{data_dir, address.host, port, query_concurrency_from_env(), query_wait_from_env()};

@@ -16,7 +16,7 @@ using Texts = std::vector<std::string>;
 using OptionalNames = std::optional<Names>;
 using OptionalCount = std::optional<uint64_t>;
 
-CalledTable searched_table(CorvStorage& self) {
+CalledTable table_with_texts(CorvStorage& self) {
   if (!self.has_fts) raise(PyExc_RuntimeError, "FTS not initialized");
   return self.current_table();
 }
@@ -141,7 +141,7 @@ nb::list hits(const auto& found, auto&& id_of, auto&& score_of) {
 }
 
 nb::list search_text(CorvStorage& self, std::string_view query, OptionalCount limit) {
-  const std::vector<SearchHit> found = search(searched_table(self), [&](const IndexedSnapshot& table) {
+  const std::vector<SearchHit> found = search(table_with_texts(self), [&](const IndexedSnapshot& table) {
     return table.index.search_bm25(query, limit.value_or(kDefaultLimit));
   });
   return hits(found, std::mem_fn(&SearchHit::id), [](const SearchHit& hit) { return double{hit.score}; });
@@ -151,7 +151,7 @@ nb::dict search_and_retrieve(CorvStorage& self, std::string_view query, Optional
   const uint64_t wanted = limit.value_or(kDefaultLimit);
   const uint64_t needed = wanted > UINT64_MAX - offset ? UINT64_MAX : wanted + offset;
   using Rows = Result<std::optional<QueryOutput>>;
-  const std::optional<QueryOutput> rows = search(searched_table(self), [&](const IndexedSnapshot& table) -> Rows {
+  const std::optional<QueryOutput> rows = search(table_with_texts(self), [&](const IndexedSnapshot& table) -> Rows {
     const std::vector<SearchHit> found = TRY(table.index.search_bm25(query, needed));
     RowIds ids;
     for (size_t hit = offset; hit < found.size() && ids.size() < wanted; ++hit) ids.push_back(found[hit].id);
@@ -164,7 +164,7 @@ nb::dict search_and_retrieve(CorvStorage& self, std::string_view query, Optional
 
 nb::list fuzzy_search_text(CorvStorage& self, std::string_view query, OptionalCount limit, uint64_t min_results,
                            OptionalCount max_distance) {
-  const CalledTable table = searched_table(self);
+  const CalledTable table = table_with_texts(self);
   const Path& path = table.state().path();
   if (max_distance) set_fuzzy_settings(path, {.max_distance = *max_distance});
   const DocumentIds found = search(table, [&](const IndexedSnapshot& indexed) {

@@ -20,7 +20,7 @@ void require_sound(const VectorQueries& queries, std::string_view message) {
 }
 
 // Fails as `current_table` does, with the name of the exception in the message.
-CalledTable searched_table(CorvStorage& self) {
+CalledTable table_with_vectors(CorvStorage& self) {
   try {
     return self.current_table();
   } catch (const nb::python_error& error) {
@@ -49,7 +49,7 @@ ArrowAddresses topk_distance(CorvStorage& self, std::string_view column, const n
       .values = floats_of(query, "_topk_distance_ffi: query_bytes must be raw little-endian float32 bytes")};
   queries.dimension = queries.values.size();
   require_sound(queries, "_topk_distance_ffi: query vector must be non-empty and contain only finite values");
-  return searched_table(self).read(
+  return table_with_vectors(self).read(
       [&](const SnapshotPtr& table) -> Result<ArrowAddresses> {
         const std::optional<DistanceMetric> metric = parse_distance_metric(metric_name);
         if (!metric) return invalid_input("_topk_distance_ffi: unknown metric '", metric_name, "'");
@@ -89,7 +89,7 @@ ArrowAddresses topk_rescore(CorvStorage& self, std::string_view source, std::str
   const std::optional<DistanceMetric> metric = parse_distance_metric(metric_name);
   if (!metric) raise(PyExc_ValueError, "unknown vector distance metric");
   queries.metric = *metric;
-  const CalledTable called = searched_table(self);
+  const CalledTable called = table_with_vectors(self);
   const bool has_pending = self.has_pending_overlay_writes();
   return called.read(
       [&](const SnapshotPtr& table) -> Result<ArrowAddresses> {
@@ -125,7 +125,7 @@ nb::bytes batch_topk(CorvStorage& self, std::string_view column, const nb::bytes
   }
   queries.dimension = queries.values.size() / n_queries;
   require_sound(queries, "_batch_topk_ffi: query vectors must be non-empty and contain only finite values");
-  const CalledTable called = searched_table(self);
+  const CalledTable called = table_with_vectors(self);
 
   // Before the search, which may take long.
   Py_ssize_t size;

@@ -1,6 +1,6 @@
-#include "query/ast/json_cursor.h"
 #include "query/ast/tree_fields.h"
 #include "query/ast/tree_json.h"
+#include "query/ast/tree_json_cursor.h"
 #include "query/ast/tree_walk.h"
 
 namespace corvane {
@@ -32,7 +32,7 @@ constexpr RecordLayout kLayout = layout_of({Choice::kName, Node::kName, Node::kF
 // Each `read` fills a blank value.
 class TreeReader {
  public:
-  explicit TreeReader(JsonCursor& json) : json_(json) {}
+  explicit TreeReader(TreeJsonCursor& json) : json_(json) {}
 
   template <class Field>
   void read(Field& field) {
@@ -184,13 +184,13 @@ class TreeReader {
     return bytes;
   }
 
-  JsonCursor& json_;
+  TreeJsonCursor& json_;
   size_t depth_ = 0;
 };
 
 template <class Tree>
 Result<Tree> read_tree(std::string_view text) {
-  JsonCursor json(text);
+  TreeJsonCursor json(text);
   Tree tree;
   TreeReader(json).read(tree);
   if (json.failure()) return *json.failure();

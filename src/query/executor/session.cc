@@ -65,7 +65,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   for (;;) {
     Result<QueryOutput> output = body(execution);
     if (output || !statement.may_run_again) return output;
-    if (!open_missing_text_index(execution) && !correct_guessed_types(output.error(), execution)) return output;
+    if (!open_missing_text_index(execution) && !correct_guesses(output.error(), execution)) return output;
   }
 } catch (...) {
   return from_current_exception();

@@ -177,9 +177,7 @@ std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predi
 // A name in quotes counts as a string; a bare one would look like a column.
 std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
   if (parser.at(Parameter)) return render_sql_expr(parser.parameter(parser.advance()));
-  const bool is_quoted =
-      parser.at(Identifier) && std::string_view("\"`").contains(parser.sql()[parser.current().start]);
-  if (parser.at(StringLit) || is_quoted) return parser.advance().unescaped();
+  if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
   return {};
 }

@@ -15,7 +15,8 @@ OptionalName parse_alias(SqlParser& parser) {
 
 // In `FROM t LIMT 5` the error shall stand at the misspelt word, so that is no alias.
 OptionalName parse_guarded_alias(SqlParser& parser) {
-  if (parser.at(Identifier) && looks_like_clause_keyword(parser.current().text())) return {};
+  const bool may_be_keyword = parser.at(Identifier) && !parser.at_quoted_name();
+  if (may_be_keyword && looks_like_clause_keyword(parser.current().text())) return {};
   return parse_alias(parser);
 }
 

@@ -157,7 +157,7 @@ void parse_delete(SqlParser& parser, SqlStatement& out) {
   parse_optional_where(parser, removal.where_clause);
 }
 
-constexpr std::pair<TokenKind, StatementRule> kRules[] = {
+constexpr std::pair<TokenKind, StatementRule> kStatementRules[] = {
     {Insert, parse_insert},   {Update, parse_update},          {Delete, parse_delete}, {With, parse_with},
     {Explain, parse_explain}, {From, parse_hive_multi_insert}, {Create, parse_create}, {Drop, parse_drop},
     {Alter, parse_alter},     {Truncate, parse_truncate},
@@ -168,7 +168,7 @@ constexpr std::pair<TokenKind, StatementRule> kRules[] = {
 void parse_statement(SqlParser& parser, SqlStatement& out) {
   const SqlParser::Level level(parser);
   if (parser.at(Select)) return parse_select_statement(parser, out);
-  for (const auto& [keyword, rule] : kRules) {
+  for (const auto& [keyword, rule] : kStatementRules) {
     if (parser.accept(keyword)) return rule(parser, out);
   }
   if (!parse_utility_statement(parser, out)) parser.syntax_error_with_suggestion("Expected SQL statement");

@@ -112,13 +112,13 @@ SqlStatement parse_pragma(SqlParser& parser) {
   return pragma;
 }
 
-struct Rule {
+struct UtilityRule {
   TokenKind kind;
   std::string_view word;  // of an identifier
   SqlStatement (*parse)(SqlParser&);
 };
 
-constexpr Rule kRules[] = {
+constexpr UtilityRule kUtilityRules[] = {
     {Begin, "", parse_begin},
     {Commit, "", parse_commit},
     {Rollback, "", parse_rollback},
@@ -138,7 +138,7 @@ constexpr Rule kRules[] = {
 }  // namespace
 
 bool parse_utility_statement(SqlParser& parser, SqlStatement& out) {
-  for (const Rule& rule : kRules) {
+  for (const UtilityRule& rule : kUtilityRules) {
     if (rule.kind == Identifier ? parser.accept_word(rule.word) : parser.accept(rule.kind)) {
       out = rule.parse(parser);
       return true;

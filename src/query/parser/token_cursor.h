@@ -22,6 +22,9 @@ class SqlParser {
   TokenKind kind() const { return current_->kind; }
   bool at(TokenKind kind) const { return current_->kind == kind; }
   bool at_word(std::string_view word) const { return current_->is_word(word); }
+  bool at_quoted_name() const {
+    return at(TokenKind::Identifier) && std::string_view("\"`").contains(sql_[current_->start]);
+  }
   // The parenthesis that closes the current one; null when the text ends before it.
   const Token* closing_parenthesis() const;
 

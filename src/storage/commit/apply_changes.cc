@@ -116,7 +116,8 @@ class StreamedRows {
   // Pulls until another part is at hand, or the stream ends. Blobs are written as they come.
   Status pull() {
     for (uint64_t bytes = 0; bytes < stream_part_bytes();) {
-      RowChanges more{rows_.schema, TRY(next_())};
+      RowChanges more{rows_.schema};
+      more.new_rows = TRY(next_());
       has_ended_ = more.new_rows.empty();
       if (has_ended_) break;
       const uint64_t count = count_rows(more.new_rows);
@@ -172,7 +173,7 @@ Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
   return file;
 }
 
-Status write_stream(FileCommit& commit, StreamedRows& stream) {
+Status append_stream(FileCommit& commit, StreamedRows& stream) {
   TRY(commit.settle());
   FileWriter file = TRY(writer_for(commit, stream));
   SnapshotBuilder wave(commit.table());
@@ -224,7 +225,8 @@ Result<Appended> commit_stream(WriteScope& scope, const FileSchemaPtr& schema, N
     TRY(commit(scope, stream.rows(), stream.first_id()));
   } else if (stream.appended().rows > 0) {
     TRY(FileCommit::run(scope, [&](FileCommit& commit) {
-      return stream.has_ended() ? append(commit, stream.rows(), stream.first_id(), true) : write_stream(commit, stream);
+      return stream.has_ended() ? append(commit, stream.rows(), stream.first_id(), true)
+                                : append_stream(commit, stream);
     }));
   }
   return stream.appended();

@@ -181,8 +181,9 @@ Result<std::vector<Part>> find_parts(const TableSnapshot& table, std::span<const
       segment = stored->groups.size();
     }
     for (; segment < table.segment_count(); ++segment) {
-      const bool may_be_known = can_be_known(table.segment(segment));
-      parts.push_back({place, segment, may_be_known ? TRY(known.find(table.segment(segment), column)) : nullptr});
+      TotalsPtr totals;
+      if (can_be_known(table.segment(segment))) totals = TRY(known.find(table.segment(segment), column));
+      parts.push_back({place, segment, std::move(totals)});
     }
   }
   return parts;

@@ -84,7 +84,8 @@ Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, c
   if (!read.index || read.state.generation != state.generation || read.state.log_bytes > state.log_bytes) {
     const std::optional<BufferPtr> file = TRY(files.snapshot());
     if (!file) return not_found("the text index is being built");
-    read = {{}, {.generation = state.generation}, FtsIndex(TRY(FtsSnapshot::open(*file, options)))};
+    FtsIndex index(TRY(FtsSnapshot::open(*file, options)));
+    read = {{}, {.generation = state.generation}, std::move(index)};
   } else if (read.state.log_bytes == state.log_bytes) {
     return *read.index;
   }

@@ -11,8 +11,8 @@ namespace corvane {
 namespace {
 
 constexpr uint64_t kCellBytes = 16;
-constexpr std::chrono::microseconds kFirstPause(100);
-constexpr std::chrono::microseconds kLongestPause(5000);
+constexpr std::chrono::microseconds kFirstLockPause(100);
+constexpr std::chrono::microseconds kLongestLockPause(5000);
 // How often a writer asks whether others wait, and how long it then leaves the lock to them at most.
 constexpr std::chrono::milliseconds kAskInterval(10);
 constexpr std::chrono::milliseconds kLongestStep(6);
@@ -72,7 +72,7 @@ Status TableFileLock::lock(std::chrono::seconds patience) {
   if (!may_wait) return fail(ErrorKind::WouldBlock, "Database is locked: ", reason);
   const Waiting waiting(*this);
   const auto start = std::chrono::steady_clock::now();
-  for (auto pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
+  for (auto pause = kFirstLockPause;; pause = std::min(2 * pause, kLongestLockPause)) {
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
     if (waited >= patience) {
       return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(), "ms): ", reason);
@@ -101,7 +101,7 @@ void TableFileLock::stand_back() {
   if (now - last_asked_ < kAskInterval) return;
   last_asked_ = now;
   while (has_waiters() && std::chrono::steady_clock::now() - now < kLongestStep) {
-    std::this_thread::sleep_for(kFirstPause);
+    std::this_thread::sleep_for(kFirstLockPause);
   }
 }
 

@@ -190,7 +190,7 @@ Result<RowChanges> take_new_rows(const TableSnapshot& table, Replay& replay) {
 }
 
 // One set of changes for each set of columns.
-Result<std::vector<CellChanges>> changed_cells(const TableSnapshot& table, Replay& replay) {
+Result<std::vector<CellChanges>> replayed_cells(const TableSnapshot& table, Replay& replay) {
   std::map<std::set<std::string>, RowIds> groups;
   for (auto& [id, row] : replay.updates) {
     std::erase_if(row, [&](const auto& cell) { return !table.schema()->column_index(cell.first); });
@@ -215,7 +215,7 @@ Status apply(WriteScope& scope, Replay replay) {
     const RowId first_id = replay.inserts.empty() ? 0 : replay.inserts.begin()->first;
     RowChanges changes = TRY(take_new_rows(*table, replay));
     if (replay.inserts.empty()) {
-      changes.changed = TRY(changed_cells(*table, replay));
+      changes.changed = TRY(replayed_cells(*table, replay));
       changes.deleted.assign(replay.deletes.begin(), replay.deletes.end());
     }
     TRY(commit(scope, changes, first_id));

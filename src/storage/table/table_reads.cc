@@ -8,8 +8,8 @@ namespace corvane {
 namespace {
 
 constexpr std::chrono::seconds kLongestWait(30);
-constexpr std::chrono::microseconds kFirstPause(50);
-constexpr std::chrono::microseconds kLongestPause(2000);
+constexpr std::chrono::microseconds kFirstReloadPause(50);
+constexpr std::chrono::microseconds kLongestReloadPause(2000);
 
 Result<SnapshotPtr> existing(SnapshotPtr snapshot, const Path& path) {
   if (snapshot) return snapshot;
@@ -33,13 +33,13 @@ class Patience {
       return fail(ErrorKind::WouldBlock, "table '", table, "' is being changed (waited ", count, "ms)");
     }
     std::this_thread::sleep_for(pause_);
-    pause_ = std::min(2 * pause_, kLongestPause);
+    pause_ = std::min(2 * pause_, kLongestReloadPause);
     return {};
   }
 
  private:
   const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
-  std::chrono::microseconds pause_ = kFirstPause;
+  std::chrono::microseconds pause_ = kFirstReloadPause;
   std::shared_ptr<TableFileLock> lock_;
   std::optional<TableFileLock::Waiting> waiting_;
 };

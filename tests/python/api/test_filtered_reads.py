@@ -50,9 +50,13 @@ def test_what_is_refused(table):
     assert table.retrieve_projected_first_by_string_eq_limit1("s", "a", ["nope"]) is None
     assert table.retrieve_projected_by_string_eq_limit("nope", "a", ["x"], 1, 0) is None
     assert table.retrieve_projected_by_string_eq_limit("s", "a", [], 1, 0) is None
+    with pytest.raises(IOError, match="column 'n' is not a string column"):
+        table.retrieve_projected_by_string_eq_limit("n", "a", ["x"], 1, 0)
     assert table.retrieve_by_numeric_range_limit("x", "<>", 1, 1, 0) is None
     assert table.retrieve_by_numeric_range_limit("s", "<", 1, 1, 0) is None
     assert table.execute_filtered_numeric_agg("SELECT n", "t", "n", "<", 1) is None
+    left = table.execute_filtered_numeric_agg("SELECT COUNT(*), MEDIAN(n)", "t", "n", "<", -9)
+    assert left == {"columns_dict": {"COUNT(*)": [0]}, "rows_affected": 0}
     assert table.execute_filtered_numeric_agg("SELECT SUM(n)", "nope", "n", "<", 1) is None
     with pytest.raises((TypeError, OverflowError, ValueError)):
         table.retrieve_by_numeric_range_limit("x", "<", 1, -1, 0)

@@ -68,6 +68,7 @@ def test_what_an_export_looks_like(db):
 
     for target, message in {
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
+        "'y.parquet' (COMPRESSION zstd)": "Unknown option 'compression' for the file 'y.parquet'",
         "'t.corv'": "Cannot export to 't.corv'",
         "'none/y.parquet'": "Cannot create parquet file 'none/y.parquet': No such file",
     }.items():

@@ -206,8 +206,12 @@ def test_types_widen_to_what_the_file_holds(db):
     for table in "tu":
         assert rows(db, f"SELECT n, f, late, same FROM {table} WHERE _id = 1000000") == [("N/A", 3.5, "b", 1)]
 
-    write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"unseen":1}')
-    assert columns(db, "'x.jsonl' WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"]})
+    write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"late":1}')
+    for source in ["'x.jsonl'", "READ_JSON('x.jsonl')"]:
+        assert columns(db, f"{source} WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"], "late": [1]})
+    assert scalar(db, "SELECT SUM(late) FROM 'x.jsonl'") == 1
+    db.execute("CREATE TABLE v AS SELECT * FROM 'x.jsonl' LIMIT 1")
+    assert scalar(db, "SELECT (SELECT SUM(late) FROM 'x.jsonl') FROM v") == 1  # not the outer `late`
 
     write("x.csv", "k,n\n" + "007,1\n,1\n" * 200 + "x,2.5\n")
     for source in ["'x.csv'", "(SELECT * FROM 'x.csv') q", "READ_CSV('x.csv') UNION ALL SELECT 'y', 2"]:

@@ -43,14 +43,14 @@ Result<ArrayPtr> listed(const ArrayPtr& column, RowSpan rows) {
 }
 
 // The first `listed_heads` may keep the whole column in memory.
-Result<GroupingInput> take(GroupingInput input, RowSpan rows, size_t listed_heads = 0) {
+Result<GroupingInput> chosen_rows(GroupingInput input, RowSpan rows, size_t listed_heads = 0) {
   if (rows.size() == input.rows) return input;
   input.rows = rows.size();
   for (size_t i = 0; i < input.heads.size(); ++i) {
-    input.heads[i] = TRY(i < listed_heads ? listed(input.heads[i], rows) : corvane::take(input.heads[i], rows));
+    input.heads[i] = TRY(i < listed_heads ? listed(input.heads[i], rows) : take(input.heads[i], rows));
   }
   for (arrow::ArrayVector& columns : input.arguments) {
-    for (ArrayPtr& column : columns) column = TRY(corvane::take(column, rows));
+    for (ArrayPtr& column : columns) column = TRY(take(column, rows));
   }
   return input;
 }
@@ -173,7 +173,7 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
   const std::optional<KeyRuns> runs = find_runs(columns);
   if (!runs) return input;
   const size_t listed_heads = partitioned_ ? key_types_.size() : 0;
-  if (ignores_repeats_) return take(std::move(input), runs->first_rows, listed_heads);
+  if (ignores_repeats_) return chosen_rows(std::move(input), runs->first_rows, listed_heads);
   const Selection run_of_row = runs->run_of_row(input.rows);
   for (size_t call = 0; call < calls_.size(); ++call) {
     partial.push_back(make_accumulator(calls_[call], budget_));
@@ -181,14 +181,14 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
     TRY(partial[call]->update({input.arguments[call], 0, input.rows, run_of_row.data()}));
   }
   input.arguments.clear();
-  return take(std::move(input), runs->first_rows, listed_heads);
+  return chosen_rows(std::move(input), runs->first_rows, listed_heads);
 }
 
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   if (is_full()) {
     const Selection numbers = TRY(keys_->find({input.heads.begin(), input.heads.begin() + key_types_.size()}));
     const Bitmap known = Bitmap::from(numbers.size(), [&](size_t row) { return numbers[row] != kNoKey; });
-    input = TRY(take(std::move(input), known.rows()));
+    input = TRY(chosen_rows(std::move(input), known.rows()));
     if (input.rows == 0) return {};
   }
   const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows);
@@ -217,7 +217,8 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
 Status Grouping::seal(Morsel& morsel) const {
   if (!morsel.partial_) return {};
   Grouping& partial = *morsel.partial_;
-  GroupingInput groups{.rows = partial.size(), .heads = TRY(partial.heads({0, partial.size()}))};
+  GroupingInput groups{.rows = partial.size()};
+  groups.heads = TRY(partial.heads({0, partial.size()}));
   partial.keys_.reset();
   partial.runs_.clear();
   TRY(partial.of_heads_.resize(0));
@@ -281,7 +282,8 @@ Status Grouping::begin_wave() { return std::exchange(wants_partitions_, false) ?
 Status Grouping::partition() {
   TRY(merge_lanes());
   TRY(prepare_to_merge(accumulators_));
-  GroupingInput groups{.rows = size(), .heads = TRY(heads({0, size()}))};
+  GroupingInput groups{.rows = size()};
+  groups.heads = TRY(heads({0, size()}));
   const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();

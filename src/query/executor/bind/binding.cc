@@ -2,6 +2,7 @@
 
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/decorrelation.h"
+#include "query/parser/classify.h"
 
 namespace corvane {
 namespace {
@@ -28,7 +29,10 @@ Result<Binding> Binding::deeper(size_t levels) const {
 Binding Binding::inside_source(const SelectStatement& select) const {
   Binding inside = *this;
   inside.together = false;
-  inside.stops_early = (stops_early || select.limit) && select.order_by.empty() && !has_groups(select);
+  inside.file_needs = {
+      .stops_early = (file_needs.stops_early || select.limit) && select.order_by.empty() && !has_groups(select),
+      // Beside other sources, a name that the first rows lack would mean one of theirs.
+      .all_columns = outer || !select.joins.empty() || std::ranges::any_of(select.columns, is_star)};
   if (outer) inside.outer = outer->inside_source();
   return inside;
 }

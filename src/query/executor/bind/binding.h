@@ -3,6 +3,7 @@
 
 #include "query/executor/bind/scope.h"
 #include "query/executor/context/execution.h"
+#include "query/executor/files/file_source.h"
 #include "query/executor/plan/relation.h"
 
 namespace corvane {
@@ -26,10 +27,10 @@ struct BoundQuery {
 struct Binding {
   Execution execution;
   OuterRow* outer = nullptr;
-  bool repeated = false;     // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
-  bool together = false;     // it is a subquery for all rows of `outer` at once
-  size_t depth = 0;          // what the joins, views and WITH entries around it add to the depth of its own text
-  bool stops_early = false;  // a LIMIT may leave some of its rows unread
+  bool repeated = false;  // it may be bound and run many times: in a subquery, in the recursive term of a WITH entry
+  bool together = false;  // it is a subquery for all rows of `outer` at once
+  size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
+  FileNeeds file_needs;
 
   QueryContext& context() const { return execution.context; }
 

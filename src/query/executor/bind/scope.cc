@@ -3,11 +3,6 @@
 namespace corvane {
 namespace {
 
-// The table `db.t` also goes by `t`.
-bool goes_by(std::string_view source, std::string_view qualifier) {
-  return equals_ignoring_case(source, qualifier) || equals_ignoring_case(unqualified(source), qualifier);
-}
-
 const ScopeColumn* find_column(const std::vector<ScopeColumn>& columns, auto test) {
   const auto found = std::ranges::find_if(columns, test);
   return found == columns.end() ? nullptr : &*found;
@@ -91,8 +86,17 @@ Scope::Scope(std::string_view qualifier, const arrow::Schema& schema) {
   }
 }
 
-bool Scope::has_source(std::string_view qualifier) const {
-  return find_column(columns_, [&](const ScopeColumn& column) { return goes_by(column.qualifier, qualifier); });
+std::optional<Scope::SourceTest> Scope::find_source(std::string_view qualifier, SourceName name) const {
+  for (const bool whole : {true, false}) {
+    const SourceTest test{qualifier, name, whole};
+    if (find_column(columns_, test)) return test;
+  }
+  return std::nullopt;
+}
+
+bool Scope::SourceTest::operator()(const ScopeColumn& column) const {
+  const std::string_view source = column.*name;
+  return equals_ignoring_case(whole ? source : unqualified(source), qualifier);
 }
 
 const ScopeColumn* Scope::find(std::string_view reference) const {
@@ -101,25 +105,26 @@ const ScopeColumn* Scope::find(std::string_view reference) const {
 }
 
 const ScopeColumn* Scope::find_in_sources(std::string_view reference) const {
-  if (const ScopeColumn* column = find_named(columns_, reference)) return column;
-
+  const ScopeColumn* const whole = find_named(columns_, reference);
   // The last dot first; an earlier one leaves a dot in the column's name.
   for (size_t dot = reference.rfind('.'); dot != reference.npos && dot > 0; dot = reference.rfind('.', dot - 1)) {
     const std::string_view qualifier = reference.substr(0, dot), name = reference.substr(dot + 1);
-    const auto find_by = [&](std::string ScopeColumn::*source) {
-      return find_column(columns_, [&](const ScopeColumn& column) {
-        return column.name == name && goes_by(column.*source, qualifier);
-      });
+    const auto find_in = [&](const SourceTest& source) {
+      return find_column(columns_, [&](const ScopeColumn& column) { return column.name == name && source(column); });
     };
-    if (has_source(qualifier)) return find_by(&ScopeColumn::qualifier);
-    if (const ScopeColumn* column = find_by(&ScopeColumn::table)) return find_outer(reference) ? nullptr : column;
+    if (const auto source = find_source(qualifier, &ScopeColumn::qualifier)) {
+      const ScopeColumn* column = find_in(*source);
+      return column ? column : whole;
+    }
+    const auto table = whole ? std::nullopt : find_source(qualifier, &ScopeColumn::table);
+    if (const ScopeColumn* column = table ? find_in(*table) : nullptr) return find_outer(reference) ? nullptr : column;
   }
-  return nullptr;
+  return whole;
 }
 
 OuterValue Scope::find_outer(std::string_view reference) const {
   const size_t dot = reference.rfind('.');
-  if (!outer_ || dot == reference.npos || has_source(reference.substr(0, dot))) return {};
+  if (!outer_ || dot == reference.npos || find_source(reference.substr(0, dot), &ScopeColumn::qualifier)) return {};
   return outer_->find(reference);
 }
 

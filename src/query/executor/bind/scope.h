@@ -73,9 +73,9 @@ class Scope {
   // A name that is found before all columns, such as an alias of the select list in HAVING. It takes no qualifier.
   void shadow(ScopeColumn column) { shadows_.push_back(std::move(column)); }
 
-  // The column whose whole name is `reference`; else the part after the last dot, of the source that the part before
-  // it names, ASCII case ignored. Without a qualifier, that of the first source which has it. Null for an outer
-  // reference too, which is no column here.
+  // The column `v` of the source `b` for `b.v`, the letter case of sources ignored; else the first column whose whole
+  // name is `reference`. A table that keeps the rows of a join may have a column called "b.v", and be joined with `b`
+  // again. Null for an outer reference too, which is no column here.
   const ScopeColumn* find(std::string_view reference) const;
   // As `find`, but passes over shadows.
   const ScopeColumn* find_in_sources(std::string_view reference) const;
@@ -110,7 +110,17 @@ class Scope {
     ScopeColumn column;
   };
 
-  bool has_source(std::string_view qualifier) const;
+  using SourceName = std::string ScopeColumn::*;
+  // Whether a column is of a source that goes by `qualifier`.
+  struct SourceTest {
+    bool operator()(const ScopeColumn& column) const;
+
+    std::string_view qualifier;
+    SourceName name;
+    bool whole;
+  };
+  // The table `db.t` also goes by `t`, unless another source has that very name. Nothing when no source goes by it.
+  std::optional<SourceTest> find_source(std::string_view qualifier, SourceName name) const;
 
   std::vector<ScopeColumn> columns_;
   std::vector<ScopeColumn> shadows_;

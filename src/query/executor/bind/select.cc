@@ -153,12 +153,16 @@ class SelectBinder {
   // The names of the items bound so far, before or behind those of the sources.
   Scope scope_with_items(bool items_first) const {
     Scope scope = stage_.scope;
-    for (const auto& [output, tree] : items_) {
-      if (!output.type) continue;
-      ScopeColumn column{"", output.name, output.type, output.column};
-      items_first ? scope.shadow(std::move(column)) : scope.add(std::move(column));
+    for (const SelectItem& item : items_) {
+      if (!item.output.type) continue;
+      ScopeColumn column{"", item.output.name, item.output.type, item.output.column};
+      items_first&& is_known_by(item, column.name) ? scope.shadow(std::move(column)) : scope.add(std::move(column));
     }
     return scope;
+  }
+
+  bool is_known_by(const SelectItem& item, const std::string& name) const {
+    return item.output.name == name && !(item.has_made_up_name && stage_.scope.find(name));
   }
 
   Expression noting_items(Expression expression) {
@@ -207,7 +211,7 @@ class SelectBinder {
 
     const std::optional<uint64_t> number = key.expr ? std::nullopt : parse_unsigned(key.column);
     if (number && *number >= 1 && *number <= items_.size()) return *number - 1;
-    if (const auto named = find_item([&](const SelectItem& item) { return item.output.name == key.column; }))
+    if (const auto named = find_item([&](const SelectItem& item) { return is_known_by(item, key.column); }))
       return named;
     if (number && !stage_.scope.find(key.column))
       return invalid_input("ORDER BY position ", *number, " is not in select list");

@@ -63,19 +63,21 @@ class ListExpander {
       return not_found("Column: ", unqualified(*item.column));
     }
     items_.push_back({{.name = item.alias ? *item.alias : aggregate_name(item), .nullable = !counts},
-                      std::make_shared<SqlExpr>(aggregate_call(item))});
+                      std::make_shared<SqlExpr>(aggregate_call(item)),
+                      !item.alias});
     return {};
   }
 
   Status operator()(const item::Expression& item) {
     std::string name = name_of_expression(item.expr);
-    items_.push_back({{item.alias ? *item.alias : std::move(name)}, borrowed(item.expr)});
+    items_.push_back({{item.alias ? *item.alias : std::move(name)}, borrowed(item.expr), !item.alias});
     return {};
   }
 
   Status operator()(const item::WindowFunction& item) {
-    items_.push_back(
-        {{item.alias ? *item.alias : unicode_lower(item.name)}, std::make_shared<SqlExpr>(window_expression(item))});
+    items_.push_back({{item.alias ? *item.alias : unicode_lower(item.name)},
+                      std::make_shared<SqlExpr>(window_expression(item)),
+                      !item.alias});
     return {};
   }
 

@@ -55,7 +55,7 @@ Result<BoundQuery> order_combined_rows(BoundQuery query, const UnionStatement& c
 
 Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Binding& binding) {
   Binding side = binding;
-  side.stops_early = (binding.stops_early || compound.limit) && compound.order_by.empty();
+  side.file_needs.stops_early = (binding.file_needs.stops_early || compound.limit) && compound.order_by.empty();
   BoundQuery left = TRY(bind_query(*compound.left, side));
   BoundQuery right = TRY(bind_query(*compound.right, side));
   const SchemaPtr schema = TRY(common_schema(*schema_of(left), *schema_of(right)));

@@ -18,7 +18,7 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
 }
 
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
-  const ForeignFilePtr file = TRY(open_file(spec, binding.execution, binding.stops_early));
+  const ForeignFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
   const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
   return with_columns_of(*file->schema(), scanned(file->schema(), scanner));
 }

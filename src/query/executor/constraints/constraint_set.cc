@@ -4,6 +4,7 @@
 
 #include <numeric>
 
+#include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/expressions/cast.h"
 #include "query/parser/parser.h"
@@ -132,6 +133,12 @@ struct Condition {
   }
 };
 
+bool has_variable(const SqlExpr& tree) {
+  bool found = tree.is<expr::Variable>();
+  for_each_child(tree, [&](const SqlExpr& child) { found = found || has_variable(child); });
+  return found;
+}
+
 }  // namespace
 
 Status validate_checks(const FileSchema& schema, std::string_view name) {
@@ -145,6 +152,7 @@ Status validate_checks(const FileSchema& schema, std::string_view name) {
     if (!column.constraints.check) continue;
     const auto validate = [&] -> Status {
       const SqlExpr tree = TRY(parse_expression(*column.constraints.check));
+      if (has_variable(tree)) return unsupported("A variable belongs to one session");
       TRY(Condition::bind(tree, name, columns, column.name, context));
       return {};
     };

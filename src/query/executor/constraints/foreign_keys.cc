@@ -88,6 +88,29 @@ Result<ArrayPtr> parent_values(const KeyedTable& parent, std::optional<size_t> c
 
 }  // namespace
 
+Status validate_foreign_keys(const FileSchema& schema, const Path& path) {
+  for (const SchemaColumn& column : schema.columns) {
+    const std::optional<ForeignKey>& key = column.constraints.foreign_key;
+    if (!key) continue;
+    const Path parent = parent_path(path, *key);
+    const Result<SnapshotPtr> stored = parent == path ? SnapshotPtr() : open_table(parent)->snapshot();
+    if (!stored) continue;
+    const FileSchema& columns = *stored ? *(*stored)->schema() : schema;
+    const std::string name = *stored ? TRY(referenced_column(**stored, *key)) : key->column;
+    const std::optional<size_t> position = columns.column_index(name);
+    if (!position && name != kIdColumn) {
+      return invalid_input("FOREIGN KEY of column '", column.name, "': table '", key->table, "' has no column '", name,
+                           "'");
+    }
+    const ColumnType type = position ? columns.columns[*position].type : ColumnType::Int64;
+    if (!logical_type(arrow_type_of(type))->Equals(logical_type(arrow_type_of(column.type)))) {
+      return invalid_input("FOREIGN KEY of column '", column.name, "': it is ", sql_name_of(info(column.type).reported),
+                           ", but ", key->table, ".", name, " is ", sql_name_of(info(type).reported));
+    }
+  }
+  return {};
+}
+
 Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
   const Path directory = table.path().parent_path();
   const std::shared_ptr<DatabaseState> database = database_state(directory);

@@ -39,6 +39,9 @@ class ForeignKeys {
   std::span<Write> writes_;
 };
 
+// Fails for a foreign key of the new table `path` that no value could ever meet. Its parent may still be missing.
+Status validate_foreign_keys(const FileSchema& schema, const Path& path);
+
 // The tables of its directory that have a foreign key to `table`, itself included. They may have been dropped since.
 Result<std::vector<TablePtr>> referring_tables(TableBackend& table);
 

@@ -32,6 +32,11 @@ Status add_rows(const Path& directory, const std::string& database, Rows& rows) 
 Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution) {
   const TablePtr table = TRY(resolve_table(create.table, *execution.state));
   const DurabilityLevel durability = execution.state->durability;
+  const FileSchemaPtr schema = TRY(table->snapshot())->schema();
+  for (const std::string& field : create.fields.value_or(Names())) {
+    if (schema->columns.empty() || schema->column_index(field)) continue;  // the first rows bring the columns
+    return not_found("Column '", field, "' not found in table '", create.table, "'");
+  }
   TRY(apply_fts_index_config(table->path().parent_path(), table_name_of_path(table->path()),
                              {.enabled = true,
                               .index_fields = create.fields,

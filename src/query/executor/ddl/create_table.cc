@@ -45,26 +45,32 @@ Result<ColumnConstraints> constraints_of(const ColumnDef& column) {
   return constraints;
 }
 
-Result<FileSchema> schema_of(const statement::CreateTable& create, std::string_view name) {
+Result<FileSchema> schema_of(const statement::CreateTable& create, const TableName& table) {
   FileSchema schema;
   for (const ColumnDef& column : create.columns) {
     schema.columns.push_back({column.name, column_type_of(column.data_type)});
+    const SchemaColumn& added = schema.columns.back();
     schema.columns.back().constraints = TRY(constraints_of(column));
+    if (added.constraints.autoincrement && info(added.type).arrow_id != arrow::Type::INT64) {
+      return invalid_input("AUTOINCREMENT of column '", column.name, "' needs an integer type");
+    }
   }
-  TRY(validate_checks(schema, name));
+  TRY(validate_checks(schema, table.name));
+  TRY(validate_foreign_keys(schema, table.path));
   return schema;
 }
 
 Result<bool> create_stored(const statement::CreateTable& create, const SessionState& state) {
   const TableName table = TRY(resolve_table_name(state.root, state.directory, create.table));
   if (TRY(would_be_hidden(create.table, table, state))) return false;
-  return create_table(table, TRY(schema_of(create, table.name)), state.durability);
+  if (create.if_not_exists && TRY(table_exists(table.path))) return false;
+  return create_table(table, TRY(schema_of(create, table)), state.durability);
 }
 
 Result<bool> create_temporary(const statement::CreateTable& create, Execution& execution) {
   const SessionState& state = *execution.state;
   const TableName table{TRY(temporary_table_path(create.table, state)), std::string(unquoted(create.table))};
-  if (!TRY(create_table(table, TRY(schema_of(create, table.name)), state.durability))) return false;
+  if (!TRY(create_table(table, TRY(schema_of(create, table)), state.durability))) return false;
   execution.session.update([&](SessionState& next) { next.temporary_tables[table.name] = table.path; });
   return true;
 }

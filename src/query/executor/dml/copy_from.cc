@@ -15,12 +15,6 @@
 namespace corvane {
 namespace {
 
-Result<ForeignFilePtr> open_import(const FileSpec& spec, const Execution& execution) {
-  const ForeignFilePtr file = TRY(open_file(spec, execution));
-  const ForeignFilePtr whole = TRY(file->with_all_columns());
-  return whole ? whole : file;
-}
-
 // The columns of the file under `names`, but for those that the table fills in itself.
 Result<SourcePtr> rows_to_store(const ForeignFile& file, const Names& names, const FileSchema& table = {}) {
   Columns columns, positions;
@@ -48,10 +42,6 @@ Result<uint64_t> load_into_existing(std::string_view name, ForeignFilePtr file, 
   const WriteTarget target = TRY(write_target(name, execution));
   const SnapshotPtr table = TRY(visible_snapshot(target.table, execution));
   const FileSchema& schema = *table->schema();
-  const auto is_missing = [&](const SchemaColumn& column) { return file->schema()->GetFieldIndex(column.name) < 0; };
-  if (has_names && std::ranges::any_of(schema.columns, is_missing)) {
-    if (ForeignFilePtr whole = TRY(file->with_all_columns())) file = std::move(whole);
-  }
   const Names targets = TRY(targets_of(*file, has_names, schema));
   if (!schema.columns.empty()) {
     std::vector<TypePtr> types;
@@ -106,8 +96,8 @@ Result<QueryOutput> load_file_into_table(std::string_view name, ForeignFilePtr f
 Result<QueryOutput> run(const statement::CopyImport& copy, Execution& execution) {
   const FileSpec spec{copy.file_path, format_named(copy.format).value_or(FileFormat::Parquet), copy.options};
   const bool is_delimited = spec.format == FileFormat::Csv || spec.format == FileFormat::Tsv;
-  return load_file_into_table(copy.table, TRY(open_import(spec, execution)), !is_delimited || has_header(spec.options),
-                              execution);
+  return load_file_into_table(copy.table, TRY(open_file(spec, execution, {.all_columns = true})),
+                              !is_delimited || has_header(spec.options), execution);
 }
 
 Result<QueryOutput> run(const statement::CopyFromParquet& copy, Execution& execution) {
@@ -118,7 +108,7 @@ Result<QueryOutput> run(const statement::CopyFromParquet& copy, Execution& execu
 Result<QueryOutput> load_temporary_table(std::string_view name, const std::string& path, const OptionList& options,
                                          Execution& execution) {
   const FileSpec spec{path, format_of_ending(path).value_or(FileFormat::Parquet), options};
-  const ForeignFilePtr file = TRY(open_import(spec, execution));
+  const ForeignFilePtr file = TRY(open_file(spec, execution, {.all_columns = true}));
   const SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));
   return QueryOutput::affected(TRY(create_table_from(name, true, *rows, execution, ColumnType::Binary)));
 }

@@ -48,7 +48,6 @@ Result<OutputFile> create_output(const std::string& path, Execution& execution) 
 }
 
 Result<QueryOutput> export_text(BatchSource& rows, const FileSpec& spec, Execution& execution) {
-  TRY(check_options(spec, FileUse::Write));
   const LineWriter writer = spec.format == FileFormat::Json
                                 ? LineWriter::json_lines(*rows.schema())
                                 : LineWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));
@@ -72,8 +71,10 @@ Result<QueryOutput> run(const statement::CopyExport& copy, Execution& execution)
   const SourcePtr rows = TRY(open_named(copy.table, execution));
   const std::optional<FileFormat> format = format_named(copy.format);
   if (!format) return unsupported("Unsupported COPY TO format: ", ascii_upper(copy.format));
-  if (format == FileFormat::Parquet) return export_parquet(*rows, copy.file_path, execution);
-  return export_text(*rows, {copy.file_path, *format, copy.options}, execution);
+  const FileSpec spec{copy.file_path, *format, copy.options};
+  TRY(check_options(spec, FileUse::Write));
+  return format == FileFormat::Parquet ? export_parquet(*rows, spec.path, execution)
+                                       : export_text(*rows, spec, execution);
 }
 
 Result<QueryOutput> run(const statement::CopyToParquet& copy, Execution& execution) {

@@ -79,7 +79,8 @@ bool has_few_entries(const Operand& text, size_t rows) {
 Result<ArrayPtr> entries_of(const Operand& text) {
   const auto& column = static_cast<const arrow::DictionaryArray&>(*text.array);
   if (column.null_count() == 0) return column.dictionary();
-  return concatenate(arrow::utf8(), {column.dictionary(), TRY(single_row(arrow::utf8(), {}))});
+  const ArrayPtr null = TRY(single_row(arrow::utf8(), {}));
+  return concatenate(arrow::utf8(), {column.dictionary(), null});
 }
 
 Result<ArrayPtr> answers_by_entry(const ArrayPtr& answers, const Operand& text) {

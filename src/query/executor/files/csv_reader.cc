@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view kRowName = "CSV row ";
 constexpr std::string_view kOpenQuote = " has a quote that is never closed";
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-constexpr size_t kSampledRecords = 100;
+constexpr size_t kSampledLines = 100;
 constexpr uint64_t kLongestHeader = 64 << 20;
 
 // How many lines of a piece are tried as its first record, and how far each must lead.
@@ -182,13 +182,13 @@ Status infer_csv_schema(const InputFile& file, Layout& layout) {
   size_t sampled = 0;
   const auto sample = [&](PieceText text) {
     CsvRecords records(text.bytes, text.stop, layout.delimiter);
-    for (size_t record = 0; record < records.count() && sampled < kSampledRecords; ++record) {
+    for (size_t record = 0; record < records.count() && sampled < kSampledLines; ++record) {
       sampled += !records.is_blank(record);
       for (size_t column = 0; column < std::min(records.width(record), layout.columns.size()); ++column) {
         layout.columns[column].guess = widened(layout.columns[column].guess, records.field(record, column));
       }
     }
-    ParsedPiece piece{.has_enough = sampled == kSampledRecords};
+    ParsedPiece piece{.has_enough = sampled == kSampledLines};
     end_piece(records, records.count(), piece);
     return piece;
   };

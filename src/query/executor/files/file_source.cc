@@ -132,11 +132,14 @@ Result<ForeignFilePtr> open_anew(const FileSpec& spec) {
   return spec.format == FileFormat::Json ? open_json(spec.path) : open_csv(spec);
 }
 
-// The statement's file for `spec`. If it has none yet, `opened` becomes that.
-ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, ForeignFilePtr opened) {
+// The statement's file for `spec`. If it has none yet, or `instead` of this one, `opened` becomes that.
+ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, ForeignFilePtr opened,
+                          const ForeignFilePtr& instead = nullptr) {
   const std::lock_guard lock(statement.mutex);
   for (const auto& known : statement.files) {
-    if (known->spec == spec) return known->file;
+    if (known->spec != spec) continue;
+    if (instead && known->file == instead) known->file = std::move(opened);
+    return known->file;
   }
   if (opened) statement.files.push_back(std::make_shared<OpenedFile>(spec, opened));
   return opened;
@@ -144,15 +147,16 @@ ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, Forei
 
 }  // namespace
 
-Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, bool stops_early) {
+Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs) {
   TRY(check_options(spec, FileUse::Read));
   ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
-  if (!file) {
-    file = TRY(open_anew(spec));
-    ForeignFilePtr surveyed =
-        stops_early ? file->with_true_types(execution.context, kLargestSurvey).value_or(nullptr) : nullptr;
-    file = remembered(execution.statement, spec, surveyed ? std::move(surveyed) : std::move(file));
+  if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
+  const uint64_t most_bytes = needs.stops_early ? kLargestSurvey : UINT64_MAX;
+  ForeignFilePtr surveyed = needs.all_columns ? TRY(file->with_all_columns(most_bytes)) : nullptr;
+  if (!surveyed && needs.stops_early) {
+    surveyed = file->with_true_types(execution.context, most_bytes).value_or(nullptr);
   }
+  if (surveyed) file = remembered(execution.statement, spec, std::move(surveyed), file);
   return narrowed(std::move(file), spec);
 }
 
@@ -160,7 +164,7 @@ Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& 
                                        const Value& number) {
   ForeignFilePtr file = TRY(open_json(spec.path));
   if (file->schema()->GetFieldIndex(member) < 0) {
-    if (ForeignFilePtr complete = TRY(file->with_all_columns())) file = std::move(complete);
+    if (ForeignFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
   }
   const int column = file->schema()->GetFieldIndex(member);
   if (file->schema()->num_fields() == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
@@ -172,13 +176,16 @@ Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& 
 }
 
 // A wrong guess shows when a value does not fit, but also before any is read: LIKE refuses a column that seems to hold
-// numbers. So all failures are suspect but those that have nothing to do with types.
-bool correct_guessed_types(const Error& error, const Execution& execution) {
+// numbers. So all failures are suspect but those that have nothing to do with types and columns.
+bool correct_guesses(const Error& error, const Execution& execution) {
   using enum ErrorKind;
-  if (std::ranges::count(std::array{InvalidData, InvalidInput, UnfitValue, Unsupported}, error.kind) == 0) return false;
+  constexpr std::array kSuspect = {InvalidData, InvalidInput, NotFound, UnfitValue, Unsupported};
+  if (std::ranges::count(kSuspect, error.kind) == 0) return false;
   bool corrected = false;
   for (const auto& opened : execution.statement.files) {
-    if (const ForeignFilePtr file = opened->file->with_true_types(execution.context, UINT64_MAX).value_or(nullptr)) {
+    Result<ForeignFilePtr> found = opened->file->with_all_columns(UINT64_MAX);
+    if (found && !*found) found = opened->file->with_true_types(execution.context, UINT64_MAX);
+    if (const ForeignFilePtr file = found.value_or(nullptr)) {
       opened->file = file;
       corrected = true;
     }

@@ -7,17 +7,22 @@
 
 namespace corvane {
 
-// As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention. A value that
-// proves a guess at the types wrong would not be seen by a reader that `stops_early`, so for that one the whole of a
-// file that isn't large is looked through first.
-Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, bool stops_early = false);
+// What the first rows of a text file don't tell. Where it matters, the whole file is looked through before it is read;
+// but of a large one, no reader that stops early has to wait for that.
+struct FileNeeds {
+  bool stops_early = false;  // a LIMIT may leave rows unread, and so the value that proves a guess at the types wrong
+  bool all_columns = false;  // also those that only later rows of JSON Lines have
+};
+
+// As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention.
+Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs);
 
 // Without columns, the objects of a JSON file of which `member` compares so with `number`, as `bind_json_count` says.
 Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
                                        const Value& number);
 
-// After a statement has failed with `error`: whether a guess at the types of a file was wrong. Then `open_file` gives
-// the true types from now on, and the statement may be run again.
-bool correct_guessed_types(const Error& error, const Execution& execution);
+// After a statement has failed with `error`: whether a guess at the types or columns of a file was wrong. Then
+// `open_file` gives the true ones from now on, and the statement may be run again.
+bool correct_guesses(const Error& error, const Execution& execution);
 
 }  // namespace corvane

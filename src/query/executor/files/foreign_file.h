@@ -27,8 +27,8 @@ class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
   }
 
   // The first rows of JSON Lines may lack columns that later ones have. This looks through the whole file, and gives it
-  // with all of them; null for a file that shows them at once.
-  virtual Result<ForeignFilePtr> with_all_columns() const { return nullptr; }
+  // with all of them and their true types; null for a file that has them already, or more than `most_bytes`.
+  virtual Result<ForeignFilePtr> with_all_columns([[maybe_unused]] uint64_t most_bytes) const { return nullptr; }
 
   // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.
   virtual ForeignFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view kInference = "JSON schema inference: ";
 constexpr std::string_view kSpace = " \t\r\n";
-constexpr uint64_t kSampledRecords = 100;
+constexpr uint64_t kSampledDocuments = 100;
 
 // A fault so near the end of a text may be the end itself, in the middle of a word or an escape.
 constexpr ptrdiff_t kLongestToken = 16;
@@ -84,7 +84,8 @@ Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_
 
 class JsonFormat final : public RecordFormat {
  public:
-  JsonFormat(Series series, std::vector<FieldColumn> columns) : series_(series), columns_(std::move(columns)) {}
+  JsonFormat(Series series, std::vector<FieldColumn> columns, bool has_all_columns)
+      : series_(series), columns_(std::move(columns)), has_all_columns_(has_all_columns) {}
 
   std::string_view row_name() const override { return kJsonRowName; }
   size_t guess_start(std::span<char> text) const override { return guess_record_start(series_, text); }
@@ -100,13 +101,14 @@ class JsonFormat final : public RecordFormat {
   }
 
   Result<ForeignFilePtr> with_all_columns(const RecordText& text) const override {
-    if (series_ == Series::Array) return nullptr;
+    if (has_all_columns_) return nullptr;
     return open_series(text.file, series_, text.first_record, /*whole=*/true);
   }
 
  private:
   Series series_;
   std::vector<FieldColumn> columns_;
+  bool has_all_columns_;
 };
 
 ParsedPiece survey(Series series, PieceText text, uint64_t most) {
@@ -124,7 +126,7 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
   RecordWindows windows(TRY(TextInput::open(file)), first_record, kJsonRowName);
   uint64_t sampled = 0;
   const auto sample = [&](PieceText text) {
-    ParsedPiece piece = survey(series, text, kSampledRecords - sampled);
+    ParsedPiece piece = survey(series, text, kSampledDocuments - sampled);
     sampled += piece.records;
     return piece;
   };
@@ -148,7 +150,7 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
 
 Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole) {
   std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record, whole));
-  const auto format = std::make_shared<JsonFormat>(series, columns);
+  const auto format = std::make_shared<JsonFormat>(series, columns, whole);
   return record_file({file, first_record, format}, std::move(columns), !whole);
 }
 

@@ -1,7 +1,8 @@
 // JSON Lines, and single documents. A column has the narrowest type that holds its values: boolean, integer, float or
 // text, in which other values stand as JSON.
 //
-// The columns of lines are the keys of the first 100, in the order in which they appear. Those of an array are the
+// The columns of lines are the keys of the first 100, in the order in which they appear, until a query needs to know
+// them all. Those of an array are the
 // keys of all its elements, sorted. Both are read piece by piece; only a document that is an object is held whole.
 #pragma once
 

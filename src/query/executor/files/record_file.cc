@@ -141,8 +141,9 @@ class RecordFile final : public ForeignFile {
     return std::make_shared<RecordFile>(std::move(found), false);
   }
 
-  Result<ForeignFilePtr> with_all_columns() const override {
-    return contents_.text.format->with_all_columns(contents_.text);
+  Result<ForeignFilePtr> with_all_columns(uint64_t most_bytes) const override {
+    const RecordText& text = contents_.text;
+    return text.file.size > most_bytes ? nullptr : text.format->with_all_columns(text);
   }
 
   ForeignFilePtr read_as(std::span<const TypePtr> types) const override {

@@ -57,7 +57,7 @@ std::optional<Text> element(Text list, std::optional<int64_t> index) {
 }
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
+constexpr FunctionEntry kArrayFunctions[] = {
     {"ARRAY", 0, kMany, "", "t", "", growing<list_kernel>},
     {"SIZE", 1, 1, "SIZE requires 1 argument", "T", "SIZE requires an array or map value", per_row<size>},
     {"SORT_ARRAY", 1, 1, "SORT_ARRAY requires 1 argument", "T", "SORT_ARRAY requires an array value", per_row<sorted>},
@@ -67,7 +67,7 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-Family array_functions() { return kFunctions; }
+Family array_functions() { return kArrayFunctions; }
 
 Result<NodePtr> array_element(NodePtr array, NodePtr index) {
   if (!is_text(*array)) return invalid_data("Array index requires array expression");

@@ -111,26 +111,24 @@ Result<NodePtr> get_variable(Call& call) {
   return name->is_null() ? constant({}) : variable(name->as_bytes(), call.context);
 }
 
-constexpr std::string_view kNone = "{} takes no arguments";
-
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
+constexpr FunctionEntry kConditionalFunctions[] = {
     {"IF", 3, 3, "IF requires 3 arguments", "*", "", if_else},
     {"IFNULL NVL ISNULL", 2, 2, "{} requires exactly 2 arguments", "*", "", if_null},
     {"NVL2", 3, 3, "NVL2 requires 3 arguments", "*", "", if_not_null},
     {"NULLIF", 2, 2, "NULLIF requires 2 arguments", "*", "", null_if},
     {"COALESCE", 1, kMany, "COALESCE requires at least one argument", "*", "", coalesce},
     {"DECODE", 3, kMany, "DECODE requires 3+ arguments", "*", "", decode},
-    {"E", 0, 0, kNone, "*", "", euler_number},
-    {"PI", 0, 0, kNone, "*", "", pi},
-    {"RAND RANDOM", 0, 0, kNone, "*", "", random},
+    {"E", 0, 0, "", "*", "", euler_number},
+    {"PI", 0, 0, "", "*", "", pi},
+    {"RAND RANDOM", 0, 0, "", "*", "", random},
     {"GETVARIABLE", 1, 1, "GETVARIABLE requires exactly one argument", "c", "", get_variable},
 };
 // clang-format on
 
 }  // namespace
 
-Family conditional_functions() { return kFunctions; }
+Family conditional_functions() { return kConditionalFunctions; }
 
 Result<NodePtr> variable(std::string_view name, const QueryContext& context) {
   if (!context.variables) return constant({});

@@ -280,34 +280,33 @@ Result<NodePtr> months_added(Call& call) {
   return per_row<add_months>(call);
 }
 
-constexpr Text kNone = "{} takes no arguments", kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments",
-               kTypeError = "{} type error", kFieldType = "Date function requires string argument",
+constexpr Text kFieldType = "Date function requires string argument",
                kAddCount = "DATE_ADD/DATE_SUB requires 2 arguments", kAddType = "DATE_ADD type error";
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
-    {"NOW CURRENT_TIMESTAMP", 0, 0, kNone, "*", "", now},
-    {"CURRENT_DATE", 0, 0, kNone, "*", "", today},
-    {"YEAR", 1, 1, kOne, "W", kFieldType, calendar_field<0, 4, &QuickDate::year, &CivilDate::year>},
-    {"MONTH", 1, 1, kOne, "W", kFieldType, calendar_field<5, 2, &QuickDate::month, &CivilDate::month>},
-    {"DAY DAYOFMONTH", 1, 1, kOne, "W", kFieldType, calendar_field<8, 2, &QuickDate::day, &CivilDate::day>},
-    {"HOUR", 1, 1, kOne, "W", kFieldType, time_field<11, 3600, 24>},
-    {"MINUTE", 1, 1, kOne, "W", kFieldType, time_field<14, 60, 60>},
-    {"SECOND", 1, 1, kOne, "W", kFieldType, time_field<17, 1, 60>},
+constexpr FunctionEntry kDateFunctions[] = {
+    {"NOW CURRENT_TIMESTAMP", 0, 0, "", "*", "", now},
+    {"CURRENT_DATE", 0, 0, "", "*", "", today},
+    {"YEAR", 1, 1, "", "W", kFieldType, calendar_field<0, 4, &QuickDate::year, &CivilDate::year>},
+    {"MONTH", 1, 1, "", "W", kFieldType, calendar_field<5, 2, &QuickDate::month, &CivilDate::month>},
+    {"DAY DAYOFMONTH", 1, 1, "", "W", kFieldType, calendar_field<8, 2, &QuickDate::day, &CivilDate::day>},
+    {"HOUR", 1, 1, "", "W", kFieldType, time_field<11, 3600, 24>},
+    {"MINUTE", 1, 1, "", "W", kFieldType, time_field<14, 60, 60>},
+    {"SECOND", 1, 1, "", "W", kFieldType, time_field<17, 1, 60>},
     {"DATE_ADD", 2, 2, kAddCount, "DI", kAddType, per_row<add_days<1>>},
     {"DATE_SUB", 2, 2, kAddCount, "DI", kAddType, per_row<add_days<-1>>},
-    {"DATEDIFF", 2, 2, kTwo, "D", kTypeError, per_row<days_between>},
-    {"ADD_MONTHS", 2, 2, kTwo, "D*", "ADD_MONTHS requires a date string", months_added},
-    {"MONTHS_BETWEEN", 2, 2, kTwo, "D", "MONTHS_BETWEEN requires date strings", per_row<months_between>},
-    {"DATE_FORMAT", 2, 2, kTwo, "WT", kTypeError, format},
-    {"TO_DATE", 1, 1, kOne, "W", "TO_DATE requires string argument", date_text_of},
-    {"FROM_UNIXTIME", 1, 1, kOne, "I", "FROM_UNIXTIME requires int argument", per_row<from_seconds>},
-    {"UNIX_TIMESTAMP", 0, 1, kOne, "W", kTypeError, unix_timestamp},
+    {"DATEDIFF", 2, 2, "", "D", kTypeError, per_row<days_between>},
+    {"ADD_MONTHS", 2, 2, "", "D*", "ADD_MONTHS requires a date string", months_added},
+    {"MONTHS_BETWEEN", 2, 2, "", "D", "MONTHS_BETWEEN requires date strings", per_row<months_between>},
+    {"DATE_FORMAT", 2, 2, "", "WT", kTypeError, format},
+    {"TO_DATE", 1, 1, "", "W", "TO_DATE requires string argument", date_text_of},
+    {"FROM_UNIXTIME", 1, 1, "", "I", "FROM_UNIXTIME requires int argument", per_row<from_seconds>},
+    {"UNIX_TIMESTAMP", 0, 1, "", "W", kTypeError, unix_timestamp},
 };
 // clang-format on
 
 }  // namespace
 
-Family date_functions() { return kFunctions; }
+Family date_functions() { return kDateFunctions; }
 
 }  // namespace corvane

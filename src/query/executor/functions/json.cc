@@ -118,12 +118,12 @@ Result<ArrayPtr> container_kernel(const Arguments& arguments) {
   return std::move(writer).finish();
 }
 
-Result<NodePtr> make_array(Call& call) {
+Result<NodePtr> make_json_array(Call& call) {
   for (NodePtr& argument : call.arguments) argument = TRY(as_json(call.name, argument));
   return growing<container_kernel<false>>(call);
 }
 
-Result<NodePtr> make_object(Call& call) {
+Result<NodePtr> make_json_object(Call& call) {
   Nodes& arguments = call.arguments;
   if (arguments.size() % 2 != 0)
     return invalid_input("JSON_OBJECT requires even number of arguments (key-value pairs)");
@@ -153,14 +153,14 @@ bool removed(std::string& out, Text document, Text path) {
 constexpr Text kPutCount = "{written} requires 3 arguments (json, path, value)";
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
-    {"GET_JSON_OBJECT", 2, 2, "{} requires 2 arguments", "T", "{} requires string arguments", get_object},
+constexpr FunctionEntry kJsonFunctions[] = {
+    {"GET_JSON_OBJECT", 2, 2, "", "T", "{} requires string arguments", get_object},
     {"JSON_EXTRACT JSON_VALUE", 2, 2, "JSON_EXTRACT requires 2 arguments (json, path)", "t", "", extract},
     {"JSON_ARRAY_LENGTH", 1, 2, "{} requires 1-2 arguments", "tt", "", array_length},
-    {"JSON_TYPE", 1, 1, "{} requires 1 argument", "t", "", per_row<type_of>},
-    {"JSON_VALID", 1, 1, "{} requires 1 argument", "t", "", per_row<is_valid>},
-    {"JSON_ARRAY", 0, kMany, "", "*", "", make_array},
-    {"JSON_OBJECT", 0, kMany, "", "*", "", make_object},
+    {"JSON_TYPE", 1, 1, "", "t", "", per_row<type_of>},
+    {"JSON_VALID", 1, 1, "", "t", "", per_row<is_valid>},
+    {"JSON_ARRAY", 0, kMany, "", "*", "", make_json_array},
+    {"JSON_OBJECT", 0, kMany, "", "*", "", make_json_object},
     {"JSON_SET", 3, 3, kPutCount, "tt*", "", put<JsonChange::Set>},
     {"JSON_INSERT", 3, 3, kPutCount, "tt*", "", put<JsonChange::Insert>},
     {"JSON_REPLACE", 3, 3, kPutCount, "tt*", "", put<JsonChange::Replace>},
@@ -170,6 +170,6 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-Family json_functions() { return kFunctions; }
+Family json_functions() { return kJsonFunctions; }
 
 }  // namespace corvane

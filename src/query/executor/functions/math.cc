@@ -161,28 +161,27 @@ Result<NodePtr> extreme(Call& call) {
   }
 }
 
-constexpr std::string_view kOne = "{} requires 1 argument", kNumeric = "{} requires numeric argument",
-                           kNumbers = "{} requires numeric arguments";
+constexpr std::string_view kNumeric = "{} requires numeric argument", kNumbers = "{} requires numeric arguments";
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
+constexpr FunctionEntry kMathFunctions[] = {
     {"ABS", 1, 1, "ABS requires exactly 1 argument", "N", kNumeric, by_number<integer_abs, of_float<std::fabs>>},
-    {"SQRT", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::sqrt>>},
-    {"SIGN", 1, 1, kOne, "F", kNumeric, per_row<sign>},
+    {"SQRT", 1, 1, "", "F", kNumeric, per_row<of_float<std::sqrt>>},
+    {"SIGN", 1, 1, "", "F", kNumeric, per_row<sign>},
     {"POW POWER", 2, 2, "POWER requires 2 arguments", "F", kNumbers, per_row<power>},
-    {"EXP", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::exp>>},
-    {"LN", 1, 1, kOne, "F", kNumeric, per_row<of_positive<std::log>>},
+    {"EXP", 1, 1, "", "F", kNumeric, per_row<of_float<std::exp>>},
+    {"LN", 1, 1, "", "F", kNumeric, per_row<of_positive<std::log>>},
     {"LOG", 1, 2, "LOG requires 1 or 2 arguments", "F", kNumbers, logarithm},
-    {"LOG2", 1, 1, kOne, "F", kNumeric, per_row<of_positive<std::log2>>},
-    {"LOG10", 1, 1, kOne, "F", kNumeric, per_row<of_positive<std::log10>>},
-    {"SIN", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::sin>>},
-    {"COS", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::cos>>},
-    {"TAN", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::tan>>},
-    {"ASIN", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::asin>>},
-    {"ACOS", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::acos>>},
-    {"ATAN", 1, 1, kOne, "F", kNumeric, per_row<of_float<std::atan>>},
-    {"CEIL CEILING", 1, 1, kOne, "N", kNumeric, to_integral<of_float<std::ceil>>},
-    {"FLOOR", 1, 1, kOne, "N", kNumeric, to_integral<of_float<std::floor>>},
+    {"LOG2", 1, 1, "", "F", kNumeric, per_row<of_positive<std::log2>>},
+    {"LOG10", 1, 1, "", "F", kNumeric, per_row<of_positive<std::log10>>},
+    {"SIN", 1, 1, "", "F", kNumeric, per_row<of_float<std::sin>>},
+    {"COS", 1, 1, "", "F", kNumeric, per_row<of_float<std::cos>>},
+    {"TAN", 1, 1, "", "F", kNumeric, per_row<of_float<std::tan>>},
+    {"ASIN", 1, 1, "", "F", kNumeric, per_row<of_float<std::asin>>},
+    {"ACOS", 1, 1, "", "F", kNumeric, per_row<of_float<std::acos>>},
+    {"ATAN", 1, 1, "", "F", kNumeric, per_row<of_float<std::atan>>},
+    {"CEIL CEILING", 1, 1, "", "N", kNumeric, to_integral<of_float<std::ceil>>},
+    {"FLOOR", 1, 1, "", "N", kNumeric, to_integral<of_float<std::floor>>},
     {"ROUND", 1, 2, "ROUND requires 1-2 arguments", "Ni", kNumeric, round_at_digits<true>},
     {"TRUNC TRUNCATE", 1, 2, "TRUNCATE requires 1-2 arguments", "Ni", "TRUNCATE requires numeric",
      round_at_digits<false>},
@@ -194,6 +193,6 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-Family math_functions() { return kFunctions; }
+Family math_functions() { return kMathFunctions; }
 
 }  // namespace corvane

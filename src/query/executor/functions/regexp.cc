@@ -140,10 +140,10 @@ Result<NodePtr> text_as_map(Call& call) {
 }
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
-    {"REGEXP_LIKE", 2, 2, "{} requires 2 arguments", "T", "{} requires string arguments", searching<like_kernel>},
-    {"REGEXP_REPLACE", 3, 3, "{} requires 3 arguments", "T", "{} type error", searching<replace_kernel>},
-    {"REGEXP_EXTRACT", 2, 3, "{} requires 2-3 arguments", "TTi", "{} type error", searching<extract_kernel>},
+constexpr FunctionEntry kRegexpFunctions[] = {
+    {"REGEXP_LIKE", 2, 2, "", "T", "{} requires string arguments", searching<like_kernel>},
+    {"REGEXP_REPLACE", 3, 3, "", "T", kTypeError, searching<replace_kernel>},
+    {"REGEXP_EXTRACT", 2, 3, "{} requires 2-3 arguments", "TTi", kTypeError, searching<extract_kernel>},
     {"MD5", 1, 1, "MD5 requires 1 argument", "*", "", md5},
     {"STR_TO_MAP", 1, 3, "STR_TO_MAP requires 1-3 arguments", "t", "", text_as_map},
 };
@@ -151,7 +151,7 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-Family regexp_functions() { return kFunctions; }
+Family regexp_functions() { return kRegexpFunctions; }
 
 Result<NodePtr> regexp_predicate(NodePtr column, std::string_view pattern) {
   Regexp regexp = TRY(Regexp::compile(pattern));

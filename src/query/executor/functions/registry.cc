@@ -100,7 +100,11 @@ char letter_at(const FunctionEntry& entry, size_t position) {
   }
   const FunctionEntry& entry = *found->second;
   if (call.args.size() < entry.least_arguments || call.args.size() > entry.most_arguments) {
-    return invalid_input(filled_in(entry.count_message, call));
+    if (!entry.count_message.empty()) return invalid_input(filled_in(entry.count_message, call));
+    const size_t most = entry.most_arguments;
+    return invalid_input(ascii_upper(call.name), most == 0
+                                                     ? " takes no arguments"
+                                                     : concat(" requires ", most, " argument", most == 1 ? "" : "s"));
   }
   return found;
 }

@@ -14,13 +14,14 @@ struct Call {
 };
 
 inline constexpr size_t kMany = SIZE_MAX;
+inline constexpr std::string_view kTypeError = "{} type error";
 
 // In messages, {} is the name in upper case, {written} the name as it was written, {count} the number of arguments.
 struct FunctionEntry {
   std::string_view names;  // with spaces between them
   size_t least_arguments;
   size_t most_arguments;
-  std::string_view count_message;
+  std::string_view count_message;  // if empty, it says that {} requires `most_arguments`
 
   // A letter for each argument, the last one for all further arguments as well. An argument that doesn't fit fails with
   // `type_message`: none is ever ignored. A bare NULL is a number, but no text.

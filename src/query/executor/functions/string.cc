@@ -225,44 +225,42 @@ Result<ArrayPtr> concat_separated_kernel(const Arguments& arguments) {
   return std::move(writer).finish();
 }
 
-constexpr Text kOne = "{} requires 1 argument", kTwo = "{} requires 2 arguments", kThree = "{} requires 3 arguments",
-               kString = "{} requires string argument", kStrings = "{} requires string arguments",
-               kTypeError = "{} type error";
+constexpr Text kString = "{} requires string argument", kStrings = "{} requires string arguments";
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
+constexpr FunctionEntry kStringFunctions[] = {
     {"LENGTH LEN CHAR_LENGTH CHARACTER_LENGTH", 1, 1, "LENGTH requires 1 argument", "T",
      "LENGTH requires string argument", length_of},
-    {"UPPER UCASE", 1, 1, kOne, "*", "", change_case<true>},
-    {"LOWER LCASE", 1, 1, kOne, "*", "", change_case<false>},
-    {"INITCAP", 1, 1, kOne, "T", kString, per_row<capitalize_words>},
+    {"UPPER UCASE", 1, 1, "", "*", "", change_case<true>},
+    {"LOWER LCASE", 1, 1, "", "*", "", change_case<false>},
+    {"INITCAP", 1, 1, "", "T", kString, per_row<capitalize_words>},
     {"TRIM", 1, 1, "TRIM requires exactly 1 argument", "T", kString, per_row<trim_both>},
-    {"LTRIM", 1, 1, kOne, "T", kString, per_row<trim_start>},
-    {"RTRIM", 1, 1, kOne, "T", kString, per_row<trim_end>},
-    {"LPAD", 3, 3, kThree, "TIT", kTypeError, growing<pad<true>>},
-    {"RPAD", 3, 3, kThree, "TIT", kTypeError, growing<pad<false>>},
-    {"LEFT", 2, 2, kTwo, "TI", kTypeError, per_row<first_characters>},
-    {"RIGHT", 2, 2, kTwo, "TI", kTypeError, per_row<last_characters>},
+    {"LTRIM", 1, 1, "", "T", kString, per_row<trim_start>},
+    {"RTRIM", 1, 1, "", "T", kString, per_row<trim_end>},
+    {"LPAD", 3, 3, "", "TIT", kTypeError, growing<pad<true>>},
+    {"RPAD", 3, 3, "", "TIT", kTypeError, growing<pad<false>>},
+    {"LEFT", 2, 2, "", "TI", kTypeError, per_row<first_characters>},
+    {"RIGHT", 2, 2, "", "TI", kTypeError, per_row<last_characters>},
     {"SUBSTR SUBSTRING", 2, 3, "SUBSTR requires 2 or 3 arguments", "TIi", "SUBSTR type mismatch",
      text_from<substring_kernel>},
     {"MID", 2, 3, "SUBSTR requires 2-3 arguments", "TIi", "SUBSTR requires string and integer arguments",
      text_from<substring_kernel>},
     {"CONCAT", 0, kMany, "", "t", "", growing<concat_kernel>},
     {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", growing<concat_separated_kernel>},
-    {"REPLACE", 3, 3, kThree, "T", kStrings, growing<replace>},
-    {"REVERSE", 1, 1, kOne, "T", kString, per_row<reverse>},
-    {"REPEAT", 2, 2, kTwo, "TI", kTypeError, growing<repeat>},
-    {"SPACE", 1, 1, kOne, "I", "SPACE requires int argument", growing<spaces>},
-    {"INSTR", 2, 2, kTwo, "T", kStrings, per_row<position_in_characters>},
+    {"REPLACE", 3, 3, "", "T", kStrings, growing<replace>},
+    {"REVERSE", 1, 1, "", "T", kString, per_row<reverse>},
+    {"REPEAT", 2, 2, "", "TI", kTypeError, growing<repeat>},
+    {"SPACE", 1, 1, "", "I", "SPACE requires int argument", growing<spaces>},
+    {"INSTR", 2, 2, "", "T", kStrings, per_row<position_in_characters>},
     {"LOCATE", 2, 3, "LOCATE requires 2 or 3 arguments", "TTi", kStrings, per_row<position_in_bytes>},
-    {"ASCII", 1, 1, kOne, "T", kString, per_row<code_point>},
+    {"ASCII", 1, 1, "", "T", kString, per_row<code_point>},
     {"CHR CHAR", 1, 1, "CHR requires 1 argument", "I", "CHR requires int argument", per_row<character>},
-    {"SPLIT", 2, 2, kTwo, "T", kStrings, per_row<split_into_list>},
+    {"SPLIT", 2, 2, "", "T", kStrings, per_row<split_into_list>},
 };
 // clang-format on
 
 }  // namespace
 
-Family string_functions() { return kFunctions; }
+Family string_functions() { return kStringFunctions; }
 
 }  // namespace corvane

@@ -214,7 +214,7 @@ constexpr FunctionEntry distance_entry(std::string_view names) {
 using enum DistanceMetric;
 
 // clang-format off
-constexpr FunctionEntry kFunctions[] = {
+constexpr FunctionEntry kVectorFunctions[] = {
     {"VECTOR_DIM ARRAY_LENGTH", 1, 1, "VECTOR_DIM requires 1 argument", "*", "", dimension},
     {"VECTOR_NORM L2_NORM", 1, 1, "VECTOR_NORM requires 1 argument", "*", "", norm},
     {"VECTOR_TO_STRING ARRAY_TO_STRING", 1, 1, "VECTOR_TO_STRING requires 1 argument", "*", "", to_text},
@@ -231,6 +231,6 @@ constexpr FunctionEntry kFunctions[] = {
 
 }  // namespace
 
-Family vector_functions() { return kFunctions; }
+Family vector_functions() { return kVectorFunctions; }
 
 }  // namespace corvane

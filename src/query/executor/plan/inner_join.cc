@@ -8,8 +8,6 @@
 namespace corvane {
 namespace {
 
-// Fewer rows are tested sooner than a filter for them is made.
-constexpr double kLeastRowsToFilter = 4 * kBatchRows;
 // A filter that keeps a larger share of the rows costs more than it saves.
 constexpr double kMostRowsKept = 0.8;
 constexpr double kShareOfComparison = 0.3, kShareOfOther = 0.5;

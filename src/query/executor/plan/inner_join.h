@@ -14,6 +14,9 @@
 
 namespace corvane {
 
+// Fewer rows are tested sooner than a filter for them is made.
+inline constexpr double kLeastRowsToFilter = 4 * kBatchRows;
+
 // How many rows the join gives.
 double estimate_inner_join(JoinInputs inputs);
 

@@ -8,8 +8,6 @@
 namespace corvane {
 namespace {
 
-constexpr double kLeastRowsToFilter = 4 * kBatchRows;
-
 bool is_inner(JoinType type) { return type == JoinType::Inner || type == JoinType::Cross; }
 
 enum class Side : uint8_t { None, Left, Right, Both };

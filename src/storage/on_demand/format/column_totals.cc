@@ -1,18 +1,8 @@
 #include "storage/on_demand/format/column_totals.h"
 
-#include <arrow/util/bit_run_reader.h>
-
 #include <numeric>
 
 namespace corvane {
-namespace {
-
-// Calls `visit(first, count)` for each run of rows that are not NULL.
-void for_each_valid_run(const arrow::Array& array, auto visit) {
-  arrow::internal::VisitSetBitRunsVoid(array.null_bitmap_data(), array.offset(), array.length(), visit);
-}
-
-}  // namespace
 
 template <class T>
 void ColumnTotals::add_whole_numbers(const arrow::Array& values) {

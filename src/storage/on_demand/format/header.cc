@@ -5,7 +5,7 @@
 namespace corvane {
 namespace {
 
-constexpr std::string_view kMagic("CORVV3\0\0", 8);
+constexpr std::string_view kTableMagic("CORVV3\0\0", 8);
 constexpr uint32_t kNewestVersion = 5;
 constexpr size_t kChecksumOffset = 72;
 
@@ -47,14 +47,14 @@ void FileHeader::point_at(const FileFooter& footer, uint64_t offset) {
 std::array<uint8_t, kFileHeaderSize> FileHeader::to_bytes() const {
   std::array<uint8_t, kFileHeaderSize> bytes{};
   const auto place = [&](size_t offset, auto value) { std::memcpy(&bytes[offset], &value, sizeof value); };
-  std::ranges::copy(kMagic, bytes.begin());
+  std::ranges::copy(kTableMagic, bytes.begin());
   for_each_field(*this, place);
   place(kChecksumOffset, crc32({bytes.data(), kChecksumOffset}));
   return bytes;
 }
 
 Result<FileHeader> parse_file_header(Bytes bytes) {
-  if (!as_text(bytes).starts_with(kMagic)) return invalid_data("Invalid file magic");
+  if (!as_text(bytes).starts_with(kTableMagic)) return invalid_data("Invalid file magic");
   if (bytes.size() < kFileHeaderSize) return invalid_data("File header truncated");
   FileHeader header;
   for_each_field(header, [&]<class T>(size_t offset, T& field) { field = load<T>(&bytes[offset]); });

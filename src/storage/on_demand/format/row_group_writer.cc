@@ -11,7 +11,7 @@ namespace corvane {
 namespace {
 
 // Offsets have 32 bits in the file, and 31 in Arrow's text.
-constexpr uint64_t kLargestBody = 1 << 30;
+constexpr uint64_t kLargestGroupBody = 1 << 30;
 constexpr size_t kCodecOffset = 28;
 
 // Not less than what the rows take in a body, however their text will be stored.
@@ -148,12 +148,12 @@ std::vector<Batches> cut_into_row_groups(const Batches& batches, uint32_t rows_p
       }
       BatchPtr slice = batch->Slice(first, room_rows);
       uint64_t slice_size = stored_size(*slice);
-      while (size + slice_size > kLargestBody && slice->num_rows() > 1) {
+      while (size + slice_size > kLargestGroupBody && slice->num_rows() > 1) {
         room_rows = slice->num_rows() / 2;
         slice = slice->Slice(0, room_rows);
         slice_size = stored_size(*slice);
       }
-      if (size + slice_size > kLargestBody && size > 0) {
+      if (size + slice_size > kLargestGroupBody && size > 0) {
         room_rows = 0;
         continue;
       }

@@ -8,7 +8,7 @@ namespace {
 constexpr std::string_view kDefaultsTag = "\xDF", kChecksTag = "\xCE", kForeignKeysTag = "\xFC",
                            kDerivationsTag = "\xA7";
 
-enum Flag : uint8_t { kNotNull = 1, kPrimaryKey = 2, kUnique = 4, kHasDefault = 8, kAutoincrement = 16 };
+enum ColumnFlag : uint8_t { kNotNull = 1, kPrimaryKey = 2, kUnique = 4, kHasDefault = 8, kAutoincrement = 16 };
 
 // clang-format off
 enum class DefaultKind : uint8_t {

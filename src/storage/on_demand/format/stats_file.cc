@@ -7,7 +7,7 @@
 namespace corvane {
 namespace {
 
-constexpr std::string_view kMagic = "CORVSTAT";
+constexpr std::string_view kStatsMagic = "CORVSTAT";
 
 bool holds_whole_numbers(ColumnType type) {
   const StorageClass storage = info(type).storage;
@@ -56,7 +56,7 @@ std::optional<ColumnTotals> totals_from(ColumnType type, bool is_whole, uint64_t
 Result<TableTotals> parse(const FileSchema& schema, Bytes file) {
   constexpr std::string_view kCut = "statistics are cut off";
   ByteReader reader(file);
-  if (!reader.accept(kMagic)) return invalid_data("no statistics");
+  if (!reader.accept(kStatsMagic)) return invalid_data("no statistics");
   TableTotals totals(schema.columns.size());
   for (uint32_t entries = TRY(reader.read<uint32_t>(kCut)); entries > 0; --entries) {
     const std::string_view name = TRY(reader.text<uint16_t>(kCut));
@@ -74,7 +74,7 @@ Result<TableTotals> parse(const FileSchema& schema, Bytes file) {
 
 Result<ByteWriter> encode_statistics(const FileSchema& schema, const TableTotals& totals) {
   ByteWriter out;
-  out.bytes(kMagic);
+  out.bytes(kStatsMagic);
   const size_t count_position = out.size();
   uint32_t count = 0;
   out.write<uint32_t>(count);

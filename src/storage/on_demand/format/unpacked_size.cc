@@ -5,20 +5,20 @@
 namespace corvane {
 namespace {
 
-constexpr uint64_t kLargestBody = UINT32_MAX;
+constexpr uint64_t kLargestUnpackedSize = UINT32_MAX;
 
 // A zstd frame begins with a magic number of 4 bytes and a descriptor byte. A window and a dictionary may stand before
 // the size of its content.
 uint64_t zstd_content_size(Bytes frame) {
-  if (frame.size() < 18) return kLargestBody;
+  if (frame.size() < 18) return kLargestUnpackedSize;
   const uint8_t descriptor = frame[4], size_code = descriptor >> 6;
   const bool has_window = !(descriptor & 0x20);
-  if (size_code == 0 && has_window) return kLargestBody;
+  if (size_code == 0 && has_window) return kLargestUnpackedSize;
   constexpr size_t kDictionaryIdSizes[] = {0, 1, 2, 4};
   const uint8_t* size = &frame[5 + has_window + kDictionaryIdSizes[descriptor & 3]];
   if (size_code == 0) return *size;
   if (size_code == 1) return load<uint16_t>(size) + 256;
-  return size_code == 2 ? load<uint32_t>(size) : std::min(load<uint64_t>(size), kLargestBody);
+  return size_code == 2 ? load<uint32_t>(size) : std::min(load<uint64_t>(size), kLargestUnpackedSize);
 }
 
 }  // namespace

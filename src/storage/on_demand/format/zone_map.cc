@@ -1,7 +1,5 @@
 #include "storage/on_demand/format/zone_map.h"
 
-#include <arrow/util/bit_run_reader.h>
-
 #include <cmath>
 
 #include "data/predicates/short_text.h"
@@ -9,7 +7,7 @@
 namespace corvane {
 namespace {
 
-enum Flag : uint8_t { kHasNulls = 1, kFloats = 2, kFirstWords = 4, kSecondWords = 8 };
+enum ZoneFlag : uint8_t { kHasNulls = 1, kFloats = 2, kFirstWords = 4, kSecondWords = 8 };
 
 constexpr uint64_t kTopBit = uint64_t{1} << 63;
 
@@ -23,11 +21,6 @@ struct Extremes {
     greatest = value > greatest ? value : greatest;
   }
 };
-
-// Calls `visit(first, count)` for each run of rows that are not NULL.
-void for_each_valid_run(const arrow::Array& array, auto visit) {
-  arrow::internal::VisitSetBitRunsVoid(array.null_bitmap_data(), array.offset(), array.length(), visit);
-}
 
 template <class Stored>
 Extremes<int64_t> integer_extremes(const arrow::Array& array) {

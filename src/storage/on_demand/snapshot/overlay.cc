@@ -211,7 +211,8 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   RawVector<uint32_t> sources(rows.size());
   std::iota(sources.begin(), sources.end(), 0);
   for (size_t i = 0; i < patches.places.size(); ++i) sources[patches.places[i]] = rows.size() + i;
-  return take(TRY(concatenate(values->type(), {stored, TRY(take(values, patches.entries))})), sources);
+  const ArrayPtr patched = TRY(take(values, patches.entries));
+  return take(TRY(concatenate(values->type(), {stored, patched})), sources);
 }
 
 std::optional<Cell> Overlay::cell(int column, uint32_t row) const {

@@ -11,7 +11,7 @@
 
 namespace corvane {
 
-// What `JsonCursor::read_record` has to know of a struct.
+// What `TreeJsonCursor::read_record` has to know of a struct.
 struct RecordLayout {
   std::string_view choice;  // the variant that it is a kind of, or empty
   std::string_view name;
@@ -20,10 +20,10 @@ struct RecordLayout {
   size_t places;             // how many of the fields an array has
 };
 
-class JsonCursor {
+class TreeJsonCursor {
  public:
-  explicit JsonCursor(std::string_view text);
-  JsonCursor(const JsonCursor&) = delete;
+  explicit TreeJsonCursor(std::string_view text);
+  TreeJsonCursor(const TreeJsonCursor&) = delete;
 
   const std::optional<Failure>& failure() const { return failure_; }
   // Adds the place of the value that was read last.

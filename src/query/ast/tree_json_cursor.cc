@@ -1,4 +1,4 @@
-#include "query/ast/json_cursor.h"
+#include "query/ast/tree_json_cursor.h"
 
 #include <cmath>
 
@@ -20,7 +20,7 @@ std::string description_of(const RecordLayout& record) {
 }  // namespace
 
 // RapidJSON can only push. What it pushes is kept in a flat list, from which the readers pull.
-struct JsonCursor::Recorder : json::BaseReaderHandler<json::UTF8<>, Recorder> {
+struct TreeJsonCursor::Recorder : json::BaseReaderHandler<json::UTF8<>, Recorder> {
   Recorder(Vector<Event>& events, char* buffer) : events(events), stream(buffer) {}
 
   bool add(Kind kind) { return events.emplace_back(kind, 0, stream.Tell()), true; }
@@ -42,7 +42,7 @@ struct JsonCursor::Recorder : json::BaseReaderHandler<json::UTF8<>, Recorder> {
   json::InsituStringStream stream;
 };
 
-JsonCursor::JsonCursor(std::string_view text) : text_(text), buffer_(text) {
+TreeJsonCursor::TreeJsonCursor(std::string_view text) : text_(text), buffer_(text) {
   events_.reserve(text.size() / 6 + 8);
   Recorder recorder(events_, buffer_.data());
   constexpr unsigned kFlags = json::kParseIterativeFlag | json::kParseInsituFlag | json::kParseNumbersAsStringsFlag;
@@ -60,7 +60,7 @@ JsonCursor::JsonCursor(std::string_view text) : text_(text), buffer_(text) {
   }
 }
 
-void JsonCursor::fail_at(size_t offset, std::string_view message) {
+void TreeJsonCursor::fail_at(size_t offset, std::string_view message) {
   next_ = &events_.back();
   if (failure_) return;
   const std::string_view before = text_.substr(0, offset);
@@ -69,22 +69,24 @@ void JsonCursor::fail_at(size_t offset, std::string_view message) {
                           field_.empty() ? "" : concat(" (in field `", field_, "`)"));
 }
 
-void JsonCursor::fail(std::string_view message) { fail_at(next_ == events_.data() ? 0 : next_[-1].offset, message); }
+void TreeJsonCursor::fail(std::string_view message) {
+  fail_at(next_ == events_.data() ? 0 : next_[-1].offset, message);
+}
 
-void JsonCursor::fail_field(std::string_view problem, std::string_view field) {
+void TreeJsonCursor::fail_field(std::string_view problem, std::string_view field) {
   field_ = {};
   fail(concat(problem, " field `", field, "`"));
 }
 
-void JsonCursor::fail_length(size_t length, const RecordLayout* record) {
+void TreeJsonCursor::fail_length(size_t length, const RecordLayout* record) {
   if (!record) return fail(concat("invalid length ", length, ", expected a tuple of size 2"));
   fail(concat("invalid length ", length, ", expected ", description_of(*record), " with ", record->places,
               record->places == 1 ? " element" : " elements"));
 }
 
-void JsonCursor::fail_record(const RecordLayout& layout) { fail_type(description_of(layout)); }
+void TreeJsonCursor::fail_record(const RecordLayout& layout) { fail_type(description_of(layout)); }
 
-void JsonCursor::fail_type(std::string_view expected) {
+void TreeJsonCursor::fail_type(std::string_view expected) {
   const Event& event = *next_;
   std::string found = event.kind == Kind::Null ? "null" : event.kind == Kind::Array ? "sequence" : "map";
   if (event.kind == Kind::True || event.kind == Kind::False) {
@@ -97,7 +99,7 @@ void JsonCursor::fail_type(std::string_view expected) {
   fail_at(event.offset, concat("invalid type: ", found, ", expected ", expected));
 }
 
-void JsonCursor::fail_variant(std::string_view name, std::span<const std::string_view> names) {
+void TreeJsonCursor::fail_variant(std::string_view name, std::span<const std::string_view> names) {
   std::string list = names.size() > 2 ? "one of " : "";
   for (const std::string_view known : names) {
     list += concat(known == names[0] ? "" : names.size() > 2 ? ", " : " or ", "`", known, "`");
@@ -105,25 +107,25 @@ void JsonCursor::fail_variant(std::string_view name, std::span<const std::string
   fail(concat("unknown variant `", name, "`, expected ", list));
 }
 
-bool JsonCursor::read_bool() {
+bool TreeJsonCursor::read_bool() {
   if (accept(Kind::True)) return true;
   if (!accept(Kind::False)) fail_type("a boolean");
   return false;
 }
 
-std::string_view JsonCursor::read_string() {
+std::string_view TreeJsonCursor::read_string() {
   if (accept(Kind::String)) return text_of(next_[-1]);
   fail_type("a string");
   return {};
 }
 
-std::optional<std::string_view> JsonCursor::accept_integer(std::string_view expected) {
+std::optional<std::string_view> TreeJsonCursor::accept_integer(std::string_view expected) {
   if (next_->kind == Kind::Number && is_integer_text(text_of(*next_))) return text_of(*next_++);
   fail_type(expected);
   return {};
 }
 
-int64_t JsonCursor::read_signed(int64_t largest, std::string_view expected) {
+int64_t TreeJsonCursor::read_signed(int64_t largest, std::string_view expected) {
   const std::string_view digits = accept_integer(expected).value_or("0");
   const std::optional<int64_t> number = parse_integer(digits);
   if (number && *number <= largest && *number >= -largest - 1) return *number;
@@ -131,7 +133,7 @@ int64_t JsonCursor::read_signed(int64_t largest, std::string_view expected) {
   return 0;
 }
 
-uint64_t JsonCursor::read_unsigned(uint64_t largest, std::string_view expected) {
+uint64_t TreeJsonCursor::read_unsigned(uint64_t largest, std::string_view expected) {
   const std::string_view digits = accept_integer(expected).value_or("0");
   const std::optional<uint64_t> number = parse_unsigned(digits);
   if (number && *number <= largest) return *number;
@@ -139,14 +141,14 @@ uint64_t JsonCursor::read_unsigned(uint64_t largest, std::string_view expected) 
   return 0;
 }
 
-double JsonCursor::read_float(std::string_view expected) {
+double TreeJsonCursor::read_float(std::string_view expected) {
   if (!accept(Kind::Number)) return fail_type(expected), 0;
   const double number = parse_float(text_of(next_[-1])).value_or(INFINITY);
   if (std::isinf(number)) fail("number out of range");
   return number;
 }
 
-std::string JsonCursor::read_document() {
+std::string TreeJsonCursor::read_document() {
   constexpr std::string_view kSpellings[] = {"null", "false", "true", "", "", ":", "{", "}", "[", "]"};
   std::string out;
   for (size_t open = 0; (open > 0 || out.empty()) && next_->kind != Kind::End; ++next_) {
@@ -161,12 +163,12 @@ std::string JsonCursor::read_document() {
   return out;
 }
 
-void JsonCursor::read_list(FunctionRef<void()> read_element) {
+void TreeJsonCursor::read_list(FunctionRef<void()> read_element) {
   if (!accept(Kind::Array)) return fail_type("a sequence");
   while (has_more(Kind::ArrayEnd)) read_element();
 }
 
-void JsonCursor::read_places(size_t count, const RecordLayout* record, FunctionRef<void(size_t)> read_place) {
+void TreeJsonCursor::read_places(size_t count, const RecordLayout* record, FunctionRef<void(size_t)> read_place) {
   const std::string_view outer = field_;
   for (size_t place = 0; place < count; ++place) {
     if (!has_more(Kind::ArrayEnd)) return fail_length(place, record);
@@ -177,17 +179,17 @@ void JsonCursor::read_places(size_t count, const RecordLayout* record, FunctionR
   if (!accept(Kind::ArrayEnd)) fail_at(next_->offset, "trailing characters");
 }
 
-void JsonCursor::read_pair(FunctionRef<void(size_t)> read_place) {
+void TreeJsonCursor::read_pair(FunctionRef<void(size_t)> read_place) {
   if (!accept(Kind::Array)) return fail_type("a tuple of size 2");
   read_places(2, nullptr, read_place);
 }
 
-void JsonCursor::read_map(FunctionRef<void(std::string_view)> read_value) {
+void TreeJsonCursor::read_map(FunctionRef<void(std::string_view)> read_value) {
   if (!accept(Kind::Object)) return fail_type("a map");
   while (has_more(Kind::ObjectEnd)) read_value(text_of(*next_++));
 }
 
-void JsonCursor::read_members(const RecordLayout& layout, FunctionRef<void(size_t)> read_field) {
+void TreeJsonCursor::read_members(const RecordLayout& layout, FunctionRef<void(size_t)> read_field) {
   const std::string_view outer = field_;
   uint32_t seen = 0;
   while (has_more(Kind::ObjectEnd)) {
@@ -207,13 +209,13 @@ void JsonCursor::read_members(const RecordLayout& layout, FunctionRef<void(size_
   if (missing < layout.fields.size()) fail_field("missing", layout.fields[missing]);
 }
 
-void JsonCursor::read_record(const RecordLayout& layout, FunctionRef<void(size_t)> read_field) {
+void TreeJsonCursor::read_record(const RecordLayout& layout, FunctionRef<void(size_t)> read_field) {
   if (accept(Kind::Object)) return read_members(layout, read_field);
   if (accept(Kind::Array)) return read_places(layout.places, &layout, read_field);
   fail_record(layout);
 }
 
-void JsonCursor::read_variant(std::span<const std::string_view> names, FunctionRef<void(size_t)> read_content) {
+void TreeJsonCursor::read_variant(std::span<const std::string_view> names, FunctionRef<void(size_t)> read_content) {
   const bool is_object = accept(Kind::Object);
   if (!accept(is_object ? Kind::Key : Kind::String)) return fail_at(next_->offset, "expected value");
   const std::string_view name = text_of(next_[-1]);
@@ -224,11 +226,11 @@ void JsonCursor::read_variant(std::span<const std::string_view> names, FunctionR
   if (is_object && !accept(Kind::ObjectEnd)) fail_at(next_->offset, "expected value");
 }
 
-void JsonCursor::read_unit_content() {
+void TreeJsonCursor::read_unit_content() {
   if (has_content_ && !accept_null()) fail_type("unit");
 }
 
-bool JsonCursor::expect_content(std::string_view shape) {
+bool TreeJsonCursor::expect_content(std::string_view shape) {
   if (!has_content_) fail(concat("invalid type: unit variant, expected ", shape));
   return has_content_;
 }
