@@ -40,17 +40,25 @@ Binding Binding::inside_source(const SelectStatement& select) const {
 Scope Binding::scope() const {
   Scope scope;
   scope.set_outer(outer);
+  const auto bind = [execution = execution, depth = depth](const SelectStatement& select,
+                                                           OuterRow* outer) -> Result<BoundQuery> {
+    const bool together = outer && outer->all_rows();
+    const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
+    BoundQuery query = TRY(bind_select(select, inside));
+    hide_row_ids(query, select);
+    return query;
+  };
   scope.allow_subqueries(
-      [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
-        const bool together = outer && outer->all_rows();
-        const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
-        BoundQuery query = TRY(bind_select(select, inside));
-        hide_row_ids(query, select);
+      [bind](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
+        BoundQuery query = TRY(bind(select, outer));
         SchemaPtr schema = schema_of(query);
-        const bool needs_one_row_of_each = together && outer->needs_one_row_of_each();
+        const bool needs_one_row_of_each = outer && outer->needs_one_row_of_each();
         return deferred(std::move(schema), [query = std::move(query), needs_one_row_of_each] {
           return open(query, needs_one_row_of_each);
         });
+      },
+      [bind](const SelectStatement& select, OuterRow* outer) -> Result<double> {
+        return TRY(bind(select, outer)).rows->estimate({}).most_handled;
       });
   return scope;
 }

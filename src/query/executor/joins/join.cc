@@ -91,6 +91,8 @@ OrientedJoin orient(Join join, const SchemaPtr& probe, const arrow::Schema& buil
       .most_partners = join.most_partners,
       .any_order = join.any_order || !join.partner_order.empty(),
   };
+  // Rows without a column of their partners are the same in every order of these.
+  oriented.any_order |= std::ranges::none_of(oriented.output, &PairColumn::from_build_side);
   if (join.residual) {
     const std::vector<int> columns = join.residual->columns();
     std::vector<int> new_index(join.probe_width + build.num_fields(), -1);
