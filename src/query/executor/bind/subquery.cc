@@ -4,7 +4,8 @@
 //   2. Once for each distinct set of outer values, with those values put in. This says what the answer is.
 //   3. Once for all these sets together: they are one more source in its FROM, so they take part in the order of joins
 //      and their keys filter its tables. Its rows say to which set they belong.
-//   4. Where `decorrelate` can rewrite it, and the outer rows are very many or its own rows few: once, for all keys, and
+//   4. Where `decorrelate` can rewrite it, and the outer rows are very many or its own rows few: once, for all keys,
+//   and
 //      the outer rows are looked up.
 //
 // If plan 3 or 4 fails, the cause may lie in a row that the answer for no outer row needs, so plan 2 decides.
@@ -46,7 +47,8 @@ class SubqueryNode final : public Node {
       std::optional<ArrayPtr> answers;
       // A full chunk: more rows probably follow, so plan 4 pays.
       const bool is_full_chunk = std::cmp_greater_equal(rows.size(), kChunkRows);
-      if (is_full_chunk || subquery_.reads_few_rows || by_keys_.has_run()) answers = TRY(by_keys_.answer(rows, operand));
+      if (is_full_chunk || subquery_.reads_few_rows || by_keys_.has_run())
+        answers = TRY(by_keys_.answer(rows, operand));
       if (!answers) answers = TRY(together_.answer(outer, operand));
       if (answers) return Operand{std::move(*answers)};
     }

@@ -43,14 +43,15 @@ Result<ArrayPtr> SubqueryTogether::run_within_budget(const arrow::ArrayVector& o
 }
 
 Result<ArrayPtr> SubqueryTogether::run(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
-  const auto& [use, select, open, context, references, value] = subquery_;
+  const SelectStatement& select = subquery_.select;
+  const References& references = subquery_.references;
   const KeyBatch distinct = TRY(RowKeys(types_of(references.columns)).insert(outer));
   const size_t count = distinct.first_rows.size();
   if (count <= kFewOuterRows) return for_each_.answer(outer, operand);
-  const bool needs_rows = use != SubqueryUse::Exists || has_groups(select);
+  const bool needs_rows = subquery_.use != SubqueryUse::Exists || has_groups(select);
   OuterSource sets(references, TRY(numbered_rows(outer, distinct.first_rows)), !needs_rows);
   const SelectStatement asked = needs_rows ? select : for_existence(select);  // outlives the source
-  const SourcePtr source = TRY(open(asked, &sets));
+  const SourcePtr source = TRY(subquery_.open(asked, &sets));
   if (sets.is_read_inside()) return unsupported("A query in FROM reads an outer row");
   const int number_column = source->schema()->num_fields() - 1;
   if (!needs_rows) return mark_numbers(*source, number_column, distinct);

@@ -34,7 +34,8 @@ class BuildSide {
   bool keeps_rules() const { return search_.has_value(); }
   // If so, the partners of each row of `probe`, which has found its list.
   Result<std::vector<Partners>> partners(const Selection& lists, const BatchPtr& probe) const;
-  // Writes the build rows of partners from `position` on, up to `room`, and says how many. Moves `position` behind them.
+  // Writes the build rows of partners from `position` on, up to `room`, and says how many. Moves `position` behind
+  // them.
   size_t copy_partners(const Partners& partners, uint32_t& position, size_t room, uint32_t* rows) const;
 
   // Whether list `i` is row `i` alone.

@@ -160,7 +160,8 @@ PartnerRules take_rules(Join& join) {
   std::vector<Expression> values;
   if (!rules.order.empty()) values.push_back(rules.order[0].value);
   const auto is_chosen = [&](const std::optional<JoinBound>& bound) {
-    return bound && std::ranges::any_of(values, [&](const Expression& value) { return value.is_copy_of(bound->build); });
+    return bound &&
+           std::ranges::any_of(values, [&](const Expression& value) { return value.is_copy_of(bound->build); });
   };
   while (values.size() < kMostValues) {
     size_t most = 0;
@@ -185,7 +186,8 @@ PartnerRules take_rules(Join& join) {
     }
   }
   // The lists are in the order of the first bound's value.
-  std::ranges::stable_partition(rules.bounds, [&](const JoinBound& bound) { return bound.build.is_copy_of(values[0]); });
+  std::ranges::stable_partition(rules.bounds,
+                                [&](const JoinBound& bound) { return bound.build.is_copy_of(values[0]); });
   join.residual.reset();
   if (!others.empty()) join.residual = Expression::all_of(std::move(others));
   if (!join.residual) rules.most = join.most_partners;

@@ -31,7 +31,7 @@ struct PartnerRules {
 
 // Of one row of the probe side.
 struct Partners {
-  uint32_t begin = 0, end = 0;                        // positions in the lists of the build side
+  uint32_t begin = 0, end = 0;                     // positions in the lists of the build side
   uint32_t first_mark = 0, end_mark = UINT32_MAX;  // the marks that partners have there, where these are tested
   uint32_t count = 0;
 };

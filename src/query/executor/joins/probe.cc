@@ -229,9 +229,8 @@ Status PairMaker::find_first_partners(const ProbedBatch& probed, uint32_t begin,
       }
       if (count > 0) TRY(take(pairs));
     }
-    std::erase_if(open, [&](const OpenRow& row) {
-      return row.missing == 0 || row.position == partners_of(probed, row.row).end;
-    });
+    std::erase_if(
+        open, [&](const OpenRow& row) { return row.missing == 0 || row.position == partners_of(probed, row.row).end; });
   }
   return {};
 }

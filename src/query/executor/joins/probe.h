@@ -27,7 +27,7 @@ struct ProbedBatch {
   BatchPtr batch;
   Selection lists;
   std::vector<Partners> partners;  // by row, where the build side keeps rules
-  size_t block_pairs;  // how many pairs make a batch: fewer where rows are long
+  size_t block_pairs;              // how many pairs make a batch: fewer where rows are long
 };
 
 class PairMaker {

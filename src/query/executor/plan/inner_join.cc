@@ -314,7 +314,7 @@ class InnerJoin {
   JoinConditions conditions_;
   std::vector<RowEstimate> estimates_;  // by input
   std::vector<JoinStep> steps_;
-  std::vector<Expressions> subqueries_;  // that are tested early, by step
+  std::vector<Expressions> subqueries_;          // that are tested early, by step
   std::optional<FirstPartners> first_partners_;  // that the last step looks for
   bool any_order_ = false;
 };
