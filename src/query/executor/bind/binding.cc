@@ -52,10 +52,12 @@ Scope Binding::scope() const {
       [bind](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
         BoundQuery query = TRY(bind(select, outer));
         SchemaPtr schema = schema_of(query);
-        const bool needs_one_row_of_each = outer && outer->needs_one_row_of_each();
-        return deferred(std::move(schema), [query = std::move(query), needs_one_row_of_each] {
-          return open(query, needs_one_row_of_each);
-        });
+        RowRequest request{.any_order = outer && outer->all_rows()};
+        if (outer && outer->needs_one_row_of_each()) {
+          request.first = std::make_shared<FirstRows>(query.columns.back().column, std::vector<SortKey>(), 1);
+        }
+        return deferred(std::move(schema),
+                        [query = std::move(query), request = std::move(request)] { return open(query, request); });
       },
       [bind](const SelectStatement& select, OuterRow* outer) -> Result<double> {
         return TRY(bind(select, outer)).rows->estimate({}).most_handled;
@@ -102,15 +104,12 @@ SchemaPtr schema_of(const BoundQuery& query) {
   return arrow::schema(std::move(fields));
 }
 
-Result<SourcePtr> open(const BoundQuery& query, bool needs_one_row_of_each) {
+Result<SourcePtr> open(const BoundQuery& query, RowRequest request) {
   InputColumns needed(query.rows->width());
   Columns positions;
   positions.reserve(query.columns.size());
   for (const OutputColumn& column : query.columns) positions.push_back(needed.add(column.column));
-  RowRequest request{needed.columns()};
-  if (needs_one_row_of_each) {
-    request.first = std::make_shared<FirstRows>(query.columns.back().column, std::vector<SortKey>(), 1);
-  }
+  request.columns = needed.columns();
   SourcePtr rows = TRY(query.rows->open(std::move(request)));
   // Making a schema costs as much as reading a row.
   if (has_columns_of(query, *rows->schema())) return rows;

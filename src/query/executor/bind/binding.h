@@ -61,9 +61,8 @@ void hide_row_ids(BoundQuery& bound, const SqlStatement& query);
 void hide_row_ids(BoundQuery& bound, const SelectStatement& select);
 
 SchemaPtr schema_of(const BoundQuery& query);
-// All rows of the query, under its names. Where the caller needs only one for each value of the last column, others may
-// be missing.
-Result<SourcePtr> open(const BoundQuery& query, bool needs_one_row_of_each = false);
+// All rows of the query, under its names. `request` says what the caller allows; it names no columns.
+Result<SourcePtr> open(const BoundQuery& query, RowRequest request = {});
 
 // EXPLAIN ANALYZE names the route that was noted first.
 void note_route(QueryContext& context, std::string_view route);

@@ -18,7 +18,8 @@ class Rearranged final : public Relation {
   double distinct_values(int column) const override { return input_->distinct_values(columns_[column]); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    RowRequest inner{.conditions = of_input(request.conditions), .row_bound = request.row_bound};
+    RowRequest inner{
+        .conditions = of_input(request.conditions), .row_bound = request.row_bound, .any_order = request.any_order};
     for (const int column : request.columns) inner.columns.push_back(columns_[column]);
     return input_->open(std::move(inner));
   }

@@ -42,8 +42,9 @@ class Barrier : public Relation {
   Result<SourcePtr> open(RowRequest request) const final {
     Expressions early = take_early(request.conditions);
     std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
+    const bool any_order = request.any_order;
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
-      return open_rows({columns, std::move(early), row_bound, std::move(top)});
+      return open_rows({columns, std::move(early), row_bound, std::move(top), any_order});
     });
   }
 
@@ -139,8 +140,8 @@ class Grouped final : public Barrier {
       }
     }
     // Groups come in the order of their first rows.
-    const bool any_order =
-        run.keys.empty() && first_values.empty() && std::ranges::none_of(run.calls, depends_on_order);
+    const bool any_order = (run.keys.empty() || request.any_order) && first_values.empty() &&
+                           std::ranges::none_of(run.calls, depends_on_order);
     RowRequest below{.columns = needed.columns(), .conditions = early, .any_order = any_order};
     if (first_values.empty()) below.first = rows_of_extremes();
     SourcePtr rows = TRY(input_->open(std::move(below)));
