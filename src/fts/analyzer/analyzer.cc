@@ -67,6 +67,23 @@ std::string normalized(std::string_view text) {
   return lower;
 }
 
+// A longer text is cut into tokens in parts, so that working memory stays small, and one text needs less room.
+constexpr size_t kLongestPart = 16 << 20;
+
+// Takes the next part off `text`. It ends before white space if there is any, and never inside a character.
+std::string_view take_part(std::string_view& text) {
+  size_t size = text.size();
+  if (size > kLongestPart) {
+    size = text.find_last_of(" \t\r\n", kLongestPart);
+    if (size == text.npos || size == 0) {
+      for (size = kLongestPart; size > 1 && (text[size] & 0xC0) == 0x80;) --size;
+    }
+  }
+  const std::string_view part = text.substr(0, size);
+  text.remove_prefix(size);
+  return part;
+}
+
 void add_token(DocumentBatch& batch, std::string_view term) {
   if (term.size() <= kLongestTerm) batch.tokens.push_back(batch.terms.intern(term) + 1);
 }
@@ -157,11 +174,16 @@ void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const 
     const size_t before = batch.tokens.size();
     if (before > first) batch.tokens.push_back(0);
     const size_t begin = batch.tokens.size();
-    if (is_ascii(field)) {
-      add_ascii(batch, field);
-    } else {
-      const std::string text = normalized(field);
-      is_ascii(text) ? add_ascii(batch, text) : add_unicode(batch, text);
+    const bool is_plain = is_ascii(field);
+    for (std::string_view rest = field; !rest.empty();) {
+      const std::string_view part = take_part(rest);
+      if (!batch.has_room_for(part.size())) break;
+      if (is_plain) {
+        add_ascii(batch, part);
+      } else {
+        const std::string text = normalized(part);
+        is_ascii(text) ? add_ascii(batch, text) : add_unicode(batch, text);
+      }
     }
     if (batch.tokens.size() == begin) batch.tokens.resize(before);
   }

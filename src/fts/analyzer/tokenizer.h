@@ -38,7 +38,7 @@ struct DocumentBatch {
 
 class Tokenizer {
  public:
-  // Appends one document, for which there must be room.
+  // Appends one document. Where there is no room for all of its text, the rest is passed over.
   void add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields);
 
  private:

@@ -1,6 +1,5 @@
 #include "fts/storage/index_builder.h"
 
-#include "fts/analyzer/fts_error.h"
 #include "fts/storage/merge.h"
 
 namespace corvane {
@@ -25,8 +24,9 @@ Status FtsIndexBuilder::add(size_t piece, std::span<const uint64_t> ids,
       fields[column] = columns[column][row];
       text_bytes += fields[column].size();
     }
-    if (batches->empty() || !batches->back().has_room_for(text_bytes)) batches->emplace_back();
-    if (!batches->back().has_room_for(text_bytes)) return unusable_text("document ", ids[row], " is too long");
+    // One that no batch has room for gets as much of it as there is.
+    const bool is_full = batches->back().size() > 0 && !batches->back().has_room_for(text_bytes);
+    if (is_full) batches->emplace_back();
     tokenizer.add_document(batches->back(), ids[row], fields);
   }
   return {};

@@ -15,7 +15,7 @@ enum Operation : uint32_t { kUpsert = 0, kDelete = 1 };
 Status FtsWalWriter::upsert(uint64_t id, const AnalyzedDocument& document) {
   uint64_t size = 28 + 8 * document.terms.size() + 4 * document.tokens.size();
   for (const std::string& term : document.terms) size += term.size();
-  if (size > kLongestPayload) return unusable_text("document ", id, " is too long");
+  if (size > UINT32_MAX) return unusable_text("document ", id, " is too long");
 
   const size_t begin = bytes_.size();
   bytes_.zeros(kRecordHead);
@@ -50,8 +50,9 @@ void FtsWalWriter::finish_record(size_t begin) {
 size_t intact_length(Bytes log) {
   size_t length = 0;
   while (length + kRecordHead <= log.size()) {
-    const size_t end = length + kRecordHead + load<uint32_t>(log.data() + length);
-    const bool is_whole = end <= log.size();
+    const size_t size = load<uint32_t>(log.data() + length);
+    const size_t end = length + kRecordHead + size;
+    const bool is_whole = size <= kLongestPayload && end <= log.size();
     if (!is_whole || !read_fts_wal(log.subspan(length, end - length), [](const FtsWalRecord&) { return Status(); }))
       break;
     length = end;
@@ -65,7 +66,6 @@ Status read_fts_wal(Bytes log, FunctionRef<Status(const FtsWalRecord&)> apply) {
   for (ByteReader reader(log); !reader.at_end();) {
     const auto size = TRY(reader.read<uint32_t>(kDamaged));
     const auto checksum = TRY(reader.read<uint32_t>(kDamaged));
-    if (size > kLongestPayload) return invalid_data(kDamaged);
     const Bytes payload = TRY(reader.bytes(size, kDamaged));
     if (crc32(payload) != checksum) return invalid_data(kDamaged);
 

@@ -21,7 +21,7 @@ namespace corvane {
 class FtsWalWriter {
  public:
   // Adds a document or replaces the one with this id. `fields` are as for `analyze_document`.
-  // A document whose record would exceed 64 MiB is invalid input, and leaves the bytes as they were.
+  // A document whose record would exceed 4 GiB is invalid input, and leaves the bytes as they were.
   Status upsert(uint64_t id, std::span<const std::string_view> fields) { return upsert(id, analyze_document(fields)); }
   Status upsert(uint64_t id, const AnalyzedDocument& document);
   void remove(uint64_t id);
@@ -46,7 +46,8 @@ struct FtsWalRecord {
 // Calls `apply` for each record, whose contents last for the call. Fails at the first that is damaged or cut off.
 Status read_fts_wal(Bytes log, FunctionRef<Status(const FtsWalRecord&)> apply);
 
-// The length of the whole, undamaged records at the front of `log`.
+// The length of the whole, undamaged records at the front of a `log` of unknown origin. One of more than 64 MiB ends
+// it.
 size_t intact_length(Bytes log);
 
 }  // namespace corvane

@@ -25,7 +25,7 @@ CalledTable table_with_texts(CorvStorage& self) {
 auto search(const CalledTable& table, auto&& search) {
   return table.run(
       [&] -> decltype(search(std::declval<const IndexedSnapshot&>())) {
-        return search(TRY(open_fts_index(table.target().table, table.target().durability)));
+        return search(TRY(open_fts_index(table.target().table, MissingIndex::Build, table.target().durability)));
       },
       Work::Sql);
 }
@@ -37,17 +37,8 @@ void init_fts(CorvStorage& self, const OptionalNames& index_fields, bool lazy_lo
   table.run([&]() -> Status {
     const TablePtr& target = table.target().table;
     const DurabilityLevel durability = table.target().durability;
-    const Path& path = target->path();
-    set_fts_options(path, {.lazy_load = lazy_load, .cache_size = cache_size});
-    if (target->in_memory()) {
-      TRY(apply_fts_index_config(path.parent_path(), table_name_of_path(path),
-                                 {.enabled = true,
-                                  .index_fields = index_fields ? *index_fields : fts_columns_of(target),
-                                  .lazy_load = lazy_load,
-                                  .cache_size = cache_size}));
-    }
-    if (index_fields) TRY(choose_fts_columns(target, *index_fields, durability));
-    return build_fts_index(target, durability);
+    TRY(init_fts_index(target, index_fields, {lazy_load, cache_size}, durability));
+    return build_fts_index(target, MissingIndex::Build, durability);
   });
 }
 
@@ -124,7 +115,7 @@ void fts_remove_engine(CorvStorage& self, bool delete_files) {
   const CalledTable table = self.current_table();
   self.fts_fields.erase(table.name());
   if (!self.has_fts || !delete_files) return;
-  table.run([&] { return drop_fts_index(table.target().table, table.target().durability); }, Work::Sql);
+  table.run([&] { return remove_fts_index(table.target().table, table.target().durability); }, Work::Sql);
 }
 
 void fts_set_fuzzy_config(CorvStorage& self, double threshold, uint64_t max_distance, uint64_t max_candidates) {

@@ -215,7 +215,9 @@ Status Catalog::clear() {
 }
 
 void Catalog::sweep() {
-  if (!in_memory_ && !swept_.exchange(true)) remove_stale_temp_files(directory_);
+  if (in_memory_ || swept_.exchange(true)) return;
+  remove_stale_temp_files(directory_);
+  remove_stale_temp_files(directory_ / kFtsDirectory);
 }
 
 void Catalog::release() {

@@ -27,11 +27,13 @@ bool is_that(const std::weak_ptr<const TableSnapshot>& known, const SnapshotPtr&
 
 std::shared_ptr<FtsFiles> FtsEngine::look_for_files(const TableBackend& table, uint64_t epoch) {
   std::unique_lock lock(mutex_);
-  std::shared_ptr<FtsFiles> files = files_;
-  if (epoch == seen_epoch_ || table.in_memory()) return files;
+  const std::shared_ptr<FtsFiles> known = files_;
+  if (epoch == seen_epoch_ || table.in_memory()) return known;
   lock.unlock();
+  std::shared_ptr<FtsFiles> files = known;
   if (!files || !files->is_in_place()) files = FtsFiles::open(table.path()).value_or(nullptr);
   lock.lock();
+  if (files_ != known) return files_;  // a writer has made or removed them meanwhile
   seen_epoch_ = epoch;
   return files_ = std::move(files);
 }
@@ -41,26 +43,34 @@ std::shared_ptr<FtsFiles> FtsEngine::files(TableBackend& table) {
   return epoch ? look_for_files(table, *epoch) : nullptr;
 }
 
+void FtsEngine::look_again() {
+  const std::lock_guard lock(mutex_);
+  seen_epoch_ = UINT64_MAX;
+}
+
 FtsEngine::Known* FtsEngine::find_known(const SnapshotPtr& snapshot) {
   const auto known = std::ranges::find_if(known_, [&](const Known& one) { return is_that(one.snapshot, snapshot); });
   return known == known_.end() ? nullptr : &*known;
 }
 
-void FtsEngine::note(const SnapshotPtr& snapshot, const FtsState& state, std::optional<FtsIndex> index) {
+void FtsEngine::note(const SnapshotPtr& snapshot, const FtsState& state, const IndexedColumns& columns,
+                     std::optional<FtsIndex> index) {
   const std::lock_guard lock(mutex_);
   if (Known* known = find_known(snapshot)) {
     if (index || !has_same_documents(known->state, state)) known->index = std::move(index);
     known->state = state;
+    known->columns = columns;
     return;
   }
   std::erase_if(known_, [](const Known& known) { return known.snapshot.expired(); });
-  known_.push_back({snapshot, state, std::move(index)});
+  known_.push_back({snapshot, state, columns, std::move(index)});
 }
 
-void FtsEngine::remember(const SnapshotPtr& snapshot, const FtsState& state, const FtsIndex& index) {
-  note(snapshot, state, index);
+void FtsEngine::remember(const SnapshotPtr& snapshot, const FtsState& state, const IndexedColumns& columns,
+                         const FtsIndex& index) {
+  note(snapshot, state, columns, index);
   if (!state.generation) return;
-  Known read{{}, state, index};
+  Known read{{}, state, columns, index};
   const std::lock_guard lock(mutex_);
   std::swap(newest_, read);
 }
@@ -85,7 +95,7 @@ Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, c
     const std::optional<BufferPtr> file = TRY(files.snapshot());
     if (!file) return not_found("the text index is being built");
     FtsIndex index(TRY(FtsSnapshot::open(*file, options)));
-    read = {{}, {.generation = state.generation}, std::move(index)};
+    read = {{}, {.generation = state.generation}, {}, std::move(index)};
   } else if (read.state.log_bytes == state.log_bytes) {
     return *read.index;
   }
@@ -103,20 +113,21 @@ Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, c
   return index;
 }
 
-std::optional<FtsIndex> FtsEngine::find(TableBackend& table, const SnapshotPtr& snapshot,
-                                        const FtsSnapshotOptions& options) {
+std::optional<FtsIndex> FtsEngine::find(TableBackend& table, const SnapshotPtr& snapshot, const FtsDemand& demand) {
   const std::shared_ptr<FtsFiles> files = this->files(table);
-  std::optional<FtsState> state = files ? state_of(table, snapshot, *files) : std::nullopt;
+  const bool has_columns = files && files->columns() == demand.columns;
+  std::optional<FtsState> state = has_columns ? state_of(table, snapshot, *files) : std::nullopt;
   {
     const std::lock_guard lock(mutex_);
     const Known* known = find_known(snapshot);
+    if (known && known->columns != demand.columns) known = nullptr;
     if (known && known->index && (!state || has_same_documents(known->state, *state))) return known->index;
     if (known && !state) state = known->state;
   }
   if (!files || !state) return std::nullopt;
-  const Result<FtsIndex> index = load(*files, *state, options);
+  const Result<FtsIndex> index = load(*files, *state, demand.file);
   if (!index) return std::nullopt;
-  note(snapshot, *state, *index);
+  note(snapshot, *state, demand.columns, *index);
   return *index;
 }
 
@@ -141,7 +152,7 @@ void FtsEngine::keep_state(WriteScope& scope) {
     state_.epoch = epoch;
     held_->set_state(state_);
   }
-  if (scope.snapshot()) note(scope.snapshot(), state_);
+  if (scope.snapshot()) note(scope.snapshot(), state_, held_->columns());
 }
 
 void FtsEngine::leave() {
@@ -160,15 +171,12 @@ void FtsEngine::mark_stale(WriteScope& scope) {
 void FtsEngine::begin_write(WriteScope& scope, const RowChanges* changes) {
   if (!held_ || !is_current_) return;
   if (changes && changes->new_rows.empty() && changes->deleted.empty()) {
-    const Result<IndexedColumns> columns = held_->columns(state_);
-    if (columns) {
-      const ColumnPositions positions = indexed_positions(*changes->schema, *columns);
-      const auto concerns = [&](const CellChanges& changed) { return touches(changed, positions); };
-      if (std::ranges::none_of(changes->changed, concerns)) return;
-    }
+    const ColumnPositions positions = indexed_positions(*changes->schema, held_->columns());
+    const auto concerns = [&](const CellChanges& changed) { return touches(changed, positions); };
+    if (std::ranges::none_of(changes->changed, concerns)) return;
   }
   // Threads that search the table as it was need not wait for the write.
-  note(scope.snapshot(), state_);
+  note(scope.snapshot(), state_, held_->columns());
   mark_stale(scope);
   is_writing_ = true;
 }
@@ -189,39 +197,40 @@ void FtsEngine::finish(WriteScope& scope, const Result<DocumentRecords>& records
 }
 
 void FtsEngine::finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id) {
-  if (!is_writing_) return;
-  const Result<IndexedColumns> columns = held_->columns(state_);
-  if (columns) finish(scope, record_changes(*scope.snapshot(), changes, first_id, *columns));
+  if (is_writing_) finish(scope, record_changes(*scope.snapshot(), changes, first_id, held_->columns()));
 }
 
 void FtsEngine::finish_append(WriteScope& scope, RowId first_id, uint64_t rows) {
-  if (!is_writing_) return;
-  const Result<IndexedColumns> columns = held_->columns(state_);
-  if (columns) finish(scope, record_rows(scope.snapshot(), first_id, first_id + rows, *columns));
+  if (is_writing_) finish(scope, record_rows(scope.snapshot(), first_id, first_id + rows, held_->columns()));
 }
 
 Status FtsEngine::write_documents(WriteScope& scope, const DocumentRecords& records) {
-  if (!held_ || !is_current_) return {};
   mark_stale(scope);
   return append(scope, records);
 }
 
-Status FtsEngine::create_files(WriteScope& scope) {
-  held_ = TRY(FtsFiles::create(scope.table().path()));
-  state_ = held_->state();
-  is_current_ = false;
+void FtsEngine::hold(std::shared_ptr<FtsFiles> files) {
+  held_ = std::move(files);
   const std::lock_guard lock(mutex_);
   files_ = held_;
+}
+
+Status FtsEngine::create_files(WriteScope& scope, const IndexedColumns& columns) {
+  scope.announce_change();  // others look for the files when the epoch rises
+  hold(TRY(FtsFiles::create(scope.table().path(), columns, syncs(scope))));
+  state_ = held_->state();
+  is_current_ = false;
   return {};
 }
 
 Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) {
-  if (!held_) return {};
+  if (!held_ || held_->columns() == columns) return {};
   const bool was_current = is_current_;
+  scope.announce_change();
   mark_stale(scope);
-  TRY(held_->set_columns(columns, state_));
-  held_->set_state(state_);
+  Result<std::shared_ptr<FtsFiles>> next = held_->with_columns(columns, syncs(scope));
   is_current_ = was_current;
+  hold(TRY(std::move(next)));
   return {};
 }
 
@@ -233,9 +242,8 @@ void FtsEngine::begin_generation(WriteScope& scope) {
 }
 
 Status FtsEngine::restart(WriteScope& scope, const IndexedColumns& columns, const DocumentRecords& documents) {
-  if (!held_) TRY(create_files(scope));
+  TRY(set_columns(scope, columns));
   begin_generation(scope);
-  TRY(held_->set_columns(columns, state_));
   TRY(held_->remove_snapshot());
   TRY(held_->replace_log(documents.bytes.view(), syncs(scope)));
   state_.log_bytes = documents.bytes.size();
@@ -244,15 +252,16 @@ Status FtsEngine::restart(WriteScope& scope, const IndexedColumns& columns, cons
   return {};
 }
 
-Result<bool> FtsEngine::install(WriteScope& scope, const FtsState& begun, bool is_compaction) {
+Result<bool> FtsEngine::install(WriteScope& scope, const FtsState& begun, FtsFiles::NextSnapshot next,
+                                bool is_compaction) {
   if (!held_ || !is_current_ || state_.generation != begun.generation) return false;
   if (!is_compaction) {
-    TRY(held_->install_snapshot(syncs(scope)));
+    TRY(held_->install_snapshot(std::move(next), syncs(scope)));
     return true;
   }
   const BufferPtr rest = TRY(held_->read_log(state_, begun.log_bytes, state_.log_bytes));
   begin_generation(scope);
-  TRY(held_->install_snapshot(syncs(scope)));
+  TRY(held_->install_snapshot(std::move(next), syncs(scope)));
   TRY(held_->replace_log({rest->data(), static_cast<size_t>(rest->size())}, syncs(scope)));
   state_.log_bytes = rest->size();
   state_.log_records -= begun.log_records;
@@ -267,13 +276,15 @@ void FtsEngine::forget(WriteScope& scope) {
   newest_ = {};
 }
 
-Status FtsEngine::remove(WriteScope& scope) {
+void FtsEngine::empty(WriteScope& scope) {
+  state_ = {.generation = FtsState::kEmptied};
   forget(scope);
-  held_ = nullptr;
-  {
-    const std::lock_guard lock(mutex_);
-    files_ = nullptr;
-  }
+}
+
+Status FtsEngine::remove(WriteScope& scope) {
+  scope.announce_change();
+  empty(scope);
+  hold(nullptr);
   return remove_fts_files(scope.table().path());
 }
 

@@ -3,12 +3,13 @@
 // Brackets mean: under the table's lock.
 //
 //   write    [mark stale → rows → log → epoch raised → state]
-//   build    [mark stale → old file removed, new log, new generation → epoch raised → state] → scan → t.cfts.tmp
+//   build    [mark stale → old file removed, new log, new generation → epoch raised → state] → scan → next file
 //            → [rename]
-//   compact  file and log → t.cfts.tmp → [mark stale → rename, rest of the log kept, new generation → state]
+//   compact  file and log → next file → [mark stale → rename, rest of the log kept, new generation → state]
 //
 // The index is *current* when the epoch in its state file is the table's, else *stale*: then the next search builds it
-// anew. A write never builds, and needs neither `t.cfts` nor the settings. Trouble with the index fails no write.
+// anew, as it does when other columns are wanted than the file has. A write never builds, and needs neither `t.cfts`
+// nor the settings. Trouble with the index fails no write.
 #pragma once
 
 #include <mutex>
@@ -19,19 +20,29 @@
 
 namespace corvane {
 
-// A slot of `TableBackend`.
+// How a search wants the index.
+struct FtsDemand {
+  IndexedColumns columns;
+  FtsSnapshotOptions file;
+};
+
+// A slot of `TableBackend`, which gets a new one when another thread closes the table. Inside a `WriteScope` it stays.
 class FtsEngine {
  public:
   // For any thread.
 
   // Null when the table has no text index.
   std::shared_ptr<FtsFiles> files(TableBackend& table);
+  // After files that are no longer in place: the next `files` is sure to look for others.
+  void look_again();
   // The index of `snapshot`, or nothing when it would have to be built or waited for.
-  std::optional<FtsIndex> find(TableBackend& table, const SnapshotPtr& snapshot, const FtsSnapshotOptions& options);
+  std::optional<FtsIndex> find(TableBackend& table, const SnapshotPtr& snapshot, const FtsDemand& demand);
   // The index that the files hold, as far as `state` says.
   Result<FtsIndex> load(const FtsFiles& files, const FtsState& state, const FtsSnapshotOptions& options);
-  // Keeps an index for as long as anybody has `snapshot`. Without a generation, `state` is that of no file.
-  void remember(const SnapshotPtr& snapshot, const FtsState& state, const FtsIndex& index);
+  // Keeps an index of `columns` for as long as anybody has `snapshot`. Without a generation, `state` is that of no
+  // file.
+  void remember(const SnapshotPtr& snapshot, const FtsState& state, const IndexedColumns& columns,
+                const FtsIndex& index);
   // False while another compaction of this process is under way.
   bool begin_compaction() { return !is_compacting_.exchange(true); }
   void end_compaction() { is_compacting_ = false; }
@@ -54,21 +65,25 @@ class FtsEngine {
   // Changes documents that are no rows.
   Status write_documents(WriteScope& scope, const DocumentRecords& records);
 
+  // Null without an index.
+  const std::shared_ptr<FtsFiles>& held_files() const { return held_; }
   // Whether the index holds the rows of the scope's snapshot.
   bool is_current() const { return is_current_; }
   const FtsState& state() const { return state_; }
   // Stops the upkeep until the next build.
   void mark_stale(WriteScope& scope);
-  Status create_files(WriteScope& scope);
+  Status create_files(WriteScope& scope, const IndexedColumns& columns);
   // For a change of names; the documents stay as they are.
   Status set_columns(WriteScope& scope, const IndexedColumns& columns);
   // Makes the index stale, also for threads that have searched the present rows before.
   void forget(WriteScope& scope);
+  // The same, and drops all documents, also those that are no rows.
+  void empty(WriteScope& scope);
   // The first step of a build: an index of nothing but `documents`, to whose log writers add from now on.
   Status restart(WriteScope& scope, const IndexedColumns& columns, const DocumentRecords& documents);
   // The last step of a build or a compaction, which has written the index as it was at `begun`. False when that is of
   // no use any more.
-  Result<bool> install(WriteScope& scope, const FtsState& begun, bool is_compaction);
+  Result<bool> install(WriteScope& scope, const FtsState& begun, FtsFiles::NextSnapshot next, bool is_compaction);
   // Removes the index and its files.
   Status remove(WriteScope& scope);
 
@@ -77,16 +92,19 @@ class FtsEngine {
   struct Known {
     std::weak_ptr<const TableSnapshot> snapshot;
     FtsState state;
+    IndexedColumns columns;
     std::optional<FtsIndex> index;
   };
 
   std::optional<FtsState> state_of(TableBackend& table, const SnapshotPtr& snapshot, const FtsFiles& files) const;
   Known* find_known(const SnapshotPtr& snapshot);
-  void note(const SnapshotPtr& snapshot, const FtsState& state, std::optional<FtsIndex> index = {});
+  void note(const SnapshotPtr& snapshot, const FtsState& state, const IndexedColumns& columns,
+            std::optional<FtsIndex> index = {});
   std::shared_ptr<FtsFiles> look_for_files(const TableBackend& table, uint64_t epoch);
   void finish(WriteScope& scope, const Result<DocumentRecords>& records);
   Status append(WriteScope& scope, const DocumentRecords& records);
   void begin_generation(WriteScope& scope);
+  void hold(std::shared_ptr<FtsFiles> files);
 
   std::atomic<bool> is_compacting_ = false;
   mutable std::mutex mutex_;

@@ -13,6 +13,7 @@ namespace {
 
 constexpr std::string_view kMagic = "CORVFTST";
 constexpr uint64_t kHeaderBytes = 64;
+constexpr size_t kListWord = 5;  // of the header's 8-byte words: size and CRC-32 of the list of columns
 constexpr uint32_t kAllTextColumns = UINT32_MAX;
 // A reader may meet a state that is just being written, which takes nanoseconds.
 constexpr int kMostReads = 1000;
@@ -29,13 +30,19 @@ Result<ByteWriter> to_list(const IndexedColumns& columns) {
   return list;
 }
 
-Result<IndexedColumns> from_list(Bytes bytes) {
-  constexpr std::string_view kCut = "the list of indexed columns is cut off";
+// What the header says of the list: its size, and behind that its CRC-32.
+uint64_t list_word(Bytes list) { return list.size() | uint64_t{crc32(list)} << 32; }
+
+// `bytes` may go on behind the list.
+Result<IndexedColumns> from_list(Bytes bytes, uint64_t word) {
+  constexpr std::string_view kDamaged = "the list of indexed columns is damaged";
+  bytes = bytes.first(std::min<uint64_t>(bytes.size(), static_cast<uint32_t>(word)));
+  if (list_word(bytes) != word) return invalid_data(kDamaged);
   ByteReader list(bytes);
-  const uint32_t count = TRY(list.read<uint32_t>(kCut));
+  const uint32_t count = TRY(list.read<uint32_t>(kDamaged));
   if (count == kAllTextColumns) return std::nullopt;
   std::vector<std::string> names;
-  for (uint32_t i = 0; i < count; ++i) names.emplace_back(TRY(list.text<uint32_t>(kCut)));
+  for (uint32_t i = 0; i < count; ++i) names.emplace_back(TRY(list.text<uint32_t>(kDamaged)));
   return names;
 }
 
@@ -71,8 +78,12 @@ class HeldLocks {
 
 class StoredFiles final : public FtsFiles {
  public:
-  StoredFiles(Path table, File file, const FileStamp& identity, BufferPtr map)
-      : table_(std::move(table)), file_(std::move(file)), identity_(identity), map_(std::move(map)) {}
+  StoredFiles(Path table, IndexedColumns columns, File file, const FileStamp& identity, BufferPtr map)
+      : FtsFiles(std::move(columns)),
+        table_(std::move(table)),
+        file_(std::move(file)),
+        identity_(identity),
+        map_(std::move(map)) {}
 
   static Result<std::shared_ptr<FtsFiles>> open(const Path& table) {
     const Path path = index_path(table, ".cfts.state");
@@ -85,7 +96,29 @@ class StoredFiles final : public FtsFiles {
     if (identity.size < kHeaderBytes) return nullptr;
     BufferPtr map = TRY(file->map(kHeaderBytes, writable));
     if (!std::string_view(*map).starts_with(kMagic)) return nullptr;
-    return std::make_shared<StoredFiles>(table, std::move(*file), identity, std::move(map));
+    // What can't be read is made anew, as without a file.
+    const BufferPtr list = TRY(file->read_from(kHeaderBytes));
+    Result<IndexedColumns> columns =
+        from_list({list->data(), static_cast<size_t>(list->size())}, load<uint64_t>(map->data() + 8 * kListWord));
+    if (!columns) return nullptr;
+    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, std::move(map));
+  }
+
+  static Result<std::shared_ptr<FtsFiles>> create(const Path& table, FtsState state, const IndexedColumns& columns,
+                                                  bool sync) {
+    const Path path = index_path(table, ".cfts.state");
+    TRY(make_directories(path.parent_path()));
+    const ByteWriter list = TRY(to_list(columns));
+    // All of it is written before it is mapped: on a full disk a write fails, but a map ends the process.
+    ByteWriter bytes;
+    bytes.bytes(kMagic);
+    for (const uint64_t word : to_words(state, list_word(list.view()))) bytes.write<uint64_t>(word);
+    bytes.zeros(kHeaderBytes - bytes.size());
+    bytes.bytes(list.view());
+    TRY(replace_file(path, bytes.view(), sync ? Sync::All : Sync::None));
+    std::shared_ptr<FtsFiles> files = TRY(open(table));
+    if (!files) return invalid_data("cannot read back ", path);
+    return files;
   }
 
   bool is_in_place() const override {
@@ -98,12 +131,7 @@ class StoredFiles final : public FtsFiles {
     for (int read = 0; read < kMostReads; ++read) {
       std::array<uint64_t, 6> words;
       for (size_t i = 0; i < words.size(); ++i) words[i] = word(i + 1).load(std::memory_order_acquire);
-      state = {words[0],
-               words[1],
-               words[2],
-               words[3],
-               static_cast<uint32_t>(words[4]),
-               static_cast<uint32_t>(words[4] >> 32)};
+      state = {words[0], words[1], words[2], words[3]};
       if (checksum(words) == words[5]) return state;
     }
     return {};
@@ -111,7 +139,7 @@ class StoredFiles final : public FtsFiles {
 
   void set_state(const FtsState& state) override {
     if (!map_->is_mutable()) return;
-    std::array<uint64_t, 6> words = to_words(state);
+    const std::array<uint64_t, 6> words = to_words(state, word(kListWord));
     for (size_t i = 0; i < words.size(); ++i) word(i + 1).store(words[i], std::memory_order_release);
   }
 
@@ -122,28 +150,8 @@ class StoredFiles final : public FtsFiles {
     return file_.sync();
   }
 
-  Result<IndexedColumns> columns(const FtsState& state) const override {
-    const std::lock_guard lock(mutex_);
-    if (known_columns_ != std::pair(state.columns_size, state.columns_crc)) {
-      const BufferPtr list = TRY(file_.read_from(kHeaderBytes));
-      if (std::cmp_less(list->size(), state.columns_size))
-        return invalid_data("the list of indexed columns is cut off");
-      const Bytes bytes(list->data(), state.columns_size);
-      if (crc32(bytes) != state.columns_crc) return invalid_data("the list of indexed columns is damaged");
-      columns_ = TRY(from_list(bytes));
-      known_columns_ = std::pair(state.columns_size, state.columns_crc);
-    }
-    return columns_;
-  }
-
-  Status set_columns(const IndexedColumns& columns, FtsState& state) override {
-    const ByteWriter list = TRY(to_list(columns));
-    const uint32_t crc = crc32(list.view());
-    if (state.columns_size == list.size() && state.columns_crc == crc) return {};
-    TRY(file_.write_at(kHeaderBytes, list.view()));
-    state.columns_size = list.size();
-    state.columns_crc = crc;
-    return {};
+  Result<std::shared_ptr<FtsFiles>> with_columns(const IndexedColumns& columns, bool sync) const override {
+    return create(table_, state(), columns, sync);
   }
 
   Result<BufferPtr> read_log(const FtsState& state, uint64_t begin, uint64_t end) const override {
@@ -178,22 +186,23 @@ class StoredFiles final : public FtsFiles {
     return TRY(file->map(TRY(file->stamp()).size));
   }
 
-  Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) override {
-    // One that was not put in place may still be mapped, and must never be shortened.
-    TRY(remove_file(temporary_path()));
-    const File file = TRY(File::open(temporary_path(), OpenMode::CreateNew));
+  Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) const override {
+    AtomicFile aside = TRY(AtomicFile::create(snapshot_path()));
+    const File& file = aside.file();
     TRY(write([&](Bytes bytes) { return file.write(bytes); }));
     if (sync) TRY(file.sync());
-    return file.map(TRY(file.stamp()).size);
+    BufferPtr content = TRY(file.map(TRY(file.stamp()).size));
+    return NextSnapshot{std::move(content), std::move(aside)};
   }
 
-  Status install_snapshot(bool sync) override {
-    TRY(rename_file(temporary_path(), snapshot_path()));
+  Status install_snapshot(NextSnapshot next, bool sync) override {
+    TRY(next.file->replace_target(Sync::None));
     return sync ? sync_directory(snapshot_path().parent_path()) : Status();
   }
 
   Status remove_snapshot() override { return remove_file(snapshot_path()); }
   Status put_snapshot_aside() override {
+    if (!TRY(stamp_of(snapshot_path()))) return {};
     return rename_file(snapshot_path(), with_suffix(snapshot_path(), ".incompatible"));
   }
 
@@ -214,7 +223,6 @@ class StoredFiles final : public FtsFiles {
  private:
   Path log_path() const { return index_path(table_, ".cfts.wal"); }
   Path snapshot_path() const { return index_path(table_, ".cfts"); }
-  Path temporary_path() const { return index_path(table_, ".cfts.tmp"); }
 
   std::atomic_ref<uint64_t> word(size_t index) const {
     return std::atomic_ref(reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()))[index]);
@@ -224,15 +232,12 @@ class StoredFiles final : public FtsFiles {
     return crc32({reinterpret_cast<const uint8_t*>(words.data()), 40});
   }
 
- public:
-  static std::array<uint64_t, 6> to_words(const FtsState& state) {
-    std::array<uint64_t, 6> words = {state.epoch, state.generation, state.log_bytes, state.log_records,
-                                     state.columns_size | uint64_t{state.columns_crc} << 32};
+  static std::array<uint64_t, 6> to_words(const FtsState& state, uint64_t list_word) {
+    std::array<uint64_t, 6> words = {state.epoch, state.generation, state.log_bytes, state.log_records, list_word};
     words[5] = checksum(words);
     return words;
   }
 
- private:
   // Another process may have replaced the log, but then the generation is a new one.
   Result<std::shared_ptr<File>> log_of(const FtsState& state, OpenMode mode) const {
     const std::lock_guard lock(mutex_);
@@ -253,12 +258,12 @@ class StoredFiles final : public FtsFiles {
   mutable std::shared_ptr<File> log_;
   mutable uint64_t log_generation_ = 0;
   mutable bool log_is_writable_ = false;
-  mutable std::optional<std::pair<uint32_t, uint32_t>> known_columns_;
-  mutable IndexedColumns columns_;
 };
 
-class FilesInMemory final : public FtsFiles {
+class FilesInMemory final : public FtsFiles, public std::enable_shared_from_this<FilesInMemory> {
  public:
+  explicit FilesInMemory(const IndexedColumns& columns) : FtsFiles(columns) {}
+
   bool is_in_place() const override { return true; }
 
   FtsState state() const override {
@@ -272,14 +277,13 @@ class FilesInMemory final : public FtsFiles {
   Status sync_state() const override { return {}; }
   Status sync() const override { return {}; }
 
-  Result<IndexedColumns> columns(const FtsState&) const override {
+  Result<std::shared_ptr<FtsFiles>> with_columns(const IndexedColumns& columns, bool) const override {
+    auto next = std::make_shared<FilesInMemory>(columns);
     const std::lock_guard lock(mutex_);
-    return columns_;
-  }
-  Status set_columns(const IndexedColumns& columns, FtsState&) override {
-    const std::lock_guard lock(mutex_);
-    columns_ = columns;
-    return {};
+    next->state_ = state_;
+    next->log_.bytes(log_.view());
+    next->snapshot_ = snapshot_;
+    return next;
   }
 
   Result<BufferPtr> read_log(const FtsState& state, uint64_t begin, uint64_t end) const override {
@@ -311,19 +315,17 @@ class FilesInMemory final : public FtsFiles {
     const std::lock_guard lock(mutex_);
     return snapshot_ ? std::optional(snapshot_) : std::nullopt;
   }
-  Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool) override {
+  Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool) const override {
     Vector<uint8_t> bytes;
     TRY(write([&](Bytes piece) {
       bytes.insert(bytes.end(), piece.begin(), piece.end());
       return Status();
     }));
-    BufferPtr written = to_buffer(std::move(bytes));
-    const std::lock_guard lock(mutex_);
-    return written_ = std::move(written);
+    return NextSnapshot{to_buffer(std::move(bytes)), std::nullopt};
   }
-  Status install_snapshot(bool) override {
+  Status install_snapshot(NextSnapshot next, bool) override {
     const std::lock_guard lock(mutex_);
-    snapshot_ = std::exchange(written_, nullptr);
+    snapshot_ = std::move(next.content);
     return {};
   }
   Status remove_snapshot() override {
@@ -337,7 +339,7 @@ class FilesInMemory final : public FtsFiles {
     std::unique_lock lock(mutex_);
     released_.wait(lock, [&] { return !is_building_; });
     is_building_ = true;
-    return BuildLock(this, [this](void*) {
+    return BuildLock(this, [this, self = shared_from_this()](void*) {
       const std::lock_guard release(mutex_);
       is_building_ = false;
       released_.notify_one();
@@ -354,10 +356,8 @@ class FilesInMemory final : public FtsFiles {
   mutable std::mutex mutex_;
   std::condition_variable released_;
   FtsState state_;
-  IndexedColumns columns_;
   ByteWriter log_;
   BufferPtr snapshot_;
-  BufferPtr written_;
   bool is_building_ = false;
 };
 
@@ -367,30 +367,16 @@ Result<std::shared_ptr<FtsFiles>> FtsFiles::open(const Path& table) {
   return is_memory_path(table) ? nullptr : StoredFiles::open(table);
 }
 
-Result<std::shared_ptr<FtsFiles>> FtsFiles::create(const Path& table) {
-  if (is_memory_path(table)) return std::make_shared<FilesInMemory>();
-  const Path path = index_path(table, ".cfts.state");
-  TRY(make_directories(path.parent_path()));
-  FtsState state;
-  ByteWriter list = TRY(to_list(std::nullopt));
-  state.columns_size = list.size();
-  state.columns_crc = crc32(list.view());
-  // All of it is written before it is mapped: on a full disk a write fails, but a map ends the process.
-  ByteWriter bytes;
-  bytes.bytes(kMagic);
-  for (const uint64_t word : StoredFiles::to_words(state)) bytes.write<uint64_t>(word);
-  bytes.zeros(kHeaderBytes - bytes.size());
-  bytes.bytes(list.view());
-  TRY(replace_file(path, bytes.view(), Sync::None));
-  std::shared_ptr<FtsFiles> files = TRY(StoredFiles::open(table));
-  if (!files) return invalid_data("cannot read back ", path);
-  return files;
+Result<std::shared_ptr<FtsFiles>> FtsFiles::create(const Path& table, const IndexedColumns& columns, bool sync) {
+  if (is_memory_path(table)) return std::make_shared<FilesInMemory>(columns);
+  return StoredFiles::create(table, {}, columns, sync);
 }
 
 Status remove_fts_files(const Path& table) {
   if (is_memory_path(table) || !TRY(stamp_of(table.parent_path() / kFtsDirectory))) return {};
+  // The state goes last: until then it says that the others don't count.
   for (const std::string_view extension :
-       {".cfts.state", ".cfts", ".cfts.wal", ".cfts.tmp", ".cfts.incompatible", ".nfts", ".nfts.wal"}) {
+       {".cfts", ".cfts.wal", ".cfts.tmp", ".cfts.incompatible", ".nfts", ".nfts.wal", ".cfts.state"}) {
     TRY(remove_file(index_path(table, extension)));
   }
   return {};

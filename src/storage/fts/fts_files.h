@@ -3,7 +3,6 @@
 //   t.cfts         the index as it was last built or compacted (fts/snapshot.h)
 //   t.cfts.wal     the documents added and removed since (fts/wal.h)
 //   t.cfts.state   how much of the log counts, and for which state of the table
-//   t.cfts.tmp     the next `t.cfts`
 //
 // The first 64 bytes of `t.cfts.state` are mapped by every process that writes or searches the table:
 //
@@ -17,7 +16,7 @@
 //   48  u32      CRC-32 of the bytes 8 to 48
 //   64           the list of columns: u32 count, all ones for every text column; then each name behind its u32 length
 //
-// An in-memory table has the same in memory.
+// The list never changes: other columns come with another state file. An in-memory table has the same in memory.
 #pragma once
 
 #include "base/functional.h"
@@ -28,24 +27,24 @@ namespace corvane {
 
 struct FtsState {
   static constexpr uint64_t kStale = UINT64_MAX;
+  // The generation of an index without documents, whatever lies in its other files.
+  static constexpr uint64_t kEmptied = 2;
 
   uint64_t epoch = kStale;
   uint64_t generation = 0;
   uint64_t log_bytes = 0;
   uint64_t log_records = 0;
-  uint32_t columns_size = 0;
-  uint32_t columns_crc = 0;
 
   bool is_stale() const { return epoch == kStale; }
   bool operator==(const FtsState&) const = default;
 };
 
-// Whoever changes a file holds the table's lock, but for `write_snapshot`. Any thread may read.
+// Whoever changes a file holds the table's lock. Any thread may read.
 class FtsFiles {
  public:
   // Null when the table has no state file.
   static Result<std::shared_ptr<FtsFiles>> open(const Path& table);
-  static Result<std::shared_ptr<FtsFiles>> create(const Path& table);
+  static Result<std::shared_ptr<FtsFiles>> create(const Path& table, const IndexedColumns& columns, bool sync);
 
   virtual ~FtsFiles() = default;
 
@@ -57,9 +56,10 @@ class FtsFiles {
   // State and log.
   virtual Status sync() const = 0;
 
-  virtual Result<IndexedColumns> columns(const FtsState& state) const = 0;
-  // Notes in `state` what it has written.
-  virtual Status set_columns(const IndexedColumns& columns, FtsState& state) = 0;
+  // Those that the documents are made of.
+  const IndexedColumns& columns() const { return columns_; }
+  // Takes the place of this state file, with the same state and documents.
+  virtual Result<std::shared_ptr<FtsFiles>> with_columns(const IndexedColumns& columns, bool sync) const = 0;
 
   // Part of the log that belongs to `state`; `InvalidData` when the log is shorter.
   virtual Result<BufferPtr> read_log(const FtsState& state, uint64_t begin, uint64_t end) const = 0;
@@ -71,10 +71,13 @@ class FtsFiles {
 
   // `t.cfts`, if there is one.
   virtual Result<std::optional<BufferPtr>> snapshot() const = 0;
-  // Writes `t.cfts.tmp`, and returns what it holds. The holder of the build lock may call it.
-  virtual Result<BufferPtr> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) = 0;
-  // Gives that file its name.
-  virtual Status install_snapshot(bool sync) = 0;
+  // The next `t.cfts`, which is gone again unless it is installed. Needs no lock.
+  struct NextSnapshot {
+    BufferPtr content;
+    std::optional<AtomicFile> file;
+  };
+  virtual Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) const = 0;
+  virtual Status install_snapshot(NextSnapshot next, bool sync) = 0;
   virtual Status remove_snapshot() = 0;
   // Renames an unreadable `t.cfts` to `t.cfts.incompatible`.
   virtual Status put_snapshot_aside() = 0;
@@ -83,9 +86,15 @@ class FtsFiles {
   // held until the answer is let go.
   using BuildLock = std::shared_ptr<void>;
   virtual Result<BuildLock> lock_build() = 0;
+
+ protected:
+  explicit FtsFiles(IndexedColumns columns) : columns_(std::move(columns)) {}
+
+ private:
+  const IndexedColumns columns_;
 };
 
-// For DROP TABLE and DROP FTS INDEX, after the index has been marked stale.
+// For DROP TABLE and DROP FTS INDEX, after the state has been set to `kEmptied`.
 Status remove_fts_files(const Path& table);
 
 }  // namespace corvane

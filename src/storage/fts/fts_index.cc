@@ -45,9 +45,13 @@ std::optional<FtsSettings> entry_of(const Path& table) {
   return entry ? std::optional(*entry) : std::nullopt;
 }
 
-FtsSnapshotOptions file_options(const Path& table) {
-  if (const std::optional<FtsSettings> entry = entry_of(table)) return {entry->lazy_load, entry->cache_size};
-  return SearchSettings::with(table, [](const auto& settings) { return settings.file; });
+FtsDemand demand_of(const TablePtr& table) {
+  if (std::optional<FtsSettings> entry = entry_of(table->path())) {
+    return {std::move(entry->index_fields), {entry->lazy_load, entry->cache_size}};
+  }
+  const std::shared_ptr<FtsFiles> files = engine_of(table)->files(*table);
+  return {files ? files->columns() : std::nullopt,
+          SearchSettings::with(table->path(), [](const auto& settings) { return settings.file; })};
 }
 
 // Our own file, whose checksum has just been computed.
@@ -64,12 +68,6 @@ Status write_index_of(const SnapshotPtr& table, const IndexedColumns& columns, B
   return builder.write(sink);
 }
 
-// In the table's entry, if it has one.
-Status list_fts_columns(const Path& table, const std::vector<std::string>& names) {
-  if (!entry_of(table)) return {};
-  return set_fts_fields(table.parent_path(), table_name_of_path(table), names);
-}
-
 uint64_t count_records(Bytes log) {
   uint64_t count = 0;
   for (; log.size() >= 8; ++count) log = log.subspan(std::min<uint64_t>(log.size(), 8 + load<uint32_t>(log.data())));
@@ -79,9 +77,10 @@ uint64_t count_records(Bytes log) {
 // The documents of the present files whose ids the table has not given yet.
 Result<DocumentRecords> documents_without_row(WriteScope& scope, const FtsState& state, const FtsFiles& files) {
   DocumentRecords documents;
-  const std::optional<BufferPtr> file = TRY(files.snapshot());
-  if (!file) return documents;
-  FtsIndex index(TRY(FtsSnapshot::open(*file)));
+  if (state.generation == FtsState::kEmptied) return documents;
+  FtsIndex index;
+  // A build that was killed or has failed leaves them in the log alone.
+  if (const std::optional<BufferPtr> file = TRY(files.snapshot())) index = FtsIndex(TRY(FtsSnapshot::open(*file)));
   BufferPtr log = TRY(state.generation ? files.read_log(state, 0, state.log_bytes) : files.read_whole_log());
   Bytes records(log->data(), log->size());
   if (!state.generation) records = records.first(intact_length(records));
@@ -91,62 +90,84 @@ Result<DocumentRecords> documents_without_row(WriteScope& scope, const FtsState&
   return documents;
 }
 
-Status create_files(const TablePtr& table, FtsEngine& engine, DurabilityLevel durability) {
-  if (engine.files(*table)) return {};
+Status create_files(const TablePtr& table, MissingIndex missing, DurabilityLevel durability) {
+  if (engine_of(table)->files(*table)) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  return engine.create_files(scope);
+  FtsEngine& engine = *engine_of(table);
+  if (engine.held_files()) return {};
+  const std::optional<FtsSettings> entry = entry_of(table->path());
+  const bool is_wanted =
+      missing == MissingIndex::Build || (missing == MissingIndex::BuildIfListed && entry && entry->enabled);
+  if (!is_wanted) return not_found("the text index has been removed");
+  return engine.create_files(scope, entry ? entry->index_fields : std::nullopt);
 }
 
-// A build, by whoever holds the build lock.
-Result<IndexedSnapshot> build(const TablePtr& table, FtsEngine& engine, FtsFiles& files, DurabilityLevel durability) {
+// A build, by whoever holds the build lock. Nothing when the index has been removed.
+Result<std::optional<IndexedSnapshot>> build(const TablePtr& table, DurabilityLevel durability) {
+  std::shared_ptr<FtsFiles> files;
   SnapshotPtr snapshot;
   FtsState begun;
-  IndexedColumns columns;
   DocumentRecords kept;
+  FtsDemand demand;
   {
     WriteScope scope = TRY(WriteScope::begin(table, durability));
+    FtsEngine& engine = *engine_of(table);
+    if (!engine.held_files()) return std::nullopt;
+    demand = demand_of(table);
     if (scope.snapshot()->buffered_rows() > 0) TRY(flush_table(scope));
-    columns = fts_columns_of(table);
-    Result<DocumentRecords> documents = documents_without_row(scope, engine.state(), files);
-    if (!documents && documents.error().kind == ErrorKind::InvalidData) TRY(files.put_snapshot_aside());
+    Result<DocumentRecords> documents = documents_without_row(scope, engine.state(), *engine.held_files());
+    if (!documents && documents.error().kind == ErrorKind::InvalidData) TRY(engine.held_files()->put_snapshot_aside());
     if (documents) kept = std::move(*documents);
-    TRY(engine.restart(scope, columns, kept));
+    TRY(engine.restart(scope, demand.columns, kept));
+    files = engine.held_files();
     snapshot = scope.snapshot();
     scope.publish(snapshot);
     begun = engine.state();
   }
-  const BufferPtr file = TRY(files.write_snapshot(
-      [&](ByteSink sink) { return write_index_of(snapshot, columns, sink); }, durability == DurabilityLevel::Max));
-  FtsIndex index = TRY(index_in(file, file_options(table->path())));
+  const auto write = [&](ByteSink sink) { return write_index_of(snapshot, demand.columns, sink); };
+  FtsFiles::NextSnapshot next = TRY(files->write_snapshot(write, durability == DurabilityLevel::Max));
+  FtsIndex index = TRY(index_in(next.content, demand.file));
   if (kept.count > 0) index = TRY(index.with_changes(kept.bytes.view()));
   {
     WriteScope scope = TRY(WriteScope::begin(table, durability));
-    if (TRY(engine.install(scope, begun, false))) engine.remember(snapshot, begun, index);
+    FtsEngine& engine = *engine_of(table);
+    if (TRY(engine.install(scope, begun, std::move(next), false))) {
+      engine.remember(snapshot, begun, demand.columns, index);
+    }
   }
   return IndexedSnapshot{std::move(snapshot), std::move(index)};
 }
 
-Result<IndexedSnapshot> wait_and_build(const TablePtr& table, FtsEngine& engine, DurabilityLevel durability) {
+// Waits for the builds and compactions of others. Null when the table has no index.
+Result<FtsFiles::BuildLock> lock_build(const TablePtr& table) {
   for (;;) {
-    TRY(create_files(table, engine, durability));
-    const std::shared_ptr<FtsFiles> files = engine.files(*table);
-    if (!files) return not_found("the text index has been removed");
-    const FtsFiles::BuildLock lock = TRY(files->lock_build());
-    if (!files->is_in_place()) continue;
-    // Behind the lock, no write is under way.
-    const SnapshotPtr snapshot = TRY(WriteScope::begin(table, durability)).snapshot();
-    if (std::optional<FtsIndex> index = find_fts_index(table, snapshot)) {
-      return IndexedSnapshot{snapshot, std::move(*index)};
+    const std::shared_ptr<FtsEngine> engine = engine_of(table);
+    const std::shared_ptr<FtsFiles> files = engine->files(*table);
+    if (!files) return nullptr;
+    Result<FtsFiles::BuildLock> lock = files->lock_build();
+    if (files->is_in_place()) return lock;
+    engine->look_again();
+  }
+}
+
+Result<IndexedSnapshot> wait_and_build(const TablePtr& table, MissingIndex missing, DurabilityLevel durability) {
+  for (;;) {
+    TRY(create_files(table, missing, durability));
+    const FtsFiles::BuildLock lock = TRY(lock_build(table));
+    if (!lock) continue;
+    SnapshotPtr snapshot;
+    {
+      const WriteScope scope = TRY(WriteScope::begin(table, durability));
+      if (engine_of(table)->is_current()) snapshot = scope.snapshot();
     }
-    return build(table, engine, *files, durability);
+    if (std::optional<FtsIndex> index = snapshot ? find_fts_index(table, snapshot) : std::nullopt) {
+      return IndexedSnapshot{std::move(snapshot), std::move(*index)};
+    }
+    if (std::optional<IndexedSnapshot> built = TRY(build(table, durability))) return std::move(*built);
   }
 }
 
 }  // namespace
-
-void set_fts_options(const Path& table, const FtsSnapshotOptions& options) {
-  SearchSettings::with(table, [&](auto& settings) { settings.file = options; });
-}
 
 void set_fuzzy_settings(const Path& table, const FuzzySettings& fuzzy) {
   SearchSettings::with(table, [&](auto& settings) { settings.fuzzy = fuzzy; });
@@ -156,118 +177,151 @@ FuzzySettings fuzzy_settings_of(const Path& table) {
   return SearchSettings::with(table, [](const auto& settings) { return settings.fuzzy; });
 }
 
-IndexedColumns fts_columns_of(const TablePtr& table) {
-  if (const std::optional<FtsSettings> entry = entry_of(table->path())) return entry->index_fields;
-  const std::shared_ptr<FtsFiles> files = engine_of(table)->files(*table);
-  return files ? files->columns(files->state()).value_or(std::nullopt) : std::nullopt;
-}
+IndexedColumns fts_columns_of(const TablePtr& table) { return demand_of(table).columns; }
 
 std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot) {
-  return engine_of(table)->find(*table, snapshot, file_options(table->path()));
+  return engine_of(table)->find(*table, snapshot, demand_of(table));
 }
 
-void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const FtsIndex& index) {
-  engine_of(table)->remember(snapshot, {}, index);
+void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const IndexedColumns& columns,
+                        const FtsIndex& index) {
+  engine_of(table)->remember(snapshot, {}, columns, index);
 }
 
 Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot) {
-  if (std::optional<FtsIndex> known = find_fts_index(table, snapshot)) return std::move(*known);
+  const FtsDemand demand = demand_of(table);
+  if (std::optional<FtsIndex> known = engine_of(table)->find(*table, snapshot, demand)) return std::move(*known);
   Vector<uint8_t> bytes;
-  TRY(write_index_of(snapshot, fts_columns_of(table), [&](Bytes piece) {
+  TRY(write_index_of(snapshot, demand.columns, [&](Bytes piece) {
     bytes.insert(bytes.end(), piece.begin(), piece.end());
     return Status();
   }));
-  FtsIndex index = TRY(index_in(to_buffer(std::move(bytes)), file_options(table->path())));
-  remember_fts_index(table, snapshot, index);
+  FtsIndex index = TRY(index_in(to_buffer(std::move(bytes)), demand.file));
+  remember_fts_index(table, snapshot, demand.columns, index);
   return index;
 }
 
-Result<IndexedSnapshot> open_fts_index(const TablePtr& table, DurabilityLevel durability) {
+Result<IndexedSnapshot> open_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLevel durability) {
   SnapshotPtr snapshot = TRY(table->snapshot());
   if (std::optional<FtsIndex> known = find_fts_index(table, snapshot)) {
     return IndexedSnapshot{std::move(snapshot), std::move(*known)};
   }
-  if (Result<IndexedSnapshot> built = wait_and_build(table, *engine_of(table), durability)) return built;
+  if (Result<IndexedSnapshot> built = wait_and_build(table, missing, durability)) return built;
   // The directory may be read-only, or the disk full.
   snapshot = TRY(table->snapshot());
   FtsIndex index = TRY(fts_index_of(table, snapshot));
   return IndexedSnapshot{std::move(snapshot), std::move(index)};
 }
 
-Status create_fts_index(const TablePtr& table, const IndexedColumns& columns, DurabilityLevel durability) {
-  const std::shared_ptr<FtsEngine> engine = engine_of(table);
+Status create_fts_index(const TablePtr& table, const FtsSettings& settings, DurabilityLevel durability) {
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(engine->remove(scope));
-  TRY(engine->create_files(scope));
-  TRY(engine->set_columns(scope, columns));
-  scope.publish(scope.snapshot());
+  TRY(apply_fts_index_config(table->path(), settings, durability));
+  // With its entry the index is there, and the next search builds it.
+  std::ignore = engine_of(table)->remove(scope);
   return {};
 }
 
-Status choose_fts_columns(const TablePtr& table, const std::vector<std::string>& names, DurabilityLevel durability) {
-  const std::shared_ptr<FtsEngine> engine = engine_of(table);
-  TRY(create_files(table, *engine, durability));
+Status init_fts_index(const TablePtr& table, const IndexedColumns& columns, const FtsSnapshotOptions& options,
+                      DurabilityLevel durability) {
+  const Path& path = table->path();
+  SearchSettings::with(path, [&](auto& settings) { settings.file = options; });
+  if (!columns && !table->in_memory()) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(list_fts_columns(table->path(), names));
-  const std::shared_ptr<FtsFiles> files = engine->files(*table);
-  if (files && TRY(files->columns(engine->state())) == names) return {};
-  engine->forget(scope);
-  return engine->set_columns(scope, names);
+  if (table->in_memory()) {
+    const FtsSettings settings{true, columns ? columns : fts_columns_of(table), options.lazy_load, options.cache_size};
+    return apply_fts_index_config(path, settings, durability);
+  }
+  if (entry_of(path)) return set_fts_fields(path, columns, durability);
+  FtsEngine& engine = *engine_of(table);
+  if (!engine.held_files()) return engine.create_files(scope, columns);
+  if (engine.held_files()->columns() == columns) return {};
+  engine.mark_stale(scope);
+  return engine.set_columns(scope, columns);
 }
 
-Status build_fts_index(const TablePtr& table, DurabilityLevel durability) {
+Status build_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLevel durability) {
   const SnapshotPtr snapshot = TRY(table->snapshot());
   if (find_fts_index(table, snapshot)) return {};
   if (snapshot->row_count() <= kRowsWorthWaitingFor || table->in_memory()) {
-    TRY(open_fts_index(table, durability));
+    TRY(open_fts_index(table, missing, durability));
   } else {
+    TRY(create_files(table, missing, durability));
     // What goes wrong there, the next search meets again.
-    run_in_background(table->path(), [table, durability] { std::ignore = open_fts_index(table, durability); });
+    run_in_background(table->path(),
+                      [table, durability] { std::ignore = wait_and_build(table, MissingIndex::Leave, durability); });
   }
   return {};
 }
 
 Status disable_fts_index(const TablePtr& table, DurabilityLevel durability) {
-  const std::shared_ptr<FtsEngine> engine = engine_of(table);
-  if (!engine->files(*table)) return {};
+  if (!TRY(table->exists())) return set_fts_enabled(table->path(), false, durability);
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  engine->mark_stale(scope);
+  TRY(set_fts_enabled(table->path(), false, durability));
+  engine_of(table)->forget(scope);
   return {};
 }
 
 Status drop_fts_index(const TablePtr& table, DurabilityLevel durability) {
-  if (!TRY(table->exists())) return remove_fts_files(table->path());
+  if (!TRY(table->exists())) {
+    TRY(remove_fts_config(table->path(), durability));
+    return remove_fts_files(table->path());
+  }
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(engine_of(table)->remove(scope));
-  scope.publish(scope.snapshot());
-  return {};
+  const bool was_listed = entry_of(table->path()).has_value();
+  TRY(remove_fts_config(table->path(), durability));
+  // With its entry the index is gone. A file that can't be removed is of no use to anybody.
+  const Status removed = engine_of(table)->remove(scope);
+  return was_listed ? Status() : removed;
 }
 
-Status change_fts_documents(const TablePtr& table, const DocumentRecords& records, DurabilityLevel durability) {
-  TRY(open_fts_index(table, durability));
+Status remove_fts_index(const TablePtr& table, DurabilityLevel durability) {
+  if (!TRY(table->exists())) return remove_fts_files(table->path());
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(engine_of(table)->write_documents(scope, records));
-  scope.publish(scope.snapshot());
-  return {};
+  return engine_of(table)->remove(scope);
+}
+
+void empty_fts_index(WriteScope& scope) { engine_of(scope.table().shared_from_this())->empty(scope); }
+
+Status change_fts_documents(const TablePtr& table, const DocumentRecords& records, DurabilityLevel durability) {
+  for (;;) {
+    {
+      WriteScope scope = TRY(WriteScope::begin(table, durability));
+      FtsEngine& engine = *engine_of(table);
+      if (engine.is_current()) {
+        scope.publish(scope.snapshot());
+        return engine.write_documents(scope, records);
+      }
+    }
+    TRY(wait_and_build(table, MissingIndex::Build, durability));
+  }
 }
 
 Status compact_fts_index(const TablePtr& table, DurabilityLevel durability) {
-  const std::shared_ptr<FtsEngine> engine = engine_of(table);
-  const std::shared_ptr<FtsFiles> files = engine->files(*table);
-  if (!files) return {};
-  const FtsFiles::BuildLock lock = TRY(files->lock_build());
-  FtsState begun;
-  {
+  for (;;) {
+    const FtsFiles::BuildLock lock = TRY(lock_build(table));
+    if (!lock) return {};
+    std::shared_ptr<FtsFiles> files;
+    FtsState begun;
+    {
+      const WriteScope scope = TRY(WriteScope::begin(table, durability));
+      const FtsEngine& engine = *engine_of(table);
+      if (!engine.is_current() || !TRY(engine.held_files()->snapshot())) return {};  // the next search builds it
+      files = engine.held_files();
+      begun = engine.state();
+    }
+    const auto write = [&]() -> Result<FtsFiles::NextSnapshot> {
+      const FtsIndex index = TRY(engine_of(table)->load(*files, begun, demand_of(table).file));
+      return files->write_snapshot([&](ByteSink sink) { return index.write_snapshot(sink); },
+                                   durability == DurabilityLevel::Max);
+    };
+    Result<FtsFiles::NextSnapshot> next = write();
     WriteScope scope = TRY(WriteScope::begin(table, durability));
-    if (!engine->is_current()) return {};
-    begun = engine->state();
+    FtsEngine& engine = *engine_of(table);
+    // The index may have been made anew or removed meanwhile, and its files with it.
+    if (!engine.held_files() || engine.state().generation != begun.generation) continue;
+    TRY(engine.install(scope, begun, TRY(std::move(next)), true));
+    return {};
   }
-  const FtsIndex index = TRY(engine->load(*files, begun, file_options(table->path())));
-  const BufferPtr file = TRY(files->write_snapshot([&](ByteSink sink) { return index.write_snapshot(sink); },
-                                                   durability == DurabilityLevel::Max));
-  WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(engine->install(scope, begun, true));
-  return {};
 }
 
 void compact_long_fts_log(WriteScope& scope) {
@@ -289,9 +343,8 @@ Status sync_fts_index(const TablePtr& table) {
 Status change_fts_column(WriteScope& scope, const std::string& column, const std::optional<std::string>& new_name,
                          FunctionRef<Status()> change) {
   FtsEngine& engine = *engine_of(scope.table().shared_from_this());
-  const std::shared_ptr<FtsFiles> files = engine.files(scope.table());
-  if (!files) return change();
-  const IndexedColumns columns = TRY(files->columns(engine.state()));
+  const Path& table = scope.table().path();
+  const IndexedColumns columns = fts_columns_of(scope.table().shared_from_this());
   const auto is_listed = [&](const std::string& name) { return columns && std::ranges::count(*columns, name) > 0; };
 
   // The documents stay as they are, unless their texts go or a column gets a name that was listed in vain.
@@ -302,7 +355,7 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
   if (changes_documents) engine.begin_write(scope, nullptr);
 
   const auto list = [&](const std::vector<std::string>& names) -> Status {
-    TRY(list_fts_columns(scope.table().path(), names));
+    if (entry_of(table)) TRY(set_fts_fields(table, names, scope.durability()));
     return engine.set_columns(scope, names);
   };
   const auto change_with_list = [&]() -> Status {
@@ -318,7 +371,9 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
       return changed;
     }
     std::erase(names, column);
-    return list(names);
+    // The column has changed. One that stays in the list for want of room is one that the table lacks.
+    std::ignore = list(names);
+    return {};
   };
   const Status changed = change_with_list();
   if (!changed) engine.cancel_write();

@@ -9,8 +9,7 @@
 
 namespace corvane {
 
-// How this process searches a table. The options for its file count where `fts_config.json` has no entry.
-void set_fts_options(const Path& table, const FtsSnapshotOptions& options);
+// How this process searches a table.
 void set_fuzzy_settings(const Path& table, const FuzzySettings& settings);
 FuzzySettings fuzzy_settings_of(const Path& table);
 
@@ -20,31 +19,51 @@ struct IndexedSnapshot {
   FtsIndex index;
 };
 
+// Whether a search makes the files of an index that has none.
+enum class MissingIndex : uint8_t {
+  Leave,
+  BuildIfListed,  // while `fts_config.json` has the table as enabled
+  Build,
+};
+
 // The table as it is now. Waits for writes and builds that are under way, and builds what is missing, stale or damaged;
 // so the caller holds no lock of any table.
-Result<IndexedSnapshot> open_fts_index(const TablePtr& table, DurabilityLevel durability);
+Result<IndexedSnapshot> open_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLevel durability);
 
 // The index of one state of the table, if it can be had without waiting.
 std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot);
 // The same, made in memory if need be: for a state that no file fits, or a directory that cannot be written.
 Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot);
 // Keeps the index of a state that a transaction has made, for as long as that lives.
-void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const FtsIndex& index);
+void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const IndexedColumns& columns,
+                        const FtsIndex& index);
 IndexedColumns fts_columns_of(const TablePtr& table);
 
-// Forgets the present index, and all documents that are no rows. The next search builds one of `columns`.
-Status create_fts_index(const TablePtr& table, const IndexedColumns& columns, DurabilityLevel durability);
-// Makes `names` the indexed columns. If they are others than before, the index is stale.
-Status choose_fts_columns(const TablePtr& table, const std::vector<std::string>& names, DurabilityLevel durability);
-// Builds what is missing, stale or damaged: for large tables after this has returned.
-Status build_fts_index(const TablePtr& table, DurabilityLevel durability);
+// The entry in `fts_config.json` says whether there is an index, and of which columns. So each of these three has
+// happened once that file is replaced, and the build that follows may fail.
+
+// Forgets the present index, and all documents that are no rows.
+Status create_fts_index(const TablePtr& table, const FtsSettings& settings, DurabilityLevel durability);
 // Stops the upkeep. The next search builds the index anew.
 Status disable_fts_index(const TablePtr& table, DurabilityLevel durability);
 // Also for a path without a table.
 Status drop_fts_index(const TablePtr& table, DurabilityLevel durability);
 
+// An index may also do without an entry, for the searches of `CorvStorage` alone.
+
+// Makes `columns` the indexed ones; without them the present ones stay. The options count where the table has no entry.
+Status init_fts_index(const TablePtr& table, const IndexedColumns& columns, const FtsSnapshotOptions& options,
+                      DurabilityLevel durability);
+// Removes the files, and leaves an entry.
+Status remove_fts_index(const TablePtr& table, DurabilityLevel durability);
+
+// Builds what is missing, stale or damaged: for large tables after this has returned.
+Status build_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLevel durability);
+
 // Adds, replaces or removes documents behind the table's back.
 Status change_fts_documents(const TablePtr& table, const DocumentRecords& records, DurabilityLevel durability);
+// Drops all documents, also those that are no rows.
+void empty_fts_index(WriteScope& scope);
 
 // Writes file and log as one new file.
 Status compact_fts_index(const TablePtr& table, DurabilityLevel durability);

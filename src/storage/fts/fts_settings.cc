@@ -118,7 +118,8 @@ json::Value entry_value(const FtsSettings& settings, Allocator& allocator) {
   return entry;
 }
 
-Status change_config(const Path& directory, FunctionRef<void(json::Document& document)> change) {
+Status change_config(const Path& directory, DurabilityLevel durability,
+                     FunctionRef<void(json::Document& document)> change) {
   const CatalogLock catalog_lock = TRY(CatalogLock::acquire(directory));
   const std::string before = to_json(*TRY(load_fts_config(directory)));
   json::Document document = TRY(parse(before));
@@ -130,6 +131,7 @@ Status change_config(const Path& directory, FunctionRef<void(json::Document& doc
   if (!is_memory_path(directory)) {
     const Path path = directory / kFileName;
     TRY(document.ObjectEmpty() ? remove_file(path) : replace_file(path, as_bytes(after), Sync::Content));
+    if (durability == DurabilityLevel::Max) TRY(sync_directory(directory));
   }
   const std::lock_guard lock(known->mutex);
   known->stamp.reset();
@@ -158,37 +160,42 @@ Result<FtsConfigPtr> load_fts_config(const Path& directory) {
   return known->config = std::move(config);
 }
 
-Status apply_fts_index_config(const Path& directory, const std::string& table, const FtsSettings& settings) {
-  return change_config(directory, [&](json::Document& document) {
-    set_member(document, table, entry_value(settings, document.GetAllocator()), document.GetAllocator());
+Status apply_fts_index_config(const Path& table, const FtsSettings& settings, DurabilityLevel durability) {
+  return change_config(table.parent_path(), durability, [&](json::Document& document) {
+    Allocator& allocator = document.GetAllocator();
+    set_member(document, table_name_of_path(table), entry_value(settings, allocator), allocator);
   });
 }
 
-Status set_fts_enabled(const Path& directory, const std::string& table, bool enabled) {
-  return change_config(directory, [&](json::Document& document) {
+Status set_fts_enabled(const Path& table, bool enabled, DurabilityLevel durability) {
+  return change_config(table.parent_path(), durability, [&](json::Document& document) {
     Allocator& allocator = document.GetAllocator();
-    const auto entry = document.FindMember(table.c_str());
+    const std::string name = table_name_of_path(table);
+    const auto entry = document.FindMember(name.c_str());
     if (entry == document.MemberEnd()) {
-      if (enabled) set_member(document, table, entry_value({.enabled = true}, allocator), allocator);
+      if (enabled) set_member(document, name, entry_value({.enabled = true}, allocator), allocator);
     } else if (entry->value.IsObject()) {
       set_member(entry->value, "enabled", json::Value(enabled), allocator);
     }
   });
 }
 
-Status set_fts_fields(const Path& directory, const std::string& table,
-                      const std::optional<std::vector<std::string>>& index_fields) {
-  return change_config(directory, [&](json::Document& document) {
-    const auto entry = document.FindMember(table.c_str());
+Status set_fts_fields(const Path& table, const std::optional<std::vector<std::string>>& index_fields,
+                      DurabilityLevel durability) {
+  return change_config(table.parent_path(), durability, [&](json::Document& document) {
+    const auto entry = document.FindMember(table_name_of_path(table).c_str());
     if (entry == document.MemberEnd() || !entry->value.IsObject()) return;
     Allocator& allocator = document.GetAllocator();
     set_member(entry->value, "index_fields", fields_value(index_fields, allocator), allocator);
   });
 }
 
-Status remove_fts_config(const Path& directory, const std::string& table) {
-  if (const Result<FtsConfigPtr> config = load_fts_config(directory); config && !(*config)->find(table)) return {};
-  return change_config(directory, [&](json::Document& document) { document.RemoveMember(table.c_str()); });
+Status remove_fts_config(const Path& table, DurabilityLevel durability) {
+  const std::string name = table_name_of_path(table);
+  if (const Result<FtsConfigPtr> config = load_fts_config(table.parent_path()); config && !(*config)->find(name))
+    return {};
+  return change_config(table.parent_path(), durability,
+                       [&](json::Document& document) { document.RemoveMember(name.c_str()); });
 }
 
 Result<std::vector<std::string>> fts_enabled_databases(const Path& root) {

@@ -8,6 +8,7 @@
 #include <map>
 
 #include "base/file.h"
+#include "storage/row_changes.h"
 
 namespace corvane {
 
@@ -34,16 +35,17 @@ using FtsConfigPtr = std::shared_ptr<const FtsConfig>;
 // Fails with "Corrupt fts_config.json" while the file is damaged.
 Result<FtsConfigPtr> load_fts_config(const Path& directory);
 
-// Each changes the entry of one table under the directory's catalog lock. A damaged file is left as it is.
+// Each changes the entry of the table with that path under the directory's catalog lock. A damaged file is left as it
+// is.
 
 // A new entry in place of any other.
-Status apply_fts_index_config(const Path& directory, const std::string& table, const FtsSettings& settings);
+Status apply_fts_index_config(const Path& table, const FtsSettings& settings, DurabilityLevel durability);
 // Makes an entry only in order to enable it.
-Status set_fts_enabled(const Path& directory, const std::string& table, bool enabled);
+Status set_fts_enabled(const Path& table, bool enabled, DurabilityLevel durability);
 // For a table that has an entry.
-Status set_fts_fields(const Path& directory, const std::string& table,
-                      const std::optional<std::vector<std::string>>& index_fields);
-Status remove_fts_config(const Path& directory, const std::string& table);
+Status set_fts_fields(const Path& table, const std::optional<std::vector<std::string>>& index_fields,
+                      DurabilityLevel durability);
+Status remove_fts_config(const Path& table, DurabilityLevel durability);
 
 // The named databases under `root` that have such a file, sorted.
 Result<std::vector<std::string>> fts_enabled_databases(const Path& root);

@@ -51,7 +51,6 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
   const std::shared_ptr<FtsEngine> text = table.slot<FtsEngine>();
   text->enter(scope);
   TRY(text->remove(scope));
-  std::ignore = remove_fts_config(table.path().parent_path(), table_name_of_path(table.path()));
   ++table.life_;
   Slots slots;
   {
@@ -59,11 +58,15 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
     std::swap(slots, table.slots_);
     state.flush_failure.reset();
   }
-  if (table.in_memory()) return {};
-  state.log.forget();
-  TRY(remove_table_files(table.path()));
-  TRY(remove_life_file(table.path()));
-  return remove_index_files(table.path());
+  if (!table.in_memory()) {
+    state.log.forget();
+    TRY(remove_table_files(table.path()));
+    TRY(remove_life_file(table.path()));
+    TRY(remove_index_files(table.path()));
+  }
+  // Else the next table of this name would have a text index. A damaged file lists none.
+  const Status unlisted = remove_fts_config(table.path(), scope.durability());
+  return unlisted || unlisted.error().kind == ErrorKind::InvalidInput ? Status() : unlisted;
 }
 
 Status TableLifecycle::erase(WriteScope& scope) {

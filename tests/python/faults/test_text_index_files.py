@@ -1,5 +1,6 @@
 """The files of a text index, beside a reader and a writer in plain Python; damaged ones; and faults in every write."""
 
+import json
 import shutil
 
 import pytest
@@ -10,31 +11,43 @@ from support.text_index_format import read_snapshot, read_wal, snapshot, snapsho
 WORDS = ["fox", "den", "hare", "owl"]
 
 
-def check_words(db, table, stored):
+def check_words(db, table, stored, columns=("s", "more")):
     for word in WORDS:
         found = {id for (id,) in rows(db, f"SELECT _id FROM {table} WHERE MATCH('{word}')")}
-        assert found == {row["_id"] for row in stored if word in (row["s"] or "").split()}, word
+        assert found == {row["_id"] for row in stored if any(word in (row[c] or "").split() for c in columns)}, word
 
 
 def observe(db):
-    """The rows of every table, each of which its words find."""
-    tables = contents(db)
-    for name, (_, stored) in tables.items():
+    """The rows of every table, which the words of its indexed columns find, and what is said of its text index."""
+    tables, indexes = contents(db), {}
+    for name, (columns, stored) in tables.items():
         db.use_table(name)
-        if db._fts_table_config():
-            check_words(db, name, stored)
-    return tables
+        indexes[name] = json.loads(db._fts_table_config() or "{}")
+        if indexes[name].get("enabled"):
+            listed = [column for column in indexes[name]["index_fields"] or columns if column in columns]
+            indexes[name]["index_fields"] = listed
+            check_words(db, name, stored, listed)
+    return tables, indexes
+
+
+def found_by_searches(db):
+    """For an index without an entry: what is in it tells of its columns."""
+    db.use_table("t")
+    db._init_fts()
+    return [sorted(id for id, _ in db.search_text(word)) for word in WORDS]
 
 
 def write_again(db):
     for name in db.list_tables():
-        db.execute(f"INSERT INTO {name} VALUES ('fox and owl')")
+        db.use_table(name)
+        db.store({db.list_fields()[0]: "fox and owl"})
     if "t" not in db.list_tables():
         db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('den'); CREATE FTS INDEX ON t")
 
 
 def setup(*statements):
-    table = "CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('red fox'), ('fox den'), ('hare'), (NULL)"
+    table = """CREATE TABLE t (s TEXT, more TEXT);
+               INSERT INTO t VALUES ('red fox', 'owl'), ('fox den', NULL), ('hare', 'hare'), (NULL, 'fox')"""
     return lambda db: [db.execute(sql) for sql in (table, *statements)] and observe(db)
 
 
@@ -42,7 +55,7 @@ def sql(text):
     return lambda db: db.execute(text)
 
 
-INDEXED = setup("CREATE FTS INDEX ON t", "INSERT INTO t VALUES ('owl')")
+INDEXED = setup("CREATE FTS INDEX ON t", "INSERT INTO t (s) VALUES ('owl')")
 
 
 def scenario(name, setup, *steps):
@@ -53,12 +66,37 @@ SCENARIOS = [
     scenario(
         "writes",
         INDEXED,
-        sql("INSERT INTO t VALUES ('den owl'), ('fox')"),
+        sql("INSERT INTO t VALUES ('den owl', NULL), ('fox', 'red')"),
         sql("UPDATE t SET s = 'owl' WHERE MATCH('hare')"),
         sql("DELETE FROM t WHERE MATCH('fox -red')"),
         sql("TRUNCATE TABLE t"),
     ),
     scenario("build", setup(), lambda db: db.execute("CREATE FTS INDEX ON t") and observe(db)),
+    scenario(
+        "columns",
+        setup("CREATE FTS INDEX ON t (s)"),
+        sql("CREATE FTS INDEX ON t (more)"),
+        sql("ALTER TABLE t RENAME COLUMN more TO rest"),
+        lambda db: db._init_fts(["s", "rest"]),
+        sql("ALTER TABLE t DROP COLUMN rest"),
+    ),
+    scenario(
+        "settings",
+        INDEXED,
+        *[sql(f"ALTER FTS INDEX ON t {to}") for to in ("DISABLE", "ENABLE")],
+        sql("DROP FTS INDEX ON t"),
+    ),
+    Scenario(
+        "columns without an entry",
+        lambda db: setup()(db) and db.use_table("t") or db._init_fts(["s"]) or db.search_text("fox"),
+        [
+            lambda db: db._init_fts(["more"]),
+            sql("ALTER TABLE t RENAME COLUMN more TO rest"),
+            sql("DELETE FROM t WHERE _id = 1"),
+        ],
+        observe=found_by_searches,
+        write_again=write_again,
+    ),
     scenario("compaction", INDEXED, lambda db: db._init_fts() or db._fts_compact()),
     scenario("drop", INDEXED, sql("DROP TABLE t")),
 ]
@@ -139,6 +177,7 @@ def test_damage_changes_no_answer(quick_path):
                 (place / "fts_indexes" / name).write_bytes(damaged)
                 db = open_database(place)
                 check_words(db, "t", stored)
-                db.execute("INSERT INTO t VALUES ('new fox')")
-                check_words(db, "t", [*stored, {"_id": max(row["_id"] for row in stored) + 1, "s": "new fox"}])
+                db.execute("INSERT INTO t VALUES ('new fox', NULL)")
+                new = {"_id": max(row["_id"] for row in stored) + 1, "s": "new fox", "more": None}
+                check_words(db, "t", [*stored, new])
                 db.close()

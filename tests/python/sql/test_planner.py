@@ -500,6 +500,7 @@ ROUTES = {
     "bounded_projection": [
         "a FROM t LIMIT 5",
         "* FROM (SELECT a FROM t LIMIT 3) z",
+        "d.k FROM d JOIN (SELECT a FROM t LIMIT 3) z ON d.k = z.a",
         "a + 1 FROM w",
     ],
     "fast_transform_group_by": [
@@ -539,6 +540,7 @@ ROUTES = {
         "COUNT(*) FROM t CROSS JOIN d WHERE a > 4998",
     ],
     "hash_join": [
+        "x.a FROM t x JOIN t y ON x.a = y.a JOIN d ON d.k = y.a",
         "COUNT(2) FROM t JOIN d ON t.c = d.k",
         "COUNT(*) FROM t JOIN d ON t.c = d.k AND d.name = t.s",
         "COUNT(*) FROM t JOIN d ON t.c = d.k WHERE t.a < d.k",

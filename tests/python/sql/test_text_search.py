@@ -4,9 +4,12 @@ import json
 import math
 import random
 import re
+import threading
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
+from corvane import CorvStorage
 from support import finish, open_database, open_memory_database, rows, start_python
 from support.engine import testing
 
@@ -158,7 +161,8 @@ def test_the_index_follows_every_write(tmp_path, in_memory, seed):
         model.check()
     assert db.search_text("hidden")
     db.execute("TRUNCATE TABLE t")
-    model.rows = {}
+    assert db.search_text("hidden") == []
+    model.rows, model.only_indexed = {}, {}
     model.insert()
     model.check()
 
@@ -288,3 +292,82 @@ def test_processes_share_an_index(tmp_path):
         finish(process)
     assert len(rows(db, "SELECT s FROM t WHERE MATCH('fox')")) == 450
     assert db.search_text("hidden")
+
+
+@pytest.mark.parametrize("in_memory", [False, True])
+def test_closing_compacting_and_choosing_columns_at_the_same_time(tmp_path, in_memory):
+    """Whatever the others do, all is found in the columns that were chosen, and nobody meets a half-made index."""
+    place = f"corvane_memory:{tmp_path}/main" if in_memory else str(tmp_path / "main")
+    db = CorvStorage(place)
+    db.execute("CREATE TABLE t (a TEXT, b TEXT); INSERT INTO t VALUES ('old', 'fox')")
+    db.use_table("t")
+    db._init_fts(["b"])
+    stop = time.monotonic() + 3
+
+    def work(thread):
+        db = CorvStorage(place)
+        db.use_table("t")
+        db._init_fts(["b"])
+        stored = 1
+        while time.monotonic() < stop:
+            if thread == 0 and not in_memory:
+                db.close()
+                db.use_table("t")
+            elif thread == 1:
+                db._fts_compact()
+            elif thread == 2:
+                db.execute("CREATE FTS INDEX ON t (b)")
+            elif thread == 3:
+                db._init_fts()
+            else:
+                db._init_fts(["b"])
+                db.store({"a": "den", "b": f"fox t{thread}"})
+                stored += 1
+            assert db.search_text("old den") == db.search_text("den") == []
+            assert len(db.search_text(f"t{thread}", 10**6)) == stored - 1
+        return stored - 1
+
+    with ThreadPoolExecutor(7) as threads:
+        stored = sum(threads.map(work, range(7)))
+    assert len(db.search_text("fox", 10**6)) == stored + 1
+
+
+def test_a_list_of_columns_stays_unless_another_is_given(tmp_path):
+    with ThreadPoolExecutor(2) as threads:
+        for table in range(50):
+            dbs = [open_database(tmp_path) for _ in range(2)]
+            dbs[0].execute(f"CREATE TABLE t{table} (a TEXT, b TEXT); INSERT INTO t{table} VALUES ('fox', 'den')")
+            begin = threading.Barrier(2)
+
+            def init(db, *columns, table=table, begin=begin):
+                db.use_table(f"t{table}")
+                begin.wait()
+                db._init_fts(*columns)
+
+            list(threads.map(init, dbs, [["b"], None]))
+            assert [len(dbs[0].search_text(word)) for word in ("fox", "den")] == [0, 1]
+
+
+def test_no_build_in_the_background_brings_back_an_index_that_was_dropped(tmp_path):
+    db = open_database(tmp_path)
+    db.create_table("t", {"s": "text"})
+    db.store_columnar({"s": ["fox den"] * 100_001})
+    db._init_fts()
+    db._fts_remove_engine(delete_files=True)
+    db.execute("CREATE FTS INDEX ON t; DROP FTS INDEX ON t")
+    db.close()
+    assert list((tmp_path / "fts_indexes").iterdir()) == []
+
+
+def test_texts_of_any_length(tmp_path):
+    db = open_database(tmp_path)
+    db.create_table("t", {"s": "text"})
+    db.store_batch([{"s": "den"}, {"s": "fox " + "x" * 200_000_000 + " owl"}])
+    db.execute("CREATE FTS INDEX ON t")
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('fox owl')") == [(2,)]
+    # So many words make a long record of the index's log.
+    db.execute("BEGIN")
+    db.execute("INSERT INTO t VALUES ('" + "ab " * 17_000_000 + "elk')")
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('elk')") == [(3,)]
+    db.execute("COMMIT")
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('ab elk')") == [(3,)]

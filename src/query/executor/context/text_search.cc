@@ -51,8 +51,9 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index() const {
     index = TRY(fts_index_of(table_, base));
   }
   if (!has_changes) return index;
-  FtsIndex changed = TRY(with_own_changes(*index, *changes, fts_columns_of(table_)));
-  remember_fts_index(table_, snapshot_, changed);
+  const IndexedColumns columns = fts_columns_of(table_);
+  FtsIndex changed = TRY(with_own_changes(*index, *changes, columns));
+  remember_fts_index(table_, snapshot_, columns, changed);
   return changed;
 }
 
@@ -150,12 +151,13 @@ bool open_missing_text_index(Execution& execution) {
   const TablePtr table = std::exchange(statement.text.missing, nullptr);
   if (!table) return false;
   // Should this fail, the statement finds out why when it runs again.
-  std::ignore = open_fts_index(table, execution.state->durability);
+  std::ignore = open_fts_index(table, MissingIndex::BuildIfListed, execution.state->durability);
   // All tables are looked at anew, so that they are seen at one moment.
   const int waits = statement.text.waits + 1;
   statement.text = {};
   statement.text.waits = waits;
   statement.sources.clear();
+  statement.moment.emplace();
   return true;
 }
 

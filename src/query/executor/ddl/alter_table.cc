@@ -135,6 +135,7 @@ Result<QueryOutput> run(const statement::TruncateTable& truncate, Execution& exe
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(locks.scope(table)));
   TRY(truncate_table(locks.scope(table)));
   upkeep.finish();
+  empty_fts_index(locks.scope(table));
   return QueryOutput::affected(0);
 }
 

@@ -32,40 +32,36 @@ Status add_rows(const Path& directory, const std::string& database, Rows& rows) 
 Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution) {
   const TablePtr table = TRY(resolve_table(create.table, *execution.state));
   const DurabilityLevel durability = execution.state->durability;
-  const FileSchemaPtr schema = TRY(table->snapshot())->schema();
+  const SnapshotPtr rows = TRY(table->snapshot());
   for (const std::string& field : create.fields.value_or(Names())) {
-    if (schema->columns.empty() || schema->column_index(field)) continue;  // the first rows bring the columns
+    if (rows->schema()->columns.empty() || rows->schema()->column_index(field)) continue;  // the first rows bring them
     return not_found("Column '", field, "' not found in table '", create.table, "'");
   }
-  TRY(apply_fts_index_config(table->path().parent_path(), table_name_of_path(table->path()),
-                             {.enabled = true,
-                              .index_fields = create.fields,
-                              .lazy_load = create.lazy_load,
-                              .cache_size = create.cache_size}));
-  TRY(create_fts_index(table, create.fields, durability));
-  TRY(build_fts_index(table, durability));
+  TRY(create_fts_index(table, {true, create.fields, create.lazy_load, create.cache_size}, durability));
+  // What goes wrong here, the next search meets again.
+  std::ignore = build_fts_index(table, MissingIndex::BuildIfListed, durability);
   return status("FTS index created on '", create.table,
-                "' (fields: ", create.fields ? join(*create.fields, ", ") : "all string cols", ", ",
-                TRY(table->snapshot())->row_count(), " rows indexed)");
+                "' (fields: ", create.fields ? join(*create.fields, ", ") : "all string cols", ", ", rows->row_count(),
+                " rows indexed)");
 }
 
 Result<QueryOutput> run(const statement::AlterFtsIndexEnable& enable, Execution& execution) {
   const TablePtr table = TRY(resolve_table(enable.table, *execution.state));
-  TRY(set_fts_enabled(table->path().parent_path(), table_name_of_path(table->path()), true));
-  TRY(build_fts_index(table, execution.state->durability));
-  return status("FTS index enabled for '", enable.table, "' (", TRY(table->snapshot())->row_count(), " rows indexed)");
+  const DurabilityLevel durability = execution.state->durability;
+  const uint64_t rows = TRY(table->snapshot())->row_count();
+  TRY(set_fts_enabled(table->path(), true, durability));
+  std::ignore = build_fts_index(table, MissingIndex::BuildIfListed, durability);
+  return status("FTS index enabled for '", enable.table, "' (", rows, " rows indexed)");
 }
 
 Result<QueryOutput> run(const statement::AlterFtsIndexDisable& disable, Execution& execution) {
   const TablePtr table = open_table(TRY(resolve_table_path(disable.table, *execution.state)));
-  TRY(set_fts_enabled(table->path().parent_path(), table_name_of_path(table->path()), false));
   TRY(disable_fts_index(table, execution.state->durability));
   return status("FTS index disabled for table '", disable.table, "' (index files kept)");
 }
 
 Result<QueryOutput> run(const statement::DropFtsIndex& drop, Execution& execution) {
   const TablePtr table = open_table(TRY(resolve_table_path(drop.table, *execution.state)));
-  TRY(remove_fts_config(table->path().parent_path(), table_name_of_path(table->path())));
   TRY(drop_fts_index(table, execution.state->durability));
   return status("FTS index dropped for table '", drop.table, "'");
 }

@@ -1,8 +1,10 @@
 #include "query/executor/ddl/create_table.h"
 
+#include "base/calendar.h"
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/context/table_names.h"
 #include "storage/engine/database.h"
+#include "storage/rows/value_conversion.h"
 
 namespace corvane {
 namespace {
@@ -51,6 +53,8 @@ Result<FileSchema> schema_of(const statement::CreateTable& create, const TableNa
     schema.columns.push_back({column.name, column_type_of(column.data_type)});
     const SchemaColumn& added = schema.columns.back();
     schema.columns.back().constraints = TRY(constraints_of(column));
+    const Value fallback = convert_insert_value(added, now_micros());
+    TRY(prefixed(convert_cells({&fallback, 1}, added, arrow_type_of(added.type), {}), "DEFAULT: "));
     if (added.constraints.autoincrement && info(added.type).arrow_id != arrow::Type::INT64) {
       return invalid_input("AUTOINCREMENT of column '", column.name, "' needs an integer type");
     }

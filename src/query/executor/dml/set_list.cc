@@ -47,13 +47,13 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
   SetList list;
   list.table_ = std::move(table);
   ColumnBatch constants{.row_count = 1};
+  std::set<std::string_view> assigned;
   for (const auto& [target, written] : assignments) {
     if (target == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
     if (!list.table_->schema()->column_index(target))
       return invalid_input("UPDATE column '", target, "' does not exist");
-    // Of two assignments to a column the later holds.
-    std::erase_if(constants.columns, [&](const InputColumn& earlier) { return earlier.name == target; });
-    std::erase_if(list.copies_, [&](const Copy& earlier) { return earlier.target == target; });
+    if (!assigned.insert(target).second)
+      return invalid_input("UPDATE column '", target, "' is assigned more than once");
 
     const SqlExpr& expression = without_parentheses(written);
     if (std::optional<Value> constant = constant_of(expression)) {

@@ -86,7 +86,9 @@ class Explanation {
     add("  Actual Time: ", decimals(milliseconds, 3), "ms");
     const uint64_t batches = execution_.statement.grouped_batches;
     const auto* query = statement.get_if<statement::Select>();
-    std::string route = query ? route_of(query->select) : std::string(execution_.context.route);
+    std::string route(execution_.context.route);
+    if (query && (route == "generic_executor" || route == "hash_join")) route = route_of(query->select);
+    if (route == "batched_scan_pipeline" && batches == 0) route = "scan_group_pipeline";
     const size_t threads = std::min<size_t>(thread_count(), batches);
     const bool is_parallel = route == "batched_scan_pipeline" && threads > 1;
     if (route == "batched_scan_pipeline") {
@@ -115,23 +117,24 @@ class Explanation {
   }
 
  private:
-  // Only the executor and its joins go by other names than those they note. A query in FROM names all of it.
+  // The executor and its joins go by other names than those they note. The first query in FROM names all of it.
   std::string route_of(const SelectStatement& select) const {
-    const std::string noted(execution_.context.route);
-    if (!select.from || (noted != "generic_executor" && noted != "hash_join")) return noted;
-    if (const auto* derived = select.from->get_if<from::Subquery>()) {
-      const auto* query = derived->stmt->get_if<statement::Select>();
-      return query ? route_of(query->select) : noted;
+    const std::string own = select.joins.empty() ? "generic_executor" : "hash_join";
+    std::vector<const FromItem*> sources;
+    if (select.from) sources.push_back(&*select.from);
+    for (const JoinClause& clause : select.joins) sources.push_back(&clause.right);
+    for (const FromItem* source : sources) {
+      const auto* derived = source->get_if<from::Subquery>();
+      const auto* query = derived ? derived->stmt->get_if<statement::Select>() : nullptr;
+      if (query) return route_of(query->select);
+      const auto* table = source->get_if<from::Table>();
+      if (const auto view = table ? view_behind(*table) : nullptr) return route_of(*view);
     }
-    const auto* table_name = select.from->get_if<from::Table>();
-    if (const auto view = table_name ? view_behind(*table_name) : nullptr) return route_of(*view);
-    const std::optional<NamedSource> source = stored_table(*select.from);
-    if (!source) return noted;
-    std::optional<NamedSource> joined;
-    if (!select.joins.empty()) {
-      if (select.joins.size() == 1) joined = stored_table(select.joins[0].right);
-      if (!joined) return noted;
-    }
+
+    if (!select.from || sources.size() > 2) return own;
+    const std::optional<NamedSource> source = stored_table(*sources[0]);
+    const std::optional<NamedSource> joined = sources.size() == 2 ? stored_table(*sources[1]) : std::nullopt;
+    if (!source || (sources.size() == 2 && !joined)) return own;
     const Result<IndexCatalogPtr> indexes = index_catalog(*source);
     const RoutedTable table{*source->snapshot->schema(), indexes && !(*indexes)->empty(),
                             source->snapshot->has_delta_changes()};
@@ -140,7 +143,7 @@ class Explanation {
           const Result<QueryOutput> output = execute_(statement::Select{std::move(count)}, execution_);
           return output ? values_of<int64_t>(*output->batches().at(0)->column(0))[0] : -1;
         });
-    return name.empty() ? noted : std::string(name);
+    return name.empty() ? own : std::string(name);
   }
 
   std::optional<NamedSource> stored_table(const FromItem& source) const {

@@ -58,6 +58,7 @@ Status check_options(const FileSpec& file, FileUse use) {
     if (std::ranges::count(known, key) == 0)
       return invalid_input("Unknown option '", key, "' for the file '", file.path, '\'');
   }
+  TRY(parse_bad_line_mode(file.options));
   return {};
 }
 
