@@ -10,7 +10,7 @@ from collections import defaultdict, namedtuple
 from operator import attrgetter
 
 import pytest
-from support import SANITIZED, compact, open_database, rows, run_python
+from support import SANITIZED, compact, open_database, open_memory_database, rows, run_python, scalar, without_rewrites
 
 Row = namedtuple("Row", "i few dense sparse x kind word note")
 ROW_COUNT = 200_000
@@ -175,6 +175,57 @@ def test_joins(large, table, key, left_rows, right_rows):
     assert_same(
         join("a.i, b.i", "INNER"), sorted(inner, key=lambda p: p[::-1]) if right_rows > 2 * left_rows else inner
     )
+
+
+@pytest.fixture(scope="module")
+def spans():
+    draw = random.Random(3)
+    db = open_memory_database()
+    for name, count in ("a", 400), ("b", 300):
+        numbers = [[draw.choice([None, draw.randrange(90)]) for _ in range(count)] for _ in range(3)]
+        floats = [draw.choice([None, math.nan, -0.0, draw.randrange(180) / 2]) for _ in range(count)]
+        texts = [f"a long beginning {draw.randrange(60)}" for _ in range(count)]
+        db.create_table(name)
+        db.store_columnar(
+            {"id": list(range(count)), "k": [n and n % 3 for n in numbers[0]], "x": numbers[1], "y": numbers[2]}
+            | {"f": floats, "s": texts}
+        )
+    yield db
+    db.close()
+
+
+@pytest.mark.parametrize(
+    "on",
+    [
+        "a.x BETWEEN b.x AND b.y",
+        "b.x >= a.x AND b.x < a.f",
+        "a.x <= b.y AND b.x <= a.y AND a.id <> b.id",
+        "a.k = b.k AND a.f < b.x AND b.f >= a.f",
+        "a.s > b.s",
+    ],
+)
+def test_joins_by_comparison(spans, on):
+    with without_rewrites():  # tests every pair
+        pairs = rows(spans, f"SELECT a.id, b.id FROM a, b WHERE {on}")
+    left, right = (
+        set(range(count)) - set(ids) for count, ids in zip((400, 300), zip(*pairs, strict=True), strict=True)
+    )
+    assert pairs and left
+
+    def join(kind, ids="a.id, b.id"):
+        return rows(spans, f"SELECT {ids} FROM a {kind} JOIN b ON {on} ORDER BY {ids}")
+
+    def ordered(pairs):
+        return sorted(pairs, key=lambda pair: [(id is None, id) for id in pair])
+
+    alone, other = [(id, None) for id in left], [(None, id) for id in right]
+    assert join("") == ordered(pairs)
+    assert join("LEFT") == ordered(pairs + alone)
+    assert join("RIGHT") == ordered(pairs + other)
+    assert join("FULL") == ordered(pairs + alone + other)
+    assert join("LEFT SEMI", "a.id") == [(id,) for id in range(400) if id not in left]
+    assert join("LEFT ANTI", "a.id") == [(id,) for id in sorted(left)]
+    assert scalar(spans, f"SELECT COUNT(*) FROM a JOIN b ON {on}") == len(pairs)
 
 
 def test_a_row_with_more_partners_than_a_batch_holds(large):

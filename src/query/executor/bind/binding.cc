@@ -43,14 +43,27 @@ Binding Binding::inside_source(const SelectStatement& select) const {
 Scope Binding::scope() const {
   Scope scope;
   scope.set_outer(outer);
+  const auto bind = [execution = execution, depth = depth](const SelectStatement& select,
+                                                           OuterRow* outer) -> Result<BoundQuery> {
+    const bool together = outer && outer->all_rows();
+    const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
+    BoundQuery query = TRY(bind_select(select, inside));
+    hide_row_ids(query, select);
+    return query;
+  };
   scope.allow_subqueries(
-      [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
-        const bool together = outer && outer->all_rows();
-        const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
-        BoundQuery query = TRY(bind_select(select, inside));
-        hide_row_ids(query, select);
+      [bind](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
+        BoundQuery query = TRY(bind(select, outer));
         SchemaPtr schema = schema_of(query);
-        return deferred(std::move(schema), [query = std::move(query)] { return open(query); });
+        RowRequest request{.any_order = outer && outer->all_rows()};
+        if (outer && outer->needs_one_row_of_each()) {
+          request.first = std::make_shared<FirstRows>(query.columns.back().column, std::vector<SortKey>(), 1);
+        }
+        return deferred(std::move(schema),
+                        [query = std::move(query), request = std::move(request)] { return open(query, request); });
+      },
+      [bind](const SelectStatement& select, OuterRow* outer) -> Result<double> {
+        return TRY(bind(select, outer)).rows->estimate({}).most_handled;
       });
   return scope;
 }
@@ -94,12 +107,13 @@ SchemaPtr schema_of(const BoundQuery& query) {
   return arrow::schema(std::move(fields));
 }
 
-Result<SourcePtr> open(const BoundQuery& query) {
+Result<SourcePtr> open(const BoundQuery& query, RowRequest request) {
   InputColumns needed(query.rows->width());
   Columns positions;
   positions.reserve(query.columns.size());
   for (const OutputColumn& column : query.columns) positions.push_back(needed.add(column.column));
-  SourcePtr rows = TRY(query.rows->open({needed.columns()}));
+  request.columns = needed.columns();
+  SourcePtr rows = TRY(query.rows->open(std::move(request)));
   // Making a schema costs as much as reading a row.
   if (has_columns_of(query, *rows->schema())) return rows;
   return pick(std::move(rows), std::move(positions), schema_of(query));

@@ -121,12 +121,12 @@ class SelectBinder {
   // The page of each outer row. Its order among the others does not matter.
   Status take_page_of_each(std::vector<SortKey> keys, const Page& page) {
     if (!page.limit && page.offset == 0) return {};
-    Window window{.partition_by = {*stage_.outer_number}, .order_by = std::move(keys)};
+    const uint64_t end = page.end();
+    Window window{.partition_by = {*stage_.outer_number}, .order_by = std::move(keys), .most_rows = end};
     window.calls.push_back(TRY(window_call("ROW_NUMBER", {}, {}, true)));
     const Expression place = Expression::column(stage_.rows->width(), window.calls[0].type);
     stage_.rows = with_window(std::move(stage_.rows), std::move(window), context());
     const auto clamped = [](uint64_t rows) { return Value::int64(std::min<uint64_t>(rows, INT64_MAX)); };
-    const uint64_t end = page.limit && *page.limit <= UINT64_MAX - page.offset ? page.offset + *page.limit : UINT64_MAX;
     stage_.rows =
         filtered(std::move(stage_.rows),
                  {place.meets(TRY(ColumnPredicate::between(place.type(), clamped(page.offset + 1), clamped(end))))});

@@ -205,9 +205,12 @@ class Extended final : public Relation {
             return computed && (computed->is_correlated() || computed->can_fail());
           })) {
         request.top = nullptr;
+        request.first = nullptr;
       }
+      if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
-        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order});
+        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
+                             std::move(request.first)});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.
@@ -222,6 +225,13 @@ class Extended final : public Relation {
   }
 
  private:
+  bool is_of_input(const FirstRows& first) const {
+    return first.column < input_->width() && std::ranges::all_of(first.order, [&](const SortKey& key) {
+             const Columns read = key.value.columns();
+             return read.empty() || read.back() < input_->width();
+           });
+  }
+
   // The columns `wanted`, over the rows that `open_input` gives. Those that `given` has already are not computed again.
   Result<SourcePtr> compute(const Columns& wanted, InputColumns given,
                             FunctionRef<Result<SourcePtr>(const Columns&)> open_input) const {
