@@ -153,11 +153,11 @@ class Grouped final : public Barrier {
   std::shared_ptr<const FirstRows> rows_of_extremes() const {
     if (aggregation_.keys.size() != 1 || aggregation_.calls.size() != 1 || !aggregation_.sets.empty()) return nullptr;
     const std::optional<int> key = aggregation_.keys[0].as_column();
-    const auto& [kind, arguments, type, fraction] = aggregation_.calls[0];
-    if (!key || (kind != AggregateKind::Min && kind != AggregateKind::Max)) return nullptr;
-    const Expression& value = arguments[0];
+    const AggregateCall& call = aggregation_.calls[0];
+    if (!key || (call.kind != AggregateKind::Min && call.kind != AggregateKind::Max)) return nullptr;
+    const Expression& value = call.arguments[0];
     if (value.type()->id() == arrow::Type::DOUBLE || depends_on_more_than_row(value)) return nullptr;
-    std::vector<SortKey> order = {{value, kind == AggregateKind::Max, false}};
+    std::vector<SortKey> order = {{value, call.kind == AggregateKind::Max, false}};
     return std::make_shared<FirstRows>(*key, std::move(order), 1);
   }
 
