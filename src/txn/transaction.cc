@@ -44,11 +44,16 @@ void TxnManager::leave(Transaction& transaction) {
 }
 
 void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const {
+  const uint64_t now = BackendCache::instance().tick();
   for (Transaction* transaction : manager_.open_) {
     const std::lock_guard lock(transaction->tables_mutex_);
-    const auto kept = transaction->tables_.try_emplace(
-        before.table()->path(), Transaction::Table{ChangeList(before), before.table()->foreign_commits()});
-    if (committed && !transaction->read_only_) kept.first->second.overwritten.push_back(*committed);
+    Transaction::Table& kept =
+        transaction->tables_
+            .try_emplace(before.table()->path(),
+                         Transaction::Table{ChangeList(before), BackendCache::foreign_changes(*before.table()), now})
+            .first->second;
+    kept.was_replaced = true;
+    if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
 }
 
@@ -92,15 +97,21 @@ Transaction::Table* Transaction::find(const Path& path) {
   return found == tables_.end() ? nullptr : &found->second;
 }
 
+Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
+  for (;;) {
+    const ForeignChanges since = BackendCache::foreign_changes(*table);
+    const uint64_t now = BackendCache::instance().tick();
+    KeyedTable present = TRY(KeyedTable::of(table));
+    if (BackendCache::foreign_changes(*table) == since) return Table{ChangeList(std::move(present)), since, now};
+  }
+}
+
 Result<KeyedTable> Transaction::view(const TablePtr& table) {
   if (const Table* kept = find(table->path())) return kept->changes.laid();
-  TRY(table->snapshot());  // notices the COMMITs that the process has missed so far: only later ones are conflicts
-  const uint64_t foreign_commits = table->foreign_commits();
-  KeyedTable present = TRY(KeyedTable::of(table));
+  Table present = TRY(Table::now(table));
   // A write that has ended meanwhile has handed over the state before it, and that stays.
   const std::lock_guard lock(tables_mutex_);
-  return tables_.try_emplace(table->path(), Table{ChangeList(std::move(present)), foreign_commits})
-      .first->second.changes.laid();
+  return tables_.try_emplace(table->path(), std::move(present)).first->second.changes.laid();
 }
 
 Status Transaction::check_writable() const {
@@ -179,11 +190,11 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   Table* const kept = find(table->path());
   if (!kept || kept->changes.size() == 0) return forget(table->path(), std::nullopt);
   const auto carry_over = [&]() -> Status {
-    KeyedTable present = TRY(KeyedTable::of(table));
-    TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.snapshot(), rename));
-    kept->changes = TRY(kept->changes.rebased(std::move(present), rename));
+    Table present = TRY(Table::now(table));
+    TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
+    present.changes = TRY(kept->changes.rebased(present.changes.base(), rename));
     const std::lock_guard lock(tables_mutex_);
-    kept->overwritten.clear();
+    *kept = std::move(present);
     return {};
   };
   if (const Status carried = carry_over(); !carried) forget(table->path(), carried.error());

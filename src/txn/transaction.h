@@ -1,7 +1,7 @@
 // Transactions are snapshots. Each keeps the state that a table had at BEGIN, and lays its own changes over it.
 //
 // A table is kept from its first use. A write of this process that comes earlier hands the old state over before the
-// new one is swapped in. Writes of other processes show until the first use.
+// new one is swapped in. Writes of other processes show until the first use; `keep` sees to it that the states fit.
 #pragma once
 
 #include <chrono>
@@ -9,6 +9,7 @@
 #include <shared_mutex>
 
 #include "storage/engine/write_rows.h"
+#include "storage/table/backend_cache.h"
 #include "txn/change_list.h"
 
 namespace corvane {
@@ -53,12 +54,18 @@ class Transaction {
   // Fails when the transaction has ended, and ends it when it has been idle for too long.
   Result<Turn> take_turn();
 
-  // Keeps the states of `tables`, of which no COMMIT has changed only a part. To be called with all tables that a
-  // statement reads, before it reads the first. Fails as `WouldBlock` when another process has since changed what the
-  // transaction has read. With `may_lock`, the thread holds no lock, and may take those of the tables.
+  // To be called with all tables that a statement reads, before it reads the first. Those that the transaction has not
+  // read yet are kept as they were at one moment, and of no COMMIT does it then see only a part. Fails as `WouldBlock`
+  // when that can't be had beside what it has read before. With `may_lock`, the thread holds no lock, and may take
+  // those of the tables.
   Status keep(std::vector<TablePtr> tables, bool may_lock);
 
-  // The table as at BEGIN, with the transaction's own changes. For all threads of a statement.
+  // The same for one statement without a transaction: the states that `tables` had at one moment after the call. Those
+  // that are missing are left out.
+  static Result<std::vector<KeyedTable>> present_states(const std::vector<TablePtr>& tables, bool may_lock);
+
+  // The table as at BEGIN, with the transaction's own changes. For all threads of a statement. Who reads the rows has
+  // called `keep` before.
   Result<KeyedTable> view(const TablePtr& table);
 
   Status check_writable() const;
@@ -91,10 +98,15 @@ class Transaction {
   friend class TxnManager;
 
   struct Table {
+    static Result<Table> now(const TablePtr& table);
+
     ChangeList changes;
-    uint64_t foreign_commits;  // of the table, from before its state was taken
+    ForeignChanges since;  // what others had done to it
+    uint64_t last_seen;    // when its state was last known to be the present one, by `BackendCache::tick`
     uint64_t life = changes.base().table()->life();
-    std::vector<CommittedRows> overwritten;  // by others, since its base
+    std::vector<CommittedRows> overwritten = {};  // by others, since its base
+    bool was_replaced = false;                    // by a write of this process
+    bool is_read = false;
   };
 
   struct Step {
@@ -104,14 +116,17 @@ class Transaction {
   };
 
   Table* find(const Path& path);
-  Result<TablePtr> outdated_table();
-  Status view_all(std::span<const TablePtr> tables);
   void forget(const Path& path, const std::optional<Error>& lost);
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
   static Failure dropped(const Path& table);
   void end();
   void discard();
+
+  // These are in read_together.cc.
+  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ForeignChanges::*kind);
+  std::vector<TablePtr> forget_past(const std::vector<TablePtr>& tables, bool has_read);
+  Status fit(const std::vector<TablePtr>& tables, std::vector<TablePtr> others, bool has_read, bool may_lock);
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
@@ -128,8 +143,7 @@ class Transaction {
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path
-  bool has_read_ = false;
-  const uint64_t process_;  // that began it, as `TxnManager` counts them
+  const uint64_t process_;               // that began it, as `TxnManager` counts them
 };
 
 // The open transactions of the process.

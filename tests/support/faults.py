@@ -133,11 +133,12 @@ def check_kills(scenario: Scenario, directory: Path, durability: str):
         os.close(acknowledgements)
         assert status == testing.KILLED, f"change {number} was not reached, after {done} steps"
         if had_it_open:
-            # It may go on seeing the state before until it takes the lock; then it must see what the files say.
-            assert run.observe() in run.states[done : done + 2]
+            # Without the lock it sees what the next writer will find.
+            seen = run.observe()
             for name in (db := run.open()).list_tables():
                 db.use_table(name)
                 db.delete(2**40)
+            assert run.observe() == seen, f"killed before change {number}, in step {done}"
         run.check(run.states[done : done + 2], f"killed before change {number}, in step {done}")
 
 

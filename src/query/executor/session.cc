@@ -20,13 +20,6 @@
 namespace corvane {
 namespace {
 
-// The statement that acts on the database, behind WITH and EXPLAIN ANALYZE.
-const SqlStatement& acting_part(const SqlStatement& statement) {
-  const SqlStatement& main = behind_with(statement);
-  const auto* explain = main.get_if<statement::Explain>();
-  return explain && explain->analyze ? acting_part(*explain->stmt) : main;
-}
-
 bool is_plain_scan(const SqlStatement& statement) {
   const auto* query = statement.get_if<statement::Select>();
   if (!query) return false;

@@ -71,13 +71,6 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
   }
 }
 
-// Whose rows the statement reads in order to change them. INSERT reads none.
-const std::string* changed_table(const SqlStatement& node) {
-  if (const auto* const update = node.get_if<statement::Update>()) return &update->table;
-  if (const auto* const erase = node.get_if<statement::Delete>()) return &erase->table;
-  return nullptr;
-}
-
 bool takes_its_own_turn(const SqlStatement& node) {
   using namespace statement;
   return node.is<BeginTransaction>() || node.is<Commit>() || node.is<Rollback>() || node.is<Savepoint>() ||
@@ -133,13 +126,7 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   if (!execution.state->transaction || takes_its_own_turn(statement)) return handler();
   const std::shared_ptr<const SessionState> state = execution.state;
   const Transaction::Turn turn = TRY(state->transaction->take_turn());
-  if (!statement.is<statement::Insert>()) {
-    std::vector<TablePtr> tables = tables_read_by(*execution.statement.tree, *state);
-    if (const std::string* const target = changed_table(statement)) {
-      if (Result<TablePtr> table = resolve_table(*target, *state)) tables.push_back(std::move(*table));
-    }
-    TRY(state->transaction->keep(std::move(tables), true));
-  }
+  TRY(state->transaction->keep(tables_read_by(*execution.statement.tree, *state), true));
   return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
 }
 

@@ -73,6 +73,12 @@ const SqlStatement& behind_with(const SqlStatement& statement) {
   return entry ? behind_with(*entry->main) : statement;
 }
 
+const SqlStatement& acting_part(const SqlStatement& statement) {
+  const SqlStatement& main = behind_with(statement);
+  const auto* explain = main.get_if<statement::Explain>();
+  return explain && explain->analyze ? acting_part(*explain->stmt) : main;
+}
+
 bool is_star(const SelectColumn& item) {
   return item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() || item.is<item::Columns>();
 }

@@ -18,4 +18,7 @@ bool is_star(const SelectColumn& item);
 // What follows the WITH entries of `statement`; itself when it has none.
 const SqlStatement& behind_with(const SqlStatement& statement);
 
+// The statement that acts on the database, behind WITH and EXPLAIN ANALYZE.
+const SqlStatement& acting_part(const SqlStatement& statement);
+
 }  // namespace corvane

@@ -92,6 +92,10 @@ std::vector<std::string> BackendCache::directories_under(const Path& directory) 
   return directories;
 }
 
+ForeignChanges BackendCache::foreign_changes(const TableBackend& table) {
+  return {table.impl_->last_foreign_change, table.impl_->last_foreign_commit};
+}
+
 void BackendCache::close(TableBackend& table, Reason reason) {
   TableView view;  // both are let go after the mutex
   Slots slots;

@@ -7,6 +7,13 @@
 
 namespace corvane {
 
+// When the process found out that others have changed a table, by `BackendCache::tick`; 0 for never.
+struct ForeignChanges {
+  uint64_t any = 0;     // also when it opened the table, which others may have changed before
+  uint64_t commit = 0;  // by a COMMIT over several tables
+  bool operator==(const ForeignChanges&) const = default;
+};
+
 class BackendCache {
  public:
   static BackendCache& instance();
@@ -20,8 +27,11 @@ class BackendCache {
   // Those that a COMMIT has changed together with others.
   std::vector<TablePtr> open_tables_committed_with_others();
 
-  // Orders the uses of tables.
-  uint64_t tick() { return clock_.fetch_add(1, std::memory_order_relaxed); }
+  // Orders the uses of tables, and what the process finds out about them.
+  uint64_t tick() { return ++clock_; }
+
+  // The last ones that the process knows of. Whoever asks for the table's snapshot finds out about more.
+  static ForeignChanges foreign_changes(const TableBackend& table);
 
   // After a table has been opened: closes those used least recently while more than 64 are open. Tables in memory,
   // with buffered rows or in the middle of a write stay.

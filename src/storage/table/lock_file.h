@@ -31,6 +31,8 @@ class TableFileLock {
   uint64_t epoch() const { return cell(0).load(std::memory_order_acquire) & ~kUnfinished; }
   // Whether no write has finished since `epoch`, and none is unfinished.
   bool is_still_at(uint64_t epoch) const { return cell(0).load(std::memory_order_acquire) == epoch; }
+  // Whether a write is under way, or was left so by a writer that is gone.
+  bool is_unfinished() const { return cell(0).load(std::memory_order_acquire) & kUnfinished; }
   uint64_t next_row_id() const { return cell(1).load(std::memory_order_acquire); }
 
   // Whether a process is writing the table, for those who may not write themselves.

@@ -24,7 +24,11 @@ struct TableBackend::Impl {
   std::condition_variable released;
   AutoFlush auto_flush;
   std::optional<Error> flush_failure;
-  std::optional<TableLife> last_life;  // also of a table that was closed since
+  std::optional<TableLife> last_life;                                      // also of a table that was closed since
+  std::atomic<uint64_t> last_foreign_change = 0, last_foreign_commit = 0;  // see `ForeignChanges`
+
+  // Before `seen` takes the place of `view`, and `last_life` that of its own.
+  void note_foreign_changes(const TableView& seen);
 
   // For the holder alone.
   int depth = 0;

@@ -44,6 +44,13 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
+void TableBackend::Impl::note_foreign_changes(const TableView& seen) {
+  const uint64_t token = seen.life.life.token, now = BackendCache::instance().tick();
+  const bool has_new_token = (!last_life || last_life->token != token) && token != 0;  // a new table has none
+  if (has_new_token) last_foreign_commit = now;
+  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_foreign_change = now;
+}
+
 Result<SnapshotPtr> TableBackend::snapshot() {
   Impl& state = *impl_;
   for (std::optional<Patience> patience;;) {
@@ -58,10 +65,15 @@ Result<SnapshotPtr> TableBackend::snapshot() {
 
     ScanOutcome<TableView> read = read_view(path_, *state.catalog, seen, Writers::Possible);
     Result<Outstanding> outstanding = Outstanding::Nothing;
-    if (read && *read && (*read)->snapshot && !seen.snapshot) {
-      // After a power cut, the log alone may tell of a guarded write.
-      outstanding = outstanding_records(*(*read)->snapshot);
-      if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
+    if (read && *read && (*read)->snapshot) {
+      if (!seen.snapshot) {
+        // After a power cut, the log alone may tell of a guarded write.
+        outstanding = outstanding_records(*(*read)->snapshot);
+        if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
+      } else if ((*read)->lock->is_unfinished() && !is_log_applied(path_).value_or(true)) {
+        // If the writer was killed, whoever opens the table from now on brings the rows that it has logged.
+        outstanding = Outstanding::Batch;
+      }
     }
 
     lock.lock();
@@ -73,7 +85,10 @@ Result<SnapshotPtr> TableBackend::snapshot() {
       const TableView& view = **read;
       // A writer that waits for its turn has its lock file from here.
       if (state.holder == std::thread::id() || view.lock == seen.lock) {
-        if (view.snapshot) note_life(view.life.life);
+        if (view.snapshot) {
+          state.note_foreign_changes(view);
+          note_life(view.life.life);
+        }
         state.view = view;
         ++state.view_changes;
       }

@@ -1,11 +1,13 @@
 """COMMITs that are killed, fail or race, and what other threads and processes see of them."""
 
+import contextlib
 import os
 import random
 import shutil
 import signal
 import threading
 import time
+from collections import Counter
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
@@ -175,8 +177,8 @@ def test_a_power_cut_during_a_replay_leaves_a_commit_whole_at_max(scenario, quic
 
 
 MOVER = """
-    import random, sys, time
-    from support import open_database, rows, scalar
+    import random, sys
+    from support import open_database, scalar
     directory, durability, seed = sys.argv[1:]
     db, rng = open_database(directory, durability=durability), random.Random(int(seed))
     receipt = 0
@@ -184,8 +186,10 @@ MOVER = """
         amount, k = rng.randrange(1, 9), rng.randrange(10)
         try:
             db.execute("BEGIN")
-            a, b = (scalar(db, f"SELECT n FROM {table} WHERE k = {k}") for table in "ab")
-            db.execute(f"UPDATE a SET n = {a - amount} WHERE k = {k}; UPDATE b SET n = {b + amount} WHERE k = {k}")
+            a, b = (scalar(db, f"SELECT SUM(n) FROM {table} WHERE k = {k}") for table in "ab")
+            # In one table the row is changed, in the other a new one takes its place, which the text index has to learn.
+            db.execute(f"UPDATE a SET n = {a - amount} WHERE k = {k}; DELETE FROM b WHERE k = {k}")
+            db.execute(f"INSERT INTO b VALUES ({k}, {b + amount}, 'money', '[1, 2]')")
             db.execute(f"INSERT INTO receipts VALUES ({seed}, {receipt}, {amount})")
             db.execute("COMMIT")
         except RuntimeError as error:
@@ -200,39 +204,97 @@ MOVER = """
 """
 
 
+class Auditor:
+    """Asks for the total in many ways, each time in one transaction or one statement."""
+
+    ONE_STATEMENT = [
+        "SELECT SUM(n) FROM (SELECT n FROM a UNION ALL SELECT n FROM b) t",
+        "SELECT SUM(a.n + b.n) FROM a JOIN (SELECT k, SUM(n) AS n FROM b GROUP BY k) b ON a.k = b.k",
+        "SELECT SUM(n) + (SELECT SUM(n) FROM b) FROM a WHERE MATCH('money')",
+    ]
+
+    def __init__(self, directory, seed, durability):
+        self.db, self.dice = open_database(directory, durability=durability), random.Random(seed)
+        self.file = directory / f"{seed}.parquet"
+        self.nothing = directory / "nothing.csv"
+        self.answers, self.conflicts = Counter(), Counter()
+
+    def plain(self, table):
+        return scalar(self.db, f"SELECT SUM(n) FROM {table}")
+
+    def searched(self, table):
+        return scalar(self.db, f"SELECT SUM(n) FROM {table} WHERE MATCH('money')")
+
+    def nearest(self, table):
+        self.db.use_table(table)
+        return scalar(self.db, "SELECT SUM(n) FROM topk_distance(v, [1, 2], 1000000, 'l2')")
+
+    def exported(self, table):
+        self.db.execute(f"COPY {table} TO '{self.file}'")
+        return scalar(self.db, f"SELECT SUM(n) FROM '{self.file}'")
+
+    def write_nothing(self, table):
+        """Writes that change no total."""
+        row = "-1, 0, 'money', '[1, 2]'"
+        self.db.execute(
+            self.dice.choice(
+                [
+                    f"INSERT INTO {table} VALUES ({row})",
+                    f"INSERT INTO {table} SELECT -1 AS k, 0 AS n, s, v FROM a WHERE k = 1",
+                    f"COPY {table} FROM '{self.nothing}'",
+                    f"DELETE FROM {table} WHERE k = -1",
+                ]
+            )
+        )
+
+    def ask(self):
+        ways = [self.plain, self.searched, self.nearest, self.exported]
+        if self.dice.random() < 0.3:
+            assert scalar(self.db, self.dice.choice(self.ONE_STATEMENT)) == 2000
+        if self.dice.random() < 0.2:
+            self.write_nothing(self.dice.choice("ab"))
+        used = []
+        only_reads = self.dice.random() < 0.3
+        self.db.execute("BEGIN READ ONLY" if only_reads else "BEGIN")
+        try:
+            total = 0
+            for table in self.dice.sample("ab", 2):
+                if not only_reads and self.dice.random() < 0.3:
+                    self.write_nothing(table)
+                used.append(self.dice.choice(ways))
+                total += used[-1](table)
+            assert total == 2000, used
+            self.db.execute("COMMIT")
+            self.answers.update(way.__name__ for way in used)
+        except RuntimeError as error:
+            assert "conflict" in str(error), error
+            self.conflicts[used[-1].__name__] += 1
+            with contextlib.suppress(RuntimeError):
+                self.db.execute("ROLLBACK")
+
+
 @pytest.mark.parametrize("durability", ["fast", "safe", "max"])
-def test_money_moves_between_tables_under_kills(quick_path, durability):
-    """Every read finds the right total, and no acknowledged receipt is lost."""
+def test_money_moves_between_tables_under_kills(quick_path, durability, seconds=6):
+    """Every answer is the right total or a conflict, and no acknowledged receipt is lost."""
     db = open_database(quick_path, durability=durability)
     for table in "ab":
-        db.execute(f"CREATE TABLE {table} (k BIGINT, n BIGINT)")
-        db.execute(f"INSERT INTO {table} VALUES {', '.join(f'({k}, 100)' for k in range(10))}")
-    db.execute("CREATE TABLE receipts (who BIGINT, number BIGINT, amount BIGINT); CREATE TABLE side (n BIGINT)")
+        db.execute(f"CREATE TABLE {table} (k BIGINT, n BIGINT, s TEXT, v FLOAT32_VECTOR)")
+        db.execute(f"INSERT INTO {table} VALUES " + ", ".join(f"({k}, 100, 'money', '[1, 2]')" for k in range(10)))
+        db.execute(f"CREATE FTS INDEX ON {table} (s)")
+    db.execute("CREATE TABLE receipts (who BIGINT, number BIGINT, amount BIGINT)")
+    (quick_path / "nothing.csv").write_text('k,n,s,v\n-1,0,money,"[1, 2]"\n')
 
-    dice, seeds, acknowledged = random.Random(1), iter(range(1000)), {}
-    total = "SELECT SUM(n) FROM (SELECT n FROM a UNION ALL SELECT n FROM b) t"
-    joined = "SELECT SUM(a.n + b.n) FROM a JOIN b ON a.k = b.k"
+    stop, auditors = threading.Event(), [Auditor(quick_path, seed, durability) for seed in range(3)]
 
-    def read(stop):
-        reader, conflicts, reads = open_database(quick_path), 0, 0
+    def audit(auditor):
         while not stop.is_set():
-            assert scalar(reader, total) == 2000
-            assert scalar(reader, joined) == 2000
-            reader.execute("BEGIN READ ONLY")
-            try:
-                assert scalar(reader, "SELECT SUM(n) FROM a") + scalar(reader, "SELECT SUM(n) FROM b") == 2000
-                reads += 1
-            except RuntimeError as error:
-                assert "Read-write conflict" in str(error)
-                conflicts += 1
-            reader.execute("ROLLBACK")
-        return reads, conflicts
+            auditor.ask()
 
-    stop = threading.Event()
+    dice, seeds, acknowledged = random.Random(1), iter(range(100000)), {}
     with ThreadPoolExecutor() as pool:
-        readers = [pool.submit(read, stop) for _ in range(2)]
-        deadline = time.monotonic() + 6
-        while time.monotonic() < deadline:
+        audits = [pool.submit(audit, auditor) for auditor in auditors]
+        deadline = time.monotonic() + seconds
+        while time.monotonic() < deadline and not any(done.done() for done in audits):
             movers = {seed: start_python(MOVER, quick_path, durability, seed) for seed in [next(seeds), next(seeds)]}
             first = [mover.stdout.readline() for mover in movers.values()]
             assert all(first)
@@ -241,7 +303,10 @@ def test_money_moves_between_tables_under_kills(quick_path, durability):
                 mover.send_signal(signal.SIGKILL)
                 acknowledged[seed] = 1 + len(mover.communicate()[0].splitlines())
         stop.set()
-        assert sum(reader.result()[0] for reader in readers) > 0
+        for done in audits:
+            done.result()
+    answers = sum((auditor.answers for auditor in auditors), Counter())
+    assert set(answers) == {"plain", "searched", "nearest", "exported"}
     stored = dict(rows(db, "SELECT who, COUNT(*) FROM receipts GROUP BY who"))
     for seed, count in acknowledged.items():
         assert stored.get(seed, 0) in (count, count + 1)

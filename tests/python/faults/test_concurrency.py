@@ -72,6 +72,21 @@ def test_table_is_made_anew_by_another_process(tmp_path, rows_elsewhere):
         db.store({"s": "lost"})
 
 
+def test_a_table_that_replaces_its_own_rows_keeps_those_that_come_meanwhile(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT)")
+    other = open_database(tmp_path)
+
+    def store():
+        for n in range(500):
+            other.execute(f"INSERT INTO t VALUES ({n})")
+
+    writer = threading.Thread(target=store)
+    writer.start()
+    while writer.is_alive():
+        db.execute("INSERT OVERWRITE TABLE t SELECT n FROM t")
+    assert sorted(rows(db, "SELECT n FROM t")) == [(n,) for n in range(500)]
+
+
 def test_parent_and_child_of_a_fork_both_store(tmp_path):
     forks = """
         import os, sys, threading, support

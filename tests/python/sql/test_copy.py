@@ -70,11 +70,16 @@ def test_what_an_export_looks_like(db):
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
         "'y.parquet' (COMPRESSION zstd)": "Unknown option 'compression' for the file 'y.parquet'",
         "'t.corv'": "Cannot export to 't.corv'",
+        "'t.corv.blobs/packed.blob'": "Cannot export to",
+        "'elsewhere/../indexes/t.idxcat'": "Cannot export to",
+        "'fts_config.json'": "Cannot export to",
         "'none/y.parquet'": "Cannot create parquet file 'none/y.parquet': No such file",
     }.items():
         with pytest.raises(RuntimeError, match=message):
             db.execute(f"COPY t TO {target}")
     assert not list(Path().glob("y*"))
+    Path("elsewhere/indexes").mkdir(parents=True)
+    db.execute("COPY t TO 'elsewhere/indexes/x.csv'")
 
     db.create_table("bytes")
     db.store({"raw": b"\xff\x00"})
@@ -244,26 +249,27 @@ def test_files_are_not_held_in_memory(tmp_path):
 @pytest.mark.parametrize("in_memory", [False, True])
 def test_temporary_tables(tmp_path, in_memory):
     db = open_memory_database() if in_memory else open_database(tmp_path)
-    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (0)")
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (0); CREATE VIEW v AS SELECT n FROM t")
     Path("x.TSV").write_text("n\ts\n1\ta,b\n2\n")
     with pytest.raises(OSError, match="Failed to register temp table: CSV row 2 has 1 fields"):
-        db.register_temp_table("t", "x.TSV")
-    db.register_temp_table("t", "x.TSV", on_bad_lines="skip")
-    assert rows(db, "SELECT * FROM t") == [(1, 1, "a,b")]
-    # It would hide a new table of its name, whose rows would then be gone with it.
-    db.register_temp_table("hiding", "x.TSV", on_bad_lines="skip")
-    with pytest.raises(ValueError, match="Table already exists: hiding"):
-        db.create_table("hiding")
+        db.register_temp_table("x", "x.TSV")
+    db.register_temp_table("x", "x.TSV", on_bad_lines="skip")
+    assert rows(db, "SELECT * FROM x") == [(1, 1, "a,b")]
+    with pytest.raises(ValueError, match=re.escape("Temp table 'x' already exists. Use drop_temp_table() first.")):
+        db.register_temp_table("x", "x.TSV")
+    # It would hide a stored table of its name, and the rows meant for that would be gone with it.
+    for name in ["t", "v"]:
+        with pytest.raises(OSError, match=f"Failed to register temp table: Table '{name}' already exists"):
+            db.register_temp_table(name, "x.TSV", on_bad_lines="skip")
+    with pytest.raises(ValueError, match="Table already exists: x"):
+        db.create_table("x")
     with pytest.raises(RuntimeError, match="already exists"):
-        db.execute("CREATE TABLE hiding AS SELECT 1 AS n")
-    db.drop_temp_table("hiding")
-    with pytest.raises(ValueError, match=re.escape("Temp table 't' already exists. Use drop_temp_table() first.")):
-        db.register_temp_table("t", "x.TSV")
+        db.execute("CREATE TABLE x AS SELECT 1 AS n")
 
     Path("x.csv").write_text("a,b\n")
     db.register_temp_table("empty", "x.csv")
     assert names(db, "empty") == ["a", "b"] and db.list_tables() == ["t"]
-    for name in ["t", "t", "../t", ""]:
+    for name in ["x", "t", "../t", ""]:
         db.use_table("t")
         db.drop_temp_table(name)
         assert rows(db, "SELECT * FROM t") == [(1, 0)]

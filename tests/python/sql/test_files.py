@@ -379,8 +379,8 @@ def test_only_what_is_needed_is_read(db):
     assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
     assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4
     assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1") < size / 25
-    for name in ["x.csv", "x.jsonl"]:
-        assert bytes_read(f"SELECT * FROM '{name}' LIMIT 10") < 400_000
+    for name in ["x.csv", "x.jsonl"]:  # the first 32 MB tell the types
+        assert bytes_read(f"SELECT * FROM '{name}' LIMIT 10") < 35_000_000 < os.path.getsize(name) / 2
 
 
 @pytest.mark.parametrize("name", ["x.csv", "x.csv.gz", "x.jsonl", "array.json", "columns.json", "x.parquet"])

@@ -146,7 +146,7 @@ bool is_missing(const Result<NamedSource>& source) { return !source && source.er
 
 Result<BoundQuery> bind_nearest_rows(const from::TopkDistance& search, const Binding& binding) {
   const SessionState& state = *binding.execution.state;
-  const std::string name = state.table.value_or("default");
+  const std::string name = name_of_searched_table(state);
   Result<NamedSource> source = resolve_source(name, binding.execution);
   if (is_missing(source)) return no_such_table(table_name_of_path(TRY(resolve_table_path(name, state))));
   const SnapshotPtr table = TRY(std::move(source)).snapshot;

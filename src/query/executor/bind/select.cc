@@ -225,7 +225,7 @@ class SelectBinder {
     std::optional<Scope> scope;
     for (const OrderByClause& key : select_.order_by) {
       const std::optional<size_t> item = TRY(item_named_by(key));
-      if (!item && !scope) scope = scope_with_items(true);
+      if (!item && !scope) scope = scope_with_items(stage_.has_groups);
       Expression value = item ? read_item(*item) : TRY(bind_in(*scope, key_tree(key, stage_)));
       keys.push_back({std::move(value), key.descending, key.nulls_first});
     }

@@ -20,6 +20,14 @@ struct NamedSource {
   bool temporary = false;
 };
 
+// When a statement reads several tables outside a transaction, their states at one moment. They are taken before the
+// first is read.
+struct CommonMoment {
+  std::once_flag taken;
+  Status outcome;
+  std::vector<std::pair<TablePtr, SnapshotPtr>> states;
+};
+
 struct StatementState {
   std::mutex mutex;
   std::vector<NamedSource> sources;
@@ -31,11 +39,7 @@ struct StatementState {
   bool only_described = false;         // only the names and types of the answer are wanted
   bool may_run_again = true;           // after a failure, with better types for its files
   const SqlStatement* tree = nullptr;  // null for a caller without a syntax tree
-  // When the statement reads several tables outside a transaction, their states at one moment. They are taken before
-  // the first is read.
-  std::vector<std::pair<TablePtr, SnapshotPtr>> snapshots;
-  std::once_flag snapshots_taken;
-  Status snapshots_outcome;
+  std::optional<CommonMoment> moment{std::in_place};
 };
 
 }  // namespace corvane

@@ -23,16 +23,35 @@ Result<TablePtr> open_name(std::string_view name, const SessionState& state) {
 
 Failure no_such_table(std::string_view name) { return not_found("Table '", name, "' does not exist"); }
 
-// Those in WITH entries too, and the names of such entries, which does no harm.
-void for_each_table_name(NodePointer node, FunctionRef<void(const std::string&)> visit) {
+// The table or view whose rows the statement reads beside those that its queries name.
+const std::string* name_read_by(const SqlStatement& node) {
+  using namespace statement;
+  return node.visit(Overloaded{
+      [](const Update& update) { return &update.table; },
+      [](const Delete& deletion) { return &deletion.table; },
+      [](const InsertOnConflict& insert) { return &insert.table; },
+      [](const InsertOverwrite& insert) { return &insert.table; },
+      [](const CopyExport& copy) { return &copy.table; },
+      [](const CopyToParquet& copy) { return &copy.table; },
+      [](const auto&) -> const std::string* { return nullptr; },
+  });
+}
+
+// Calls `visit` with every name under which the tree reads rows. Those of WITH entries too, which does no harm.
+void for_each_name_read(NodePointer node, const SessionState& state, FunctionRef<void(const std::string&)> visit) {
   if (const auto* const item = std::get_if<const FromItem*>(&node)) {
     if (const auto* const named = (*item)->get_if<from::Table>()) visit(named->table);
+    if ((*item)->is<from::TopkDistance>()) visit(name_of_searched_table(state));
   }
-  for_each_child_pointer(node, [&](NodePointer child) { for_each_table_name(child, visit); });
+  if (const auto* const statement = std::get_if<const SqlStatement*>(&node)) {
+    if ((*statement)->is<statement::Insert>()) return;  // it reads none, and may have many values
+    if (const std::string* const name = name_read_by(**statement)) visit(*name);
+  }
+  for_each_child_pointer(node, [&](NodePointer child) { for_each_name_read(child, state, visit); });
 }
 
 void add_tables_read_by(const SqlStatement& statement, const SessionState& state, std::vector<TablePtr>& tables) {
-  for_each_table_name(&statement, [&](const std::string& name) {
+  for_each_name_read(&statement, state, [&](const std::string& name) {
     if (!find_temporary_table(name, state)) {
       if (const auto view = expand_view(name, state).value_or(nullptr)) return add_tables_read_by(*view, state, tables);
     }
@@ -46,20 +65,20 @@ bool may_read_several_tables(const NamedSource& first, const Execution& executio
   const StatementState& statement = execution.statement;
   if (!statement.tree || execution.state->transaction) return false;
   size_t names = 0;
-  for_each_table_name(statement.tree, [&](const std::string&) { ++names; });
+  for_each_name_read(statement.tree, *execution.state, [&](const std::string&) { ++names; });
   return first.view || names > 1;
 }
 
-Status take_snapshots(const Execution& execution) {
-  StatementState& statement = execution.statement;
-  std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
+Status take_states(const Execution& execution, CommonMoment& moment) {
+  const StatementState& statement = execution.statement;
+  const std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
   if (tables.size() < 2) return {};
-  // While a transaction is open, a COMMIT of this process hands over the states before it.
-  Transaction reader(true);
-  TRY(reader.keep(tables, is_query(*statement.tree)));
-  for (TablePtr& table : tables) {
-    const Result<KeyedTable> state = reader.view(table);
-    if (state) statement.snapshots.emplace_back(std::move(table), state->snapshot());
+  // These may find the rows that they change under the lock of their table.
+  const SqlStatement& acting = acting_part(*statement.tree);
+  const bool holds_lock = acting.is<statement::Update>() || acting.is<statement::Delete>() ||
+                          acting.is<statement::InsertOverwrite>() || acting.is<statement::HiveMultiInsert>();
+  for (const KeyedTable& state : TRY(Transaction::present_states(tables, !holds_lock))) {
+    moment.states.emplace_back(state.table(), state.snapshot());
   }
   return {};
 }
@@ -68,10 +87,10 @@ Result<NamedSource> look_up(std::string_view name, bool is_first, const Executio
   const SessionState& state = *execution.state;
   NamedSource source{.name = std::string(name), .temporary = find_temporary_table(name, state).has_value()};
   if (!source.temporary) source.view = TRY(expand_view(name, state));
-  StatementState& statement = execution.statement;
   if (is_first && may_read_several_tables(source, execution)) {
-    std::call_once(statement.snapshots_taken, [&] { statement.snapshots_outcome = take_snapshots(execution); });
-    TRY(statement.snapshots_outcome);
+    CommonMoment& moment = *execution.statement.moment;
+    std::call_once(moment.taken, [&] { moment.outcome = take_states(execution, moment); });
+    TRY(moment.outcome);
   }
   if (source.view) return source;
 
@@ -106,6 +125,8 @@ std::vector<TablePtr> tables_read_by(const SqlStatement& statement, const Sessio
   return tables;
 }
 
+std::string name_of_searched_table(const SessionState& state) { return state.table.value_or("default"); }
+
 bool same_table(std::string_view a, std::string_view b, const SessionState& state) {
   const Result<TablePtr> first = open_written_name(a, state), second = open_written_name(b, state);
   return first && second && *first == *second;
@@ -132,7 +153,7 @@ Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& exe
   if (Transaction* const transaction = execution.state->transaction.get()) {
     return TRY(transaction->view(table)).snapshot();
   }
-  const auto& taken = execution.statement.snapshots;
+  const auto& taken = execution.statement.moment->states;
   const auto known = std::ranges::find(taken, table, &std::pair<TablePtr, SnapshotPtr>::first);
   return known == taken.end() ? table->snapshot() : known->second;
 }

@@ -19,8 +19,12 @@ Result<TablePtr> resolve_table(std::string_view name, const SessionState& state)
 // table has the same rows: those that the open transaction sees.
 Result<NamedSource> resolve_source(std::string_view name, const Execution& execution);
 
-// The tables that a statement reads, also through views and subqueries. One that does not exist may be among them.
+// All tables whose rows a statement reads to find its answer or its changes, wherever it names them. One that does not
+// exist may be among them.
 std::vector<TablePtr> tables_read_by(const SqlStatement& statement, const SessionState& state);
+
+// What `topk_distance` in FROM searches: the current table.
+std::string name_of_searched_table(const SessionState& state);
 
 // Whether two names lead to one file. Here `default` is a name like any other.
 bool same_table(std::string_view a, std::string_view b, const SessionState& state);

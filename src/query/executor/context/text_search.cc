@@ -172,6 +172,7 @@ bool open_missing_text_index(Execution& execution) {
   statement.text = {};
   statement.text.waits = waits;
   statement.sources.clear();
+  statement.moment.emplace();
   return true;
 }
 

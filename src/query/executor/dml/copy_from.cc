@@ -107,6 +107,10 @@ Result<QueryOutput> run(const statement::CopyFromParquet& copy, Execution& execu
 
 Result<QueryOutput> load_temporary_table(std::string_view name, const std::string& path, const OptionList& options,
                                          Execution& execution) {
+  const SessionState& state = *execution.state;
+  const TableName stored = TRY(resolve_table_name(state.root, state.directory, name));
+  if (TRY(table_exists(stored.path)) || TRY(would_be_hidden(name, stored, state)))
+    return already_exists("Table '", name, "' already exists");
   const FileSpec spec{path, format_of_ending(path).value_or(FileFormat::Parquet), options};
   const ForeignFilePtr file = TRY(open_file(spec, execution, {.all_columns = true}));
   const SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));

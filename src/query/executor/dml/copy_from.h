@@ -9,7 +9,8 @@ namespace corvane {
 Result<QueryOutput> run(const statement::CopyImport& copy, Execution& execution);
 Result<QueryOutput> run(const statement::CopyFromParquet& copy, Execution& execution);
 
-// Imports a file into a new temporary table. The ending of `path` tells the format; an unknown one is Parquet.
+// Imports a file into a new temporary table. The ending of `path` tells the format; an unknown one is Parquet. The name
+// must be free: rows that are meant for a stored table would else be gone with this one.
 Result<QueryOutput> load_temporary_table(std::string_view name, const std::string& path, const OptionList& options,
                                          Execution& execution);
 

@@ -6,7 +6,7 @@
 #include "query/executor/dml/insert.h"
 #include "query/executor/dml/new_rows.h"
 #include "storage/engine/database.h"
-#include "txn/transaction.h"
+#include "txn/table_locks.h"
 
 namespace corvane {
 namespace {
@@ -85,7 +85,27 @@ Result<uint64_t> replace_all(std::span<const Replacement> replacements, std::vec
   return TRY(change_table(targets[0], [&](const KeyedTable& table) { return make(0, table); })).rows;
 }
 
-Result<QueryOutput> overwrite(std::span<const Replacement> replacements, Execution& execution) {
+// Locks the targets if a query reads one of them: rows that came after that would be replaced unseen. Where a table is
+// missing, none is locked, since the lock of the new one would come out of turn.
+Result<std::optional<TableLocks>> lock_if_read(std::span<const statement::InsertOverwrite* const> inserts,
+                                               const Execution& execution) {
+  if (execution.state->transaction) return std::nullopt;
+  std::vector<TablePtr> targets, read;
+  for (const statement::InsertOverwrite* insert : inserts) {
+    const Result<TablePtr> target = resolve_table(insert->table, *execution.state);
+    if (!target) return std::nullopt;
+    targets.push_back(*target);
+    std::ranges::copy(tables_read_by(*insert->query, *execution.state), std::back_inserter(read));
+  }
+  const auto is_read = [&](const TablePtr& target) { return std::ranges::count(read, target) > 0; };
+  if (std::ranges::none_of(targets, is_read)) return std::nullopt;
+  return TRY(TableLocks::take(targets, execution.state->durability));
+}
+
+Result<QueryOutput> overwrite(std::span<const statement::InsertOverwrite* const> inserts, Execution& execution) {
+  const std::optional<TableLocks> locks = TRY(lock_if_read(inserts, execution));
+  std::vector<Replacement> replacements;
+  for (const statement::InsertOverwrite* insert : inserts) replacements.push_back(TRY(run_source(*insert, execution)));
   std::vector<Path> created;
   const Result<uint64_t> count = replace_all(replacements, created, execution);
   if (count) return QueryOutput::affected(*count);
@@ -99,18 +119,16 @@ Result<QueryOutput> overwrite(std::span<const Replacement> replacements, Executi
 }  // namespace
 
 Result<QueryOutput> run(const statement::InsertOverwrite& statement, Execution& execution) {
-  const Replacement replacement = TRY(run_source(statement, execution));
-  return overwrite({&replacement, 1}, execution);
+  return overwrite(std::array{&statement}, execution);
 }
 
 Result<QueryOutput> run(const statement::HiveMultiInsert& statement, Execution& execution) {
-  std::vector<Replacement> replacements;
+  std::vector<const statement::InsertOverwrite*> inserts;
   for (const SqlStatement& member : statement.inserts) {
-    const auto* insert = member.get_if<statement::InsertOverwrite>();
-    if (!insert) return unsupported("Statement type not supported");
-    replacements.push_back(TRY(run_source(*insert, execution)));
+    inserts.push_back(member.get_if<statement::InsertOverwrite>());
+    if (!inserts.back()) return unsupported("Statement type not supported");
   }
-  return overwrite(replacements, execution);
+  return overwrite(inserts, execution);
 }
 
 }  // namespace corvane

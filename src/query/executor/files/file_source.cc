@@ -150,10 +150,11 @@ ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, Forei
 Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs) {
   TRY(check_options(spec, FileUse::Read));
   ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
-  if (!file) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
+  const bool is_new = !file;
+  if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   const uint64_t most_bytes = needs.stops_early ? kLargestSurvey : UINT64_MAX;
   ForeignFilePtr surveyed = needs.all_columns ? TRY(file->with_all_columns(most_bytes)) : nullptr;
-  if (!surveyed && needs.stops_early) {
+  if (!surveyed && needs.stops_early && is_new) {
     surveyed = file->with_true_types(execution.context, most_bytes).value_or(nullptr);
   }
   if (surveyed) file = remembered(execution.statement, spec, std::move(surveyed), file);

@@ -20,8 +20,8 @@ class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
   virtual Result<SourcePtr> scan(ScanRequest request) const = 0;
 
   // The types of text files are a guess from their first rows, and a scan fails at a value that proves it wrong. This
-  // looks through the whole file, and gives it with the types that hold all its values; null when it has them already,
-  // or more than `most_bytes`.
+  // looks through the file, or its first `most_bytes`, and gives it with the types that hold all values there; null
+  // when it has them already.
   virtual Result<ForeignFilePtr> with_true_types(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
     return nullptr;
   }

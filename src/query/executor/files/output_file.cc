@@ -3,24 +3,41 @@
 #include <sys/stat.h>
 
 #include "query/executor/files/input_file.h"
+#include "storage/catalog/catalog_files.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
+namespace {
+
+namespace fs = std::filesystem;
+
+// Whether a database has, or may come to have, a file of its own at `path`, which is absolute and goes through no link.
+bool is_databases_own(const Path& path) {
+  const std::string blobs = concat(kTableExtension, suffix::kBlobs);
+  if (path.filename().native().contains(kTableExtension)) return true;
+  for (Path place = path; place.has_relative_path(); place = place.parent_path()) {
+    const std::string name = place.filename();
+    if (name == kTemporaryDirectory || name.ends_with(blobs)) return true;
+    const bool is_usual = name == kIndexDirectory || name == kFtsDirectory || name == "fts_config.json";
+    if (is_usual && may_exist(place.parent_path() / TableCatalog::kFileName)) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel durability) {
-  namespace fs = std::filesystem;
   if (path.empty() || path.contains('\0')) return invalid_input("Invalid file name '", path, "'");
   std::error_code error;
   const fs::file_status old = fs::status(path, error);
-  Path target = path;
   if (exists(old)) {
     // Opening it also refuses what may not be written.
     File file = TRY(File::open(path, OpenMode::Stream));
     if (!is_regular_file(old)) return OutputFile(std::move(file), Sync::None);
-    target = fs::canonical(path, error);  // a link stays one
-    if (error) return file_error(error.value(), path);
   }
-  if (target.filename().native().contains(kTableExtension)) {
+  const Path target = fs::weakly_canonical(fs::absolute(path, error), error);  // a link stays one
+  if (error) return file_error(error.value(), path);
+  if (is_databases_own(target)) {
     return invalid_input("Cannot export to '", path, "': only databases have files of such names");
   }
   Result<AtomicFile> created = AtomicFile::create(target);

@@ -120,14 +120,17 @@ class RecordFile final : public ForeignFile {
     for (int column = 0; column < schema()->num_fields(); ++column) {
       if (contents_.columns[column].guess != Guess::Text) open.push_back(column);
     }
-    if (!types_are_guessed_ || open.empty() || contents_.text.file.size > most_bytes) return nullptr;
+    if (!types_are_guessed_ || open.empty()) return nullptr;
 
     Contents found = contents_;
     RecordWindows windows = TRY(contents_.open_windows());
-    for (bool ended = false; !ended;) {
+    bool ended = false;
+    for (uint64_t bytes_left = most_bytes; !ended && bytes_left > 0;) {
       TRY(context.check_cancelled());
-      const std::vector<ParsedPiece> pieces = TRY(
-          contents_.next_window(windows, window_size_from_env(), [&](PieceText text) { return survey(text, open); }));
+      const uint64_t window = std::min(window_size_from_env(), bytes_left);
+      const std::vector<ParsedPiece> pieces =
+          TRY(contents_.next_window(windows, window, [&](PieceText text) { return survey(text, open); }));
+      bytes_left -= window;
       for (const ParsedPiece& piece : pieces) {
         for (size_t index = 0; index < open.size(); ++index) {
           Guess& guess = found.columns[open[index]].guess;
@@ -138,7 +141,7 @@ class RecordFile final : public ForeignFile {
     }
     if (std::ranges::equal(found.columns, contents_.columns, {}, &FieldColumn::guess, &FieldColumn::guess))
       return nullptr;
-    return std::make_shared<RecordFile>(std::move(found), false);
+    return std::make_shared<RecordFile>(std::move(found), !ended);
   }
 
   Result<ForeignFilePtr> with_all_columns(uint64_t most_bytes) const override {

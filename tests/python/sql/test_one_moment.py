@@ -1,0 +1,128 @@
+"""No answer mixes states that never were there together, whatever another process writes meanwhile."""
+
+import subprocess
+import time
+
+import pyarrow.parquet as pq
+import pytest
+from support import finish, open_database, scalar, start_python
+
+TRANSFER = "BEGIN; UPDATE a SET n = 0; UPDATE b SET n = 100; COMMIT"
+
+
+@pytest.fixture
+def elsewhere(db, tmp_path):
+    """Runs SQL in another process. There are tables `a` with 100, and `b` with 0."""
+    for table, amount in [("a", 100), ("b", 0)]:
+        db.execute(
+            f"CREATE TABLE {table} (n BIGINT, v FLOAT32_VECTOR); INSERT INTO {table} VALUES ({amount}, '[1, 2]')"
+        )
+    neighbour = start_python(
+        """
+        import sys, support
+        db = support.open_database(sys.argv[1])
+        for sql in sys.stdin:
+            db.execute(sql)
+            print("done", flush=True)
+        """,
+        tmp_path,
+        stdin=subprocess.PIPE,
+    )
+
+    def run(sql):
+        neighbour.stdin.write(sql + "\n")
+        neighbour.stdin.flush()
+        assert neighbour.stdout.readline() == "done\n"
+
+    yield run
+    finish(neighbour)
+
+
+@pytest.mark.parametrize(
+    "write",
+    [
+        lambda db, other: db.execute("INSERT INTO a (n) VALUES (0)"),
+        lambda db, other: db.execute("INSERT INTO a (n) SELECT 0 AS n"),
+        lambda db, other: db.execute("INSERT INTO a (n) VALUES (0) ON CONFLICT (n) DO NOTHING"),
+        lambda db, other: db.execute("COPY a FROM 'zero.csv'"),
+        lambda db, other: other.execute("INSERT INTO a (n) VALUES (0)"),
+        lambda db, other: other.execute("UPDATE a SET v = '[3, 4]'"),
+    ],
+    ids=["values", "select", "on conflict", "copy", "another thread inserts", "another thread updates"],
+)
+def test_a_table_that_was_written_before_it_is_read_still_has_to_fit(db, elsewhere, tmp_path, monkeypatch, write):
+    (tmp_path / "zero.csv").write_text("n\n0\n")
+    monkeypatch.chdir(tmp_path)
+    other = open_database(tmp_path)
+    db.execute("BEGIN")
+    total = scalar(db, "SELECT n FROM b")
+    elsewhere(TRANSFER)
+    with pytest.raises(RuntimeError, match="Read-write conflict: table 'b'"):
+        write(db, other)
+        total += scalar(db, "SELECT SUM(n) FROM a")
+        assert total == 100
+    db.execute("ROLLBACK")
+
+
+def exported(db, directory, table):
+    db.execute(f"COPY {table} TO '{directory / table}.parquet'")
+    return sum(pq.read_table(directory / f"{table}.parquet")["n"].to_pylist())
+
+
+def nearest(db, directory, table):
+    db.use_table(table)
+    return scalar(db, "SELECT SUM(n) FROM topk_distance(v, [1, 2], 1, 'l2')")
+
+
+@pytest.mark.parametrize("read", [exported, nearest])
+def test_every_way_to_read_a_table_counts(db, elsewhere, tmp_path, read):
+    db.execute("BEGIN READ ONLY")
+    total = read(db, tmp_path, "a")
+    elsewhere(TRANSFER)
+    with pytest.raises(RuntimeError, match="Read-write conflict: table 'a'"):
+        assert total + read(db, tmp_path, "b") == 100
+    db.execute("ROLLBACK")
+
+
+@pytest.fixture
+def busy(db, elsewhere, tmp_path):
+    """Starts a process that writes without pause. It is given SQL with `{}` for a number that rises."""
+    processes = []
+
+    def start(sql):
+        process = start_python(
+            """
+            import itertools, sys, support
+            db = support.open_database(sys.argv[1])
+            for i in itertools.count(1):
+                db.execute(sys.argv[2].format(i))
+                if i == 1:
+                    print("ready", flush=True)
+            """,
+            tmp_path,
+            sql,
+        )
+        processes.append(process)
+        assert process.stdout.readline() == "ready\n"
+
+    yield start
+    for process in processes:
+        process.kill()
+        process.communicate()
+
+
+def test_a_statement_sees_its_tables_at_one_moment(db, busy, tmp_path):
+    db.execute("CREATE VIEW difference AS SELECT a.n - b.n AS n FROM a CROSS JOIN b")
+    db.use_table("a")
+    busy("UPDATE a SET n = {0}; UPDATE b SET n = {0}")
+    questions = {
+        "join": lambda: scalar(db, "SELECT a.n - b.n FROM a CROSS JOIN b"),
+        "topk": lambda: scalar(db, "SELECT t.n - b.n FROM topk_distance(v, [1, 2], 1, 'l2') t CROSS JOIN b"),
+        "copy": lambda: exported(db, tmp_path, "difference"),
+    }
+    seen = {name: set() for name in questions}
+    deadline = time.monotonic() + 1
+    while time.monotonic() < deadline:
+        for name, ask in questions.items():
+            seen[name].add(ask())
+    assert all(answers <= {0, 1} for answers in seen.values()), seen
