@@ -110,7 +110,7 @@ def comparable(answer, ordered=False):
 
 @pytest.mark.parametrize(("theirs", "ours"), list(replacements()))
 def test_differences(theirs, ours, db, tmp_path, monkeypatch):
-    """What the list says to write answers as the replaced code does in DuckDB, which here is refused or differs."""
+    """What the list says to write answers as the replaced code does in DuckDB. That differs here, or is refused with a hint."""
     monkeypatch.chdir(tmp_path)
     peer = duckdb.connect(config={"threads": 1})
     for engine in (db, peer):
@@ -124,14 +124,15 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
             assert comparable(rows(db, statement(ours)), ordered) == expected
             try:
                 differs |= comparable(rows(db, statement(theirs)), ordered) != expected
-            except RuntimeError:
-                differs = True
+            except RuntimeError as refusal:
+                differs = bool(refusal.__notes__)
             for engine in (db, peer):
                 engine.execute(f"DELETE FROM t WHERE id = {id}")
         assert differs
     else:
-        with pytest.raises(RuntimeError):
+        with pytest.raises(RuntimeError) as refusal:
             db.execute(theirs)
+        assert refusal.value.__notes__
         peer.execute(theirs)
         db.execute(ours)
         tables = peer.execute("SHOW TABLES").fetchall()

@@ -1,0 +1,107 @@
+#include "python/hints.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "data/predicates/like_pattern.h"
+
+namespace corvane {
+namespace {
+
+struct Hint {
+  // What LIKE finds in the message, in upper case. A syntax error quotes some 30 characters around its place.
+  std::string_view refusal;
+  std::string_view advice;
+};
+
+// The first that fits counts. docs/sql.md has a longer list, whose every refusal must find its hint here.
+constexpr Hint kHints[] = {
+    // Dates.
+    {" INTERVAL ", "DATE_SUB(day, 7) counts days, and FROM_UNIXTIME(UNIX_TIMESTAMP(at) - 3600) seconds"},
+    {" DATE '", "write the date as a text: '2024-03-01'"},
+    {" TIMESTAMP '", "write the time as a text: '2024-03-01 10:00:00'"},
+    {"EXTRACT(", "write YEAR(day), MONTH(day), HOUR(at), or DATE_FORMAT(day, '%u') for the day of the week"},
+    {"FUNCTION: DATE_TRUNC", "write DATE_FORMAT(day, '%Y-%m-01')"},
+    {"FUNCTION: DATE_PART", "write YEAR(day), MONTH(day), DAY(day), HOUR(at)"},
+    {"FUNCTION: ISODOW", "write DATE_FORMAT(day, '%u')"},
+    {"FUNCTION: DATE_DIFF", "write DATEDIFF(later, earlier) for days"},
+    {"FUNCTION: EPOCH", "write UNIX_TIMESTAMP(at)"},
+    {"FUNCTION: STRFTIME", "write DATE_FORMAT(at, '%H:%M')"},
+    {"FUNCTION: TO_CHAR", "write DATE_FORMAT(at, '%H:%M')"},
+    {"FUNCTION: LAST_DAY", "write DATE_SUB(ADD_MONTHS(DATE_FORMAT(day, '%Y-%m-01'), 1), 1)"},
+    {"CAST TO DATE", "write TO_DATE(at)"},
+    {"CAST TO TIMESTAMP", "a text that reads as a time needs no cast"},
+
+    // Expressions.
+    {"UNEXPECTED CHARACTER: |", "write CONCAT(a, b)"},
+    {"UNEXPECTED CHARACTER: :", "write CAST(x AS BIGINT)"},
+    {"UNEXPECTED CHARACTER: ?", "there are no parameters: write the value, with each ' in it doubled"},
+    {"TYPE IN PREDICATE: COLUMN", "write flag = TRUE"},
+    {"EXPECTED NULL, GOT TRUE", "write flag = TRUE"},
+    {"EXPECTED NULL, GOT FALSE", "write flag = FALSE"},
+    {"EXPECTED NULL, GOT DISTINCT", "write a <> b, and OR a IS NULL where that is meant"},
+    {" ILIKE ", "write REGEXP_LIKE(s, '(?i)^start')"},
+    {"REQUIRES COLUMN ON LEFT SIDE",
+     "name it first: SELECT ... FROM (SELECT LOWER(s) AS l FROM t) q WHERE l LIKE 'x%'"},
+    {"NON-NUMERIC TYPES",
+     "write DATE_ADD(day, 7) or DATE_SUB(day, 7) for dates, and CAST(price AS DOUBLE) for a DECIMAL"},
+    {"REQUIRES NUMERIC COLUMN", "a DECIMAL is kept as text: write CAST(price AS DOUBLE)"},
+    {"FUNCTION: STRING_SPLIT", "write SPLIT(s, ',')[0] for the first part"},
+    {"FUNCTION: SPLIT_PART", "write SPLIT(s, ',')[0] for the first part"},
+
+    // Aggregates and windows.
+    {" FILTER (", "write COUNT(IF(condition, 1, NULL)) or SUM(IF(condition, n, NULL))"},
+    {"FUNCTION: STRING_AGG", "write GROUP_CONCAT(s, ',')"},
+    {"FUNCTION: MEDIAN", "write (PERCENTILE_APPROX(x, 0.5) - PERCENTILE_APPROX(-x, 0.5)) / 2"},
+    {"FUNCTION: STDDEV", "write SQRT(AVG(POW(x - (SELECT AVG(x) FROM t), 2)))"},
+    {"(DISTINCT (", "write SELECT COUNT(*) FROM (SELECT DISTINCT a, b FROM t) q"},
+    {"EXPRESSION IN GROUP BY", "write the column's name in place of its number"},
+    {"FUNCTION: ROLLUP", "write GROUP BY a, b WITH ROLLUP"},
+    {"FUNCTION: CUBE", "write GROUP BY a, b WITH CUBE"},
+    {"UNSUPPORTED WINDOW FRAME", "take a running total less its LAG: total - LAG(total, 3, 0) OVER (ORDER BY day)"},
+    {"AGGREGATE ARGUMENTS IN WINDOW", "name the argument in a subquery, and put the window over that"},
+
+    // Queries.
+    {"COLUMN '%' NOT FOUND",
+     "a column of an outer query needs its table's name, and WHERE doesn't know the names that SELECT gives"},
+    {"EXPECTED ON, GOT USING", "write ON a.id = b.id"},
+    {"REQUIRES AN ALIAS", "write a name after it: FROM (SELECT ...) q"},
+    {" QUALIFY ", "write SELECT ... FROM (SELECT ..., ROW_NUMBER() OVER (...) AS place FROM t) q WHERE place = 1"},
+    {") IN (", "write EXISTS (SELECT 1 FROM u WHERE u.a = t.a AND u.b = t.b)"},
+    {"GENERATE_SERIES", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
+    {"FROM (VALUES", "write FROM (SELECT 1 AS i UNION ALL SELECT 2) v"},
+
+    // Changes.
+    {"EXPRESSIONS IN UPDATE",
+     "write INSERT OVERWRITE t SELECT * REPLACE (n + 1 AS n) FROM t, or read and update between BEGIN and COMMIT"},
+    {"EXPECTED LITERAL VALUE", "write INSERT INTO t SELECT ..."},
+    {"INSERT OR ", "write INSERT ... ON CONFLICT (id) DO UPDATE SET n = EXCLUDED.n"},
+    {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
+    {"HIVE MULTI-TABLE FROM", "begin a query with SELECT; an UPDATE takes WHERE id IN (SELECT ...) in place of FROM"},
+    {"DELETE FROM ", "write DELETE FROM t WHERE id IN (SELECT ...)"},
+    {"COPY (", "write CREATE TEMP TABLE r AS SELECT ...; COPY r TO 'file.csv'"},
+    {"OF TYPE 'DATETIME'", "store str(value)"},
+    {"OF TYPE 'DATE'", "store str(value)"},
+    {"OF TYPE 'TIMESTAMP'", "store str(value)"},
+
+    // Tables.
+    {"VARCHAR(", "write VARCHAR, with CHECK (LENGTH(name) <= 20) if the limit matters"},
+    {"DATA TYPE: KEY", "write CREATE UNIQUE INDEX name ON t (a, b)"},
+    {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT"},
+    {"UNKNOWN DATA TYPE", "there are BIGINT, DOUBLE, TEXT, BOOLEAN, DATE, TIMESTAMP, BINARY and others"},
+    {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
+    {" RENAME TO ", "write CREATE TABLE new_name (...), INSERT INTO new_name SELECT ..., and DROP TABLE"},
+    {"COLUMN % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
+    {" ALTER COLUMN ", "add a column, UPDATE t SET new = old, drop the old one, and rename the new"},
+};
+
+}  // namespace
+
+std::string_view hint_for(std::string_view message) {
+  const std::string upper = ascii_upper(message);
+  const auto hint = std::ranges::find_if(
+      kHints, [&](const Hint& hint) { return LikePattern(concat('%', hint.refusal, '%')).matches(upper); });
+  return hint == std::end(kHints) ? std::string_view() : hint->advice;
+}
+
+}  // namespace corvane
