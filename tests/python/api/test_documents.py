@@ -108,6 +108,11 @@ def comparable(answer, ordered=False):
     return answer if ordered else sorted(answer)
 
 
+def advises(refusal):
+    """Whether an error says what to write, in a hint or in its own words."""
+    return hasattr(refusal, "__notes__") or "; write " in str(refusal)
+
+
 @pytest.mark.parametrize(("theirs", "ours"), list(replacements()))
 def test_differences(theirs, ours, db, tmp_path, monkeypatch):
     """What the list says to write answers as the replaced code does in DuckDB. That differs here, or is refused with a hint."""
@@ -125,14 +130,14 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
             try:
                 differs |= comparable(rows(db, statement(theirs)), ordered) != expected
             except RuntimeError as refusal:
-                differs = bool(refusal.__notes__)
+                differs = advises(refusal)
             for engine in (db, peer):
                 engine.execute(f"DELETE FROM t WHERE id = {id}")
         assert differs
     else:
         with pytest.raises(RuntimeError) as refusal:
             db.execute(theirs)
-        assert refusal.value.__notes__
+        assert advises(refusal.value)
         peer.execute(theirs)
         db.execute(ours)
         tables = peer.execute("SHOW TABLES").fetchall()
