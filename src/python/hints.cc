@@ -9,7 +9,8 @@ namespace corvane {
 namespace {
 
 struct Hint {
-  // What LIKE finds in the message, in upper case. A syntax error quotes some 30 characters around its place.
+  // What LIKE finds in the message, in upper case and with a ^ before it. A syntax error quotes some 30 characters
+  // around its place.
   std::string_view refusal;
   std::string_view advice;
 };
@@ -76,7 +77,7 @@ constexpr Hint kHints[] = {
     {"AGGREGATE ARGUMENTS IN WINDOW", "name the argument in a subquery, and put the window over that"},
 
     // Queries.
-    {"COLUMN '%' NOT FOUND",
+    {"^COLUMN '%' NOT FOUND",
      "a column of an outer query needs its table's name, and WHERE doesn't know the names that SELECT gives"},
     {"EXPECTED ON, GOT USING", "write ON a.id = b.id"},
     {"REQUIRES AN ALIAS", "write a name after it: FROM (SELECT ...) q"},
@@ -121,7 +122,7 @@ constexpr Hint kHints[] = {
 }  // namespace
 
 std::string_view hint_for(std::string_view message) {
-  const std::string upper = ascii_upper(message);
+  const std::string upper = "^" + ascii_upper(message);
   const auto hint = std::ranges::find_if(
       kHints, [&](const Hint& hint) { return LikePattern(concat('%', hint.refusal, '%')).matches(upper); });
   return hint == std::end(kHints) ? std::string_view() : hint->advice;
