@@ -15,7 +15,7 @@ struct Hint {
   std::string_view advice;
 };
 
-// The first that fits counts. docs/sql.md has a longer list, whose every refusal must find its hint here.
+// The first that fits counts. Every refusal that docs/sql.md lists must find one here.
 constexpr Hint kHints[] = {
     // Dates.
     {" INTERVAL ", "DATE_SUB(day, 7) counts days, and FROM_UNIXTIME(UNIX_TIMESTAMP(at) - 3600) seconds"},
@@ -67,8 +67,11 @@ constexpr Hint kHints[] = {
     {"FUNCTION: QUANTILE", "write PERCENTILE_APPROX(x, 0.9)"},
     {"DISTINCT IS ONLY SUPPORTED", "write SELECT SUM(n) FROM (SELECT DISTINCT n FROM t) q"},
     {"FUNCTION: MEDIAN", "write (PERCENTILE_APPROX(x, 0.5) - PERCENTILE_APPROX(-x, 0.5)) / 2"},
-    {"FUNCTION: STDDEV_POP", "write SQRT(AVG(POW(x - (SELECT AVG(x) FROM t), 2)))"},
-    {"FUNCTION: STDDEV", "write SQRT(SUM(POW(x - (SELECT AVG(x) FROM t), 2)) / NULLIF(COUNT(x) - 1, 0))"},
+    {"FUNCTION: STDDEV_POP",
+     "write SQRT(AVG(POW(x - c, 2)) - POW(AVG(x - c), 2)), where c is a constant near the values"},
+    {"FUNCTION: STDDEV",
+     "write SQRT((SUM(POW(x - c, 2)) - POW(SUM(x - c), 2) / COUNT(x)) / (COUNT(x) - 1)), where c is a constant near "
+     "the values"},
     {"(DISTINCT (", "write SELECT COUNT(*) FROM (SELECT DISTINCT a, b FROM t) q"},
     {"EXPRESSION IN GROUP BY", "write the names of the columns"},
     {"FUNCTION: ROLLUP", "write GROUP BY a, b WITH ROLLUP"},
