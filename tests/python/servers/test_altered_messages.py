@@ -116,7 +116,7 @@ def test_altered_messages(tmp_path):
                     answers = []
                 assert answers and answers[-1][0] == b"Z", sent
                 continue
-            with client, suppress(OSError):
+            with client, suppress(ConnectionError):
                 client.sendall(situation + altered_bytes(numbers, b"".join(sent)))
                 client.shutdown(socket.SHUT_WR)
                 while client.recv(65536):
@@ -124,7 +124,7 @@ def test_altered_messages(tmp_path):
             client = None
 
         for endless in (struct.pack(">I", 2**31 - 1), b"", startup() + b"Q" + struct.pack(">I", 2**32 - 1)):
-            with socket.create_connection(("127.0.0.1", server.port), 20) as client, suppress(OSError):
+            with socket.create_connection(("127.0.0.1", server.port), 20) as client, suppress(ConnectionError):
                 client.sendall(endless + b"x" * 100_000)  # the server may have hung up already
                 client.shutdown(socket.SHUT_WR)
                 while client.recv(65536):
