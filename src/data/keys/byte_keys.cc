@@ -59,7 +59,9 @@ void ByteKeys::insert(std::span<const KeyCell> keys, const uint32_t* hashes, uin
   }
   if (slots_.empty()) resize(std::max(kFirstByteSlots, std::bit_ceil(keys.size())));
   for (size_t i = 0; i < keys.size(); ++i) {
-    __builtin_prefetch(&slots_[hashes[std::min(i + kPrefetchedKeys, keys.size() - 1)] & (slots_.size() - 1)]);
+    const size_t ahead = std::min(i + kPrefetchedKeys, keys.size() - 1);
+    __builtin_prefetch(&slots_[hashes[ahead] & (slots_.size() - 1)]);
+    if (keys[ahead].is_long()) __builtin_prefetch(keys[ahead].text().data());
     const uint32_t hash = hashes[i];
     size_t position = hash & (slots_.size() - 1);
     for (;; position = (position + 1) & (slots_.size() - 1)) {

@@ -157,7 +157,6 @@ Status GroupPartition::update(Accumulator& accumulator, size_t call, std::span<C
 }
 
 Status GroupPartition::drop_groups() {
-  TRY(group_held());
   table_ = {};
   keys_ = {};
   first_rows_ = RawVector<uint64_t>();

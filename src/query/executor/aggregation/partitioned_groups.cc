@@ -66,7 +66,9 @@ Status PartitionedGroups::absorb(std::span<CutRows> batches) {
   if (batches.empty()) return {};
   uint64_t rows = 0;
   for (const CutRows& batch : batches) rows += batch.rows;
-  const bool can_hold = batches[0].further_heads.empty() && std::ranges::all_of(calls_, has_small_state);
+  // Groups that are only counted have nothing but their keys, which would be copied once more.
+  const bool can_hold =
+      !only_counts_ && batches[0].further_heads.empty() && std::ranges::all_of(calls_, has_small_state);
   const size_t old_size = partitions_[0].size();
   TRY(parallel_for(kPartitions, [&](size_t index) {
     GroupPartition& partition = partitions_[index];
