@@ -1,4 +1,4 @@
-// The steps of which commit.h and rewrite.h make their writes to a table's files.
+// The steps of which apply_changes.h and rewrite.h make their writes to a table's files.
 #pragma once
 
 #include "storage/delta/delta_store.h"
@@ -75,7 +75,7 @@ class FileCommit {
   // What folding `state` would cost, in bytes written or their equal in time.
   Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
 
-  // Whatever of folding, marking and rewriting has become due.
+  // Folds, marks deletions or rewrites, where waiting would cost more.
   Status run_maintenance();
 
  private:

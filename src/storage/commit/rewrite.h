@@ -1,4 +1,4 @@
-// Changes to a table as a whole. They keep the promises of commit.h.
+// Changes to a table as a whole. They keep the promises of apply_changes.h.
 //
 //   fold      row groups anew behind the end → footer → header → side file removed → store removed
 //   rewrite   new file → rename → side file removed → store removed
