@@ -94,8 +94,12 @@ def single_updates(bench):
     return beside_sqlite(bench, statements)
 
 
-def beside_duckdb(statement):
-    """Each round changes another tenth of the rows, spread over the whole table."""
+def of_a_tenth(statement):
+    """Each round means other rows, spread over the whole table."""
+    return lambda round: f"{statement} WHERE x >= {100 * round} AND x < {100 * round + 100}"
+
+
+def beside_duckdb(statement_of_round):
 
     def contenders(bench):
         rows = bench.shared("many rows", lambda bench: make_rows(bench, bench.size(10_000_000)))
@@ -105,8 +109,8 @@ def beside_duckdb(statement):
         duckdb.execute("CHECKPOINT")
 
         def work(db, answer):
-            tenths = (f"{statement} WHERE x >= {low} AND x < {low + 100}" for low in itertools.count(0, 100))
-            return Work(db.execute, prepare=lambda: next(tenths), answer=answer)
+            rounds = itertools.count()
+            return Work(db.execute, prepare=lambda: statement_of_round(next(rounds)), answer=answer)
 
         return {
             "corvane": work(corvane, lambda _: summary(corvane)),
@@ -121,6 +125,13 @@ LINES = [
     Line("The same with ON CONFLICT DO UPDATE, half of the keys known", one_upsert, bar=3.0),
     Line("10,000 single-row INSERTs in one transaction", inserts_in_transaction, bar=2.0),
     Line("10,000 single-row UPDATEs by primary key", single_updates, bar=5.0, rounds=3),
-    Line("UPDATE of a tenth of 10 million rows", beside_duckdb("UPDATE t SET x = -1"), bar=2.0, rounds=3),
-    Line("DELETE of a tenth of 10 million rows", beside_duckdb("DELETE FROM t"), bar=2.0, rounds=3),
+    Line("UPDATE of a tenth of 10 million rows", beside_duckdb(of_a_tenth("UPDATE t SET x = -1")), bar=2.0, rounds=3),
+    Line("UPDATE of all of them", beside_duckdb(lambda round: f"UPDATE t SET x = {round}"), bar=1.5, rounds=3),
+    Line("DELETE of a tenth of 10 million rows", beside_duckdb(of_a_tenth("DELETE FROM t")), bar=2.0, rounds=3),
+    Line(
+        "DELETE of the first fifth",
+        beside_duckdb(lambda round: f"DELETE FROM t WHERE id < {2_000_000 * (round + 1)}"),
+        bar=1.5,
+        rounds=3,
+    ),
 ]

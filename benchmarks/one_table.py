@@ -1,7 +1,7 @@
 """Every kind of query over one table: filters, totals, groups, DISTINCT and top-k, also with changes that are pending.
 
 The table has five million rows: integers with 5 to a million values, floats, NULLs, texts with 5, 100 and 100,000
-values, unique texts, texts of which most are empty, and JSON.
+values, unique texts, texts of which most are empty or many are NULL, and JSON.
 """
 
 from types import SimpleNamespace
@@ -9,6 +9,7 @@ from types import SimpleNamespace
 import numpy as np
 import polars as pl
 import pyarrow as pa
+import pyarrow.parquet as pq
 from harness import Line, Work, arrow
 
 
@@ -35,6 +36,9 @@ def make_table(bench):
             "t100000": texts("visitor_{}", 100_000),
             "u": pa.array([f"{number * 7919 % rows:08}" for number in range(rows)]),
             "e": pa.array([f"phrase {number}" if number % 5 == 0 else "" for number in range(rows)]),
+            "m": pa.array([f"label {number}" for number in range(50)] + [None] * 20).take(
+                random.integers(70, size=rows)
+            ),
             "j": texts('{{"a":{0},"b":"text {0}","c":[1,2],"d":{{"e":{0}}}}}', 10_000),
         }
     )
@@ -72,6 +76,21 @@ def query(name, data=make_engines):
         return result
 
     return contenders
+
+
+def groups_by_a_later_day(bench):
+    rows = bench.size(5_000_000)
+    days = pa.array(bench.random().integers(18_000, 19_000, size=rows), pa.int32()).cast(pa.date32())
+    file = bench.directory() / "days.parquet"
+    pq.write_table(pa.table({"day": days}), file)
+    corvane, duckdb = bench.corvane(), bench.duckdb()
+    corvane.execute(f"COPY days FROM '{file}'")
+    duckdb.execute(f"CREATE TABLE days AS FROM '{file}'")
+    sql = "SELECT DATE_ADD(day, 7) AS later, COUNT(*) AS n FROM days GROUP BY DATE_ADD(day, 7)"
+    return {
+        "corvane": lambda: arrow(corvane, sql),
+        "duckdb": lambda: duckdb.sql(sql.replace("DATE_ADD(day, 7)", "day + 7")).to_arrow_table(),
+    }
 
 
 def repeated_total(bench):
@@ -132,6 +151,10 @@ QUERIES = {
     "groups by a text and a million integers": "SELECT t100, k1000000, COUNT(*) AS n FROM t GROUP BY t100, k1000000",
     "ten groups of those, in any order": "SELECT t100, k1000000, COUNT(*) AS n FROM t GROUP BY t100, k1000000 LIMIT 10",
     "groups by a key and two computed from it": "SELECT k100000, k100000 - 1 AS a, k100000 - 2 AS b, COUNT(*) AS n FROM t GROUP BY k100000, k100000 - 1, k100000 - 2",
+    "groups by six keys": "SELECT t5, t100, t100000, k5, k100, k100000, SUM(y) AS s, COUNT(*) AS n FROM t GROUP BY t5, t100, t100000, k5, k100, k100000",
+    "the first 10 of 5 million groups": "SELECT k1000000, k1000, COUNT(*) AS n, SUM(y) AS s FROM t GROUP BY k1000000, k1000 ORDER BY s DESC LIMIT 10",
+    "groups by a text with NULLs": "SELECT m, COUNT(*) AS n, SUM(y) AS s FROM t GROUP BY m",
+    "groups by UPPER": "SELECT UPPER(t100) AS k, COUNT(*) AS n FROM t GROUP BY UPPER(t100)",
     "groups by SUBSTR": "SELECT SUBSTR(t100000, 1, 9) AS k, COUNT(*) AS n FROM t GROUP BY SUBSTR(t100000, 1, 9)",
     "groups by MOD": "SELECT MOD(k1000000, 100) AS k, COUNT(*) AS n, AVG(y) AS m FROM t GROUP BY MOD(k1000000, 100)",
     "groups by CASE": "SELECT k, COUNT(*) AS n, SUM(y) AS s FROM (SELECT y, CASE WHEN k1000 < 10 THEN 'small' WHEN k1000 <= 99 THEN 'medium' ELSE 'large' END AS k FROM t) AS c GROUP BY k",
@@ -191,5 +214,6 @@ LINES = [
             "top 10 by a float",
         ]
     ),
+    Line("groups by DATE_ADD", groups_by_a_later_day, bar=1.0),
     Line("SUM, MIN, MAX and AVG again after one more row", repeated_total, bar=0.1),
 ]

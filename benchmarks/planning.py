@@ -33,13 +33,42 @@ def make_orders(bench):
     return SimpleNamespace(corvane=bench.corvane(**tables), duckdb=bench.duckdb(**tables))
 
 
-def order_query(sql):
-    def contenders(bench):
-        shop = bench.shared("orders", make_orders)
-        theirs = sql.replace("LEFT SEMI", "SEMI").replace("LEFT ANTI", "ANTI")
-        return {"corvane": lambda: arrow(shop.corvane, sql), "duckdb": lambda: shop.duckdb.sql(theirs).to_arrow_table()}
+def make_visits(bench):
+    """200,000 visits to 1,000 cities, 5,000 spans of time, and 10,000 readings of a meter."""
+    random = bench.random()
+    visits, spans, readings = bench.size(200_000), bench.size(5000), bench.size(10_000)
+    begins = random.integers(1_000_000, size=spans)
+    tables = {
+        "visits": pa.table(
+            {
+                "moment": random.integers(1_000_000, size=visits),
+                "city": [f"city {city}" for city in random.integers(1000, size=visits)],
+            }
+        ),
+        "cities": pa.table({"name": [f"city {city}" for city in range(1000)], "size": random.integers(10, size=1000)}),
+        "spans": pa.table({"low": begins, "high": begins + random.integers(1000, size=spans)}),
+        "readings": pa.table({"moment": random.permutation(readings), "value": random.integers(1000, size=readings)}),
+    }
+    return SimpleNamespace(corvane=bench.corvane(**tables), duckdb=bench.duckdb(**tables))
 
-    return contenders
+
+def query_over(name, make_tables):
+    def query(sql):
+        def contenders(bench):
+            tables = bench.shared(name, make_tables)
+            theirs = sql.replace("LEFT SEMI", "SEMI").replace("LEFT ANTI", "ANTI")
+            return {
+                "corvane": lambda: arrow(tables.corvane, sql),
+                "duckdb": lambda: tables.duckdb.sql(theirs).to_arrow_table(),
+            }
+
+        return contenders
+
+    return query
+
+
+order_query = query_over("orders", make_orders)
+visit_query = query_over("visits", make_visits)
 
 
 def chain_of_tables(bench):
@@ -123,6 +152,33 @@ LINES = [
             "JOIN days ON items.day = days.day GROUP BY region, month"
         ),
         bar=1.0,
+    ),
+    Line(
+        "200,000 moments in 5,000 spans, by BETWEEN",
+        visit_query("SELECT COUNT(*), SUM(moment) FROM visits, spans WHERE moment BETWEEN low AND high"),
+        1.0,
+    ),
+    Line(
+        "the reading before each of 10,000, by ORDER BY and LIMIT",
+        visit_query(
+            "SELECT SUM(v) FROM (SELECT (SELECT p.value FROM readings p WHERE p.moment < readings.moment "
+            "ORDER BY p.moment DESC LIMIT 1) AS v FROM readings) x"
+        ),
+        bar=0.1,
+    ),
+    Line(
+        "a total of each of 30,000 rows and 6 M, with a column of theirs",
+        order_query(
+            "SELECT SUM(p) FROM (SELECT (SELECT SUM(items.price * few.kind) FROM items WHERE items.k = few.k) AS p FROM few) x"
+        ),
+        1.0,
+    ),
+    Line(
+        "EXISTS by a text, over 1,000 rows",
+        visit_query(
+            "SELECT COUNT(*) FROM visits WHERE EXISTS (SELECT 1 FROM cities WHERE cities.name = visits.city AND size > 5)"
+        ),
+        1.0,
     ),
     Line("DELETE of three rows by an index, beside the same by _id", delete_by_index, bar=1.2, rounds=20),
 ]

@@ -5,13 +5,19 @@
 #include <oneapi/tbb/task_group.h>
 #include <oneapi/tbb/task_scheduler_observer.h>
 #include <pthread.h>
+#include <signal.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <latch>
 #include <mutex>
+#include <span>
+#include <system_error>
 #include <thread>
+#include <vector>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -42,17 +48,26 @@ size_t affordable_threads() {
   return std::max<size_t>(threads, 1);
 }
 
-size_t& pool_size() {
-  static size_t size = [] {
+std::atomic<size_t>& pool_size() {
+  static std::atomic<size_t> size = [] {
+    pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
+    return affordable_threads();
+  }();
+  return size;
+}
+
+// Called before the first loop that runs in parallel, since oneTBB then starts its workers, and ends the process if the
+// system refuses one.
+void set_up_workers() {
+  [[maybe_unused]] static const bool is_set_up = [] {
     using Control = tbb::global_control;
-    const size_t threads = affordable_threads();
+    const size_t threads = 1 + startable_threads(pool_size() - 1);
+    pool_size() = threads;
     // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
     [[gnu::used]] static const Control* const controls[] = {new Control(Control::thread_stack_size, kWorkerStackBytes),
                                                             new Control(Control::max_allowed_parallelism, threads)};
-    pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
-    return threads;
+    return true;
   }();
-  return size;
 }
 
 // Names each worker when it first works.
@@ -92,9 +107,37 @@ Status call(FunctionRef<Status(size_t)> body, size_t index) {
 ThreadLimit::ThreadLimit(size_t threads) : before_(std::exchange(thread_limit, std::max<size_t>(threads, 1))) {}
 ThreadLimit::~ThreadLimit() { thread_limit = before_; }
 
-size_t thread_count() { return std::min(pool_size(), thread_limit); }
+size_t thread_count() { return std::min(pool_size().load(std::memory_order_relaxed), thread_limit); }
+
+size_t startable_threads(size_t wanted) try {
+  std::latch counted(1);
+  std::vector<pid_t> ids(wanted);
+  std::vector<std::jthread> threads;
+  threads.reserve(wanted);
+  size_t started = 0;
+  try {
+    for (; started < wanted; ++started) {
+      threads.emplace_back([&counted, &id = ids[started]] {
+        id = gettid();
+        counted.wait();
+      });
+    }
+  } catch (const std::system_error&) {
+  }
+  counted.count_down();
+  threads.clear();
+  // The system counts a thread until shortly after it has been joined. Another might get its number meanwhile.
+  int looks = 1'000;
+  for (const pid_t id : std::span(ids).first(started)) {
+    while (looks-- > 0 && tgkill(getpid(), id, 0) == 0) std::this_thread::yield();
+  }
+  return started;
+} catch (const std::bad_alloc&) {
+  return 0;
+}
 
 Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
+  if (count > 1 && thread_count() > 1) set_up_workers();
   const size_t threads = count <= 1 ? 1 : std::min(count, thread_count());
   if (threads == 1) {
     for (size_t index = 0; index < count; ++index) TRY(call(body, index));

@@ -9,6 +9,9 @@ namespace corvane {
 // How many threads a loop may use. 1 in a forked child, which has inherited none of the pool's threads.
 size_t thread_count();
 
+// How many of `wanted` new threads the system allows the process at this moment.
+size_t startable_threads(size_t wanted);
+
 // Calls `body(0)` to `body(count - 1)` on all cores. Calls begin in ascending order, none begins after one has failed,
 // and the error is that of the lowest index, as in a serial loop. Loops may nest. A thread that waits for its loop
 // takes up no work of another, so it may hold a table's lock meanwhile.

@@ -150,7 +150,8 @@ Result<Value> value_at(const arrow::Array& array, int64_t row) {
 }
 
 TypePtr arrow_type_of(const Value& value) {
-  switch (value.kind()) {
+  const ValueKind kind = value.is_null() ? value.meaning() : value.kind();
+  switch (kind) {
     case ValueKind::Null:
       return arrow::null();
     case ValueKind::Bool:
@@ -170,7 +171,7 @@ TypePtr arrow_type_of(const Value& value) {
     case ValueKind::Array:
       return list_type_of(value.as_array());
     default:
-      return value.is_float() ? arrow::float64() : arrow::int64();
+      return kind == ValueKind::Float32 || kind == ValueKind::Float64 ? arrow::float64() : arrow::int64();
   }
 }
 

@@ -35,6 +35,36 @@ std::expected<std::vector<float>, std::string_view> parse_floats(std::string_vie
   return values;
 }
 
+std::optional<std::string> decode_hex(std::string_view digits) {
+  const auto value_of = [](char digit) {
+    const char lower = ascii_lower(digit);
+    return is_digit(digit) ? digit - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+  };
+  if (digits.size() % 2 != 0) return std::nullopt;
+  std::string bytes;
+  for (size_t at = 0; at < digits.size(); at += 2) {
+    const int high = value_of(digits[at]), low = value_of(digits[at + 1]);
+    if (high < 0 || low < 0) return std::nullopt;
+    bytes += static_cast<char>(high << 4 | low);
+  }
+  return bytes;
+}
+
+Value as_number(const Value& text) {
+  if (const auto integer = parse_integer(text.as_bytes())) return Value::int64(*integer);
+  const auto number = parse_float(text.as_bytes());
+  return number ? Value::float64(*number) : text;
+}
+
+std::optional<bool> parse_boolean(std::string_view text) {
+  const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return equals_ignoring_case(word, text); });
+  };
+  if (is_one_of({"true", "t", "1"})) return true;
+  if (is_one_of({"false", "f", "0"})) return false;
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<std::vector<float>> parse_vector_text(std::string_view text) {
@@ -52,6 +82,58 @@ Result<std::vector<float>> parse_query_vector(std::string_view text) {
   auto values = parse_floats(*list);
   if (!values) return invalid_input("Invalid float in vector literal: ", values.error());
   return std::move(*values);
+}
+
+std::optional<std::string> parse_bytes(std::string_view text) {
+  if (text.starts_with("\\x")) return decode_hex(text.substr(2));
+  const auto octal = [&](size_t at) { return at < text.size() && text[at] >= '0' && text[at] <= '7'; };
+  std::string bytes;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (text[at] != '\\') {
+      bytes += text[at];
+    } else if (text.substr(at + 1).starts_with('\\')) {
+      bytes += text[++at];
+    } else if (octal(at + 1) && octal(at + 2) && octal(at + 3)) {
+      bytes += static_cast<char>((text[at + 1] - '0') << 6 | (text[at + 2] - '0') << 3 | (text[at + 3] - '0'));
+      at += 3;
+    } else {
+      return std::nullopt;
+    }
+  }
+  return bytes;
+}
+
+Value settled(const Value& value, arrow::Type::type type) {
+  const bool is_text = type == arrow::Type::STRING || type == arrow::Type::DICTIONARY;
+  if (value.is_decimal()) return is_text ? value : as_number(value);
+  if (!value.is_untyped()) return value;
+  switch (type) {
+    case arrow::Type::INT64: {
+      const auto integer = parse_integer(value.as_bytes());
+      return integer ? Value::int64(*integer) : value;
+    }
+    case arrow::Type::DOUBLE:
+      return as_number(value);
+    case arrow::Type::DATE32: {
+      const auto day = parse_date(value.as_bytes());
+      return day ? Value::date(*day) : value;
+    }
+    case arrow::Type::TIMESTAMP: {
+      const auto micros = parse_timestamp(value.as_bytes());
+      return micros ? Value::timestamp(*micros) : value;
+    }
+    case arrow::Type::BOOL: {
+      const auto truth = parse_boolean(value.as_bytes());
+      return truth ? Value::boolean(*truth) : value;
+    }
+    case arrow::Type::BINARY: {
+      if (parse_vector_text(value.as_bytes())) return value;  // only the column knows whether it holds vectors
+      auto bytes = parse_bytes(value.as_bytes());
+      return bytes ? Value::binary(std::move(*bytes)) : value;
+    }
+    default:
+      return value;
+  }
 }
 
 }  // namespace corvane

@@ -1,4 +1,4 @@
-// Text that stands for a vector. That of dates and timestamps is read in `base/calendar.h`.
+// Text that stands for a value of another type. That of dates and timestamps is read in `base/calendar.h`.
 #pragma once
 
 #include <optional>
@@ -7,6 +7,8 @@
 
 #include "base/calendar.h"
 #include "base/result.h"
+#include "data/arrays.h"
+#include "data/value.h"
 
 namespace corvane {
 
@@ -15,5 +17,12 @@ std::optional<std::vector<float>> parse_vector_text(std::string_view text);
 
 // Parses the query of a vector search, which may not be empty. The error says what is wrong with the text.
 Result<std::vector<float>> parse_query_vector(std::string_view text);
+
+// `\x01ff`, or the older form in which `\\` is a backslash and `\001` a byte in octal.
+std::optional<std::string> parse_bytes(std::string_view text);
+
+// An untyped text or a decimal as a place of `type` reads it: '8' is 8, 't' is true. Where a float may stand, so may an
+// integer. Any other value, and a text that is no such value, stay as they are.
+Value settled(const Value& value, arrow::Type::type type);
 
 }  // namespace corvane

@@ -32,7 +32,7 @@ class Value {
                                std::vector<Value>>;  // Array
 
   Value() = default;
-  Value(ValueKind kind, Payload payload) : payload_(std::move(payload)), kind_(kind) {}
+  Value(ValueKind kind, Payload payload) : Value(kind, std::move(payload), kind) {}
 
   static Value boolean(bool value) { return {ValueKind::Bool, value}; }
   static Value int64(int64_t value) { return {ValueKind::Int64, value}; }
@@ -45,7 +45,18 @@ class Value {
   static Value date(int32_t days) { return {ValueKind::Date, int64_t{days}}; }
   static Value array(std::vector<Value> items) { return {ValueKind::Array, std::move(items)}; }
 
+  // What a client binds may say more of its type than its kind does, or less:
+  static Value null_of(ValueKind kind) { return {ValueKind::Null, {}, kind}; }
+  // A text that takes the type of its place.
+  static Value untyped(std::string text) { return {ValueKind::String, std::move(text), ValueKind::Null}; }
+  // A number, of which a text column keeps the digits as they are.
+  static Value decimal(std::string digits) { return {ValueKind::String, std::move(digits), ValueKind::Float64}; }
+
   ValueKind kind() const { return kind_; }
+  // The kind that decides the value's type in SQL.
+  ValueKind meaning() const { return meaning_; }
+  bool is_untyped() const { return kind_ == ValueKind::String && meaning_ == ValueKind::Null; }
+  bool is_decimal() const { return kind_ == ValueKind::String && meaning_ == ValueKind::Float64; }
   std::string_view kind_name() const { return kValueKindNames[static_cast<size_t>(kind_)]; }
   bool is_null() const { return kind_ == ValueKind::Null; }
   bool is_signed() const { return kind_ >= ValueKind::Int8 && kind_ <= ValueKind::Int64; }
@@ -69,11 +80,15 @@ class Value {
   void to_json(std::string& out) const;
 
   // Of structure, not of SQL: Int64(1) is not Float64(1.0), and Null is Null.
-  bool operator==(const Value&) const = default;
+  bool operator==(const Value& other) const { return kind_ == other.kind_ && payload_ == other.payload_; }
 
  private:
+  Value(ValueKind kind, Payload payload, ValueKind meaning)
+      : payload_(std::move(payload)), kind_(kind), meaning_(meaning) {}
+
   Payload payload_;
   ValueKind kind_ = ValueKind::Null;
+  ValueKind meaning_ = ValueKind::Null;
 };
 
 // The value as users read it: `5`, `1.5`, `abc`, `null`, `[1, 2]`. Dates and timestamps show their number.

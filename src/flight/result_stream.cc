@@ -27,11 +27,13 @@ int64_t rows_per_message(const arrow::RecordBatch& batch) {
 }  // namespace
 
 arrow::Result<std::shared_ptr<ResultStream>> ResultStream::start(const SessionState& state, std::string sql,
-                                                                 const arrow::flight::ServerCallContext& call) {
+                                                                 const arrow::flight::ServerCallContext& call) try {
   std::shared_ptr<ResultStream> stream(new ResultStream(state, std::move(sql), call));
   ARROW_ASSIGN_OR_RAISE(stream->rest_, stream->pop());
   stream->schema_ = stream->rest_->schema();
   return stream;
+} catch (const std::system_error& no_thread) {
+  return arrow::Status::IOError(no_thread.what());
 }
 
 ResultStream::ResultStream(const SessionState& state, std::string sql, const arrow::flight::ServerCallContext& call)

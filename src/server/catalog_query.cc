@@ -89,6 +89,18 @@ class Respelling {
     while (peek(0).kind == LBracket && peek(1).kind == RBracket) skip(2);
   }
 
+  // The number of tokens in a short call if it joins texts by `||`, which the engine lacks; 0 for any other.
+  ptrdiff_t size_of_joining_call() const {
+    constexpr ptrdiff_t kMostTokens = 100;
+    bool joins = false;
+    ptrdiff_t size = 1, depth = 0;
+    do {
+      joins |= is_sign(size, '|');
+      depth += (peek(size).kind == LParen) - (peek(size).kind == RParen);
+    } while (++size < kMostTokens && depth > 0);
+    return joins && depth == 0 ? size : 0;
+  }
+
   void step() {
     const Token& token = *at_;
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
@@ -96,6 +108,9 @@ class Respelling {
       keep(2);
       return put(Identifier), skip(1);
     }
+    // So clients list the options of a table, which has none.
+    const ptrdiff_t listed_options = token.is_word("array_to_string") ? size_of_joining_call() : 0;
+    if (listed_options > 0) return put(Null), skip(listed_options);
     const bool is_quoted = token.kind == Identifier && token.characters != text_.data() + token.start;
     if (token.is_word("collate") && !is_quoted) return skip(1), skip_type();
     if (is_sign(0, ':') && is_sign(1, ':')) return skip(2), skip_type();
@@ -268,11 +283,8 @@ std::set<std::string> names_of(std::string_view catalog, const Tokens& tokens) {
   return names;
 }
 
-// The column behind item `position` of the select list, or the output's own name.
-std::string_view source_name(const SqlStatement& query, size_t position, std::string_view output_name) {
-  const auto* select = behind_with(query).get_if<statement::Select>();
-  if (!select || std::ranges::any_of(select->select.columns, is_star)) return output_name;
-  const SelectColumn& item = select->select.columns[position];
+// The column behind an item of the select list.
+std::string_view source_name(const SelectColumn& item, std::string_view output_name) {
   if (const auto* renamed = item.get_if<item::ColumnAlias>()) return unqualified(renamed->column);
   return item.is<item::Column>() ? output_name : "";
 }
@@ -283,9 +295,12 @@ Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTa
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);
   }));
-  WireColumns columns = wire_columns(*output.schema());
+  WireColumns columns = TRY(wire_columns(*output.schema()));
+  const auto* select = behind_with(query).get_if<statement::Select>();
+  const bool is_listed = select && std::ranges::none_of(select->select.columns, is_star);
   for (size_t i = 0; i < columns.size(); ++i) {
-    const std::string_view name = source_name(query, i, columns[i].name);
+    const std::string_view output_name = columns[i].name;
+    const std::string_view name = is_listed ? source_name(select->select.columns[i], output_name) : output_name;
     const auto is_short = [&](const CatalogTable& catalog) { return catalog.short_integers.contains(name); };
     if (columns[i].type == WireType::Int8 && std::ranges::any_of(catalogs, is_short)) columns[i].type = WireType::Int4;
   }
@@ -304,13 +319,13 @@ bool reads_empty_catalog(const Tokens& tokens) {
 
 }  // namespace
 
-ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement,
-                                                std::span<const ClientValue> parameters, ClientSession& session) {
+ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement, std::span<const Value> parameters,
+                                                ClientSession& session) {
   if (!may_ask_for_catalogs(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
   ClientStatement respelled = statement;
   const Tokens& tokens = respelled.tokens = Respelling(statement).run();
-  Result<SqlStatement> query = parse_sql(respelled, TRY(constants_of(statement, parameters)));
+  Result<SqlStatement> query = parse_sql(respelled, parameters);
 
   std::set<std::string> read;
   bool reads_tables = false;
@@ -340,7 +355,8 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   ScanOutcome<CatalogAnswer> result = answer();
   if (result || !reads_empty_catalog(tokens)) return result;
   const SchemaPtr schema = arrow::schema({arrow::field("result", arrow::utf8())});
-  return CatalogAnswer{QueryOutput(schema, {}), wire_columns(*schema)};
+  WireColumns columns = TRY(wire_columns(*schema));
+  return CatalogAnswer{QueryOutput(schema, {}), std::move(columns)};
 }
 
 }  // namespace corvane

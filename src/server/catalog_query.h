@@ -19,7 +19,7 @@ struct CatalogAnswer {
 };
 
 // Nothing for a statement that neither reads a catalog nor asks for the version, the database or the schema.
-ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement,
-                                                std::span<const ClientValue> parameters, ClientSession& session);
+ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement, std::span<const Value> parameters,
+                                                ClientSession& session);
 
 }  // namespace corvane

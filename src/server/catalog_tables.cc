@@ -195,7 +195,7 @@ std::span<const WantedColumn> wanted_columns() {
       {"pg_type", "int4 typcollation", cell(0)},       {"pg_attribute", "int4 atttypmod", cell(-1)},
       {"pg_attribute", "bool atthasdef", cell(false)}, {"pg_attribute", "bool attisdropped", cell(false)},
       {"pg_attribute", "text attidentity", cell("")},  {"pg_attribute", "text attgenerated", cell("")},
-      {"pg_attribute", "int4 attcollation", cell(0)},
+      {"pg_attribute", "int4 attcollation", cell(0)},  {"pg_attribute", "text attstorage", cell("p")},
   };
   return columns;
 }
@@ -213,15 +213,15 @@ class CatalogColumns {
   void add(std::string_view column) {
     const std::string_view type = column.substr(0, column.find(' ')), name = name_in(column);
     if (type == "int4") short_integers_.insert(name);
+    known_.insert(name);
     fields_.push_back(arrow::field(std::string(name), type == "text"     ? arrow::utf8()
                                                       : type == "bool"   ? arrow::boolean()
                                                       : type == "float8" ? arrow::float64()
                                                                          : arrow::int64()));
   }
-  // It has no values, and so no type.
+  // It has no values, and so no type. Each `name` comes once.
   void add_unknown(const std::string& name) {
-    const auto has_name = [&](const auto& field) { return field->name() == name; };
-    if (std::ranges::none_of(fields_, has_name)) fields_.push_back(arrow::field(name, arrow::null()));
+    if (!known_.contains(name)) fields_.push_back(arrow::field(name, arrow::null()));
   }
 
   SchemaPtr schema() const { return arrow::schema(fields_); }
@@ -229,7 +229,7 @@ class CatalogColumns {
 
  private:
   arrow::FieldVector fields_;
-  std::set<std::string_view> short_integers_;
+  std::set<std::string_view> known_, short_integers_;
 };
 
 }  // namespace

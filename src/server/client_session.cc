@@ -39,7 +39,7 @@ Status ClientSession::check_open() const {
                 "current transaction is aborted, commands ignored until end of transaction block");
 }
 
-Status ClientSession::begin_changes() {
+Status ClientSession::begin_in_engine() {
   if (status_ == TransactionStatus::None || session_.state()->transaction) return {};
   TRY(session_.execute(statement::BeginTransaction{read_only_}));
   return {};
@@ -63,7 +63,7 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
     status_ = TransactionStatus::Open;
     return QueryOutput::affected(0);
   }
-  if (!only_reads(statement)) TRY(begin_changes());
+  if (!only_reads(statement)) TRY(begin_in_engine());
   if (is_any<Savepoint, ReleaseSavepoint>(statement)) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));

@@ -9,12 +9,16 @@ namespace corvane {
 // As ReadyForQuery reports it.
 enum class TransactionStatus : char { None = 'I', Open = 'T', Failed = 'E' };
 
-// BEGIN only marks the session. The engine's transaction begins with the first change or savepoint: until then each
-// query sees the newest state, and the client may idle as long as it likes. After an error, statements are refused
-// until the client rolls back.
+// BEGIN only marks the session. The engine's transaction begins with the first change or savepoint, or when the client
+// asks for one state: until then each query sees the newest state, and the client may idle as long as it likes. After
+// an error, statements are refused until the client rolls back.
 class ClientSession {
  public:
-  ClientSession(const SessionState& state, StatementSlots& slots) : session_(state), slots_(slots) {}
+  // A statement ends early when `cancelled` becomes true.
+  ClientSession(const SessionState& state, StatementSlots& slots, const std::atomic<bool>& cancelled)
+      : session_(state), slots_(slots) {
+    session_.update([&](SessionState& own) { own.cancelled = &cancelled; });
+  }
   ~ClientSession() { session_.drop_temporary_tables(); }
 
   TransactionStatus status() const { return status_; }
@@ -30,12 +34,14 @@ class ClientSession {
   // Fails in a failed transaction.
   Status check_open() const;
 
+  // Begins the engine's transaction if the client is in one of its own.
+  Status begin_in_engine();
+
   Result<StatementSlots::Slot> take_slot() { return slots_.take(); }
   Session& engine() { return session_; }
 
  private:
   Result<QueryOutput> end_transaction(const SqlStatement& statement);
-  Status begin_changes();
 
   Session session_;
   StatementSlots& slots_;

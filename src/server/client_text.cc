@@ -1,7 +1,6 @@
 #include "server/client_text.h"
 
 #include "query/parser/parser.h"
-#include "server/column_types.h"
 
 namespace corvane {
 namespace {
@@ -56,7 +55,7 @@ class ConstantFinder {
         constant.parameter = token->integer;
         statement_.parameters = std::max(statement_.parameters, constant.parameter);
       } else {
-        constant.literal = {Value::string(token->unescaped()), true};
+        constant.literal = Value::untyped(token->unescaped());
       }
       if (has_type) {
         const auto [name, behind] = type_name_at(token + 3);
@@ -116,10 +115,24 @@ bool begins_listing(const Token& token) {
          token.is_word("databases") || token.is_word("columns") || token.is_word("fts");
 }
 
+bool is_begin(const Tokens& tokens) {
+  return tokens[0].kind == TokenKind::Begin || (tokens[0].is_word("start") && tokens[1].kind == TokenKind::Transaction);
+}
+
 bool is_read_only(TokenRange options) {
   return std::ranges::adjacent_find(options, [](const Token& first, const Token& second) {
            return first.kind == TokenKind::Read && second.is_word("only");
          }) != options.end();
+}
+
+// What the tokens of the kind `Parameter` stand for.
+Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
+  std::vector<Value> values;
+  for (const ClientConstant& constant : statement.constants) {
+    const Value& value = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
+    values.push_back(constant.type ? TRY(cast_parameter(value, *constant.type)) : value);
+  }
+  return values;
 }
 
 }  // namespace
@@ -145,24 +158,18 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text) {
   return statements;
 }
 
-Result<std::vector<ClientValue>> constants_of(const ClientStatement& statement,
-                                              std::span<const ClientValue> parameters) {
-  std::vector<ClientValue> values;
-  for (const ClientConstant& constant : statement.constants) {
-    const ClientValue& value = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
-    values.push_back(constant.type ? TRY(cast_parameter(value, *constant.type)) : value);
-  }
-  return values;
+Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {
+  return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
 }
 
-Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const ClientValue> constants) {
-  std::vector<Value> values;
-  for (const ClientValue& constant : constants) values.push_back(constant.value);
-  return parse_client_statement(statement.text, statement.tokens, values);
+bool asks_for_one_state(const ClientStatement& statement) {
+  const Tokens& tokens = statement.tokens;
+  return (is_begin(tokens) || tokens[0].kind == TokenKind::Set) && std::ranges::any_of(tokens, [](const Token& token) {
+           return token.is_word("repeatable") || token.is_word("serializable");
+         });
 }
 
-Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const ClientValue> parameters,
-                                    const SessionState& state) {
+Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters) {
   using enum TokenKind;
   const Tokens& tokens = statement.tokens;
   const Token &first = tokens[0], &second = tokens[1];
@@ -177,15 +184,13 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
     return QueryOutput(arrow::schema({arrow::field("result", arrow::utf8())}), {});
   }
   if (first.is_word("show") && !begins_listing(second)) return show_setting(name_behind(statement, 1));
-  if (first.kind == Begin) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
+  if (is_begin(tokens)) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
   if (first.kind == End || first.kind == Commit) return SqlStatement(statement::Commit{});
   const auto is_to = [](const Token& token) { return token.kind == To; };
+  if (first.is_word("abort")) return SqlStatement(statement::Rollback{});
   if (first.kind == Rollback && std::ranges::none_of(rest, is_to)) return SqlStatement(statement::Rollback{});
 
-  const std::vector<ClientValue> constants = TRY(constants_of(statement, parameters));
-  SqlStatement sql = TRY(parse_sql(statement, constants));
-  adopt_column_types(sql, constants, state);
-  return sql;
+  return TRY(parse_sql(statement, parameters));
 }
 
 }  // namespace corvane

@@ -17,7 +17,7 @@ namespace corvane {
 // What a token of the kind `Parameter` stands for.
 struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
-  ClientValue literal;
+  Value literal;
   std::optional<WireType> type;  // behind `::`
 };
 
@@ -31,13 +31,13 @@ struct ClientStatement {
 // They point into `text`.
 Result<std::vector<ClientStatement>> split_statements(std::string_view text);
 
-// What the tokens of the kind `Parameter` stand for. There are as many `parameters` as the statement has; they are all
-// NULL while it is described.
-Result<std::vector<ClientValue>> constants_of(const ClientStatement& statement,
-                                              std::span<const ClientValue> parameters);
+// Whether a client begins a transaction that is to see one state throughout, as with `BEGIN ISOLATION LEVEL REPEATABLE
+// READ`, or says so at the beginning of one.
+bool asks_for_one_state(const ClientStatement& statement);
 
-// The statement of the engine that these tokens are.
-Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const ClientValue> constants);
+// The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
+// described they are all NULL.
+Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters);
 
 namespace command {
 struct Use {
@@ -51,8 +51,6 @@ struct Deallocate {
 // A command that the connection carries out, the answer to one that changes nothing, or a statement of the engine.
 using ClientCommand = std::variant<command::Use, command::Deallocate, QueryOutput, SqlStatement>;
 
-// `state` is the session's: its tables give untyped constants their types.
-Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const ClientValue> parameters,
-                                    const SessionState& state);
+Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters);
 
 }  // namespace corvane

@@ -2,8 +2,6 @@
 
 #include <unistd.h>
 
-#include <random>
-
 #include "server/catalog_query.h"
 #include "server/parameters.h"
 #include "server/refusal.h"
@@ -41,15 +39,17 @@ void apply_formats(WireColumns& columns, std::span<const WireFormat> formats) {
 }
 
 // `columns` in the types that the client was told of. Text can stand for every type, as it does for the unknown type of
-// a parameter that was not bound yet.
+// a parameter that was not bound yet, and a float for an integer, as NUMERIC parameters may be either.
 Status keep_description(WireColumns& columns, const WireColumns& described) {
   if (columns.size() != described.size())
     return refuse(SqlState::ChangedResult, "cached plan must not change result type");
   for (size_t i = 0; i < columns.size(); ++i) {
-    if (columns[i].type != described[i].type && described[i].type != WireType::Varchar) {
+    const WireType type = described[i].type;
+    const bool widens = type == WireType::Float8 && columns[i].type == WireType::Int8;
+    if (columns[i].type != type && type != WireType::Varchar && !widens) {
       return refuse(SqlState::ChangedResult, "cached plan must not change result type");
     }
-    columns[i].type = described[i].type;
+    columns[i].type = type;
   }
   return {};
 }
@@ -87,7 +87,11 @@ Result<bool> Connection::start() {
   for (;;) {
     MessageBody packet(TRY(stream_.read_startup()));
     const auto code = TRY(packet.read<uint32_t>());
-    if (code == kCancelRequest) return false;
+    if (code == kCancelRequest) {
+      TRY(packet.read<uint32_t>());  // the process
+      cancellation_.request(TRY(packet.read<uint32_t>()));
+      return false;
+    }
     if (code == kSslRequest || code == kEncryptionRequest) {
       stream_.out().write<char>('N');
       TRY(stream_.flush());
@@ -105,7 +109,7 @@ Result<bool> Connection::start() {
   ByteWriter& out = stream_.out();
   MessageWriter(out, 'R').number<uint32_t>(0);
   for (const auto& [name, value] : kReportedSettings) MessageWriter(out, 'S').text(name).text(value);
-  MessageWriter(out, 'K').number<uint32_t>(getpid()).number<uint32_t>(std::random_device()());
+  MessageWriter(out, 'K').number<uint32_t>(getpid()).number<uint32_t>(cancelled_.key());
   write_ready();
   TRY(stream_.flush());
   return true;
@@ -123,6 +127,7 @@ Status Connection::handle(const Message& message) {
   const bool is_copy_data = message.type == 'd' || message.type == 'c' || message.type == 'f';
   if (skips_to_sync_ || is_copy_data) return {};
   if (undescribed_ && message.type != 'E') TRY(describe_portal(*std::exchange(undescribed_, nullptr)));
+  if (std::exchange(is_ready_, false)) cancelled_.reset();
   const MessageBody body(message.body);
   switch (message.type) {
     case 'Q':
@@ -152,6 +157,7 @@ void Connection::write_error(const Error& error, std::string_view severity) {
 }
 
 void Connection::write_ready() {
+  is_ready_ = true;
   MessageWriter(stream_.out(), 'Z').number<char>(std::to_underlying(session_.status()));
 }
 
@@ -160,20 +166,22 @@ void Connection::write_columns(const std::optional<WireColumns>& columns) {
   MessageWriter(stream_.out(), 'n');
 }
 
-Status Connection::write_answer(const Answer& answer) {
-  if (answer.rows) TRY(write_rows(answer.rows->batches(), answer.columns, stream_));
-  MessageWriter(stream_.out(), 'C')
-      .text(answer.rows ? concat("SELECT ", count_rows(answer.rows->batches())) : answer.tag);
+Status Connection::write_answer(Answer& answer, uint32_t limit) {
+  if (!answer.rows) return MessageWriter(stream_.out(), 'C').text(answer.tag), Status();
+  const Batches rows = take_rows(*answer.rows, limit == 0 ? INT64_MAX : limit);
+  TRY(write_rows(rows, answer.columns, stream_));
+  if (!answer.rows->empty()) return MessageWriter(stream_.out(), 's'), Status();
+  MessageWriter(stream_.out(), 'C').text(concat("SELECT ", count_rows(rows)));
   return {};
 }
 
-Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const ClientValue> parameters) {
+Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters) {
   if (parameters.size() < statement.parameters)
     return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
-    return Answer{"", std::move(answer->rows), std::move(answer->columns)};
+    return Answer{"", answer->rows.batches(), std::move(answer->columns)};
   }
-  ClientCommand command = TRY(parse_command(statement, parameters, *session_.engine().state()));
+  ClientCommand command = TRY(parse_command(statement, parameters));
   if (const auto* use = std::get_if<command::Use>(&command)) {
     TRY(session_.use_database(use->database));
     return Answer{"USE"};
@@ -188,28 +196,30 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
   }
   if (auto* output = std::get_if<QueryOutput>(&command)) {
     TRY(session_.check_open());
-    WireColumns columns = wire_columns(*output->schema());
-    return Answer{"", std::move(*output), std::move(columns)};
+    if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
+    WireColumns columns = TRY(wire_columns(*output->schema()));
+    return Answer{"", output->batches(), std::move(columns)};
   }
   auto& sql = std::get<SqlStatement>(command);
   if (sql.is<statement::Commit>() && session_.status() == TransactionStatus::Failed) sql = statement::Rollback();
   QueryOutput output = TRY(session_.execute(sql));
+  if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
   std::string tag = command_tag(sql, output.rows_affected().value_or(0));
   if (!tag.empty()) return Answer{std::move(tag)};
-  WireColumns columns = wire_columns(*output.schema());
-  return Answer{"", std::move(output), std::move(columns)};
+  WireColumns columns = TRY(wire_columns(*output.schema()));
+  return Answer{"", output.batches(), std::move(columns)};
 }
 
 Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement& statement,
-                                                          std::span<const ClientValue> parameters) {
+                                                          std::span<const Value> parameters) {
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     return std::move(answer->columns);
   }
-  const ClientCommand command = TRY(parse_command(statement, parameters, *session_.engine().state()));
-  if (const auto* output = std::get_if<QueryOutput>(&command)) return wire_columns(*output->schema());
+  const ClientCommand command = TRY(parse_command(statement, parameters));
+  if (const auto* output = std::get_if<QueryOutput>(&command)) return TRY(wire_columns(*output->schema()));
   const auto* sql = std::get_if<SqlStatement>(&command);
   if (!sql || !command_tag(*sql, 0).empty()) return std::nullopt;
-  return wire_columns(*TRY(session_.describe(*sql)));
+  return TRY(wire_columns(*TRY(session_.describe(*sql))));
 }
 
 Status Connection::run_query(MessageBody body) {
@@ -218,7 +228,7 @@ Status Connection::run_query(MessageBody body) {
   const std::vector<ClientStatement> statements = TRY(split_statements(sql));
   if (statements.empty()) MessageWriter(stream_.out(), 'I');
   for (const ClientStatement& statement : statements) {
-    const Answer answer = TRY(run(statement, {}));
+    Answer answer = TRY(run(statement, {}));
     if (answer.rows) write_row_description(answer.columns, stream_.out());
     TRY(write_answer(answer));
     // The next one may take long, and what is done should not look undone.
@@ -245,6 +255,11 @@ Status Connection::parse(MessageBody body) {
   if (!statements.empty()) {
     prepared->statement = std::move(statements.front());
     prepared->types.resize(std::max(prepared->types.size(), prepared->statement->parameters), WireType::Unknown);
+    for (const ClientConstant& constant : prepared->statement->constants) {
+      if (constant.parameter == 0 || !constant.type) continue;
+      WireType& type = prepared->types[constant.parameter - 1];
+      if (type == WireType::Unknown) type = *constant.type;  // `$1::INTEGER`
+    }
   }
   if (!name.empty() && prepared_.contains(name)) {
     return refuse(SqlState::StatementExists, "prepared statement \"", name, "\" already exists");
@@ -271,9 +286,9 @@ Status Connection::bind(MessageBody body) {
   }
   for (size_t i = 0; i < count; ++i) {
     const auto size = TRY(body.read<int32_t>());
-    ClientValue& value = portal.parameters.emplace_back();
-    if (size < 0) continue;
-    value = TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), prepared.types[i], i + 1));
+    const WireType type = prepared.types[i];
+    portal.parameters.push_back(
+        size < 0 ? typed_null(type) : TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), type, i + 1)));
   }
   portal.formats = TRY(read_formats(body));
   portal.columns = prepared.columns;
@@ -300,7 +315,9 @@ Status Connection::describe(MessageBody body) {
     return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
   PreparedStatement& prepared = *found->second;
   if (prepared.statement) {
-    prepared.columns = TRY(columns_of(*prepared.statement, std::vector<ClientValue>(prepared.types.size())));
+    std::vector<Value> nulls;
+    std::ranges::transform(prepared.types, std::back_inserter(nulls), typed_null);
+    prepared.columns = TRY(columns_of(*prepared.statement, nulls));
   }
   {
     MessageWriter message(stream_.out(), 't');
@@ -322,6 +339,7 @@ Status Connection::describe_portal(Portal& portal) {
 
 Status Connection::execute(MessageBody body) {
   Portal* const portal = TRY(find_portal(TRY(body.text())));
+  const auto limit = TRY(body.read<uint32_t>());
   Portal* const undescribed = std::exchange(undescribed_, nullptr);
   if (undescribed && undescribed != portal) TRY(describe_portal(*undescribed));
   const bool describes = undescribed == portal;
@@ -330,13 +348,19 @@ Status Connection::execute(MessageBody body) {
     MessageWriter(stream_.out(), 'I');
     return {};
   }
-  // DEALLOCATE may take the statement away meanwhile.
-  const std::shared_ptr<const PreparedStatement> prepared = portal->prepared;
-  Answer answer = TRY(run(*prepared->statement, portal->parameters));
-  if (answer.rows && !describes && portal->columns) TRY(keep_description(answer.columns, *portal->columns));
-  apply_formats(answer.columns, portal->formats);
-  if (describes) write_columns(answer.rows ? std::optional(answer.columns) : std::nullopt);
-  return write_answer(answer);
+  if (!portal->answer) {
+    // DEALLOCATE may take the statement away meanwhile.
+    const std::shared_ptr<const PreparedStatement> prepared = portal->prepared;
+    Answer answer = TRY(run(*prepared->statement, portal->parameters));
+    if (answer.rows && !describes && portal->columns) TRY(keep_description(answer.columns, *portal->columns));
+    apply_formats(answer.columns, portal->formats);
+    portal->answer = std::move(answer);
+  } else {
+    TRY(session_.check_open());
+    if (!portal->answer->rows) return refuse(SqlState::UsedPortal, "a portal cannot make its change again");
+  }
+  if (describes) write_columns(portal->answer->rows ? std::optional(portal->answer->columns) : std::nullopt);
+  return write_answer(*portal->answer, limit);
 }
 
 Status Connection::close(MessageBody body) {

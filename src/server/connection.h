@@ -5,6 +5,7 @@
 //               Describe tells the columns of either. After an error everything up to the next Sync is skipped.
 #pragma once
 
+#include "server/cancellation.h"
 #include "server/client_session.h"
 #include "server/client_text.h"
 #include "server/message_stream.h"
@@ -16,7 +17,11 @@ namespace corvane {
 class Connection {
  public:
   // Takes over the socket.
-  Connection(int socket, const SessionState& state, StatementSlots& slots) : stream_(socket), session_(state, slots) {}
+  Connection(int socket, const SessionState& state, StatementSlots& slots, Cancellation& cancellation)
+      : stream_(socket),
+        cancellation_(cancellation),
+        cancelled_(cancellation),
+        session_(state, slots, cancelled_.cancelled()) {}
 
   // Returns when the client has gone or has broken the protocol.
   void serve();
@@ -29,17 +34,18 @@ class Connection {
     std::optional<WireColumns> columns;        // as last described
   };
 
-  struct Portal {
-    std::shared_ptr<const PreparedStatement> prepared;
-    std::vector<ClientValue> parameters;
-    std::vector<WireFormat> formats;     // none, one for all columns, or one for each
-    std::optional<WireColumns> columns;  // as last described
+  struct Answer {
+    std::string tag;              // of a statement without rows
+    std::optional<Batches> rows;  // that are still to be sent
+    WireColumns columns;
   };
 
-  struct Answer {
-    std::string tag;  // of a statement without rows
-    std::optional<QueryOutput> rows;
-    WireColumns columns;
+  struct Portal {
+    std::shared_ptr<const PreparedStatement> prepared;
+    std::vector<Value> parameters;
+    std::vector<WireFormat> formats;     // none, one for all columns, or one for each
+    std::optional<WireColumns> columns;  // as last described
+    std::optional<Answer> answer;        // once it has run
   };
 
   // False for a client that doesn't want a session.
@@ -55,16 +61,18 @@ class Connection {
   Status execute(MessageBody body);
   Status close(MessageBody body);
 
-  Result<Answer> run(const ClientStatement& statement, std::span<const ClientValue> parameters);
+  Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters);
   // Nothing for a statement that answers without rows.
-  Result<std::optional<WireColumns>> columns_of(const ClientStatement& statement,
-                                                std::span<const ClientValue> parameters);
+  Result<std::optional<WireColumns>> columns_of(const ClientStatement& statement, std::span<const Value> parameters);
   Status describe_portal(Portal& portal);
   void write_columns(const std::optional<WireColumns>& columns);
-  Status write_answer(const Answer& answer);
+  // At most `limit` rows, unless that is 0. The others stay in the answer.
+  Status write_answer(Answer& answer, uint32_t limit = 0);
   Result<Portal*> find_portal(std::string_view name);
 
   MessageStream stream_;
+  Cancellation& cancellation_;
+  Cancellation::Flag cancelled_;
   ClientSession session_;
   std::map<std::string, std::shared_ptr<PreparedStatement>, std::less<>> prepared_;
   std::map<std::string, Portal, std::less<>> portals_;
@@ -72,6 +80,7 @@ class Connection {
   // first: only its result knows all types for certain.
   Portal* undescribed_ = nullptr;
   bool skips_to_sync_ = false;
+  bool is_ready_ = true;  // nothing runs that a client could want to cancel
 };
 
 }  // namespace corvane

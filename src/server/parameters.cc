@@ -4,47 +4,13 @@
 
 #include "base/calendar.h"
 #include "base/numbers.h"
+#include "data/text_value.h"
 #include "server/refusal.h"
 
 namespace corvane {
 namespace {
 
 constexpr int64_t kEpochMicros = int64_t{kWireEpochDay} * kMicrosPerDay;
-
-std::optional<std::string> decode_hex(std::string_view digits) {
-  const auto value_of = [](char digit) {
-    const char lower = ascii_lower(digit);
-    return is_digit(digit) ? digit - '0' : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
-  };
-  if (digits.size() % 2 != 0) return std::nullopt;
-  std::string bytes;
-  for (size_t at = 0; at < digits.size(); at += 2) {
-    const int high = value_of(digits[at]), low = value_of(digits[at + 1]);
-    if (high < 0 || low < 0) return std::nullopt;
-    bytes += static_cast<char>(high << 4 | low);
-  }
-  return bytes;
-}
-
-// `\x01ff`, or the older form in which `\\` is a backslash and `\001` a byte in octal.
-std::optional<std::string> parse_bytea(std::string_view text) {
-  if (text.starts_with("\\x")) return decode_hex(text.substr(2));
-  const auto octal = [&](size_t at) { return at < text.size() && text[at] >= '0' && text[at] <= '7'; };
-  std::string bytes;
-  for (size_t at = 0; at < text.size(); ++at) {
-    if (text[at] != '\\') {
-      bytes += text[at];
-    } else if (text.substr(at + 1).starts_with('\\')) {
-      bytes += text[++at];
-    } else if (octal(at + 1) && octal(at + 2) && octal(at + 3)) {
-      bytes += static_cast<char>((text[at + 1] - '0') << 6 | (text[at + 2] - '0') << 3 | (text[at + 3] - '0'));
-      at += 3;
-    } else {
-      return std::nullopt;
-    }
-  }
-  return bytes;
-}
 
 // The offset at the end of "2024-03-01 12:30:00+02:30", in minutes; it is cut off.
 int64_t take_zone(std::string_view& text) {
@@ -87,7 +53,11 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
       return local ? std::optional(Value::timestamp(*local - offset * 60 * kMicrosPerSecond)) : std::nullopt;
     }
     case WireType::Bytea:
-      return value_if(parse_bytea(text), Value::binary);
+      return value_if(parse_bytes(text), Value::binary);
+    case WireType::Numeric:
+      return parse_float(trim(text)) ? std::optional(Value::decimal(std::string(trim(text)))) : std::nullopt;
+    case WireType::Unknown:
+      return Value::untyped(std::string(text));
     default:
       return Value::string(std::string(text));
   }
@@ -125,6 +95,29 @@ std::optional<Value> date_of(Bytes bytes) {
   return Value::date(since_1970);
 }
 
+// A count, a weight, a sign and a scale; then groups of four decimal digits, of which the first counts 10000^weight.
+// All are u16, and `scale` digits stand behind the point.
+std::optional<Value> decimal_of(Bytes bytes) {
+  constexpr int kMostGroups = 256;  // a few bytes may announce 130,000 digits
+  constexpr uint16_t kNegative = 0x4000;
+  const auto number = [&](size_t place) { return big_endian(load<uint16_t>(bytes.data() + place * sizeof(uint16_t))); };
+  if (bytes.size() < 8 || bytes.size() != 8 + number(0) * sizeof(uint16_t)) return std::nullopt;
+  const int count = number(0), weight = static_cast<int16_t>(number(1)), scale = number(3);
+  if ((number(2) | kNegative) != kNegative || std::abs(weight) > kMostGroups || scale > kMostGroups)
+    return std::nullopt;
+
+  std::string digits;
+  for (int power = std::max(weight, 0); power >= -((scale + 3) / 4); --power) {
+    const int group = weight - power;
+    if (power == -1) digits += '.';
+    digits += std::to_string(10'000 + (group >= 0 && group < count ? number(4 + group) % 10'000 : 0)).substr(1);
+  }
+  for (int end = scale; end % 4 != 0; ++end) digits.pop_back();
+  const size_t leading_zeros = std::min(digits.find_first_not_of('0'), digits.size());
+  if (leading_zeros > 0) digits.erase(0, leading_zeros - !is_digit((digits + '.')[leading_zeros]));
+  return Value::decimal((number(2) == kNegative ? "-" : "") + digits);
+}
+
 std::optional<Value> decode_binary(Bytes bytes, WireType type) {
   switch (type) {
     case WireType::Bool:
@@ -148,6 +141,8 @@ std::optional<Value> decode_binary(Bytes bytes, WireType type) {
       return timestamp_of(bytes);
     case WireType::Bytea:
       return Value::binary(std::string(as_text(bytes)));
+    case WireType::Numeric:
+      return decimal_of(bytes);
     default:
       return std::nullopt;
   }
@@ -155,13 +150,40 @@ std::optional<Value> decode_binary(Bytes bytes, WireType type) {
 
 }  // namespace
 
-Result<ClientValue> value_of_text(std::string_view text, WireType type) {
+Result<Value> value_of_text(std::string_view text, WireType type) {
   std::optional<Value> value = parse_value(text, type);
   if (!value) return refuse(SqlState::InvalidValue, "invalid input syntax for type ", name_of(type), ": \"", text, '"');
-  return ClientValue{std::move(*value), type == WireType::Unknown || type == WireType::Numeric};
+  return *std::move(value);
 }
 
-Result<ClientValue> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number) {
+Value typed_null(WireType type) {
+  switch (type) {
+    case WireType::Int2:
+    case WireType::Int4:
+    case WireType::Int8:
+    case WireType::Oid:
+      return Value::null_of(ValueKind::Int64);
+    case WireType::Float4:
+    case WireType::Float8:
+    case WireType::Numeric:
+      return Value::null_of(ValueKind::Float64);
+    case WireType::Bool:
+      return Value::null_of(ValueKind::Bool);
+    case WireType::Date:
+      return Value::null_of(ValueKind::Date);
+    case WireType::Timestamp:
+    case WireType::Timestamptz:
+      return Value::null_of(ValueKind::Timestamp);
+    case WireType::Bytea:
+      return Value::null_of(ValueKind::Binary);
+    case WireType::Unknown:
+      return {};
+    default:
+      return Value::null_of(ValueKind::String);
+  }
+}
+
+Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number) {
   const std::string_view text = as_text(bytes);
   if (format == WireFormat::Text || is_text_type(type)) {
     if (is_valid_utf8(text)) return value_of_text(text, type);
@@ -171,16 +193,15 @@ Result<ClientValue> decode_parameter(Bytes bytes, WireFormat format, WireType ty
   }
   std::optional<Value> value = decode_binary(bytes, type);
   if (!value) return refuse(SqlState::InvalidText, "Cannot decode binary parameter of type ", name_of(type));
-  return ClientValue{std::move(*value)};
+  return *std::move(value);
 }
 
-Result<ClientValue> cast_parameter(const ClientValue& parameter, WireType type) {
-  const Value& value = parameter.value;
+Result<Value> cast_parameter(const Value& value, WireType type) {
+  if (value.is_null()) return typed_null(type);
   if (value.kind() == ValueKind::String) return value_of_text(value.as_bytes(), type);
   const bool to_float = type == WireType::Float4 || type == WireType::Float8;
-  if (value.is_signed() && to_float) return ClientValue{Value::float64(static_cast<double>(value.as_int64()))};
-  if (value.is_null() || !is_text_type(type)) return parameter;
-  return ClientValue{Value::string(render_sql_expr(value))};
+  if (value.is_signed() && to_float) return Value::float64(static_cast<double>(value.as_int64()));
+  return is_text_type(type) ? Value::string(render_sql_expr(value)) : value;
 }
 
 }  // namespace corvane

@@ -7,18 +7,16 @@
 
 namespace corvane {
 
-struct ClientValue {
-  Value value;
-  bool is_untyped = false;  // a text that is to become what its place in the statement needs
-};
+// `text` as a value of `type`, and untyped without one. Fails when it is no such value.
+Result<Value> value_of_text(std::string_view text, WireType type);
 
-// `text` as a value of `type`. Without a declared type, and as NUMERIC, it is untyped. Fails when it is no such value.
-Result<ClientValue> value_of_text(std::string_view text, WireType type);
+// NULL of `type`.
+Value typed_null(WireType type);
 
 // What a Bind message holds for the parameter `number`, which is not NULL.
-Result<ClientValue> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number);
+Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number);
 
 // A value that a cast follows, as in `$1::VARCHAR`.
-Result<ClientValue> cast_parameter(const ClientValue& parameter, WireType type);
+Result<Value> cast_parameter(const Value& parameter, WireType type);
 
 }  // namespace corvane

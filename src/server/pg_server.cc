@@ -113,7 +113,7 @@ class Clients {
   };
 
   void converse(Client& client) {
-    Connection connection(client.socket, state_, slots_);
+    Connection connection(client.socket, state_, slots_, cancellation_);
     connection.serve();
     // The number of the socket may belong to the next client as soon as the connection is destroyed.
     const std::lock_guard lock(mutex_);
@@ -133,6 +133,7 @@ class Clients {
 
   const SessionState state_;
   StatementSlots& slots_;
+  Cancellation cancellation_;
   std::mutex mutex_;  // guards `has_ended`
   std::list<Client> clients_;
 };

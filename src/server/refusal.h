@@ -20,10 +20,13 @@ enum class SqlState : uint8_t {
   Unsupported,
   ChangedResult,
   SyntaxError,
+  UsedPortal,
+  TooManyColumns,
 };
 
 inline constexpr std::string_view kSqlStates[] = {
-    "22021", "22P02", "25P02", "53300", "26000", "34000", "42P02", "42P05", "08P01", "0A000", "0A000", "42601",
+    "22021", "22P02", "25P02", "53300", "26000", "34000", "42P02",
+    "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011",
 };
 
 // The kinds of these errors are numbered behind those of the engine.
@@ -33,8 +36,9 @@ Failure refuse(SqlState state, const auto&... pieces) {
   return fail(static_cast<ErrorKind>(kFirstRefusal + std::to_underlying(state)), pieces...);
 }
 
-// Every failure of a statement in the engine has the same.
+// Every failure of a statement in the engine has the same, unless the client itself has cancelled it.
 inline std::string_view sqlstate_of(const Error& error) {
+  if (error.kind == ErrorKind::Interrupted) return "57014";
   const uint8_t kind = std::to_underlying(error.kind);
   return kind < kFirstRefusal ? "42000" : kSqlStates[kind - kFirstRefusal];
 }

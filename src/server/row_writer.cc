@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/expressions/operand.h"
+#include "server/refusal.h"
 
 namespace corvane {
 namespace {
@@ -50,10 +51,11 @@ CellWriter integers(const Operand& column, const WireColumn& as) {
       write_printed<kIntegerTextRoom>(out, [=](char* text) { return print_integer(text, value); });
     });
   }
-  if (as.type == WireType::Int4) {
-    return each_cell<int64_t>(column,
-                              [](int64_t value, ByteWriter& out) { write_number(static_cast<int32_t>(value), out); });
-  }
+  const auto written_as = [&]<class T>(T) {
+    return each_cell<int64_t>(column, [](int64_t value, ByteWriter& out) { write_number(static_cast<T>(value), out); });
+  };
+  if (as.type == WireType::Int4) return written_as(int32_t());
+  if (as.type == WireType::Float8) return written_as(double());
   return each_cell<int64_t>(column, write_number<int64_t>);
 }
 
@@ -145,7 +147,10 @@ CellWriter writer_for(const ArrayPtr& array, const WireColumn& as) {
 
 }  // namespace
 
-WireColumns wire_columns(const arrow::Schema& schema) {
+Result<WireColumns> wire_columns(const arrow::Schema& schema) {
+  if (schema.num_fields() > UINT16_MAX) {
+    return refuse(SqlState::TooManyColumns, "a result can have at most ", UINT16_MAX, " columns");
+  }
   WireColumns columns;
   for (const auto& field : schema.fields()) columns.push_back({field->name(), wire_type_of(*field->type())});
   return columns;
@@ -159,6 +164,20 @@ void write_row_description(const WireColumns& columns, ByteWriter& out) {
     message.number<uint32_t>(std::to_underlying(column.type)).number<int16_t>(size_of(column.type));
     message.number<int32_t>(-1).number<uint16_t>(std::to_underlying(column.format));
   }
+}
+
+Batches take_rows(Batches& rows, int64_t count) {
+  Batches taken;
+  auto batch = rows.begin();
+  for (; batch != rows.end() && (*batch)->num_rows() <= count; ++batch) {
+    count -= (*batch)->num_rows();
+    taken.push_back(std::move(*batch));
+  }
+  rows.erase(rows.begin(), batch);
+  if (count == 0 || rows.empty()) return taken;
+  taken.push_back(rows.front()->Slice(0, count));
+  rows.front() = rows.front()->Slice(count);
+  return taken;
 }
 
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream) {

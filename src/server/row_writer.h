@@ -20,9 +20,13 @@ struct WireColumn {
 
 using WireColumns = std::vector<WireColumn>;
 
-WireColumns wire_columns(const arrow::Schema& schema);
+// Fails for more columns than a message can count.
+Result<WireColumns> wire_columns(const arrow::Schema& schema);
 
 void write_row_description(const WireColumns& columns, ByteWriter& out);
+
+// The first `count` rows of `rows`, which keeps the others.
+Batches take_rows(Batches& rows, int64_t count);
 
 // A DataRow for each row. A column that was announced as `Varchar` is sent as text whatever its type.
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream);

@@ -34,6 +34,9 @@ constexpr std::pair<std::string_view, WireType> kOtherNames[] = {
     {"char", WireType::Bpchar},
     {"character", WireType::Bpchar},
     {"character varying", WireType::Varchar},
+    {"json", WireType::Text},
+    {"jsonb", WireType::Text},
+    {"uuid", WireType::Text},
     {"timestamp without time zone", WireType::Timestamp},
     {"timestamp with time zone", WireType::Timestamptz},
 };

@@ -80,7 +80,8 @@ bool is_aside_name(std::string_view name) {
   const auto is_target = [&](std::string_view rest) { return name.ends_with(concat(kTableExtension, rest)); };
   constexpr std::string_view kReplaced[] = {
       "", kSideFile, kDeltaStore, kStatistics, kPlannerStatistics, kPlanFeedback, kRename};
-  return name.starts_with(".corv_") || name.ends_with(".cfts") || std::ranges::any_of(kReplaced, is_target);
+  return name.starts_with(".corv_") || name.contains(".cfts") || name == "fts_config.json" ||
+         std::ranges::any_of(kReplaced, is_target);
 }
 
 }  // namespace

@@ -156,6 +156,16 @@ Status Transaction::keep(Tables tables, bool may_lock) {
   return {};
 }
 
+Status Transaction::keep_first(const TablePtr& table) {
+  if (!steps_.empty()) return {};
+  {
+    const std::lock_guard lock(tables_mutex_);
+    if (std::ranges::any_of(tables_, [](const auto& entry) { return entry.second.is_read; })) return {};
+  }
+  TRY(unless_missing(view(table)));
+  return was_committed_by_others(table) ? fit({table}, likely_companions({table}), false, true) : Status();
+}
+
 Result<std::vector<KeyedTable>> Transaction::present_states(const Tables& tables, bool may_lock) {
   Transaction reader(true);
   TRY(reader.fit(tables, {}, false, may_lock));

@@ -60,8 +60,11 @@ class Transaction {
   // those of the tables.
   Status keep(std::vector<TablePtr> tables, bool may_lock);
 
-  // The same for one statement without a transaction: the states that `tables` had at one moment after the call. Those
-  // that are missing are left out.
+  // To be called before new rows for `table`. If the transaction has used nothing yet, later reads will fit with it.
+  Status keep_first(const TablePtr& table);
+
+  // The same as `keep` for one statement without a transaction: the states that `tables` had at one moment after the
+  // call. Those that are missing are left out.
   static Result<std::vector<KeyedTable>> present_states(const std::vector<TablePtr>& tables, bool may_lock);
 
   // The table as at BEGIN, with the transaction's own changes. For all threads of a statement. Who reads the rows has

@@ -102,13 +102,30 @@ TEST_CASE("pairs of few values keep their numbers while values come on all sides
   }
 }
 
-TEST_CASE("an empty text alone in its partition of many groups is not NULL") {
+TEST_CASE("byte strings of all lengths are told apart") {
   ByteKeys keys;
-  const HashedBytes empty = {"", 0, 0};
-  uint32_t number;
-  keys.insert({&empty, 1}, &number);
-  const std::string_view kept = keys[number];
-  CHECK(must(text_array({&kept, 1}))->null_count() == 0);
+  std::vector<std::string> texts;
+  for (const size_t size : {0, 1, 7, 8, 9, 14, 15, 16, 17, 24, 64, 128, 129, 70'000}) {
+    texts.emplace_back(size, '\0');
+    for (const size_t place : {size_t(0), size / 2, size - 1}) {
+      if (size > 0) texts.emplace_back(size, '\0').at(place) = 'x';
+    }
+  }
+  std::ranges::sort(texts);
+  texts.erase(std::unique(texts.begin(), texts.end()), texts.end());
+  for (int times = 0; times < 2; ++times) {
+    for (uint32_t i = 0; i < texts.size(); ++i) {
+      const std::string moved = texts[i];  // its bytes lie elsewhere, with nothing behind them to read
+      const KeyCell key = KeyCell::of_text(moved, moved.data() + moved.size());
+      const uint32_t same_hash = 7;
+      uint32_t number;
+      keys.insert({&key, 1}, &same_hash, &number);
+      CHECK(number == i);
+      CHECK(keys[i] == texts[i]);
+    }
+  }
+  const std::string_view empty = keys[0];
+  CHECK(must(text_array({&empty, 1}))->null_count() == 0);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 import re
 import signal
 import socket
+import struct
 import time
 from contextlib import contextmanager
 
@@ -61,3 +62,32 @@ def serving(start, data_dir, **settings):
     finally:
         if server.process.poll() is None:
             server.interrupt()
+
+
+def startup(code=3 << 16, body=b"user\0me\0\0"):
+    """The first packet of a PostgreSQL client."""
+    return struct.pack(">II", len(body) + 8, code) + body
+
+
+def message(kind, body=b""):
+    return kind + struct.pack(">I", len(body) + 4) + body
+
+
+def read_messages(client, until=b"Z", times=1):
+    """The messages up to one of the kind `until`, the first unless it is to come more often, or to the end."""
+    messages, buffer = [], b""
+    while sum(kind == until for kind, _ in messages) < times:
+        while len(buffer) < 5 or len(buffer) < (size := 1 + struct.unpack(">I", buffer[1:5])[0]):
+            received = client.recv(65536)
+            if not received:
+                return messages
+            buffer += received
+        messages.append((buffer[:1], buffer[5:size]))
+        buffer = buffer[size:]
+    return messages
+
+
+def open_client(server):
+    client = socket.create_connection(("127.0.0.1", server.port), 20)
+    client.sendall(startup())
+    return client, read_messages(client)

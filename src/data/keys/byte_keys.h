@@ -1,36 +1,27 @@
 // Distinct byte strings as dense numbers, for one thread: what a partition of many groups keeps of its keys.
 #pragma once
 
-#include <string_view>
-
-#include "base/memory.h"
-#include "data/arrays.h"
 #include "data/keys/busy_allocator.h"
+#include "data/keys/key_cells.h"
 
 namespace corvane {
 
-// A key on its way in. Its bytes lie elsewhere.
-struct HashedBytes {
-  const char* data;
-  uint32_t size;
-  uint32_t hash;
-
-  std::string_view view() const { return {data, size}; }
-};
-
-uint64_t hash_bytes(std::string_view bytes);
-
-// Numbered from 0 in order of first appearance. All keys lie behind each other in one block of memory.
+// Numbered from 0 in order of first appearance.
 class ByteKeys {
  public:
-  size_t size() const { return ends_.size() - 1; }
-  uint64_t byte_size() const { return ends_.back() + ends_.size() * sizeof(uint64_t) + slots_.size() * sizeof(Slot); }
-  std::string_view operator[](size_t number) const {
-    return {bytes_.data() + ends_[number], bytes_.data() + ends_[number + 1]};
-  }
+  size_t size() const { return keys_.size(); }
+  uint64_t byte_size() const { return long_bytes_ + keys_.size() * sizeof(KeyCell) + slots_.size() * sizeof(Slot); }
+  std::string_view operator[](size_t number) const { return keys_[number].text(); }
 
-  // Writes the number of each key, which is added if it is new.
-  void insert(std::span<const HashedBytes> keys, uint32_t* numbers);
+  // Writes the number of each key, which is added if it is new. `hashes` stand beside `keys`.
+  void insert(std::span<const KeyCell> keys, const uint32_t* hashes, uint32_t* numbers);
+  // Makes room for so many new keys.
+  void reserve(size_t count);
+
+  // After the last insertion: frees what only serves to find keys.
+  void freeze() { slots_ = RawVector<Slot>(busy_allocator<Slot>()); }
+  // The same, with only these keys left, which are numbered anew.
+  void keep(RowSpan numbers);
 
  private:
   struct Slot {
@@ -40,11 +31,11 @@ class ByteKeys {
   static constexpr uint32_t kNoNumber = UINT32_MAX;
 
   void resize(size_t slots);
-  void append(std::string_view key);
+  void append(KeyCell key);
 
-  // With room behind the last key: even an empty one has an address, by which it differs from NULL.
-  RawVector<char> bytes_ = RawVector<char>(1, busy_allocator<char>());
-  RawVector<uint64_t> ends_ = RawVector<uint64_t>(1, 0, busy_allocator<uint64_t>());  // of key `i - 1`
+  RawVector<KeyCell> keys_{busy_allocator<KeyCell>()};
+  std::vector<RawVector<char>> blocks_;  // the bytes of long keys
+  uint64_t long_bytes_ = 0;
   RawVector<Slot> slots_{busy_allocator<Slot>()};  // open addressing with linear probing
 };
 

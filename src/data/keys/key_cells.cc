@@ -9,7 +9,6 @@ namespace corvane {
 namespace {
 
 constexpr size_t kLongestInline = 15;
-constexpr uint64_t kLongMark = uint64_t{0xFF} << 56;
 constexpr KeyCell kNullCell = {0, uint64_t{0xFE} << 56};
 
 constexpr auto kInlineMasks = [] {
@@ -19,25 +18,6 @@ constexpr auto kInlineMasks = [] {
   }
   return masks;
 }();
-
-bool is_long(const KeyCell& cell) { return cell.high >= kLongMark; }
-std::string_view long_text(const KeyCell& cell) {
-  return {reinterpret_cast<const char*>(cell.low), cell.high & ~kLongMark};
-}
-
-KeyCell text_cell(std::string_view text, const char* readable_end) {
-  if (text.size() > kLongestInline) return {reinterpret_cast<uint64_t>(text.data()), kLongMark | text.size()};
-  KeyCell cell = {};
-  if (readable_end - text.data() >= static_cast<ptrdiff_t>(sizeof cell)) [[likely]] {
-    cell = load<KeyCell>(text.data());
-  } else {
-    char padded[sizeof cell] = {};
-    text.copy(padded, text.size());
-    cell = load<KeyCell>(padded);
-  }
-  const KeyCell& mask = kInlineMasks[text.size()];
-  return {cell.low & mask.low, (cell.high & mask.high) | uint64_t{text.size()} << 56};
-}
 
 void fill_column(const ComparableColumn& column, RowSpan rows, KeyCell* __restrict cells, size_t width, auto cell_of) {
   for (size_t i = 0; i < rows.size(); ++i) cells[i * width] = column.is_null(rows[i]) ? kNullCell : cell_of(rows[i]);
@@ -54,12 +34,34 @@ uint64_t hash_long_text(std::string_view text, uint64_t seed, uint64_t state) {
   return state;
 }
 
-bool same(const KeyCell& a, const KeyCell& b) {
-  if (a.high != b.high) return false;
-  return a.low == b.low || (is_long(a) && long_text(a) == long_text(b));
+}  // namespace
+
+KeyCell KeyCell::of_text(std::string_view text, const char* readable_end) {
+  if (text.size() > kLongestInline) return {reinterpret_cast<uint64_t>(text.data()), kLongMark | text.size()};
+  KeyCell cell = {};
+  if (readable_end - text.data() >= static_cast<ptrdiff_t>(sizeof cell)) [[likely]] {
+    cell = load<KeyCell>(text.data());
+  } else {
+    char padded[sizeof cell] = {};
+    text.copy(padded, text.size());
+    cell = load<KeyCell>(padded);
+  }
+  const KeyCell& mask = kInlineMasks[text.size()];
+  return {cell.low & mask.low, (cell.high & mask.high) | uint64_t{text.size()} << 56};
 }
 
-}  // namespace
+// For most of them a call of memcmp would take longer than all the rest.
+bool KeyCell::has_text_of(const KeyCell& other) const {
+  const std::string_view one = text(), two = other.text();
+  if (one.size() > 128) return one == two;
+  const size_t last = one.size() - sizeof(uint64_t);
+  const auto difference_at = [&](size_t at) {
+    return load<uint64_t>(one.data() + at) ^ load<uint64_t>(two.data() + at);
+  };
+  uint64_t difference = difference_at(last);
+  for (size_t at = 0; at < last; at += sizeof(uint64_t)) difference |= difference_at(at);
+  return difference == 0;
+}
 
 void make_cells(std::span<const ComparableColumn> columns, RowSpan rows, KeyCell* cells) {
   for (const ComparableColumn& column : columns) {
@@ -72,7 +74,7 @@ void make_cells(std::span<const ComparableColumn> columns, RowSpan rows, KeyCell
         fill([&](uint32_t row) { return KeyCell{canonical_bits(column.floats()[row]), 0}; });
         break;
       case ComparableColumn::Kind::Bytes:
-        fill([&](uint32_t row) { return text_cell(column.bytes(row), column.bytes_end()); });
+        fill([&](uint32_t row) { return KeyCell::of_text(column.bytes(row), column.bytes_end()); });
         break;
     }
     ++cells;
@@ -86,8 +88,8 @@ void hash_cells(std::span<const KeyCell> cells, size_t width, uint64_t seed, uin
   for (size_t column = 0; column < width; ++column) {
     for (size_t row = 0; row < rows; ++row) {
       const KeyCell& cell = cells[row * width + column];
-      hashes[row] = is_long(cell) ? hash_long_text(long_text(cell), seed, hashes[row])
-                                  : folded_product(cell.low ^ seed, cell.high ^ hashes[row]);
+      hashes[row] = cell.is_long() ? hash_long_text(cell.text(), seed, hashes[row])
+                                   : folded_product(cell.low ^ seed, cell.high ^ hashes[row]);
     }
   }
 }
@@ -100,7 +102,7 @@ bool confirm_numbers(std::span<const KeyCell> cells, size_t width, const KeyCell
   bool all_right = true;
   for (size_t column = 0; column < width; ++column) {
     for (size_t row = 0; row < rows; ++row) {
-      if (numbers[row] == kNoKey || same(cells[row * width + column], known[numbers[row] * width + column])) continue;
+      if (numbers[row] == kNoKey || cells[row * width + column] == known[numbers[row] * width + column]) continue;
       numbers[row] = kNoKey;
       all_right = false;
     }
@@ -110,14 +112,14 @@ bool confirm_numbers(std::span<const KeyCell> cells, size_t width, const KeyCell
 
 size_t long_text_bytes(std::span<const KeyCell> cells) {
   size_t bytes = 0;
-  for (const KeyCell& cell : cells) bytes += is_long(cell) ? long_text(cell).size() : 0;
+  for (const KeyCell& cell : cells) bytes += cell.is_long() ? cell.text().size() : 0;
   return bytes;
 }
 
 void move_long_texts(std::span<KeyCell> cells, char* room) {
   for (KeyCell& cell : cells) {
-    if (!is_long(cell)) continue;
-    const std::string_view text = long_text(cell);
+    if (!cell.is_long()) continue;
+    const std::string_view text = cell.text();
     cell.low = reinterpret_cast<uint64_t>(room);
     room += text.copy(room, text.size());
   }

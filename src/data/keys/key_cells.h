@@ -1,4 +1,4 @@
-// Keys of text or of several columns, as `RowKeys` hashes, compares and keeps them: 16 bytes for each value.
+// Keys of text or of several columns, as they are hashed, compared and kept: 16 bytes for each value.
 //
 //              low                  high
 //   number     its bits             0
@@ -14,6 +14,26 @@ namespace corvane {
 struct KeyCell {
   uint64_t low;
   uint64_t high;
+
+  // Memory may be read up to `readable_end`. A long text stays where it is.
+  static KeyCell of_text(std::string_view text, const char* readable_end);
+
+  bool is_long() const { return high >= kLongMark; }
+  // Of a text. A short one stands in this object.
+  std::string_view text() const {
+    if (is_long()) return {reinterpret_cast<const char*>(low), high & ~kLongMark};
+    return {reinterpret_cast<const char*>(this), high >> 56};
+  }
+
+  bool operator==(const KeyCell& other) const {
+    return high == other.high && (low == other.low || (is_long() && has_text_of(other)));
+  }
+
+ private:
+  static constexpr uint64_t kLongMark = uint64_t{0xFF} << 56;
+
+  // Whether two long texts of one length are equal.
+  bool has_text_of(const KeyCell& other) const;
 };
 
 // Fills `cells` row after row, with one cell for each column. Long texts stay in the columns.

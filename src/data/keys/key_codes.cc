@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "data/bitmap.h"
 #include "data/keys/key_runs.h"
 #include "data/keys/row_keys.h"
 
@@ -31,14 +32,15 @@ std::optional<Digit> digit_of(const ComparableColumn& column, uint64_t most) {
 }
 
 void add_digit(Selection& codes, const ComparableColumn& column, Digit digit, const auto* values) {
-  const uint32_t null = digit.count, base = digit.count + column.has_nulls();
-  if (!column.has_nulls()) {
-    for (size_t row = 0; row < codes.size(); ++row) codes[row] = codes[row] * base + (values[row] - digit.lowest);
-    return;
-  }
+  const auto lowest = static_cast<uint32_t>(digit.lowest), null = static_cast<uint32_t>(digit.count);
+  const uint32_t base = null + column.has_nulls();
   for (size_t row = 0; row < codes.size(); ++row) {
-    codes[row] = codes[row] * base + (column.is_null(row) ? null : values[row] - digit.lowest);
+    codes[row] = codes[row] * base + (static_cast<uint32_t>(values[row]) - lowest);
   }
+  if (!column.has_nulls()) return;
+  // A test of each row would be mispredicted wherever NULLs are common.
+  for (const uint32_t row : null_rows(*column.array()))
+    codes[row] += null - (static_cast<uint32_t>(values[row]) - lowest);
 }
 
 }  // namespace

@@ -78,9 +78,11 @@ struct Wave {
   Status status;    // of what comes behind them
 };
 
+using Charge = FunctionRef<Status(const arrow::RecordBatch&)>;
+
 // No morsel is read further than `row_bound` rows: one of a product may have billions.
 Wave read_wave(BatchSource& source, const QueryContext& context, size_t first, size_t count, RowBound row_bound,
-               MemoryReservation* reservation) {
+               Charge charge) {
   std::vector<Batches> morsels(count);
   Wave wave;
   wave.status = read_morsels(morsels, [&](size_t morsel) -> Status {
@@ -89,7 +91,7 @@ Wave read_wave(BatchSource& source, const QueryContext& context, size_t first, s
     Status status = source.read(first + morsel, [&](const BatchPtr& batch) -> Status {
       TRY(context.check_cancelled());
       if (batch->num_rows() == 0) return {};
-      if (reservation) TRY(reservation->grow(byte_size(*batch)));
+      TRY(charge(*batch));
       morsels[morsel].push_back(batch);
       rows += batch->num_rows();
       enough = row_bound && rows >= *row_bound;
@@ -99,6 +101,34 @@ Wave read_wave(BatchSource& source, const QueryContext& context, size_t first, s
   });
   for (Batches& morsel : morsels) std::ranges::move(morsel, std::back_inserter(wave.batches));
   return wave;
+}
+
+// Takes up to `bytes` out of `available`, and returns how many.
+uint64_t take_up_to(uint64_t bytes, std::atomic<uint64_t>& available) {
+  uint64_t before = available, taken;
+  do {
+    taken = std::min(bytes, before);
+  } while (!available.compare_exchange_weak(before, before - taken));
+  return taken;
+}
+
+Result<Batches> collect_charged(BatchSource& source, const QueryContext& context, RowBound row_bound, Charge charge) {
+  Batches collected;
+  uint64_t wanted = row_bound.value_or(UINT64_MAX);
+  if (wanted == 0) return collected;
+  const auto run_wave = [&](size_t first, size_t count) -> Result<Flow> {
+    Wave wave = read_wave(source, context, first, count, wanted, charge);
+    for (BatchPtr& batch : wave.batches) {
+      if (static_cast<uint64_t>(batch->num_rows()) > wanted) batch = batch->Slice(0, wanted);
+      wanted -= batch->num_rows();
+      collected.push_back(std::move(batch));
+      if (wanted == 0) return Flow::Stop;
+    }
+    TRY(wave.status);
+    return Flow::Continue;
+  };
+  TRY(for_each_wave(source, context, row_bound ? 1 : SIZE_MAX, row_bound ? 8 * thread_count() : SIZE_MAX, run_wave));
+  return collected;
 }
 
 }  // namespace
@@ -137,7 +167,9 @@ Status for_each_wave(BatchSource& source, const QueryContext& context, size_t fi
 Status for_each_batch(BatchSource& source, const QueryContext& context,
                       FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
   return for_each_wave(source, context, 1, 4 * thread_count(), [&](size_t first, size_t count) -> Result<Flow> {
-    const Wave wave = read_wave(source, context, first, count, {}, nullptr);
+    KeptRows kept(context, kWaveBytes);
+    const Wave wave =
+        read_wave(source, context, first, count, {}, [&](const arrow::RecordBatch& batch) { return kept.add(batch); });
     for (const BatchPtr& batch : wave.batches) {
       if (TRY(consume(batch)) == Flow::Stop) return Flow::Stop;
     }
@@ -148,22 +180,29 @@ Status for_each_batch(BatchSource& source, const QueryContext& context,
 
 Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBound row_bound,
                         MemoryReservation* reservation) {
-  Batches collected;
-  uint64_t wanted = row_bound.value_or(UINT64_MAX);
-  if (wanted == 0) return collected;
-  const auto run_wave = [&](size_t first, size_t count) -> Result<Flow> {
-    Wave wave = read_wave(source, context, first, count, wanted, reservation);
-    for (BatchPtr& batch : wave.batches) {
-      if (static_cast<uint64_t>(batch->num_rows()) > wanted) batch = batch->Slice(0, wanted);
-      wanted -= batch->num_rows();
-      collected.push_back(std::move(batch));
-      if (wanted == 0) return Flow::Stop;
-    }
-    TRY(wave.status);
-    return Flow::Continue;
-  };
-  TRY(for_each_wave(source, context, row_bound ? 1 : SIZE_MAX, row_bound ? 8 * thread_count() : SIZE_MAX, run_wave));
-  return collected;
+  return collect_charged(source, context, row_bound, [&](const arrow::RecordBatch& batch) {
+    return reservation ? reservation->grow(byte_size(batch)) : Status();
+  });
+}
+
+Result<Batches> collect(BatchSource& source, const QueryContext& context, KeptRows& kept) {
+  return collect_charged(source, context, {}, [&](const arrow::RecordBatch& batch) { return kept.add(batch); });
+}
+
+Status KeptRows::add(const arrow::RecordBatch& batch) {
+  uint64_t bytes = byte_size(batch);
+  bytes -= take_up_to(bytes, free_bytes_);
+  const uint64_t scanned = take_up_to(bytes, context_.scanned_bytes);
+  taken_from_scans_ += scanned;
+  return reservation_.grow(bytes - scanned);
+}
+
+SourcePtr counted(SourcePtr scan, const QueryContext& context) {
+  SchemaPtr schema = scan->schema();
+  return transform(std::move(scan), std::move(schema), [&context](const BatchPtr& batch, BatchSink sink) {
+    context.scanned_bytes += byte_size(*batch);
+    return sink(batch);
+  });
 }
 
 uint64_t byte_size(const arrow::ArrayData& data) {

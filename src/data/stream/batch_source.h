@@ -79,4 +79,29 @@ Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBou
 uint64_t byte_size(const arrow::RecordBatch& batch);
 uint64_t byte_size(const arrow::ArrayData& column);
 
+// What an answer, or a change that is yet to be written, takes of the budget. An answer may be as large as the tables
+// and files that it comes from, so as many bytes as their scans have read are free. What joins, views and functions
+// make beyond that is charged for as long as this lives.
+class KeptRows {
+ public:
+  // `free_bytes` are free in any case.
+  explicit KeptRows(const QueryContext& context, uint64_t free_bytes = 0)
+      : context_(context), reservation_(context.budget), free_bytes_(free_bytes) {}
+  ~KeptRows() { context_.scanned_bytes += taken_from_scans_; }
+
+  // Several threads may call it.
+  Status add(const arrow::RecordBatch& batch);
+
+ private:
+  const QueryContext& context_;
+  MemoryReservation reservation_;
+  std::atomic<uint64_t> free_bytes_;
+  std::atomic<uint64_t> taken_from_scans_ = 0;
+};
+
+Result<Batches> collect(BatchSource& source, const QueryContext& context, KeptRows& kept);
+
+// The rows of a scan, which count as read.
+SourcePtr counted(SourcePtr scan, const QueryContext& context);
+
 }  // namespace corvane

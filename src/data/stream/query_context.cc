@@ -3,9 +3,17 @@
 #include <chrono>
 #include <cstdlib>
 
+#include "base/idle_memory.h"
 #include "base/numbers.h"
+#include "base/unicode.h"
 
 namespace corvane {
+namespace {
+
+// The allocators may keep what a query has charged; less is not worth giving back.
+constexpr uint64_t kMuchMemory = 64 << 20;
+
+}  // namespace
 
 Status QueryMemoryBudget::charge(uint64_t bytes) {
   uint64_t before = charged_.load(std::memory_order_relaxed);
@@ -18,6 +26,7 @@ Status QueryMemoryBudget::charge(uint64_t bytes) {
                   "); increase CORV_QUERY_MEMORY_MB or reduce the result size / group cardinality");
     }
   } while (!charged_.compare_exchange_weak(before, before + bytes, std::memory_order_relaxed));
+  if (total > kMuchMemory) note_much_memory();
   return {};
 }
 
@@ -34,6 +43,12 @@ QueryContext::QueryContext()
 Status QueryContext::check_cancelled() const {
   if (cancelled && cancelled->load(std::memory_order_relaxed)) return fail(ErrorKind::Interrupted, "query cancelled");
   return {};
+}
+
+const Value* QueryContext::find_variable(std::string_view name) const {
+  if (!variables) return nullptr;
+  const auto found = variables->find(unicode_lower(name));
+  return found == variables->end() ? nullptr : &found->second;
 }
 
 }  // namespace corvane

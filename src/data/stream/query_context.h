@@ -65,8 +65,11 @@ struct QueryContext {
   QueryContext();
 
   Status check_cancelled() const;
+  // The session variable `name`; null when it is not set.
+  const Value* find_variable(std::string_view name) const;
 
-  QueryMemoryBudget budget;
+  mutable QueryMemoryBudget budget;
+  mutable std::atomic<uint64_t> scanned_bytes = 0;  // of tables and files; see `KeptRows`
   const std::atomic<bool>* cancelled = nullptr;
   std::shared_ptr<const Variables> variables;  // null when there are none
   int64_t now;                                 // microseconds since 1970, read once: NOW() is one value in a statement

@@ -5,6 +5,9 @@
 
 namespace corvane {
 
+// What a wave may hold without being charged to the budget.
+constexpr uint64_t kWaveBytes = 128 << 20;
+
 // Calls `read` for each of `morsels`, on all cores. After an error they end before the one that brought it: a reader to
 // whom these rows are enough passes over the error, as one thread alone would never have met it.
 Status read_morsels(std::vector<Batches>& morsels, FunctionRef<Status(size_t morsel)> read);

@@ -6,9 +6,6 @@
 namespace corvane {
 namespace {
 
-// A wave is not charged to the budget, so it must stay small however long the rows are.
-constexpr uint64_t kWaveBytes = 128 << 20;
-
 class WaveSource final : public BatchSource {
  public:
   WaveSource(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next)
@@ -45,9 +42,12 @@ Result<size_t> WaveReader::begin_morsels(size_t most) {
 Result<std::optional<Batches>> WaveReader::next_wave() {
   std::vector<Batches> morsels(TRY(begin_morsels(wave_)));
   if (morsels.empty()) return std::nullopt;
+  KeptRows kept(context_, kWaveBytes);
   status_ = read_morsels(morsels, [&](size_t morsel) {
-    return read(morsel, [&](const BatchPtr& batch) {
-      if (batch->num_rows() > 0) morsels[morsel].push_back(batch);
+    return read(morsel, [&](const BatchPtr& batch) -> Status {
+      if (batch->num_rows() == 0) return context_.check_cancelled();
+      TRY(kept.add(*batch));
+      morsels[morsel].push_back(batch);
       return context_.check_cancelled();
     });
   });

@@ -23,6 +23,10 @@ struct DocumentBatch {
   void expect_text(uint64_t text_bytes) { tokens.reserve(text_bytes / 4); }
   // Whether a document with so much text may be added. Normalising it can make it 11 times as long.
   bool has_room_for(uint64_t text_bytes) const { return terms.text_bytes() + 11 * text_bytes <= INT32_MAX; }
+  // With what a merge needs beside it: measured as 270 bytes for a term and 16 for a token.
+  uint64_t held_bytes() const {
+    return 3 * terms.text_bytes() + 270 * terms.size() + 32 * ids.size() + 16 * (tokens.size() + ngrams.size());
+  }
   std::span<const uint32_t> tokens_of(size_t document) const {
     const uint64_t begin = document == 0 ? 0 : token_ends[document - 1];
     return {tokens.data() + begin, token_ends[document] - begin};

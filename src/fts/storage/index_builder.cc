@@ -32,11 +32,19 @@ Status FtsIndexBuilder::add(size_t piece, std::span<const uint64_t> ids,
   return {};
 }
 
-Status FtsIndexBuilder::write(ByteSink sink) {
+uint64_t FtsIndexBuilder::held_bytes() const {
+  uint64_t bytes = 0;
+  for (const auto& [piece, batches] : pieces_) {
+    for (const DocumentBatch& batch : batches) bytes += batch.held_bytes();
+  }
+  return bytes;
+}
+
+Status FtsIndexBuilder::write(ByteSink sink, const FtsSnapshot* base) {
   std::vector<DocumentBatch> batches;
   for (auto& [piece, of_piece] : pieces_) std::ranges::move(of_piece, std::back_inserter(batches));
   pieces_.clear();
-  return write_merged(nullptr, {}, batches, sink);
+  return write_merged(base, {}, batches, sink);
 }
 
 }  // namespace corvane

@@ -8,6 +8,7 @@
 #include <map>
 
 #include "fts/analyzer/tokenizer.h"
+#include "fts/storage/snapshot.h"
 #include "fts/storage/snapshot_writer.h"
 
 namespace corvane {
@@ -19,8 +20,12 @@ class FtsIndexBuilder {
   // come twice. The texts are not kept.
   Status add(size_t piece, std::span<const uint64_t> ids, std::span<const std::span<const std::string_view>> columns);
 
-  // Writes the snapshot file (`snapshot.h`) of all documents. Called once, after the last `add`; works in parallel.
-  Status write(ByteSink sink);
+  // What the added documents take up until they are written, roughly. Not to be called beside `add`.
+  uint64_t held_bytes() const;
+
+  // Writes the snapshot file (`snapshot.h`) of all documents, with those of `base`; works in parallel. After it the
+  // builder is empty, so that more documents than memory holds are written in rounds.
+  Status write(ByteSink sink, const FtsSnapshot* base = nullptr);
   // The same bytes in a buffer, for an in-memory database.
   Result<BufferPtr> to_buffer() {
     return write_to_buffer([this](ByteSink sink) { return write(sink); });

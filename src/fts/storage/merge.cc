@@ -228,6 +228,7 @@ class Merge {
     TRY(parallel_for(ranges, [&](size_t range) -> Status {
       auto [old, fresh] = cut(range);
       const auto [old_end, fresh_end] = cut(range + 1);
+      merged[range].expect(old_end - old + fresh_end - fresh);
       DocumentIds ids;
       while (old < old_end || fresh < fresh_end) {
         const int order = old == old_end       ? 1

@@ -30,6 +30,7 @@ using ByteSink = FunctionRef<Status(Bytes)>;
 // Some consecutive terms on their way into the file. Tasks fill one each.
 class TermRange {
  public:
+  void expect(size_t terms) { entries_.reserve(terms * MappedTermDirectory::kEntryBytes); }
   // Terms ascend. A term without documents is left out.
   void add(std::string_view term, uint32_t term_id, std::span<const uint64_t> documents);
   // Adds a term of another file, with its postings as they are stored there.

@@ -9,6 +9,9 @@ namespace corvane {
 // What COUNT(DISTINCT ...) is called, as a function and as a window.
 inline constexpr std::string_view kCountDistinct = "COUNT_DISTINCT";
 
+// Text searches, as `Function` calls when their words stand in a session variable: `MATCH($words)`.
+inline constexpr std::string_view kMatch = "MATCH", kFuzzyMatch = "FUZZY_MATCH", kFtsScore = "FTS_SCORE";
+
 // Letter case does not count.
 std::optional<AggregateFunction> aggregate_function_named(std::string_view name);
 

@@ -1,5 +1,6 @@
 #include "query/executor/session.h"
 
+#include "base/idle_memory.h"
 #include "base/numbers.h"
 #include "base/thread_limit.h"
 #include "data/array_value.h"
@@ -7,6 +8,7 @@
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/statement_state.h"
+#include "query/executor/ddl/create_fts_index.h"
 #include "query/executor/dispatch.h"
 #include "query/executor/explain/explain.h"
 #include "query/executor/files/file_source.h"
@@ -45,11 +47,17 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
   return delivered;
 }
 
+// Outlives the memory of a query.
+struct AfterQuery {
+  ~AfterQuery() { release_memory_when_idle(); }
+};
+
 }  // namespace
 
 Session::Session(SessionState state) : state_(std::move(state)) {}
 
 Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
+  const AfterQuery after;
   QueryContext context;
   StatementState statement;
   Execution execution{state_, state(), context, statement};
@@ -100,6 +108,10 @@ Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
   const SqlStatement& main = behind_with(statement);
   if (main.is<Explain>()) return explain_schema();
   if (main.is<AnalyzeTable>()) return analyze_schema();
+  if (main.is<CreateFtsIndex>() || main.is<DropFtsIndex>() || main.is<AlterFtsIndexDisable>() ||
+      main.is<AlterFtsIndexEnable>()) {
+    return fts_status_schema();
+  }
   const bool lists = main.is<ShowTables>() || main.is<ShowDatabases>() || main.is<ShowColumns>() ||
                      main.is<ShowFtsIndexes>() || main.is<Describe>() || main.is<Pragma>();
   return lists ? TRY(execute(statement)).schema() : QueryOutput::affected(0).schema();
@@ -110,7 +122,9 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
   if (!statements || (*statements)->size() != 1 || !is_plain_scan((*statements)->front())) return std::nullopt;
   const SqlStatement& query = (*statements)->front();
   const QueryOutput delivered = TRY(run(query, [&](Execution& execution) -> Result<QueryOutput> {
-    const SourcePtr rows = TRY(open_query(query, execution));
+    SourcePtr rows = TRY(open_query(query, execution));
+    // A view may read a file, and then only the last row shows that no guess about it was wrong.
+    if (!execution.statement.files.empty()) rows = source_of(rows->schema(), TRY(collect(*rows, execution.context)));
     const auto pass_on = [&](const BatchPtr& batch) {
       execution.statement.may_run_again = false;  // what has been delivered cannot be taken back
       return consume(batch);

@@ -39,8 +39,8 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
                                FunctionRef<Result<QueryOutput>()> handler) {
   using namespace statement;
   if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex, DropIndex,
-                         CreateView, DropView, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable,
-                         AlterFtsIndexEnable>) {
+                         CreateView, DropView, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable,
+                         InsertOverwrite, HiveMultiInsert, CopyImport, CopyFromParquet>) {
     TRY(transaction.check_writable());
   }
   if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex,

@@ -7,21 +7,38 @@ namespace {
 
 using enum TokenKind;
 
+// The words of a text search: a text, or a client's parameter.
+OptionalName accept_words(SqlParser& parser) {
+  if (!parser.at(StringLit) && !parser.at(Parameter)) return std::nullopt;
+  const Value words = parse_literal_value(parser);
+  return words.is_null() ? "" : render_sql_expr(words);
+}
+
+// What a session variable holds is only known when the statement runs.
+bool accept_variable(SqlParser& parser, std::string_view name, SqlExpr& out) {
+  if (!parser.at(Variable)) return false;
+  auto& call = out.become<expr::Function>();
+  call.name = name;
+  call.args.push_back(expr::Variable{std::string(parser.advance().text())});
+  return true;
+}
+
 template <bool kFuzzy>
 void parse_match(SqlParser& parser, SqlExpr& out) {
   parser.expect(LParen);
-  if (!parser.at(StringLit)) return parser.fail_got("MATCH() requires a string literal");
-  out.kind.emplace<expr::FtsMatch>(parser.advance().unescaped(), kFuzzy);
+  if (!accept_variable(parser, kFuzzy ? kFuzzyMatch : kMatch, out)) {
+    const OptionalName words = accept_words(parser);
+    if (!words) return parser.fail_got("MATCH() requires a string literal");
+    out.kind.emplace<expr::FtsMatch>(*words, kFuzzy);
+  }
   parser.expect(RParen);
 }
 
 void parse_fts_score(SqlParser& parser, SqlExpr& out) {
-  auto& score = out.become<expr::FtsScore>();
   parser.expect(LParen);
-  if (parser.at(StringLit)) {
-    score.query = parser.advance().unescaped();
-  } else if (!parser.at(RParen)) {
-    parser.fail_got("FTS_SCORE() accepts no argument or one string literal");
+  if (!accept_variable(parser, kFtsScore, out)) {
+    out.become<expr::FtsScore>().query = accept_words(parser);
+    if (!parser.at(RParen)) parser.fail_got("FTS_SCORE() accepts no argument or one string literal");
   }
   parser.expect(RParen);
 }
@@ -47,7 +64,7 @@ using CallRule = void (*)(SqlParser&, SqlExpr&);
 
 [[gnu::noinline]] CallRule special_rule_for(std::string_view name) {
   static constexpr std::pair<std::string_view, CallRule> kRules[] = {
-      {"match", parse_match<false>},          {"fuzzy_match", parse_match<true>},       {"fts_score", parse_fts_score},
+      {kMatch, parse_match<false>},           {kFuzzyMatch, parse_match<true>},         {kFtsScore, parse_fts_score},
       {"topk_distance", parse_topk_distance}, {"explode_rename", parse_explode_rename},
   };
   for (const auto& [word, rule] : kRules) {

@@ -183,7 +183,8 @@ std::optional<uint64_t> parse_row_count(SqlParser& parser, std::string_view mess
     const Value& count = parser.parameter(parser.current());
     if (count.is_null()) return parser.advance(), std::nullopt;
     const std::optional<uint64_t> rows = parse_unsigned(render_sql_expr(count));
-    if (rows) return parser.advance(), rows;
+    const bool is_moment = count.kind() == ValueKind::Date || count.kind() == ValueKind::Timestamp;
+    if (rows && !is_moment) return parser.advance(), rows;
   }
   parser.fail(message);
   return {};

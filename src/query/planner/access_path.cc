@@ -137,31 +137,20 @@ IndexAccessPlan plan_index_access(const SqlExpr& condition, const IndexCatalog& 
   return plan;
 }
 
-// The candidate of the best index on several columns.
-std::optional<PlanCandidate> composite_candidate(const ConditionProfile& profile, const IndexCatalog& indexes) {
-  std::optional<PlanCandidate> best;
-  std::pair<size_t, bool> best_match;
-  for (const IndexMeta& index : indexes) {
-    const size_t count = index.columns.size(),
-                 leading = count > 1 ? leading_columns(index, profile.equality_columns) : 0;
-    const bool next_is_range = leading < count && contains(profile.range_columns, index.columns[leading]);
-    if (leading == 0 || (leading < count && index.kind == IndexKind::Hash)) continue;
-    if (best && std::pair(leading, next_is_range) < best_match) continue;
-    best_match = {leading, next_is_range};
-    const auto named = [&](std::string_view kind, size_t columns) {
-      return concat(kind, "(", join(Names(index.columns.begin(), index.columns.begin() + columns), ","), ")");
-    };
-    if (leading == count) {
-      best = {named("composite-index-scan", count), {OltpIndexLookup, index.columns[0], IndexLookupType::Equality}};
-    } else if (next_is_range) {
-      best = {named("composite-prefix-range", leading + 1),
-              {OltpIndexLookup, index.columns[leading], IndexLookupType::CompositeRange}};
-    } else {
-      best = {named("composite-prefix-scan", leading),
-              {OltpIndexLookup, index.columns[leading], IndexLookupType::CompositePrefix}};
-    }
+PlanCandidate composite_candidate(const CompositeMatch& match) {
+  const Names& columns = match.index.columns;
+  const size_t equal = match.equal_columns;
+  const auto named = [&](std::string_view kind, size_t count) {
+    return concat(kind, "(", join(Names(columns.begin(), columns.begin() + count), ","), ")");
+  };
+  if (equal == columns.size()) {
+    return {named("composite-index-scan", equal), {OltpIndexLookup, columns[0], IndexLookupType::Equality}};
   }
-  return best;
+  if (match.next_is_range) {
+    return {named("composite-prefix-range", equal + 1),
+            {OltpIndexLookup, columns[equal], IndexLookupType::CompositeRange}};
+  }
+  return {named("composite-prefix-scan", equal), {OltpIndexLookup, columns[equal], IndexLookupType::CompositePrefix}};
 }
 
 void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& indexes, const TableStats* stats,
@@ -198,10 +187,10 @@ void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& i
     add("index-intersection", profile.equality_columns.empty() ? "" : profile.equality_columns[0],
         IndexLookupType::Intersection, rows, 0.05);
   }
-  if (std::optional<PlanCandidate> composite = composite_candidate(profile, indexes)) {
-    composite->cost = rows * kCostOfIndexedRow + kCostOfLookup;
-    composite->rows = rows;
-    candidates.push_back(std::move(*composite));
+  if (const auto match = best_composite_match(indexes, profile.equality_columns, profile.range_columns)) {
+    PlanCandidate& composite = candidates.emplace_back(composite_candidate(*match));
+    composite.cost = rows * kCostOfIndexedRow + kCostOfLookup;
+    composite.rows = rows;
   }
 }
 
@@ -266,6 +255,22 @@ bool apply_feedback(const PlanFeedback& feedback, std::vector<PlanCandidate>& ca
 }
 
 }  // namespace
+
+std::optional<CompositeMatch> best_composite_match(const IndexCatalog& indexes, const Names& equality_columns,
+                                                   const Names& range_columns) {
+  const IndexMeta* best = nullptr;
+  std::pair<size_t, bool> best_use;
+  for (const IndexMeta& index : indexes) {
+    const size_t count = index.columns.size(), leading = count > 1 ? leading_columns(index, equality_columns) : 0;
+    if (leading == 0 || (leading < count && index.kind == IndexKind::Hash)) continue;
+    const std::pair use(leading, leading < count && contains(range_columns, index.columns[leading]));
+    if (use < best_use) continue;
+    best = &index;
+    best_use = use;
+  }
+  if (!best) return std::nullopt;
+  return CompositeMatch{*best, best_use.first, best_use.second};
+}
 
 AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table, const TableSnapshot& snapshot,
                               const IndexCatalog& indexes) {

@@ -24,6 +24,16 @@ struct IndexAccessPlan {
   bool skip_residual_filter = false;
 };
 
+// An index of several columns, as far as a condition can use it.
+struct CompositeMatch {
+  const IndexMeta& index;
+  size_t equal_columns;  // its first ones, each of which equals a constant
+  bool next_is_range;    // whether the column behind them has bounds
+};
+// The one that uses most columns; of equals the last.
+std::optional<CompositeMatch> best_composite_match(const IndexCatalog& indexes, const Names& equality_columns,
+                                                   const Names& range_columns);
+
 struct AccessPlan {
   ChosenPlan route;
   double cost = 0;

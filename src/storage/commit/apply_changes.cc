@@ -50,8 +50,13 @@ Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, boo
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
 
-// All in one new footer or file, without the store.
-Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id) {
+// All in one new footer or file, without the store. `laid` has the changes to stored rows already, over the table as it
+// was last reread; it may be null.
+Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id, SnapshotBuilder* laid) {
+  if (laid && commit.has_no_pending_changes()) {
+    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory));
+    return commit.write_in_row_groups(laid->table(), Extent::Everything);
+  }
   TRY(commit.settle());
   SnapshotBuilder state(commit.table());
   TRY(state.apply(changes, first_id));
@@ -70,36 +75,35 @@ Status write_mixed(FileCommit& commit, const RowChanges& changes, RowId first_id
 }
 
 Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_id, bool is_guarded) {
-  const TableSnapshot& table = commit.table();
   const bool has_rows = count_rows(changes.new_rows) > 0;
   if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
   if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1) return commit.delete_one(changes.deleted[0]);
 
+  const uint64_t store_bytes = delta_store_bytes(changes.schema ? *changes.schema : *commit.table().schema(), changes);
+  const bool is_small = store_bytes <= kSmallChange;
+  if (!is_small) TRY(commit.reread());
+  const TableSnapshot& table = commit.table();
   SnapshotBuilder next(table);
   if (changes.schema) next.add_columns_of(*changes.schema);
   TRY(next.apply_to_stored_rows(changes));
   // New columns, and the dimension that a column gets with its first vector, stand only in the table file.
   const bool changes_columns = brings_columns(table, changes) || next.table().arrow_schema() != table.arrow_schema();
-  const uint64_t store_bytes = delta_store_bytes(*next.table().schema(), changes);
-  if (changes_columns || (store_bytes > kSmallChange && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
-    return write_through(commit, changes, first_id);
+  if (changes_columns || (!is_small && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
+    return write_through(commit, changes, first_id, is_small ? nullptr : &next);
   }
   if (has_rows && !is_guarded) return write_mixed(commit, changes, first_id);
 
-  const DeltaStore& store = table.files().store;
-  const bool may_append =
-      changes.deleted.empty() && store.ends_cleanly() && store_bytes < std::max(kSmallChange, store.seen.size);
-  if (has_rows) {
-    // Nobody sees the rows before the changes, and what can lack room comes first.
-    DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes, may_append));
-    if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
-      TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
-      return commit.show_store(std::move(draft), nullptr);
-    }
-    TRY(append(commit, changes, first_id, false));
-    return commit.show_store(std::move(draft), &changes);
+  DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes));
+  if (!has_rows) return commit.show_store(std::move(next), std::move(draft));
+  // Nobody sees the new rows before the changes, and what can lack room has come first.
+  if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
+    TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
+    return commit.show_store(SnapshotBuilder(commit.table()), std::move(draft));
   }
-  return may_append ? commit.append_to_store(std::move(next), changes.changed) : commit.save_store(std::move(next));
+  TRY(append(commit, changes, first_id, false));
+  SnapshotBuilder with_rows(commit.table());
+  TRY(with_rows.apply_to_stored_rows(changes));
+  return commit.show_store(std::move(with_rows), std::move(draft));
 }
 
 // The rows of a streamed append that are not written yet.

@@ -21,6 +21,8 @@ constexpr uint64_t kCostOfFolding = 4 << 20;
 constexpr uint64_t kCostOfMarking = 3 << 20;
 // And replacing a small store, this much.
 constexpr uint64_t kCostOfReplacing = 256 << 10;
+// So many bytes of changed cells may go behind the end of any store; more of them only if it is larger.
+constexpr uint64_t kSmallAppend = 1 << 20;
 // Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
 constexpr uint64_t kFewBytes = 64 << 10;
 // So few new rows wait until this many small row groups can be merged with them.
@@ -235,33 +237,25 @@ Status FileCommit::sync_side_file() const {
   return durability_ == Max && files().side.seen ? files().side.seen.held->file().sync() : Status();
 }
 
-Status FileCommit::append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed) {
-  TRY(seen_);
-  TRY(sync_side_file());
-  TableFiles after = files();
-  after.store = TRY(TRY(DeltaStoreChange::append(after.store, *table_->schema(), changed, durability_ == Max)).show());
-  advance(std::move(next), std::move(after));
-  return {};
-}
-
-Result<DeltaStoreChange> FileCommit::draft_store(const TableSnapshot& next, const RowChanges& changes,
-                                                 bool may_append) {
+Result<DeltaStoreChange> FileCommit::draft_store(const TableSnapshot& next, const RowChanges& changes) {
   TRY(seen_);
   TRY(sync_side_file());
   has_draft_ = true;
   const DeltaStore& store = files().store;
-  if (may_append) {
+  const uint64_t bytes = delta_store_bytes(*next.schema(), changes);
+  if (changes.deleted.empty() && store.ends_cleanly() && bytes < std::max(kSmallAppend, store.seen.size)) {
     return DeltaStoreChange::append(store, *table_->schema(), changes.changed, durability_ == Max);
   }
   return DeltaStoreChange::replace(store, files().paths->store, next, sync_for_store(durability_));
 }
 
-Status FileCommit::show_store(DeltaStoreChange draft, const RowChanges* changes) {
+Status FileCommit::show_store(SnapshotBuilder next, DeltaStoreChange draft) {
   TRY(seen_);
-  SnapshotBuilder next(*table_);
-  if (changes) TRY(next.apply_to_stored_rows(*changes));
   TableFiles after = files();
   after.store = TRY(draft.show());
+  has_draft_ = false;
+  // Marking the deletions would spare this write their ids alone.
+  if (next.table().row_count() < table_->row_count()) after.store.cost_of_deletions += after.store.count_offset;
   after.names_synced &= durability_ == Max;
   advance(std::move(next), std::move(after));
   return {};
@@ -270,15 +264,9 @@ Status FileCommit::show_store(DeltaStoreChange draft, const RowChanges* changes)
 Status FileCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
   TRY(seen_);
   TRY(sync_side_file());
-  TableFiles after = files();
-  after.store = TRY(TRY(DeltaStoreChange::replace(after.store, after.paths->store, next.table(),
-                                                  sync_for_store(durability_), first_hidden, hidden_rows))
-                        .show());
-  // Marking the deletions would spare this write their ids alone.
-  if (next.table().row_count() < table_->row_count()) after.store.cost_of_deletions += after.store.count_offset;
-  after.names_synced &= durability_ == Max;
-  advance(std::move(next), std::move(after));
-  return {};
+  DeltaStoreChange draft = TRY(DeltaStoreChange::replace(files().store, files().paths->store, next.table(),
+                                                         sync_for_store(durability_), first_hidden, hidden_rows));
+  return show_store(std::move(next), std::move(draft));
 }
 
 // Bits of a row group that has some already count at once, one after the other. So they may be set only for deletions

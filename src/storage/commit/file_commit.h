@@ -1,4 +1,14 @@
 // The steps of which apply_changes.h and rewrite.h make their writes to a table's files.
+//
+//   change               small step                   what a later step makes of it
+//
+//   new rows        →    a record of the side file    row groups behind the end     write_behind(NewRows)
+//   one deletion    →    a bit of its row group
+//   deletions       →    ids in the delta store       bits of their row groups      write_behind(Deletions)
+//   changed cells   →    cells in the delta store     their row groups anew         write_behind(Everything)
+//
+// A footer behind the last one names the row groups that count, and the header names the footer. Where most of the
+// table would be written, or most of the file is waste, `rewrite` makes a new file instead.
 #pragma once
 
 #include "storage/delta/delta_store.h"
@@ -31,16 +41,13 @@ class FileCommit {
   Status append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids);
   // By a bit in the table file where that is enough, else through the store.
   Status delete_one(RowId id);
-  // `next` is `table()` with these cells changed.
-  Status append_to_store(SnapshotBuilder next, std::span<const CellChanges> changed);
+  // Changes to stored rows: `draft_store` writes them, and nobody sees them before `show_store`. In both, `next` is
+  // `table()` with the changes. A guarded write appends its new rows in between.
+  Result<DeltaStoreChange> draft_store(const TableSnapshot& next, const RowChanges& changes);
+  Status show_store(SnapshotBuilder next, DeltaStoreChange draft);
+  // Replaces the store by one with all that lies over `next`. Another `hidden_rows` ids, from `first_hidden` on, count
+  // as deleted.
   Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
-
-  // For a guarded write with new rows and other changes: `draft_store` writes the changes to stored rows, then the rows
-  // are appended, and `show_store` shows the changes. `next` is `table()` with them. With `may_append`, the changes are
-  // cells alone, and few enough to go behind the store's end.
-  Result<DeltaStoreChange> draft_store(const TableSnapshot& next, const RowChanges& changes, bool may_append);
-  // Without `changes`, `table()` has them already.
-  Status show_store(DeltaStoreChange draft, const RowChanges* changes);
 
   // Steps that end in a new header.
 

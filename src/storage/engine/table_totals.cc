@@ -21,10 +21,11 @@ struct StoredTotals {
   TableTotals totals;
 
   // Whether the table begins with these row groups, and no row in them was deleted or got another value in `column`,
-  // which may have been added since.
+  // which may have been added since. A sum of floats was rounded for the file, so nothing can be added to it.
   bool hold_for(const TableSnapshot& table, int column) const {
     if (column == 0 || std::cmp_greater(column, totals.size()) || !totals[column - 1]) return false;
     if (table.segment_count() < groups.size()) return false;
+    if (totals[column - 1]->floats.count > 0 && table.segment_count() > groups.size()) return false;
     for (size_t i = 0; i < groups.size(); ++i) {
       const Segment& segment = table.segment(i);
       if (!segment.group() || segment.group() != groups[i].lock()) return false;
@@ -110,7 +111,6 @@ bool can_be_known(const Segment& segment) {
   return segment.group() && segment.overlay().longest_log() <= kFewChanges;
 }
 
-// In the morsels in which a scan reads them.
 Result<TotalsPtr> read_segment(const TableSnapshot& table, size_t index, int column) {
   const Segment& segment = table.segment(index);
   const auto totals = std::make_shared<ColumnTotals>();
@@ -123,7 +123,6 @@ Result<TotalsPtr> read_segment(const TableSnapshot& table, size_t index, int col
       if (const Selection rows = live.rows(); rows.size() < count) values = TRY(take(values, rows));
     }
     totals->add(*values);
-    totals->end_morsel();
   }
   return totals;
 }

@@ -106,7 +106,7 @@ void DocumentTexts::read_row(size_t row, std::vector<std::string_view>& out) con
 }
 
 Status read_documents(const SnapshotPtr& table, RowId first_id, RowId end_id, const IndexedColumns& columns,
-                      DocumentSink consume) {
+                      DocumentSink consume, ReadingPace pace) {
   ScanRequest request;
   for (const size_t position : indexed_positions(*table->schema(), columns)) request.columns.push_back(position + 1);
   request.columns.push_back(0);
@@ -115,15 +115,18 @@ Status read_documents(const SnapshotPtr& table, RowId first_id, RowId end_id, co
     request.filter = ScanPredicate::test(0, TRY(ColumnPredicate::between(arrow::int64(), first, last)));
   }
   const SourcePtr source = TRY(scan(table, std::move(request)));
-  size_t first_morsel = 0;
+  size_t before_run = 0;
   while (const size_t morsels = TRY(source->next_run())) {
-    TRY(parallel_for(morsels, [&](size_t morsel) {
-      return source->read(morsel, [&](const BatchPtr& rows) -> Status {
-        const DocumentTexts texts = TRY(DocumentTexts::of({rows->columns().begin(), rows->columns().end() - 1}));
-        return consume(first_morsel + morsel, values_of<RowId>(*rows->columns().back()), texts);
-      });
-    }));
-    first_morsel += morsels;
+    for (size_t begin = 0, end; begin < morsels; begin = end) {
+      end = begin + std::min(TRY(pace(before_run + begin)), morsels - begin);
+      TRY(parallel_for(end - begin, [&](size_t index) {
+        return source->read(begin + index, [&](const BatchPtr& rows) -> Status {
+          const DocumentTexts texts = TRY(DocumentTexts::of({rows->columns().begin(), rows->columns().end() - 1}));
+          return consume(before_run + begin + index, values_of<RowId>(*rows->columns().back()), texts);
+        });
+      }));
+    }
+    before_run += morsels;
   }
   return {};
 }
@@ -154,12 +157,13 @@ Result<DocumentRecords> record_rows(const SnapshotPtr& table, RowId first_id, Ro
                                     const IndexedColumns& columns) {
   std::mutex mutex;
   std::map<size_t, FtsWalWriter> logs;  // by morsel
-  TRY(read_documents(table, first_id, end_id, columns, [&](size_t morsel, auto ids, const DocumentTexts& texts) {
+  const auto write = [&](size_t morsel, std::span<const RowId> ids, const DocumentTexts& texts) {
     std::unique_lock lock(mutex);
     FtsWalWriter& log = logs[morsel];
     lock.unlock();
     return add_documents(log, ids, texts);
-  }));
+  };
+  TRY(read_documents(table, first_id, end_id, columns, write, [](size_t) { return Result<size_t>(SIZE_MAX); }));
   DocumentRecords records;
   for (const auto& [morsel, log] : logs) records.add(log.view(), log.record_count());
   return records;

@@ -40,10 +40,12 @@ struct DocumentRecords {
 };
 
 // Hands all live rows of `table` with ids from `first_id` to before `end_id` to `consume`, from many threads. Batches
-// of one morsel come in order.
+// of one morsel come in order. In between, `pace` is told how many morsels have been read, and says how many more may
+// be before it is asked again.
 using DocumentSink = FunctionRef<Status(size_t morsel, std::span<const RowId> ids, const DocumentTexts& texts)>;
+using ReadingPace = FunctionRef<Result<size_t>(size_t morsels_read)>;
 Status read_documents(const SnapshotPtr& table, RowId first_id, RowId end_id, const IndexedColumns& columns,
-                      DocumentSink consume);
+                      DocumentSink consume, ReadingPace pace);
 
 // `table` is the state after the write. The new rows have the ids from `first_id` on.
 Result<DocumentRecords> record_changes(const TableSnapshot& table, const RowChanges& changes, RowId first_id,

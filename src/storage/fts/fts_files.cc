@@ -316,12 +316,7 @@ class FilesInMemory final : public FtsFiles, public std::enable_shared_from_this
     return snapshot_ ? std::optional(snapshot_) : std::nullopt;
   }
   Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool) const override {
-    Vector<uint8_t> bytes;
-    TRY(write([&](Bytes piece) {
-      bytes.insert(bytes.end(), piece.begin(), piece.end());
-      return Status();
-    }));
-    return NextSnapshot{to_buffer(std::move(bytes)), std::nullopt};
+    return in_memory(write);
   }
   Status install_snapshot(NextSnapshot next, bool) override {
     const std::lock_guard lock(mutex_);
@@ -362,6 +357,11 @@ class FilesInMemory final : public FtsFiles, public std::enable_shared_from_this
 };
 
 }  // namespace
+
+Result<FtsFiles::NextSnapshot> FtsFiles::in_memory(FunctionRef<Status(ByteSink)> write) {
+  BufferPtr content = TRY(write_to_buffer(write));
+  return NextSnapshot{std::move(content), std::nullopt};
+}
 
 Result<std::shared_ptr<FtsFiles>> FtsFiles::open(const Path& table) {
   return is_memory_path(table) ? nullptr : StoredFiles::open(table);

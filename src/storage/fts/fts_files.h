@@ -76,6 +76,7 @@ class FtsFiles {
     BufferPtr content;
     std::optional<AtomicFile> file;
   };
+  static Result<NextSnapshot> in_memory(FunctionRef<Status(ByteSink)> write);
   virtual Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) const = 0;
   virtual Status install_snapshot(NextSnapshot next, bool sync) = 0;
   virtual Status remove_snapshot() = 0;

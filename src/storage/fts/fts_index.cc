@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/background.h"
+#include "data/stream/query_context.h"
 #include "fts/storage/wal.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/fts/fts_engine.h"
@@ -45,6 +46,22 @@ std::optional<FtsSettings> entry_of(const Path& table) {
   return entry ? std::optional(*entry) : std::nullopt;
 }
 
+// `names` as `snapshot` has them. A transaction may go on with rows from before a rename, which moves no column.
+Status use_names_of(const TableSnapshot& snapshot, const TablePtr& table, std::vector<std::string>& names) {
+  const FileSchema& before = *snapshot.schema();
+  const auto is_known = [&](const std::string& name) { return before.column_index(name).has_value(); };
+  if (std::ranges::all_of(names, is_known)) return {};
+  const SnapshotPtr present = TRY(table->snapshot());
+  for (std::string& name : names) {
+    const std::optional<size_t> position = present->schema()->column_index(name);
+    if (is_known(name) || !position || *position >= before.columns.size()) continue;
+    const std::string& former = before.columns[*position].name;
+    if (!present->schema()->column_index(former)) name = former;
+  }
+  return {};
+}
+
+// For the present rows.
 FtsDemand demand_of(const TablePtr& table) {
   if (std::optional<FtsSettings> entry = entry_of(table->path())) {
     return {std::move(entry->index_fields), {entry->lazy_load, entry->cache_size}};
@@ -54,18 +71,53 @@ FtsDemand demand_of(const TablePtr& table) {
           SearchSettings::with(table->path(), [](const auto& settings) { return settings.file; })};
 }
 
+FtsDemand demand_of(const TablePtr& table, const SnapshotPtr& snapshot) {
+  FtsDemand demand = demand_of(table);
+  if (demand.columns) std::ignore = use_names_of(*snapshot, table, *demand.columns);
+  return demand;
+}
+
 // Our own file, whose checksum has just been computed.
 Result<FtsIndex> index_in(BufferPtr file, FtsSnapshotOptions options) {
   options.lazy_load = true;
   return FtsIndex(TRY(FtsSnapshot::open(std::move(file), options)));
 }
 
-Status write_index_of(const SnapshotPtr& table, const IndexedColumns& columns, ByteSink sink) {
+// The index of all rows, made in rounds that take no more memory than a query may. The file of each is the base of the
+// next.
+Result<FtsFiles::NextSnapshot> write_index_of(
+    const SnapshotPtr& table, const IndexedColumns& columns,
+    FunctionRef<Result<FtsFiles::NextSnapshot>(FunctionRef<Status(ByteSink)>)> write_file) {
+  constexpr uint64_t kLeastBytes = 64 << 20;
+  constexpr size_t kMostFirstMorsels = 16;
+  const uint64_t limit = query_memory_limit_from_env();
+  const uint64_t most_bytes = limit == 0 ? UINT64_MAX : std::max(limit, kLeastBytes);
+
   FtsIndexBuilder builder;
-  TRY(read_documents(table, 0, INT64_MAX, columns, [&](size_t morsel, auto ids, const DocumentTexts& texts) {
+  std::optional<FtsFiles::NextSnapshot> written;
+  const auto end_round = [&]() -> Status {
+    FtsSnapshotPtr base;
+    if (written) base = TRY(FtsSnapshot::open(written->content, {.lazy_load = true}));
+    written.emplace(TRY(write_file([&](ByteSink sink) { return builder.write(sink, base.get()); })));
+    return {};
+  };
+  uint64_t written_bytes = 0;
+  const auto pace = [&](size_t morsels_read) -> Result<size_t> {
+    if (morsels_read == 0) return std::min<uint64_t>(most_bytes / kLeastBytes, kMostFirstMorsels);
+    uint64_t held = builder.held_bytes();
+    const uint64_t of_morsel = (written_bytes + held) / morsels_read + 1;
+    if (held > most_bytes - std::min(most_bytes, of_morsel)) {
+      TRY(end_round());
+      written_bytes += std::exchange(held, 0);
+    }
+    return std::max<uint64_t>((most_bytes - held) / of_morsel, 1);
+  };
+  const auto add = [&](size_t morsel, std::span<const RowId> ids, const DocumentTexts& texts) {
     return builder.add(morsel, ids, texts.columns());
-  }));
-  return builder.write(sink);
+  };
+  TRY(read_documents(table, 0, INT64_MAX, columns, add, pace));
+  TRY(end_round());
+  return std::move(*written);
 }
 
 uint64_t count_records(Bytes log) {
@@ -124,8 +176,9 @@ Result<std::optional<IndexedSnapshot>> build(const TablePtr& table, DurabilityLe
     scope.publish(snapshot);
     begun = engine.state();
   }
-  const auto write = [&](ByteSink sink) { return write_index_of(snapshot, demand.columns, sink); };
-  FtsFiles::NextSnapshot next = TRY(files->write_snapshot(write, durability == DurabilityLevel::Max));
+  FtsFiles::NextSnapshot next = TRY(write_index_of(snapshot, demand.columns, [&](auto write) {
+    return files->write_snapshot(write, durability == DurabilityLevel::Max);
+  }));
   FtsIndex index = TRY(index_in(next.content, demand.file));
   if (kept.count > 0) index = TRY(index.with_changes(kept.bytes.view()));
   {
@@ -177,10 +230,12 @@ FuzzySettings fuzzy_settings_of(const Path& table) {
   return SearchSettings::with(table, [](const auto& settings) { return settings.fuzzy; });
 }
 
-IndexedColumns fts_columns_of(const TablePtr& table) { return demand_of(table).columns; }
+IndexedColumns fts_columns_of(const TablePtr& table, const SnapshotPtr& snapshot) {
+  return demand_of(table, snapshot).columns;
+}
 
 std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot) {
-  return engine_of(table)->find(*table, snapshot, demand_of(table));
+  return engine_of(table)->find(*table, snapshot, demand_of(table, snapshot));
 }
 
 void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const IndexedColumns& columns,
@@ -189,14 +244,11 @@ void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, cons
 }
 
 Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot) {
-  const FtsDemand demand = demand_of(table);
+  const FtsDemand demand = demand_of(table, snapshot);
   if (std::optional<FtsIndex> known = engine_of(table)->find(*table, snapshot, demand)) return std::move(*known);
-  Vector<uint8_t> bytes;
-  TRY(write_index_of(snapshot, demand.columns, [&](Bytes piece) {
-    bytes.insert(bytes.end(), piece.begin(), piece.end());
-    return Status();
-  }));
-  FtsIndex index = TRY(index_in(to_buffer(std::move(bytes)), demand.file));
+  const FtsFiles::NextSnapshot made =
+      TRY(write_index_of(snapshot, demand.columns, [](auto write) { return FtsFiles::in_memory(write); }));
+  FtsIndex index = TRY(index_in(made.content, demand.file));
   remember_fts_index(table, snapshot, demand.columns, index);
   return index;
 }
@@ -228,7 +280,8 @@ Status init_fts_index(const TablePtr& table, const IndexedColumns& columns, cons
   if (!columns && !table->in_memory()) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
   if (table->in_memory()) {
-    const FtsSettings settings{true, columns ? columns : fts_columns_of(table), options.lazy_load, options.cache_size};
+    const FtsSettings settings{true, columns ? columns : demand_of(table).columns, options.lazy_load,
+                               options.cache_size};
     return apply_fts_index_config(path, settings, durability);
   }
   if (entry_of(path)) return set_fts_fields(path, columns, durability);
@@ -329,9 +382,10 @@ void compact_long_fts_log(WriteScope& scope) {
   const uint64_t records = engine->is_current() ? engine->state().log_records : 0;
   if (records < kLongLogRecords || records < scope.snapshot()->row_count() / kRowsPerLogRecord) return;
   if (!engine->begin_compaction()) return;
-  run_in_background(scope.table().path(), [table = scope.table().shared_from_this(), durability = scope.durability()] {
+  const TablePtr table = scope.table().shared_from_this();
+  run_in_background(table->path(), [table, engine, durability = scope.durability()] {
     std::ignore = compact_fts_index(table, durability);
-    engine_of(table)->end_compaction();
+    engine->end_compaction();
   });
 }
 
@@ -344,7 +398,7 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
                          FunctionRef<Status()> change) {
   FtsEngine& engine = *engine_of(scope.table().shared_from_this());
   const Path& table = scope.table().path();
-  const IndexedColumns columns = fts_columns_of(scope.table().shared_from_this());
+  const IndexedColumns columns = demand_of(scope.table().shared_from_this()).columns;
   const auto is_listed = [&](const std::string& name) { return columns && std::ranges::count(*columns, name) > 0; };
 
   // The documents stay as they are, unless their texts go or a column gets a name that was listed in vain.

@@ -37,7 +37,8 @@ Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot
 // Keeps the index of a state that a transaction has made, for as long as that lives.
 void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const IndexedColumns& columns,
                         const FtsIndex& index);
-IndexedColumns fts_columns_of(const TablePtr& table);
+// The indexed columns under the names that they have in `snapshot`.
+IndexedColumns fts_columns_of(const TablePtr& table, const SnapshotPtr& snapshot);
 
 // The entry in `fts_config.json` says whether there is an index, and of which columns. So each of these three has
 // happened once that file is replaced, and the build that follows may fail.

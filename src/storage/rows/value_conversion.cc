@@ -298,9 +298,13 @@ Result<ArrayPtr> convert_cells(std::span<const Value> cells, const SchemaColumn&
   std::vector<Value> converted;
   if (!std::ranges::all_of(cells, fits)) {
     converted.reserve(cells.size());
+    const auto convert = [&](const Value& cell) -> Converted {
+      if (rules.exact && loses_fraction(cell)) return std::nullopt;
+      return fits(cell) ? cell : conversion.convert(cell);
+    };
     for (const Value& cell : cells) {
-      Converted value = fits(cell) ? cell : conversion.convert(cell);
-      if (rules.exact && loses_fraction(cell)) value.reset();
+      const bool is_settled = cell.kind() == cell.meaning();
+      Converted value = is_settled ? convert(cell) : convert(settled(cell, type->id()));
       if (!value) return unfit(refusal(cell.kind(), column, rules.is_update), converted.size(), rules);
       converted.push_back(std::move(*value));
     }

@@ -93,7 +93,7 @@ std::vector<std::string> BackendCache::directories_under(const Path& directory) 
 }
 
 ForeignChanges BackendCache::foreign_changes(const TableBackend& table) {
-  return {table.impl_->last_foreign_change, table.impl_->last_foreign_commit};
+  return {table.impl_->last_foreign_change, table.foreign_commits()};
 }
 
 void BackendCache::close(TableBackend& table, Reason reason) {

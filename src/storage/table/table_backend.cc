@@ -15,7 +15,6 @@ TableBackend::~TableBackend() = default;
 void TableBackend::note_life(const TableLife& seen) {
   std::optional<TableLife>& last = impl_->last_life;
   life_ += last && last->number != seen.number;
-  foreign_commits_ += last && last->token != seen.token && seen.token != 0;  // a new table has none
   last = seen;
 }
 

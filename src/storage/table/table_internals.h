@@ -24,11 +24,12 @@ struct TableBackend::Impl {
   std::condition_variable released;
   AutoFlush auto_flush;
   std::optional<Error> flush_failure;
-  std::optional<TableLife> last_life;                                      // also of a table that was closed since
-  std::atomic<uint64_t> last_foreign_change = 0, last_foreign_commit = 0;  // see `ForeignChanges`
+  std::optional<TableLife> last_life;             // also of a table that was closed since
+  std::atomic<uint64_t> last_foreign_change = 0;  // see `ForeignChanges`
 
-  // Before `seen` takes the place of `view`, and `last_life` that of its own.
-  void note_foreign_changes(const TableView& seen);
+  // Notes what others have done to the table of this state. `seen` is about to take the place of `view`, and its life
+  // that of `last_life`.
+  void note_foreign_changes(TableBackend& table, const TableView& seen);
 
   // For the holder alone.
   int depth = 0;

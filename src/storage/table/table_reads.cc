@@ -44,10 +44,10 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
-void TableBackend::Impl::note_foreign_changes(const TableView& seen) {
+void TableBackend::Impl::note_foreign_changes(TableBackend& table, const TableView& seen) {
   const uint64_t token = seen.life.life.token, now = BackendCache::instance().tick();
   const bool has_new_token = (!last_life || last_life->token != token) && token != 0;  // a new table has none
-  if (has_new_token) last_foreign_commit = now;
+  if (has_new_token) table.foreign_commits_ = now;
   if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_foreign_change = now;
 }
 
@@ -86,7 +86,7 @@ Result<SnapshotPtr> TableBackend::snapshot() {
       // A writer that waits for its turn has its lock file from here.
       if (state.holder == std::thread::id() || view.lock == seen.lock) {
         if (view.snapshot) {
-          state.note_foreign_changes(view);
+          state.note_foreign_changes(*this, view);
           note_life(view.life.life);
         }
         state.view = view;

@@ -238,7 +238,7 @@ def test_failed_auto_flush_waits_for_flush(db):
 
 
 def test_only_old_leftovers_are_swept(tmp_path):
-    ages = {"a.corv.42.7.tmp": 61, "a.corv.deltastore.tmp": 61}
+    ages = {"a.corv.42.7.tmp": 61, "a.corv.deltastore.tmp": 61, "fts_config.json.42.7.tmp": 61}
     ages |= {"b.corv.42.7.tmp": 10, "c.corv.x.7.tmp": 3600, "d.corv.1.2.3.tmp": 3600}
     for name, age in ages.items():
         (tmp_path / name).touch()
@@ -246,4 +246,4 @@ def test_only_old_leftovers_are_swept(tmp_path):
     db = open_database(tmp_path)
     db.create_table("t")
     db.store({"n": 1})
-    assert sorted(path.name for path in tmp_path.glob("*.tmp")) == list(ages)[2:]
+    assert sorted(path.name for path in tmp_path.glob("*.tmp")) == list(ages)[3:]

@@ -1,12 +1,15 @@
 """The examples of the documents do what the documents say.
 
 A line of Python or SQL that ends in `# → value` or `-- → value` has that answer. The blocks of a document run in order.
+What docs/sql.md says to write instead of DuckDB's SQL has DuckDB's answer.
 """
 
 import ast
 import re
+from decimal import Decimal
 from pathlib import Path
 
+import duckdb
 import pytest
 from support import rows
 
@@ -14,9 +17,8 @@ ROOT = Path(__file__).parents[3]
 DOCUMENTS = [ROOT / "README.md", *sorted((ROOT / "docs").glob("*.md"))]
 
 
-def blocks(document, language):
+def blocks(text, language):
     """The line and the text of each code block."""
-    text = document.read_text()
     for block in re.finditer(rf"^```{language}\n(.*?)^```$", text, re.MULTILINE | re.DOTALL):
         yield text.count("\n", 0, block.start(1)), block[1]
 
@@ -48,10 +50,11 @@ def run_sql(code, db, place):
 @pytest.mark.parametrize("document", DOCUMENTS, ids=lambda path: path.stem)
 def test_examples(document, db, tmp_path, monkeypatch):
     monkeypatch.chdir(tmp_path)
+    text = document.read_text()
     names = {}
-    for line, code in blocks(document, "python"):
+    for line, code in blocks(text, "python"):
         run_python(code, names, f"{document.name}:{line}")
-    for line, code in blocks(document, "sql"):
+    for line, code in blocks(text, "sql"):
         run_sql(code, db, f"{document.name}:{line}")
 
 
@@ -62,3 +65,77 @@ def test_every_function_is_documented():
     assert len(names) > 100
     text = (ROOT / "docs/sql.md").read_text()
     assert {name for name in names if not re.search(rf"`{name}\b", text)} == set()
+
+
+DIFFERENCES = (ROOT / "docs/sql.md").read_text().split("\n## If you come from DuckDB")[1]
+
+# Halves, large numbers, NULLs, texts with a quote or a separator, and times of day.
+COMPARED_ROWS = """
+INSERT INTO t VALUES
+  (1, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
+  (2, 3, 1000000000.25, 9.5, 'Oslo', '2024-01-31', '2024-01-31 23:59:59', TRUE),
+  (3, 4, 1000000001.75, 10.25, 'rome,oslo', '2024-02-29', '2024-02-29 00:00:00', FALSE),
+  (4, 7, 1000000003, 100.5, 'O''Neill', '2024-12-30', '2024-12-30 12:30:00', TRUE),
+  (5, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
+  (6, 7, 1000000007, -1.5, '', '2023-03-01', '2023-03-01 08:00:00', FALSE);
+INSERT INTO u VALUES (3, 'three'), (4, 'O''Neill'), (9, 'nine');
+"""
+
+
+def replacements():
+    """What the list of differences replaces, and what it says to write: the code of a row's first and last cell."""
+    for row in re.findall(r"^\| `.+\|$", DIFFERENCES, re.MULTILINE):
+        cells = [re.findall("`(.+?)`", cell.replace(r"\|", "|")) for cell in re.split(r"(?<!\\)\|", row)[1:-1]]
+        yield from zip(cells[0], cells[-1], strict=True)
+
+
+def statement(code):
+    """An expression or a condition stands for a query of `t`."""
+    if re.match("(SELECT|WITH|INSERT|UPDATE|DELETE|CREATE|DROP|ALTER|COPY) ", code):
+        return code
+    return f"SELECT id FROM t {code}" if code.startswith("WHERE") else f"SELECT {code} FROM t"
+
+
+def comparable(answer, ordered=False):
+    """Numbers to six decimal places; dates as text, and as days where they are midnight."""
+
+    def cell(value):
+        if isinstance(value, str) and re.fullmatch(r"-?\d+\.\d+", value):  # a DECIMAL
+            value = Decimal(value)
+        return f"{value:.6f}" if isinstance(value, int | float | Decimal) else str(value).removesuffix(" 00:00:00")
+
+    answer = [tuple(map(cell, row)) for row in answer]
+    return answer if ordered else sorted(answer)
+
+
+@pytest.mark.parametrize(("theirs", "ours"), list(replacements()))
+def test_differences(theirs, ours, db, tmp_path, monkeypatch):
+    """What the list says to write answers as the replaced code does in DuckDB, which here is refused or differs."""
+    monkeypatch.chdir(tmp_path)
+    peer = duckdb.connect(config={"threads": 1})
+    for engine in (db, peer):
+        engine.execute("".join(code for _, code in blocks(DIFFERENCES, "sql")) + COMPARED_ROWS)
+
+    if statement(theirs).startswith(("SELECT", "WITH")):
+        ordered = bool(re.search(r"ORDER BY [^)]+$", theirs))
+        differs = False
+        for id in range(1, 8):  # down to no rows, so also with an even and an odd number of them
+            expected = comparable(peer.execute(statement(theirs)).fetchall(), ordered)
+            assert comparable(rows(db, statement(ours)), ordered) == expected
+            try:
+                differs |= comparable(rows(db, statement(theirs)), ordered) != expected
+            except RuntimeError:
+                differs = True
+            for engine in (db, peer):
+                engine.execute(f"DELETE FROM t WHERE id = {id}")
+        assert differs
+    else:
+        with pytest.raises(RuntimeError):
+            db.execute(theirs)
+        peer.execute(theirs)
+        db.execute(ours)
+        tables = peer.execute("SHOW TABLES").fetchall()
+        assert sorted(rows(db, "SHOW TABLES")) == sorted(tables)
+        for (table,) in tables:
+            expected = comparable(peer.execute(f"SELECT * FROM {table}").fetchall())
+            assert comparable(rows(db, f"SELECT * EXCLUDE (_id) FROM {table}")) == expected

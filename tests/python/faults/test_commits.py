@@ -390,7 +390,7 @@ def test_a_forked_child_has_no_transaction(db, tmp_path):
 @pytest.mark.parametrize(
     "statement",
     ["TRUNCATE TABLE t", "DROP TABLE t", "CREATE TABLE u (n BIGINT)", "ALTER TABLE t ADD COLUMN m BIGINT",
-     "CREATE VIEW v AS SELECT 1 AS n", "INSERT INTO t VALUES (1)", "INSERT OVERWRITE TABLE t SELECT 1 AS n"],
+     "CREATE VIEW v AS SELECT 1 AS n", "INSERT INTO t VALUES (1)", "INSERT OVERWRITE TABLE u SELECT n FROM t WHERE n > 9"],
 )  # fmt: skip
 def test_a_read_only_transaction_changes_nothing(db, statement):
     db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (7); BEGIN READ ONLY")

@@ -1,4 +1,4 @@
-"""Machines that are out of disk space or descriptors."""
+"""Machines that are out of disk space, descriptors or threads."""
 
 import os
 import subprocess
@@ -131,3 +131,25 @@ def test_few_descriptors(quick_path, durability, spare):
     )
     output = run_python(work, quick_path, durability, spare)
     check_outcomes(open_database(quick_path), output)
+
+
+@pytest.mark.parametrize("threads", [1, 12])  # the second is enough for some of the pools
+def test_refused_threads(threads):
+    code = """
+        import os, resource, sys, tempfile
+        from support import open_database, rows
+        if os.getuid() == 0:
+            os.setresuid(54321, 54321, 54321)  # root has no limit
+        resource.setrlimit(resource.RLIMIT_NPROC, (int(sys.argv[1]), int(sys.argv[1])))
+        with tempfile.TemporaryDirectory() as directory:
+            db = open_database(directory)
+            db.create_table("t")
+            db.store_columnar({"n": list(range(300_000)), "s": [f"text {n}" for n in range(300_000)]})
+            assert len(rows(db, "SELECT s, COUNT(*) FROM t GROUP BY s")) == 300_000
+            db.execute(f"COPY t TO '{directory}/t.parquet'")
+            assert rows(db, f"SELECT COUNT(*) FROM '{directory}/t.parquet'") == [(300_000,)]
+            db.execute("CREATE FTS INDEX ON t (s)")
+            assert rows(db, "SELECT COUNT(*) FROM t WHERE MATCH('text')") == [(300_000,)]
+            db.close()
+    """
+    run_python(code, threads)

@@ -60,6 +60,8 @@ def test_calls(client):
     # Describing a change does not make it.
     insert = "WITH new AS (SELECT 4 AS i) INSERT INTO t (i) SELECT i FROM new"
     assert client.get_flight_info(flight.FlightDescriptor.for_command(insert)).schema.names == ["result"]
+    index = flight.FlightDescriptor.for_command("CREATE FTS INDEX ON t")
+    assert client.get_flight_info(index).schema.names == ["status"]
     assert get(client, "SELECT COUNT(*) AS n FROM t").to_pydict() == {"n": [3]}
     for sql, count in [(insert, 1), ("SELECT * FROM t", 4), ("DELETE FROM t WHERE i = 4", 1)]:
         [result] = client.do_action(flight.Action("any", sql.encode()))
@@ -69,6 +71,12 @@ def test_calls(client):
 
     assert client.authenticate_basic_token is not None and list(client.list_flights()) == []
     assert [action.type for action in client.list_actions()] == ["sql"]
+
+
+def test_a_view_of_a_file_whose_last_row_tells_its_types(client, database):
+    (database / "late.csv").write_text("n,pad\n" + f"7,{'x' * 1000}\n" * 40_000 + "last,\n")
+    get(client, f"CREATE VIEW late AS SELECT n FROM '{database}/late.csv'")
+    assert get(client, "SELECT * FROM late")["n"].to_pylist()[-2:] == ["7", "last"]
 
 
 @pytest.mark.parametrize(

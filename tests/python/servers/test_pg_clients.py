@@ -7,6 +7,7 @@ import os
 import subprocess
 import threading
 import time
+from decimal import Decimal
 
 import asyncpg
 import pandas
@@ -112,18 +113,51 @@ def test_values(server, binary, prepare):
 def test_parameters(server):
     """A parameter is one value, of the type that its place needs, and never a piece of SQL."""
     with connect(server, autocommit=True) as connection:
-        connection.execute("CREATE TABLE p (a BIGINT, b DOUBLE, c BOOLEAN, d TEXT)")
-        connection.execute("INSERT INTO p VALUES (%s, %s, %s, %s)", ["8", "1.5", "true", "007"])
+
+        def ask(sql, *values):
+            return connection.execute(sql, values).fetchall()
+
+        connection.execute("CREATE TABLE p (a BIGINT, b DOUBLE, c BOOLEAN, d TEXT, e BLOB, f DATE, g DECIMAL(9, 2))")
+        values = ["8", "1.5", "true", "007", r"\x00ff", "2024-03-01", Decimal("9.50")]
+        connection.execute("INSERT INTO p VALUES (%s, %s, %s, %s, %s, %s, %s)", values)
         connection.execute("UPDATE p SET a = %s", ["9"])
-        assert connection.execute("SELECT a, b, c, d FROM p").fetchall() == [(9, 1.5, True, "007")]
-        assert connection.execute("SELECT a -%s FROM p", [-5]).fetchall() == [(14,)]
-        assert connection.execute("SELECT '%%s', %s", ["$1"]).fetchall() == [("%s", "$1")]
-        assert connection.execute("SELECT d FROM p WHERE d LIKE %s LIMIT %s", ["0%", 1]).fetchall() == [("007",)]
-        assert connection.execute("SELECT d FROM p WHERE d LIKE %s", [None]).fetchall() == []
-        with pytest.raises(psycopg.Error):
-            connection.execute("SELECT d FROM p WHERE a = %s", ["0 OR 1=1"])
-        with pytest.raises(psycopg.errors.SyntaxError):
-            connection.execute("SELECT %s; DELETE FROM p", [1])
+        day = datetime.date(2024, 3, 1)
+        assert ask("SELECT a, b, c, d, e, f, g FROM p") == [(9, 1.5, True, "007", b"\0\xff", day, "9.50")]
+        for condition, value in [
+            ("a = %s", "9"),
+            ("a > %s", Decimal("8.5")),
+            ("a IN (%s)", Decimal("9")),
+            ("b < %s", "2"),
+            ("c = %s", "t"),
+            ("d = %s", "007"),
+            ("e = %s", r"\x00ff"),
+            ("f >= %s", "2024-02-01"),
+            ("GREATEST(a, %s) = 10", "10"),
+            ("COALESCE(NULLIF(a, %s), -1) = -1", "9"),
+            ("SUBSTR(d, %s) = '7'", "3"),
+            ("d LIKE %s", "0%"),
+        ]:
+            assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
+        assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
+        assert ask("SELECT LAG(a, %s, %s) OVER (ORDER BY a) FROM p", "1", "7") == [(7,)]
+        assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
+        assert ask("SELECT d FROM p WHERE d LIKE %s LIMIT %s", "0%", 1) == [("007",)]
+        assert ask("SELECT d FROM p WHERE d LIKE %s", None) == []
+        for refused, value in [
+            ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
+            ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
+            ("SELECT %s; DELETE FROM p", 1),
+        ]:
+            with pytest.raises(psycopg.ProgrammingError):
+                ask(refused, value)
+
+        connection.execute("CREATE FTS INDEX ON p (d)")
+        connection.execute("INSERT INTO p (a, d) VALUES (1, 'red fox'), (2, 'red')")
+        search = "SELECT a, FTS_SCORE() = FTS_SCORE(%s) FROM p WHERE MATCH(%s) ORDER BY a"
+        assert ask(search, "fox", "fox") == [(1, True)]
+        assert ask("SELECT a FROM p WHERE FUZZY_MATCH(%s)", "foxx") == [(1,)]
+        assert ask("SELECT a FROM p WHERE MATCH(%s)", "nothing') OR (a = a") == []
+        assert ask("SELECT a FROM p WHERE MATCH(%s)", None) == []
 
 
 def test_transactions(server):
@@ -156,7 +190,7 @@ def test_transactions(server):
 def test_changed_transactions(server):
     """With changes of their own open, clients still learn of the tables and of what a statement answers."""
     script = r"""CREATE TABLE changed (i BIGINT, s TEXT);
-                 BEGIN;
+                 START TRANSACTION;
                  INSERT INTO changed VALUES (1, 'a');
                  \d changed
                  \d
@@ -174,6 +208,12 @@ def test_changed_transactions(server):
         async with connection.transaction():
             await connection.execute("INSERT INTO changed VALUES (2, 'b')")
             assert await connection.fetch("SELECT i FROM changed WHERE s = $1", "b") == [(2,)]
+            typed = "SELECT i * $1::FLOAT8, i + $2::INT, $3::NUMERIC + i, $4::DATE FROM changed WHERE i = $2::INT"
+            for factor in (0.5, None):
+                [row] = await connection.fetch(typed, factor, 2, Decimal("-10000.5"), datetime.date(2024, 3, 1))
+                assert row == (factor and 1.0, 4, -9998.5, datetime.date(2024, 3, 1))
+            rows = await connection.cursor("SELECT i FROM changed ORDER BY i")
+            assert [await rows.fetch(1), await rows.fetch(5), await rows.fetch(5)] == [[(1,)], [(2,)], []]
         # It sends its rows without waiting for the answer to COPY.
         with pytest.raises(asyncpg.PostgresError):
             await connection.copy_to_table("changed", source=io.BytesIO(b"3\tc\n" * 100_000))
@@ -201,6 +241,26 @@ def test_unclosed_and_deep_statements(server):
             connection.execute(sql)
     with connect(server) as connection:
         assert connection.execute("SELECT 'a'::varchar(10), '1.5'::numeric(10, 2)").fetchone()[0] == "a"
+
+
+@pytest.mark.parametrize(
+    ("begin", "second"),
+    [
+        ("BEGIN", 3),
+        ("START TRANSACTION ISOLATION LEVEL SERIALIZABLE", 1),
+        ("BEGIN; SET TRANSACTION ISOLATION LEVEL REPEATABLE READ, READ ONLY", 1),
+    ],
+)
+def test_a_client_may_ask_for_one_state(server, begin, second):
+    with connect(server, autocommit=True) as other, connect(server, autocommit=True) as connection:
+        other.execute("DROP TABLE IF EXISTS moving; CREATE TABLE moving (n BIGINT); INSERT INTO moving VALUES (1)")
+        total = "SELECT SUM(n) FROM moving"
+        connection.execute(begin)
+        assert connection.execute(total).fetchone() == (1,)
+        other.execute("INSERT INTO moving VALUES (2)")
+        assert connection.execute(total).fetchone() == (second,)
+        connection.execute("COMMIT")
+        assert connection.execute(total).fetchone() == (3,)
 
 
 def test_temporary_tables_end_with_their_connection(server, database):

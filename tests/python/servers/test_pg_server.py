@@ -1,51 +1,21 @@
 """The PostgreSQL server itself: start, end, limits, and clients that do not keep to the protocol."""
 
-import random
 import socket
 import struct
 import threading
 import time
-from contextlib import suppress
 
 import psycopg
 import pytest
 from corvane import CorvStorage, start_pg_server
 from support import open_database, rows
-from support.servers import free_port, serving
+from support.servers import free_port, message, read_messages, serving, startup
 
 LONG_QUERY = "SELECT COUNT(*) FROM n a CROSS JOIN n b CROSS JOIN n c WHERE a.i + b.i + c.i = -1"
 
 
 def connect(server):
     return psycopg.connect(host="127.0.0.1", port=server.port, user="me", autocommit=True)
-
-
-def startup(code=3 << 16, body=b"user\0me\0\0"):
-    return struct.pack(">II", len(body) + 8, code) + body
-
-
-def message(kind, body=b""):
-    return kind + struct.pack(">I", len(body) + 4) + body
-
-
-def read_messages(client, until=b"Z"):
-    """The messages up to the first of the kind `until`, or to the end of the connection."""
-    messages, buffer = [], b""
-    while not messages or messages[-1][0] != until:
-        while len(buffer) < 5 or len(buffer) < (size := 1 + struct.unpack(">I", buffer[1:5])[0]):
-            received = client.recv(65536)
-            if not received:
-                return messages
-            buffer += received
-        messages.append((buffer[:1], buffer[5:size]))
-        buffer = buffer[size:]
-    return messages
-
-
-def open_client(server):
-    client = socket.create_connection(("127.0.0.1", server.port), 20)
-    client.sendall(startup())
-    return client, read_messages(client)
 
 
 def test_start_and_end(tmp_path):
@@ -93,7 +63,15 @@ def test_busy_slots(tmp_path):
     db.store_columnar({"i": list(range(1200))})
     settings = {"CORV_SERVER_QUERY_CONCURRENCY": "1", "CORV_SERVER_QUERY_WAIT_MS": "200"}
     with serving("start_pg_server", tmp_path, **settings) as server, connect(server) as busy, connect(server) as other:
-        thread = threading.Thread(target=busy.execute, args=[LONG_QUERY])
+        outcome = []
+
+        def work():
+            try:
+                busy.execute(LONG_QUERY)
+            except psycopg.Error as error:
+                outcome.append(error)
+
+        thread = threading.Thread(target=work)
         thread.start()
         time.sleep(0.3)
         with pytest.raises(psycopg.errors.TooManyConnections) as refusal:
@@ -101,8 +79,10 @@ def test_busy_slots(tmp_path):
         assert refusal.value.diag.message_primary == "too many concurrent statements: all 1 query slots are busy"
         assert other.execute("SELECT version()").fetchone() == ("PostgreSQL 15.0 (Corvane)",)
         assert thread.is_alive()
-        thread.join()
-        assert other.execute("SELECT COUNT(*) FROM n").fetchone() == (1200,)
+        busy.cancel_safe()
+        thread.join(5)
+        assert not thread.is_alive() and isinstance(outcome[0], psycopg.errors.QueryCanceled)
+        assert other.execute("SELECT COUNT(*) FROM n").fetchone() == busy.execute("SELECT COUNT(*) FROM n").fetchone()
 
 
 def test_protocol(tmp_path):
@@ -135,41 +115,6 @@ def test_protocol(tmp_path):
         cancel = socket.create_connection(("127.0.0.1", server.port), 20)
         cancel.sendall(struct.pack(">IIII", 16, 80877102, 1, 2))
         assert cancel.recv(1) == b""
-
-
-def test_altered_messages(tmp_path):
-    """Whatever a client sends costs only that client its connection."""
-    numbers = random.Random(7)
-    sound = [
-        startup(),
-        message(b"Q", b"SELECT 1 AS a; SELECT 'x'\0"),
-        message(b"P", b"s\0SELECT $1, $2\0\0\x02\0\0\0\x17\0\0\0\x19"),
-        message(b"B", b"\0s\0\0\x01\0\x01\0\x02\0\0\0\x04\0\0\0\x05\0\0\0\x01a\0\x01\0\x01"),
-        message(b"D", b"Ss\0") + message(b"D", b"P\0") + message(b"E", b"\0\0\0\0\0") + message(b"C", b"Ss\0"),
-        message(b"S"),
-    ]
-    with serving("start_pg_server", tmp_path) as server:
-        for _ in range(300):
-            data = bytearray(b"".join(sound))
-            for _ in range(numbers.randrange(1, 6)):
-                data[numbers.randrange(len(data))] = numbers.randrange(256)
-            del data[numbers.randrange(len(data)) :]
-            with socket.create_connection(("127.0.0.1", server.port), 20) as client:
-                with suppress(OSError):
-                    client.sendall(data)
-                    client.shutdown(socket.SHUT_WR)
-                    while client.recv(65536):
-                        pass
-        for endless in (struct.pack(">I", 2**31 - 1), b"", startup() + b"Q" + struct.pack(">I", 2**32 - 1)):
-            with socket.create_connection(("127.0.0.1", server.port), 20) as client:
-                with suppress(OSError):  # the server may have hung up already
-                    client.sendall(endless + b"x" * 100_000)
-                    client.shutdown(socket.SHUT_WR)
-                    while client.recv(65536):
-                        pass
-        assert server.process.poll() is None
-        with connect(server) as connection:
-            assert connection.execute("SELECT 1").fetchone() == (1,)
 
 
 def test_both_servers_and_storage_in_one_process(tmp_path):

@@ -324,4 +324,4 @@ def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypat
     batches = " UNION ALL ".join(["SELECT LENGTH(SPACE(n * 30000000)) FROM (SELECT n FROM big LIMIT 1) one"] * 8)
     assert rows(empty, batches) == [(30_000_000,)] * 8
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "1")
-    assert len(arrow(empty, "SELECT LPAD(s, n * 100, '.') FROM big")) == 1_000_000
+    assert rows(empty, "SELECT SUM(LENGTH(LPAD(s, n * 100, '.'))) FROM big") == [(100_000_000,)]

@@ -6,7 +6,7 @@ import random
 import numpy as np
 import polars as pl
 import pytest
-from support import TABLE_STATES, arrow, open_database, rows, run_python
+from support import SANITIZED, TABLE_STATES, arrow, open_database, rows, run_python
 
 ROWS = 600_000
 
@@ -210,6 +210,65 @@ def test_more_groups_than_fit_into_the_budget(db, keys, monkeypatch):
     with pytest.raises(RuntimeError, match="query memory budget exceeded"):
         db.execute(f"SELECT few, COUNT(DISTINCT {keys.split(',')[0]}) FROM t GROUP BY few")
     assert db.execute("SELECT COUNT(*) AS n FROM t")["columns_dict"]["n"] == [ROWS]
+
+
+@pytest.fixture(scope="module")
+def visits(tmp_path_factory):
+    """Nearly every row brings a new key, but for the last ones. The texts are as long as a key is held in place or not."""
+    draw = np.random.default_rng(7)
+    numbers = np.concatenate([draw.permutation(600_000), draw.integers(600_000, size=100_000)])
+    frame = pl.DataFrame(
+        {
+            "id": numbers * 7919,
+            **{f"of{size}": [f"{number:0{size}}" for number in numbers] for size in [15, 16, 17]},
+            "few": numbers % 3,
+            "far": numbers * 10**12 - 10**17,
+            "x": draw.integers(1000, size=len(numbers)) / 4,
+        }
+    )
+    database = open_database(tmp_path_factory.mktemp("visits"))
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    return database, frame
+
+
+@pytest.mark.parametrize("megabytes", [None, "64", "16"])
+@pytest.mark.parametrize("keys", [["id"], ["of15"], ["of16"], ["of17"], ["id", "few"], ["far", "of16"]], ids="-".join)
+def test_mostly_new_groups_within_any_budget(visits, keys, megabytes, monkeypatch):
+    db, frame = visits
+    if megabytes:
+        monkeypatch.setenv("CORV_QUERY_MEMORY_MB", megabytes)
+    calls = [pl.len().alias("n"), pl.col("few").sum().alias("a"), pl.col("far").max().alias("b"), pl.col("x").sum()]
+    expected = frame.group_by(keys, maintain_order=True).agg(calls)
+    groups = f"SELECT {', '.join(keys)}, COUNT(*) AS n, SUM(few) AS a, MAX(far) AS b, SUM(x) AS x FROM t GROUP BY "
+    top = expected.sort("x", descending=True, maintain_order=True)[:10]
+    for order, answer in [("", expected), (" ORDER BY x DESC LIMIT 10", top)]:
+        try:
+            assert pl.from_arrow(arrow(db, groups + ", ".join(keys) + order)).cast(expected.schema).equals(answer)
+        except RuntimeError as error:
+            assert megabytes and "query memory budget exceeded" in str(error)
+
+
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer keeps what is freed")
+def test_an_idle_process_gives_memory_back(tmp_path):
+    code = """
+        import sys, time
+        from support import open_database
+
+        def held():
+            return next(int(line.split()[1]) >> 10 for line in open("/proc/self/status") if line.startswith("RssAnon"))
+
+        db = open_database(sys.argv[1])
+        db.create_table("t")
+        db.store_columnar({"a": list(range(2_000_000))})
+        db.execute("SELECT a, COUNT(*), SUM(a) AS s, MAX(a), AVG(a) FROM t GROUP BY a, a % 7 ORDER BY s LIMIT 3")
+        most, end = held(), time.time() + 20
+        while held() > most - 40 and time.time() < end:
+            time.sleep(0.1)
+        print(most, held())
+    """
+    most, later = map(int, run_python(code, tmp_path).split())
+    assert later <= most - 40
 
 
 CONDITIONS = ["v < 300", "x BETWEEN 20 AND 200.5", "code = 'c7'", "code LIKE 'c1%'", "name <> ''", "v IS NOT NULL"]

@@ -10,7 +10,7 @@ from collections import defaultdict, namedtuple
 from operator import attrgetter
 
 import pytest
-from support import SANITIZED, compact, open_database, rows, run_python
+from support import SANITIZED, compact, open_database, open_memory_database, rows, run_python, scalar, without_rewrites
 
 Row = namedtuple("Row", "i few dense sparse x kind word note")
 ROW_COUNT = 200_000
@@ -177,6 +177,57 @@ def test_joins(large, table, key, left_rows, right_rows):
     )
 
 
+@pytest.fixture(scope="module")
+def spans():
+    draw = random.Random(3)
+    db = open_memory_database()
+    for name, count in ("a", 400), ("b", 300):
+        numbers = [[draw.choice([None, draw.randrange(90)]) for _ in range(count)] for _ in range(3)]
+        floats = [draw.choice([None, math.nan, -0.0, draw.randrange(180) / 2]) for _ in range(count)]
+        texts = [f"a long beginning {draw.randrange(60)}" for _ in range(count)]
+        db.create_table(name)
+        db.store_columnar(
+            {"id": list(range(count)), "k": [n and n % 3 for n in numbers[0]], "x": numbers[1], "y": numbers[2]}
+            | {"f": floats, "s": texts}
+        )
+    yield db
+    db.close()
+
+
+@pytest.mark.parametrize(
+    "on",
+    [
+        "a.x BETWEEN b.x AND b.y",
+        "b.x >= a.x AND b.x < a.f",
+        "a.x <= b.y AND b.x <= a.y AND a.id <> b.id",
+        "a.k = b.k AND a.f < b.x AND b.f >= a.f",
+        "a.s > b.s",
+    ],
+)
+def test_joins_by_comparison(spans, on):
+    with without_rewrites():  # tests every pair
+        pairs = rows(spans, f"SELECT a.id, b.id FROM a, b WHERE {on}")
+    left, right = (
+        set(range(count)) - set(ids) for count, ids in zip((400, 300), zip(*pairs, strict=True), strict=True)
+    )
+    assert pairs and left
+
+    def join(kind, ids="a.id, b.id"):
+        return rows(spans, f"SELECT {ids} FROM a {kind} JOIN b ON {on} ORDER BY {ids}")
+
+    def ordered(pairs):
+        return sorted(pairs, key=lambda pair: [(id is None, id) for id in pair])
+
+    alone, other = [(id, None) for id in left], [(None, id) for id in right]
+    assert join("") == ordered(pairs)
+    assert join("LEFT") == ordered(pairs + alone)
+    assert join("RIGHT") == ordered(pairs + other)
+    assert join("FULL") == ordered(pairs + alone + other)
+    assert join("LEFT SEMI", "a.id") == [(id,) for id in range(400) if id not in left]
+    assert join("LEFT ANTI", "a.id") == [(id,) for id in sorted(left)]
+    assert scalar(spans, f"SELECT COUNT(*) FROM a JOIN b ON {on}") == len(pairs)
+
+
 def test_a_row_with_more_partners_than_a_batch_holds(large):
     sql = "SELECT a.i, b.i FROM (SELECT i FROM t WHERE i < 4) a LEFT JOIN t b ON b.i * (a.i % 2) > 199997"
     assert rows(large, sql) == [(0, None), (1, 199998), (1, 199999), (2, None), (3, 199998), (3, 199999)]
@@ -235,3 +286,34 @@ def test_a_text_that_a_join_repeats_is_charged_before_it_is_copied(tmp_path):
         print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
     """
     assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 500_000  # KiB; the copies are 1 GB
+
+
+def test_rows_that_a_statement_keeps_are_charged(tmp_path):
+    """But for as many as it has read from its tables, since any answer may be that large."""
+    code = """
+        import re, sys, pytest
+        from support import open_database, rows
+        db = open_database(sys.argv[1])
+        db.execute("CREATE TABLE pairs (a BIGINT, b BIGINT)")
+        db.create_table("t")
+        db.store_columnar({"n": list(range(8000))})
+        db.create_table("texts")
+        db.store_columnar({"s": ["a," * 500] * 60_000})
+        product = "SELECT a.n, b.n FROM t a JOIN t b ON a.n < b.n"
+        for statement in (
+            f"INSERT OVERWRITE pairs {product}",
+            f"BEGIN; INSERT INTO pairs {product}",
+            "SELECT s, piece FROM texts LATERAL VIEW EXPLODE(SPLIT(s, ',')) e AS piece",
+            "SELECT CONCAT(s, s, s) FROM texts",
+            "SELECT ARRAY(s, s, s) FROM texts",
+        ):
+            with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+                db.execute(statement)
+            if "BEGIN" in statement:
+                db.execute("ROLLBACK")
+        assert len(db.execute("SELECT s FROM texts")["columns_dict"]["s"]) == 60_000
+        db.execute(f"INSERT INTO pairs {product}")  # in parts
+        assert rows(db, "SELECT COUNT(*), MIN(b - a) FROM pairs") == [(8000 * 7999 // 2, 1)]
+        print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
+    """
+    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 700_000  # KiB

@@ -31,6 +31,9 @@ SUBQUERIES = [
     "v FROM u WHERE u.k = t.k OR u.d = t.d",
     "MAX(v) - t.k FROM u WHERE u.k = t.k",
     "v FROM u WHERE v BETWEEN t.k AND t.f AND LENGTH(t.s) = LENGTH(s)",
+    "SUM(v * t.f) FROM u WHERE u.k = t.k HAVING COUNT(*) >= t.k",
+    "v FROM u WHERE u.d < t.d AND u.v <> t.k ORDER BY u.d DESC, u.v LIMIT 1",
+    "MIN(v) FROM u WHERE u.s > t.s",
     "ROW_NUMBER() OVER (ORDER BY v) FROM u WHERE u.s = t.s",
     "v FROM (SELECT v, k FROM u WHERE u.s = t.s) part WHERE part.k = t.k",
     "v FROM u WHERE u.k = t.k AND EXISTS (SELECT 1 FROM u w WHERE w.v = u.v AND w.d = t.d)",
@@ -95,6 +98,17 @@ def test_many_keys_in_many_batches():
     assert scalar(db, f"SELECT SUM((SELECT COUNT(*) {pairs})) FROM big") == count
     assert scalar(db, f"SELECT COUNT(*) FROM big WHERE k IN (SELECT (k - 1) / 2 {pairs})") == count // 2
     assert scalar(db, "SELECT COUNT(*) FROM big WHERE k NOT IN (SELECT half FROM big)") == count // 2
+
+
+def test_the_row_before(monkeypatch):
+    """All pairs would take a gigabyte."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    count = 20_000
+    db.create_table("r")
+    db.store_columnar({"at": [n * 7 % count for n in range(count)], "v": [n * 7 % count + 1 for n in range(count)]})
+    before = "SELECT p.v FROM r p WHERE p.at < r.at ORDER BY p.at DESC LIMIT 1"
+    assert rows(db, f"SELECT COUNT(v), SUM(at - v) FROM (SELECT at, ({before}) AS v FROM r) x") == [(count - 1, 0)]
 
 
 def test_deep_nesting_is_not_exponential(db):

@@ -10,7 +10,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 from corvane import CorvStorage
-from support import finish, open_database, open_memory_database, rows, start_python
+from support import finish, open_database, open_memory_database, rows, run_python, start_python
 from support.engine import testing
 
 # A document that only the index has. It is gone once the index is built anew from the rows.
@@ -371,3 +371,39 @@ def test_texts_of_any_length(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('elk')") == [(3,)]
     db.execute("COMMIT")
     assert rows(db, "SELECT _id FROM t WHERE MATCH('ab elk')") == [(3,)]
+
+
+def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
+    db, other = open_database(tmp_path), open_database(tmp_path)
+    db.execute("CREATE TABLE t (a TEXT, b TEXT); INSERT INTO t VALUES ('fox', 'den'); CREATE FTS INDEX ON t (a)")
+    db.execute("BEGIN; INSERT INTO t VALUES ('fox', 'den')")
+    other.execute("ALTER TABLE t RENAME COLUMN a TO c")
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,), (2,)]
+    db.execute("ROLLBACK")
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
+
+
+def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
+    db = open_database(tmp_path)
+    db.create_table("t", {"s": "text"})
+    for part in range(4):
+        db.store_columnar({"s": [f"w{n} x{n} fox{n % 100}" for n in range(part * 150_000, (part + 1) * 150_000)]})
+    db.flush()
+    build = """
+        import os, resource, sys
+        from support import open_database
+        db = open_database(sys.argv[1], durability="fast")
+        db.use_table("t")
+        db._init_fts()
+        before = resource.getrusage(resource.RUSAGE_SELF).ru_maxrss
+        assert len(db.search_text("fox7", 10**6)) == 6000
+        print(resource.getrusage(resource.RUSAGE_SELF).ru_maxrss - before)
+    """
+    files, growth = [], []
+    for megabytes in ["0", "1"]:
+        growth.append(int(run_python(build, tmp_path, env={"CORV_QUERY_MEMORY_MB": megabytes})))
+        files.append((tmp_path / "fts_indexes/t.cfts").read_bytes())
+        db._init_fts()
+        db._fts_remove_engine(delete_files=True)
+    assert files[0] == files[1]
+    assert growth[1] < 0.7 * growth[0], growth

@@ -1,12 +1,13 @@
 """Totals of whole columns: right at every moment, and had without reading rows where nothing has changed."""
 
+import math
 import os
 import random
 import shutil
 import threading
 
 import pytest
-from support import compact, finish, open_database, rows, run_python, start_python
+from support import compact, finish, open_database, open_memory_database, rows, run_python, start_python
 from support.side_formats import read_statistics
 
 CALLS = (
@@ -56,12 +57,33 @@ def test_totals_follow_every_change(db):
         db.execute(change)
 
 
-def test_a_sum_does_not_keep_the_rounding_of_a_deleted_row(db):
-    db.create_table("t")
-    db.store_columnar({"x": [1e17] + [1.0] * 15})
-    assert rows(db, "SELECT SUM(x) FROM t") == [(1e17,)]
-    db.execute("DELETE FROM t WHERE x > 1")
-    assert rows(db, "SELECT SUM(x) FROM t") == [(15.0,)]
+def test_no_digit_of_a_sum_shows_where_the_rows_lie(tmp_path):
+    draw = random.Random(3)
+    values = [draw.uniform(-1, 1) * 10 ** draw.randrange(-3, 10) for _ in range(ROWS)]
+    db, in_memory = open_database(tmp_path), open_memory_database()
+
+    def check(db, x):
+        total = math.fsum(x)
+        assert rows(db, "SELECT SUM(x), AVG(x) FROM t") == [(total, total / len(x))]
+        assert rows(db, "SELECT 1, SUM(x), AVG(x) FROM t GROUP BY x < 1e300") == [(1, total, total / len(x))]
+        assert rows(db, "SELECT SUM(x) OVER () FROM t LIMIT 1") == [(total,)]
+
+    for one, x in [(db, values), (in_memory, values[::-1])]:
+        one.create_table("t")
+        one.store_columnar({"x": x})
+        check(one, values)
+    compact(db)
+    assert rows(db, "SELECT SUM(x) FROM t") == [(math.fsum(values),)]
+    db.store({"x": 1e17})
+    db.close()
+    db = open_database(tmp_path)
+    db.use_table("t")
+    check(db, [*values, 1e17])
+    db.execute("DELETE FROM t WHERE x > 1e9 OR _id < 7000")
+    kept = [x for x in values[6999:] if x <= 1e9]
+    check(db, kept)
+    compact(db)
+    check(db, kept)
 
 
 def test_a_column_without_values_has_no_extremes(db):

@@ -2,8 +2,8 @@
 
 #include <arrow/compute/api.h>
 
+#include "data/folds.h"
 #include "query/executor/aggregation/accumulator_parts.h"
-#include "query/executor/aggregation/folds.h"
 
 namespace corvane {
 namespace {
@@ -125,10 +125,21 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     if constexpr (sizeof...(Parts) == 0 && !kMerges) {
       state.count += count_values(input);
       return;
-    } else if (input.columns[0]->null_count() == 0) {
-      if constexpr (std::same_as<Input, int64_t> || std::same_as<Input, double>) {
-        return state.add_all(values_of<Input>(*input.columns[0]).subspan(input.first, input.count));
-      } else if constexpr (std::same_as<Input, bool>) {
+    } else if constexpr (std::same_as<Input, int64_t> || std::same_as<Input, double>) {
+      const arrow::Array& column = *input.columns[0];
+      const std::span<const Input> values = values_of<Input>(column).subspan(input.first, input.count);
+      if (column.null_count() == 0) return state.add_all(values);
+      // First the values alone, brought together without a branch that NULLs would mislead.
+      const uint8_t* const validity = column.null_bitmap_data();
+      RawVector<Input> present(values.size());
+      Input* out = present.data();
+      for (size_t i = 0, bit = column.offset() + input.first; i < values.size(); ++i, ++bit) {
+        *out = values[i];
+        out += arrow::bit_util::GetBit(validity, bit);
+      }
+      return state.add_all(std::span<const Input>(present.data(), out));
+    } else if constexpr (std::same_as<Input, bool>) {
+      if (input.columns[0]->null_count() == 0) {
         const arrow::ArrayData& flags = *input.columns[0]->data();
         const Bitmap trues = Bitmap::copy_of(flags.buffers[1]->data(), flags.offset + input.first, input.count);
         return state.merge({static_cast<int64_t>(input.count), IntegerSum::of(trues.count())});
@@ -155,7 +166,7 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
   template <bool kMaximum>
   static Result<std::optional<Number>> best(const State& state) {
     if (state.count == 0) return std::nullopt;
-    return static_cast<const Extreme<kMaximum, Number>&>(state).best;
+    return best_of<kMaximum, Number>(state);
   }
 
   const SharedCalls calls_;
@@ -191,9 +202,7 @@ std::unique_ptr<Accumulator> make_merging(SharedCalls calls, QueryMemoryBudget& 
     return std::make_unique<NumberAccumulator<Summary<Parts...>, Number, Parts...>>(std::move(calls), budget);
   };
   if (calls[0]->kind == AggregateKind::Count) return make(int64_t());
-  static_assert(sizeof(Summary<IntegerSum>) != sizeof(Summary<FloatSum>));
-  const bool of_floats = calls[0]->arguments[0].type()->Equals(state_type<Summary<FloatSum>>());
-  if (of_floats) return make(double(), std::type_identity<FloatSum>());
+  if (calls[0]->merges_floats) return make(double(), std::type_identity<FloatSum>());
   return make(int64_t(), std::type_identity<IntegerSum>());
 }
 
@@ -215,6 +224,20 @@ std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> call
     shared == states.end() ? states.push_back({call}) : shared->push_back(call);
   }
   return states;
+}
+
+bool has_small_state(const SharedCalls& calls) {
+  switch (calls[0]->kind) {
+    case AggregateKind::Count:
+    case AggregateKind::Sum:
+    case AggregateKind::Avg:
+      return true;
+    case AggregateKind::Min:
+    case AggregateKind::Max:
+      return arrow::is_primitive(calls[0]->type->id());
+    default:
+      return false;
+  }
 }
 
 Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments) {
@@ -250,7 +273,8 @@ std::optional<AggregateCall> partial_call(AggregateCall call) {
 }
 
 AggregateCall merging_call(const AggregateCall& call, Expression partial_results) {
-  return {call.kind, {std::move(partial_results)}, call.type};
+  const bool has_floats = !call.arguments.empty() && call.arguments[0].type()->id() == arrow::Type::DOUBLE;
+  return {.kind = call.kind, .arguments = {std::move(partial_results)}, .type = call.type, .merges_floats = has_floats};
 }
 
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget) {

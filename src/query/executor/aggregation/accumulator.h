@@ -53,6 +53,9 @@ class Accumulator {
 // Brings together the calls that have the same arguments and can share a state.
 std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> calls);
 
+// Whether a state is a few numbers, so that one for some rows takes no more than these rows.
+bool has_small_state(const SharedCalls& calls);
+
 // The values of the calls' arguments over a batch, in the form that their accumulator reads.
 Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments);
 

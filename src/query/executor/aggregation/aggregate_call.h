@@ -22,8 +22,9 @@ enum class AggregateKind : uint8_t {
 struct AggregateCall {
   AggregateKind kind;
   std::vector<Expression> arguments;
-  TypePtr type;         // of the result
-  double fraction = 0;  // of a percentile
+  TypePtr type;                // of the result
+  double fraction = 0;         // of a percentile
+  bool merges_floats = false;  // whether its argument has the partial results of a call over floats
 };
 
 // The function of that name, in any letter case. COUNT(DISTINCT x) is named COUNT_DISTINCT.

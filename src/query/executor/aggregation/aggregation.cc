@@ -11,9 +11,7 @@
 namespace corvane {
 namespace {
 
-// Fixed, because the waves decide in which order floats are added.
 constexpr size_t kFirstWave = 2;
-constexpr size_t kLargestWave = 32;
 
 // Whether the values that a call takes once are grouped first. Numbers beside keys are left to its accumulator.
 bool groups_values(const AggregateCall& call, bool has_keys) {
@@ -57,7 +55,8 @@ class Aggregator {
         group_bound_(aggregation.group_bound),
         batch_count_(aggregation.batch_count),
         top_(aggregation.top),
-        context_(context) {
+        context_(context),
+        largest_wave_(morsels_at_once()) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
       std::iota(sets_[0].begin(), sets_[0].end(), 0);
@@ -97,7 +96,7 @@ class Aggregator {
   Result<size_t> run(BatchSource& input) {
     std::ranges::for_each(inputs_, &Expression::prepare);
     for (const std::vector<size_t>& set : sets_) add_consumers(set);
-    TRY(for_each_wave(input, context_, kFirstWave, kLargestWave, [&](size_t first, size_t count) -> Result<Flow> {
+    TRY(for_each_wave(input, context_, kFirstWave, largest_wave_, [&](size_t first, size_t count) -> Result<Flow> {
       TRY(read_wave(input, first, count));
       return Flow::Continue;
     }));
@@ -157,6 +156,10 @@ class Aggregator {
     consumers_.push_back({set, first_calls_, first_of_states,
                           std::make_unique<Grouping>(key_types(set), plain_states_, context_.budget)});
     if (!has_main_) consumers_.back().grouping = nullptr;
+    if (top_ && distinct_calls_.empty()) {
+      const ResultPlace& place = results_[top_->call];
+      consumers_.back().grouping->want_only({top_->rows, place.state, place.call});
+    }
     if (group_bound_ && distinct_calls_.empty() && !set.empty()) consumers_.back().grouping->set_bound(*group_bound_);
     for (const size_t call : distinct_calls_) {
       std::vector<TypePtr> types = key_types(set);
@@ -217,14 +220,14 @@ class Aggregator {
   Status regroup(Consumer& distinct, const AggregateCall& call) {
     auto grouping =
         std::make_unique<Grouping>(key_types(distinct.keys), std::vector(1, SharedCalls{&call}), context_.budget);
+    TRY(distinct.grouping->finish());
     const size_t groups = distinct.grouping->size();
     if (distinct.keys.empty() && call.kind == AggregateKind::Count) {
       const size_t values = groups - distinct.grouping->null_groups();
       if (values > 0) TRY(grouping->add({.rows = values, .arguments = {{}}}));
     } else {
-      TRY(distinct.grouping->finish());
       const size_t pieces = (groups + kBatchRows - 1) / kBatchRows;
-      for (size_t first = 0, wave = kFirstWave; first < pieces; first += std::exchange(wave, kLargestWave)) {
+      for (size_t first = 0, wave = kFirstWave; first < pieces; first += std::exchange(wave, largest_wave_)) {
         TRY(grouping->begin_wave());
         std::vector<Grouping::Morsel> morsels(std::min(wave, pieces - first));
         TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
@@ -290,6 +293,7 @@ class Aggregator {
   bool has_main_;  // whether the plain calls have a grouping; else the keys come from that of a distinct call
   SchemaPtr schema_;
   QueryContext& context_;
+  const size_t largest_wave_;
   std::vector<Consumer> consumers_;  // set by set
   std::vector<Piece> pieces_;
 };

@@ -5,13 +5,12 @@
 #include "base/parallel.h"
 #include "data/bitmap.h"
 #include "data/keys/key_runs.h"
-#include "storage/on_demand/format/column_totals.h"
 
 namespace corvane {
 namespace {
 
 // A morsel hands on its rows as they are up to these numbers, and groups the rest by itself.
-constexpr size_t kFewRows = ColumnTotals::kFewRows;  // so that known totals are the same floats
+constexpr size_t kFewRows = 2048;
 constexpr size_t kMostHeldRows = 1 << 20;
 
 // Groups are many when a morsel has this many, with fewer rows than these in each. So are the values that they keep.
@@ -53,21 +52,6 @@ Result<GroupingInput> chosen_rows(GroupingInput input, RowSpan rows, size_t list
     for (ArrayPtr& column : columns) column = TRY(take(column, rows));
   }
   return input;
-}
-
-// Whether a state is a few numbers, so that one for some rows takes no more than these rows.
-bool has_small_state(const SharedCalls& calls) {
-  switch (calls[0]->kind) {
-    case AggregateKind::Count:
-    case AggregateKind::Sum:
-    case AggregateKind::Avg:
-      return true;
-    case AggregateKind::Min:
-    case AggregateKind::Max:
-      return arrow::is_primitive(calls[0]->type->id());
-    default:
-      return false;
-  }
 }
 
 // A loop that stays in the calling thread when it has few rows in all.
@@ -184,11 +168,33 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
   return chosen_rows(std::move(input), runs->first_rows, listed_heads);
 }
 
-Status Grouping::add(Morsel& morsel, GroupingInput input) const {
-  if (is_full()) {
-    const Selection numbers = TRY(keys_->find({input.heads.begin(), input.heads.begin() + key_types_.size()}));
+Status Grouping::note_numbers() {
+  const auto number =
+      std::ranges::find_if(key_types_, [](const TypePtr& type) { return arrow::is_primitive(type->id()); });
+  if (key_types_.size() == 1 || number == key_types_.end()) return {};
+  number_column_ = number - key_types_.begin();
+  known_numbers_.emplace(std::vector{*number});
+  const arrow::ArrayVector groups = TRY(heads({0, size()}));
+  TRY(known_numbers_->insert({groups[number_column_]}));
+  return {};
+}
+
+// The rows of known groups. One number rules out nearly all others, for far less than the lookup of a whole key.
+Result<GroupingInput> Grouping::keep_known(GroupingInput input) const {
+  const auto keep = [&](const RowKeys& keys, size_t first, size_t count) -> Status {
+    const Selection numbers = TRY(keys.find({input.heads.begin() + first, input.heads.begin() + first + count}));
     const Bitmap known = Bitmap::from(numbers.size(), [&](size_t row) { return numbers[row] != kNoKey; });
     input = TRY(chosen_rows(std::move(input), known.rows()));
+    return {};
+  };
+  if (known_numbers_) TRY(keep(*known_numbers_, number_column_, 1));
+  if (input.rows > 0) TRY(keep(*keys_, 0, key_types_.size()));
+  return input;
+}
+
+Status Grouping::add(Morsel& morsel, GroupingInput input) const {
+  if (is_full()) {
+    input = TRY(keep_known(std::move(input)));
     if (input.rows == 0) return {};
   }
   const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows);
@@ -197,7 +203,7 @@ Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   if (holds_rows) {
     if (partitioned_) {
       morsel.rows_ += input.rows;
-      morsel.parts_.push_back(TRY(partitioned_->cut(std::move(input), std::move(partial))));
+      morsel.cut_.push_back(TRY(partitioned_->cut(std::move(input), std::move(partial))));
       return {};
     }
     KeyBatch keys = TRY(look_up(input));
@@ -224,7 +230,7 @@ Status Grouping::seal(Morsel& morsel) const {
   TRY(partial.of_heads_.resize(0));
   TRY(prepare_to_merge(partial.accumulators_));
   if (partitioned_) {
-    morsel.parts_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
+    morsel.cut_.push_back(TRY(partitioned_->cut(std::move(groups), std::move(partial.accumulators_))));
     return {};
   }
   KeyBatch keys = TRY(look_up(groups));
@@ -242,9 +248,9 @@ Status Grouping::add(const GroupingInput& input) {
 
 Status Grouping::absorb(std::span<Morsel> morsels) {
   if (partitioned_) {
-    std::vector<PartitionedGroups::Part> parts;
-    for (Morsel& morsel : morsels) std::ranges::move(morsel.parts_, std::back_inserter(parts));
-    return partitioned_->absorb(parts);
+    std::vector<CutRows> batches;
+    for (Morsel& morsel : morsels) std::ranges::move(morsel.cut_, std::back_inserter(batches));
+    return partitioned_->absorb(batches);
   }
   std::vector<Contribution> all;
   for (Morsel& morsel : morsels) std::ranges::move(morsel.contributions_, std::back_inserter(all));
@@ -263,6 +269,7 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
       TRY(pays_for_lanes(total_rows(alike)) ? update_in_lanes(alike) : update(alike));
     }
   }
+  if (is_full() && !known_numbers_) TRY(note_numbers());
   const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
   const bool has_many = !is_full() && (size() > kMostSharedGroups || grows || (!was_begun && promise_many(all)));
   wants_partitions_ = has_many && PartitionedGroups::supports(key_types_);
@@ -287,6 +294,7 @@ Status Grouping::partition() {
   const bool has_dense_keys = key_types_.size() == 1 && PartitionedGroups::are_dense(*groups.heads[0]);
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();
+  partitioned->want_only(top_);
   std::vector<Morsel> morsels((groups.rows + kBatchRows - 1) / kBatchRows);
   TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
     const size_t begin = morsel * kBatchRows, count = std::min<size_t>(kBatchRows, groups.rows - begin);
@@ -300,11 +308,11 @@ Status Grouping::partition() {
       TRY(partial[call]->merge(*accumulators_[call], places, own.data()));
     }
     TRY(prepare_to_merge(partial));
-    morsels[morsel].parts_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
+    morsels[morsel].cut_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
     return {};
   }));
   for (size_t call = 0; call < calls_.size(); ++call) {
-    TRY(morsels[0].parts_[0].partial[call]->take_charge(*accumulators_[call]));
+    TRY(morsels[0].cut_[0].partial[call]->take_charge(*accumulators_[call]));
   }
   accumulators_.clear();
   keys_.reset();

@@ -30,6 +30,8 @@ class Grouping {
   void set_bound(uint64_t groups) { most_groups_ = groups; }
   // Only `size` and `null_groups` will be asked for.
   void only_count() { only_counts_ = true; }
+  // Groups that `top` does not want may go missing.
+  void want_only(TopResults top) { top_ = std::move(top); }
 
   // To be called before the morsels of a wave are made: gives the groups so far the form that suits their number. That
   // takes work, which a last wave would not pay back.
@@ -42,12 +44,11 @@ class Grouping {
   // Adds rows at once, in the calling thread.
   Status add(const GroupingInput& input);
 
+  // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
+  Status finish();
   size_t size() const;
   // How many groups have NULL for their first key.
   size_t null_groups() const;
-
-  // To be called once, after the last rows. Then groups are read in pieces of `kBatchRows`, from any threads.
-  Status finish();
   // Keys and further heads. None without rows.
   Result<arrow::ArrayVector> heads(const GroupRange& groups) const;
   // The results of one of the calls that share a state, once.
@@ -58,6 +59,8 @@ class Grouping {
   struct Contribution;
 
   bool is_full() const { return keys_ && size() >= most_groups_; }
+  Status note_numbers();
+  Result<GroupingInput> keep_known(GroupingInput input) const;
   Result<GroupingInput> gather_runs(GroupingInput input, Accumulators& partial) const;
   Result<KeyBatch> look_up(const GroupingInput& input) const;
   Status admit(std::span<Contribution> contributions);
@@ -73,6 +76,9 @@ class Grouping {
   const std::vector<TypePtr> key_types_;
   const std::vector<SharedCalls> calls_;  // by the state that they share
   std::optional<RowKeys> keys_;
+  // Once there are all groups, the values of a column of numbers among several keys.
+  std::optional<RowKeys> known_numbers_;
+  size_t number_column_ = 0;
   Accumulators accumulators_;
   std::vector<Accumulators> lanes_;
   size_t lane_groups_ = 0;
@@ -83,6 +89,7 @@ class Grouping {
   size_t rows_ = 0;
   uint64_t most_groups_ = UINT64_MAX;
   bool only_counts_ = false;
+  std::optional<TopResults> top_;
   bool wants_partitions_ = false;
   const bool ignores_repeats_;  // no result changes when a row with the same keys and arguments comes again
   bool many_groups_;
@@ -97,7 +104,7 @@ struct Grouping::Contribution {
 class Grouping::Morsel {
   friend Grouping;
   std::vector<Contribution> contributions_;
-  std::vector<PartitionedGroups::Part> parts_;
+  std::vector<CutRows> cut_;
   size_t rows_ = 0;
   std::unique_ptr<Grouping> partial_;
 };

@@ -1,7 +1,7 @@
 #include "query/executor/aggregation/table_totals.h"
 
+#include "data/folds.h"
 #include "query/executor/aggregation/accumulator_parts.h"
-#include "query/executor/aggregation/folds.h"
 #include "query/executor/expressions/arithmetic.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/operators/materialized_rows.h"
@@ -45,24 +45,34 @@ Result<ArrayPtr> single_value(Result<std::optional<T>> value) {
                     found ? nullptr : Bitmap(1, false).into_buffer());
 }
 
-Summary<IntegerSum> integer_sum(const ColumnTotals& totals, int64_t shift = 0) {
-  const __int128 sum = totals.whole_sum() + static_cast<__int128>(shift) * static_cast<__int128>(totals.count());
-  return {static_cast<int64_t>(totals.count()), IntegerSum::of(sum)};
-}
-
 // As the addition reports it for the first row that it meets; which of the two that is hardly matters.
-Status check_shift(const ColumnTotals& totals, int64_t shift) {
+Status check_shift(const NumberTotals<int64_t>& totals, int64_t shift) {
   int64_t sum;
-  for (const int64_t value : {totals.whole_least(), totals.whole_greatest()}) {
-    if (totals.count() > 0 && __builtin_add_overflow(value, shift, &sum)) {
+  for (const int64_t value : {best_of<false>(totals), best_of<true>(totals)}) {
+    if (totals.count > 0 && __builtin_add_overflow(value, shift, &sum)) {
       return invalid_data("Arithmetic overflow: ", value, " + ", shift);
     }
   }
   return {};
 }
 
-Summary<FloatSum> float_sum(const ColumnTotals& totals) {
-  return {static_cast<int64_t>(totals.count()), FloatSum{totals.float_sum()}};
+template <class Number>
+Result<ArrayPtr> result_of(AggregateKind kind, const NumberTotals<Number>& totals) {
+  const auto extreme = [&](Number best) {
+    return single_value<Number>(totals.count > 0 ? std::optional(best) : std::nullopt);
+  };
+  switch (kind) {
+    case Count:
+      return single_value<int64_t>(totals.count);
+    case Sum:
+      return single_value<Number>(sum_of(totals));
+    case Avg:
+      return single_value<double>(average_of(totals));
+    case Min:
+      return extreme(best_of<false>(totals));
+    default:
+      return extreme(best_of<true>(totals));
+  }
 }
 
 Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals, uint64_t rows) {
@@ -70,29 +80,14 @@ Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals
     const uint64_t found = counted->wants_null ? rows - totals.count() : totals.count();
     return single_value<int64_t>(rows > 0 ? std::optional<int64_t>(found) : std::nullopt);
   }
-  const bool is_float = call.arguments[0].type()->id() == arrow::Type::DOUBLE;
-  const bool has_values = totals.count() > 0;
-  const auto extreme = [&](auto whole, double of_floats) {
-    return is_float ? single_value<double>(has_values ? std::optional(of_floats) : std::nullopt)
-                    : single_value<int64_t>(has_values ? std::optional(whole) : std::nullopt);
-  };
-  switch (call.kind) {
-    case Count:
-      return single_value<int64_t>(static_cast<int64_t>(totals.count()));
-    case Sum:
-      if (is_float) return single_value<double>(sum_of(float_sum(totals)));
-      if (const std::optional<ShiftedColumn> summed = summed_column(call)) {
-        TRY(check_shift(totals, summed->shift));
-        return single_value<int64_t>(sum_of(integer_sum(totals, summed->shift)));
-      }
-      return single_value<int64_t>(sum_of(integer_sum(totals)));
-    case Avg:
-      return single_value<double>(is_float ? average_of(float_sum(totals)) : average_of(integer_sum(totals)));
-    case Min:
-      return extreme(totals.whole_least(), totals.float_least());
-    default:
-      return extreme(totals.whole_greatest(), totals.float_greatest());
+  if (call.arguments[0].type()->id() == arrow::Type::DOUBLE) return result_of(call.kind, totals.floats);
+  if (const std::optional<ShiftedColumn> summed = summed_column(call)) {
+    TRY(check_shift(totals.whole, summed->shift));
+    NumberTotals<int64_t> shifted = totals.whole;
+    shifted.IntegerSum::merge(IntegerSum::of(static_cast<__int128>(summed->shift) * totals.count()));
+    return result_of(call.kind, shifted);
   }
+  return result_of(call.kind, totals.whole);
 }
 
 }  // namespace

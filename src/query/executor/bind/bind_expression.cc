@@ -166,6 +166,7 @@ class Binder {
   }
 
   Result<NodePtr> bind(const expr::Function& call) const {
+    if (const auto search = search_with_variable(call, context_)) return value(*search);
     return bind_call(call, context_, [&](const SqlExpr& argument) { return value(argument); });
   }
 

@@ -2,6 +2,7 @@
 
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/decorrelation.h"
+#include "query/executor/context/statement_state.h"
 #include "query/parser/classify.h"
 
 namespace corvane {
@@ -29,10 +30,12 @@ Result<Binding> Binding::deeper(size_t levels) const {
 Binding Binding::inside_source(const SelectStatement& select) const {
   Binding inside = *this;
   inside.together = false;
-  inside.file_needs = {
-      .stops_early = (file_needs.stops_early || select.limit) && select.order_by.empty() && !has_groups(select),
-      // Beside other sources, a name that the first rows lack would mean one of theirs.
-      .all_columns = outer || !select.joins.empty() || std::ranges::any_of(select.columns, is_star)};
+  const bool shows_columns = std::ranges::any_of(select.columns, is_star);
+  const bool reads_first_rows = (file_needs.stops_early || select.limit) && select.order_by.empty();
+  inside.file_needs = {.stops_early = execution.statement.only_described || (reads_first_rows && !has_groups(select)),
+                       .columns = outer || !select.joins.empty() ? FileNeeds::Columns::All
+                                  : shows_columns                ? FileNeeds::Columns::Shown
+                                                                 : FileNeeds::Columns::Named};
   if (outer) inside.outer = outer->inside_source();
   return inside;
 }
@@ -40,14 +43,27 @@ Binding Binding::inside_source(const SelectStatement& select) const {
 Scope Binding::scope() const {
   Scope scope;
   scope.set_outer(outer);
+  const auto bind = [execution = execution, depth = depth](const SelectStatement& select,
+                                                           OuterRow* outer) -> Result<BoundQuery> {
+    const bool together = outer && outer->all_rows();
+    const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
+    BoundQuery query = TRY(bind_select(select, inside));
+    hide_row_ids(query, select);
+    return query;
+  };
   scope.allow_subqueries(
-      [execution = execution, depth = depth](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
-        const bool together = outer && outer->all_rows();
-        const Binding inside = TRY(Binding{execution, outer, true, together, depth}.deeper(kLevelsOfSubquery));
-        BoundQuery query = TRY(bind_select(select, inside));
-        hide_row_ids(query, select);
+      [bind](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
+        BoundQuery query = TRY(bind(select, outer));
         SchemaPtr schema = schema_of(query);
-        return deferred(std::move(schema), [query = std::move(query)] { return open(query); });
+        RowRequest request{.any_order = outer && outer->all_rows()};
+        if (outer && outer->needs_one_row_of_each()) {
+          request.first = std::make_shared<FirstRows>(query.columns.back().column, std::vector<SortKey>(), 1);
+        }
+        return deferred(std::move(schema),
+                        [query = std::move(query), request = std::move(request)] { return open(query, request); });
+      },
+      [bind](const SelectStatement& select, OuterRow* outer) -> Result<double> {
+        return TRY(bind(select, outer)).rows->estimate({}).most_handled;
       });
   return scope;
 }
@@ -91,12 +107,13 @@ SchemaPtr schema_of(const BoundQuery& query) {
   return arrow::schema(std::move(fields));
 }
 
-Result<SourcePtr> open(const BoundQuery& query) {
+Result<SourcePtr> open(const BoundQuery& query, RowRequest request) {
   InputColumns needed(query.rows->width());
   Columns positions;
   positions.reserve(query.columns.size());
   for (const OutputColumn& column : query.columns) positions.push_back(needed.add(column.column));
-  SourcePtr rows = TRY(query.rows->open({needed.columns()}));
+  request.columns = needed.columns();
+  SourcePtr rows = TRY(query.rows->open(std::move(request)));
   // Making a schema costs as much as reading a row.
   if (has_columns_of(query, *rows->schema())) return rows;
   return pick(std::move(rows), std::move(positions), schema_of(query));

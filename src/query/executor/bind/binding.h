@@ -61,8 +61,8 @@ void hide_row_ids(BoundQuery& bound, const SqlStatement& query);
 void hide_row_ids(BoundQuery& bound, const SelectStatement& select);
 
 SchemaPtr schema_of(const BoundQuery& query);
-// All rows of the query, under its names.
-Result<SourcePtr> open(const BoundQuery& query);
+// All rows of the query, under its names. `request` says what the caller allows; it names no columns.
+Result<SourcePtr> open(const BoundQuery& query, RowRequest request = {});
 
 // EXPLAIN ANALYZE names the route that was noted first.
 void note_route(QueryContext& context, std::string_view route);

@@ -4,6 +4,7 @@
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
+#include "query/executor/plan/empty_groups.h"
 
 namespace corvane {
 namespace {
@@ -13,6 +14,19 @@ struct BoundAggregates {
   std::vector<const SqlExpr*> trees;
   std::vector<AggregateCall> calls;
 };
+
+// Nothing where there is no column at all, as in COUNT(*).
+std::optional<bool> reads_only_outer_columns(const SqlExpr& tree, const Scope& scope) {
+  std::optional<bool> only_outer;
+  if (const auto* column = tree.get_if<expr::Column>()) {
+    only_outer = !scope.find(column->name) && scope.find_outer(column->name);
+  }
+  for_each_child(tree, [&](const SqlExpr& child) {
+    const std::optional<bool> below = reads_only_outer_columns(child, scope);
+    if (below) only_outer = *below && only_outer.value_or(true);
+  });
+  return only_outer;
+}
 
 Result<BoundAggregates> bind_aggregates(std::span<const SqlExpr> written, const Scope& scope, QueryContext& context) {
   BoundAggregates bound;
@@ -28,6 +42,9 @@ Result<BoundAggregates> bind_aggregates(std::span<const SqlExpr> written, const 
   for (const SqlExpr& tree : written) {
     if (std::ranges::any_of(bound.trees, [&](const SqlExpr* known) { return scope.same(*known, tree); })) continue;
     const expr::Function& call = *tree.get_if<expr::Function>();
+    if (reads_only_outer_columns(tree, scope).value_or(false)) {
+      return unsupported("An aggregate over nothing but columns of the outer query belongs there: write it outside");
+    }
     Expressions arguments;
     for (const SqlExpr& argument : call.args) arguments.push_back(TRY(bind(argument)));
     bound.calls.push_back(TRY(aggregate_call(call.name, std::move(arguments))));
@@ -105,6 +122,10 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
     }
   }
   stage.rows = grouped(std::move(stage.rows), std::move(aggregation), context);
+  if (stage.outer_number && keys.empty()) {
+    const RelationPtr outer = in_memory(stage.scope.outer()->all_rows());
+    stage.rows = TRY(with_empty_groups(std::move(stage.rows), outer, bound.calls, context));
+  }
   return {};
 }
 

@@ -256,7 +256,6 @@ bool counts_rows_alone(const SelectStatement& select) {
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {
   if (select.joins.empty()) return FromBinder(select, binding).bind();
   note_route(binding.context(), "hash_join");
-  if (!binding.repeated) binding.execution.statement.joins = true;
   const Binding inside = TRY(binding.deeper(select.joins.size()));
   return FromBinder(select, inside).bind();
 }

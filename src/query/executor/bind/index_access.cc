@@ -38,6 +38,25 @@ void coerce_constants(const TableSnapshot& table, IndexTerm& term) {
              term.lookup);
 }
 
+// `k = -5` with the sign in the literal; nothing where there is no sign. The planner doesn't weigh indexes for it.
+std::optional<SqlExpr> with_signed_literals(const SqlExpr& condition) {
+  const auto negated = [](const SqlExpr& tree) -> std::optional<Value> {
+    const auto* minus = tree.get_if<expr::UnaryOp>();
+    const auto* literal = minus && minus->op == UnaryOperator::Minus ? minus->expr->get_if<expr::Literal>() : nullptr;
+    if (!literal) return std::nullopt;
+    if (literal->value.is_signed()) return Value::int64(-literal->value.as_int64());
+    return literal->value.is_float() ? std::optional(Value::float64(-literal->value.as_float64())) : std::nullopt;
+  };
+  bool has_sign = false;
+  for_each_child(condition, [&](const SqlExpr& operand) { has_sign |= negated(operand).has_value(); });
+  if (!has_sign) return std::nullopt;
+  SqlExpr joined = condition;
+  for_each_child(joined, [&](SqlExpr& operand) {
+    if (const std::optional<Value> value = negated(operand)) operand = expr::Literal{*value};
+  });
+  return joined;
+}
+
 void sort_unique(RowIds& ids) {
   std::ranges::sort(ids);
   ids.erase(std::unique(ids.begin(), ids.end()), ids.end());
@@ -68,6 +87,9 @@ class IndexReader {
       std::erase_if(terms, [&](const IndexTerm& term) {
         return std::ranges::any_of(*indexes_, [&](const IndexMeta& index) { return is_candidate(index, term); });
       });
+    }
+    for (const SqlExpr* conjunct : conjuncts) {
+      if (const std::optional<SqlExpr> joined = with_signed_literals(*conjunct)) collect_index_terms(*joined, terms);
     }
     for (IndexTerm& term : terms) coerce_constants(*table_.snapshot(), term);
 
@@ -108,29 +130,25 @@ class IndexReader {
   // By the index on several columns of which the most equal a constant.
   ScanOutcome<RowIds> find_by_composite(const std::vector<IndexTerm>& terms) const {
     RowValues equal;
+    Names equal_columns, range_columns;
     for (const IndexTerm& term : terms) {
-      if (const auto* eq = std::get_if<lookup::Eq>(&term.lookup)) equal.try_emplace(term.column, eq->value);
+      if (const auto* eq = std::get_if<lookup::Eq>(&term.lookup)) {
+        equal.try_emplace(term.column, eq->value);
+        equal_columns.push_back(term.column);
+      } else if (std::holds_alternative<lookup::Range>(term.lookup)) {
+        range_columns.push_back(term.column);
+      }
     }
-    if (equal.empty()) return std::nullopt;
-    const IndexMeta* best = nullptr;
-    size_t longest = 0;
-    for (const IndexMeta& index : *indexes_) {
-      size_t leading = 0;
-      while (leading < index.columns.size() && equal.contains(index.columns[leading])) ++leading;
-      const bool serves = index.columns.size() > 1 && leading > longest &&
-                          (index.kind == IndexKind::BTree || leading == index.columns.size());
-      if (!serves) continue;
-      best = &index;
-      longest = leading;
-    }
+    const std::optional<CompositeMatch> best = best_composite_match(*indexes_, equal_columns, range_columns);
     if (!best) return std::nullopt;
-    if (longest == best->columns.size()) return lookup_composite(table_, best->columns, equal, limits_);
+    const Names& columns = best->index.columns;
+    if (best->equal_columns == columns.size()) return lookup_composite(table_, columns, equal, limits_);
     std::optional<ColumnRange> bound;
     for (const IndexTerm& term : terms) {
       const auto* range = std::get_if<lookup::Range>(&term.lookup);
-      if (range && term.column == best->columns[longest]) bound = ColumnRange{term.column, *range};
+      if (range && term.column == columns[best->equal_columns]) bound = ColumnRange{term.column, *range};
     }
-    return lookup_composite_prefix(table_, best->columns, equal, bound, limits_);
+    return lookup_composite_prefix(table_, columns, equal, bound, limits_);
   }
 
   const KeyedTable& table_;

@@ -47,14 +47,15 @@ class OuterValues final : public OuterRow {
 // For a run with the values of many rows: they are the columns of one more source in the subquery's FROM.
 class OuterSource final : public OuterRow {
  public:
-  OuterSource(const References& references, std::shared_ptr<const CollectedRows> rows)
-      : references_(references), rows_(std::move(rows)) {}
+  OuterSource(const References& references, std::shared_ptr<const CollectedRows> rows, bool needs_one_row_of_each)
+      : references_(references), rows_(std::move(rows)), needs_one_row_of_each_(needs_one_row_of_each) {}
 
   // Whether the subquery can't be bound like this: a query in its FROM refers to an outer row.
   bool is_read_inside() const { return inside_.is_read; }
 
   OuterValue find(std::string_view reference) override;
   std::shared_ptr<const CollectedRows> all_rows() const override { return rows_; }
+  bool needs_one_row_of_each() const override { return needs_one_row_of_each_; }
   OuterRow* inside_source() override { return &inside_; }
 
  private:
@@ -68,6 +69,7 @@ class OuterSource final : public OuterRow {
 
   const References& references_;
   const std::shared_ptr<const CollectedRows> rows_;
+  const bool needs_one_row_of_each_;
   Inside inside_{*this};
 };
 

@@ -43,6 +43,8 @@ class OuterRow {
   // The values of many rows, each once. They are one more source in the subquery's FROM, before all others, and their
   // last column numbers them. The result then has one more column, which says to whose answer a row belongs.
   virtual std::shared_ptr<const CollectedRows> all_rows() const { return nullptr; }
+  // Whether it is enough to know for which of them the result has a row.
+  virtual bool needs_one_row_of_each() const { return false; }
   // For a query inside that FROM, which can't read another source.
   virtual OuterRow* inside_source() { return this; }
 
@@ -54,6 +56,8 @@ class OuterRow {
 // is asked for one. It is called when the expression around the subquery is bound, and again while that is evaluated,
 // from any thread; every call must see the tables in the same state. Both arguments outlive the source.
 using OpenSubquery = std::function<Result<SourcePtr>(const SelectStatement& select, OuterRow* outer)>;
+// How many rows a run of it would handle, about.
+using EstimateSubquery = std::function<Result<double>(const SelectStatement& select, OuterRow* outer)>;
 
 // A reference is resolved once, to an index. Below the binder nobody looks up a name.
 class Scope {
@@ -91,8 +95,12 @@ class Scope {
   bool same(const SqlExpr& a, const SqlExpr& b) const;
 
   // Without this, a subquery is refused.
-  void allow_subqueries(OpenSubquery open) { open_subquery_ = std::move(open); }
+  void allow_subqueries(OpenSubquery open, EstimateSubquery estimate) {
+    open_subquery_ = std::move(open);
+    estimate_subquery_ = std::move(estimate);
+  }
   const OpenSubquery& open_subquery() const { return open_subquery_; }
+  const EstimateSubquery& estimate_subquery() const { return estimate_subquery_; }
 
   // What MATCH and FTS_SCORE search. Without this, they are refused.
   void set_text_search(std::shared_ptr<const TextSearch> search) { text_search_ = std::move(search); }
@@ -124,6 +132,7 @@ class Scope {
   std::vector<ScopeColumn> shadows_;
   std::vector<Offer> offers_;
   OpenSubquery open_subquery_;
+  EstimateSubquery estimate_subquery_;
   std::shared_ptr<const TextSearch> text_search_;
   OuterRow* outer_ = nullptr;
 };

@@ -121,12 +121,12 @@ class SelectBinder {
   // The page of each outer row. Its order among the others does not matter.
   Status take_page_of_each(std::vector<SortKey> keys, const Page& page) {
     if (!page.limit && page.offset == 0) return {};
-    Window window{.partition_by = {*stage_.outer_number}, .order_by = std::move(keys)};
+    const uint64_t end = page.end();
+    Window window{.partition_by = {*stage_.outer_number}, .order_by = std::move(keys), .most_rows = end};
     window.calls.push_back(TRY(window_call("ROW_NUMBER", {}, {}, true)));
     const Expression place = Expression::column(stage_.rows->width(), window.calls[0].type);
     stage_.rows = with_window(std::move(stage_.rows), std::move(window), context());
     const auto clamped = [](uint64_t rows) { return Value::int64(std::min<uint64_t>(rows, INT64_MAX)); };
-    const uint64_t end = page.limit && *page.limit <= UINT64_MAX - page.offset ? page.offset + *page.limit : UINT64_MAX;
     stage_.rows =
         filtered(std::move(stage_.rows),
                  {place.meets(TRY(ColumnPredicate::between(place.type(), clamped(page.offset + 1), clamped(end))))});
@@ -156,13 +156,16 @@ class SelectBinder {
     for (const SelectItem& item : items_) {
       if (!item.output.type) continue;
       ScopeColumn column{"", item.output.name, item.output.type, item.output.column};
-      items_first&& is_known_by(item, column.name) ? scope.shadow(std::move(column)) : scope.add(std::move(column));
+      const bool comes_first = items_first && is_known_by(item, column.name);
+      comes_first ? scope.shadow(std::move(column)) : scope.add(std::move(column));
     }
     return scope;
   }
 
   bool is_known_by(const SelectItem& item, const std::string& name) const {
-    return item.output.name == name && !(item.has_made_up_name && stage_.scope.find(name));
+    const auto is_alias = [&](const SelectItem& other) { return !other.has_made_up_name && other.output.name == name; };
+    return item.output.name == name &&
+           (!item.has_made_up_name || (!stage_.scope.find(name) && std::ranges::none_of(items_, is_alias)));
   }
 
   Expression noting_items(Expression expression) {

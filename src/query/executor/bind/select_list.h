@@ -9,7 +9,7 @@ namespace corvane {
 struct SelectItem {
   OutputColumn output;  // of an expression, only the name is known
   std::shared_ptr<const SqlExpr> tree;
-  bool has_made_up_name = false;  // such as `expr` and `SUM(x)`, which gives way to a column of the sources
+  bool has_made_up_name = false;  // such as `expr` and `SUM(x)`, which gives way to a column or an alias
 };
 
 // The items point into `select`.

@@ -19,7 +19,9 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
 
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
   const ForeignFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
-  const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
+  const auto scanner = [file, &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
+    return counted(TRY(file->scan(std::move(request))), context);
+  };
   return with_columns_of(*file->schema(), scanned(file->schema(), scanner));
 }
 
@@ -30,7 +32,11 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   NamedSource source = TRY(resolve_source(name, binding.execution));
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
-  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table));
+  const auto scanner = [rows = source.snapshot,
+                        &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
+    return counted(TRY(scan(rows, std::move(request))), context);
+  };
+  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table, scanner));
   table.table = std::move(source.table);
   table.snapshot = std::move(source.snapshot);
   table.columns[0].nullable = false;  // `_id`

@@ -4,13 +4,15 @@
 //   2. Once for each distinct set of outer values, with those values put in. This says what the answer is.
 //   3. Once for all these sets together: they are one more source in its FROM, so they take part in the order of joins
 //      and their keys filter its tables. Its rows say to which set they belong.
-//   4. Where the outer rows are very many and `decorrelate` can rewrite it: once, for all keys, and the outer rows are
-//      looked up.
+//   4. Where `decorrelate` can rewrite it, and the outer rows are very many or its own rows few: once, for all keys,
+//   and
+//      the outer rows are looked up.
 //
 // If plan 3 or 4 fails, the cause may lie in a row that the answer for no outer row needs, so plan 2 decides.
 #include "query/executor/bind/subquery.h"
 
 #include "data/stream/wave_reader.h"
+#include "query/executor/bind/decorrelation.h"
 #include "query/executor/bind/subquery_plans.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/planner/rewrites.h"
@@ -23,14 +25,14 @@ class SubqueryNode final : public Node {
  public:
   SubqueryNode(Nodes children, Subquery subquery)
       : Node(subquery.type(), std::move(children), Effort::Query,
-             subquery.is_correlated() ? Kind::Correlated : Kind::Other, true),
+             subquery.is_correlated() && !subquery.reads_few_rows ? Kind::Correlated : Kind::Other, true),
         subquery_(std::move(subquery)) {}
 
   void prepare() const override {
     if (!subquery_.is_correlated()) once_.prepare();
   }
 
-  QueryContext* context() const override { return subquery_.is_correlated() ? &subquery_.context : nullptr; }
+  QueryContext* context() const override { return kind() == Kind::Correlated ? &subquery_.context : nullptr; }
 
   Result<Operand> evaluate(const Rows& rows) const override {
     arrow::ArrayVector outer = TRY(arrays_of(children(), rows));
@@ -45,7 +47,8 @@ class SubqueryNode final : public Node {
       std::optional<ArrayPtr> answers;
       // A full chunk: more rows probably follow, so plan 4 pays.
       const bool is_full_chunk = std::cmp_greater_equal(rows.size(), kChunkRows);
-      if (is_full_chunk || by_keys_.has_run()) answers = TRY(by_keys_.answer(rows, operand));
+      if (is_full_chunk || subquery_.reads_few_rows || by_keys_.has_run())
+        answers = TRY(by_keys_.answer(rows, operand));
       if (!answers) answers = TRY(together_.answer(outer, operand));
       if (answers) return Operand{std::move(*answers)};
     }
@@ -59,6 +62,18 @@ class SubqueryNode final : public Node {
   const SubqueryTogether together_{subquery_, for_each_};
   const SubqueryByKeys by_keys_{subquery_};
 };
+
+// Whether plan 4 can run `subquery`, and then has few rows to read.
+bool reads_few_rows(const Subquery& subquery, const Scope& scope) {
+  constexpr double kFewRows = 1 << 17;
+  const bool is_exists = subquery.use == SubqueryUse::Exists;
+  const std::optional<Decorrelated> rewritten = decorrelate(subquery.select, subquery.references.names, is_exists);
+  if (!rewritten || (rewritten->is_one_group && subquery.select.having)) return false;
+  References left;
+  ReferenceFinder finder(scope, left);
+  const Result<double> rows = scope.estimate_subquery()(rewritten->select, &finder);
+  return rows && *rows <= kFewRows && left.columns.empty();
+}
 
 Result<Subquery> bind_subquery(SubqueryUse use, const SelectStatement& select, const Scope& scope,
                                QueryContext& context) {
@@ -74,7 +89,12 @@ Result<Subquery> bind_subquery(SubqueryUse use, const SelectStatement& select, c
     if (schema->num_fields() > 1) return invalid_data("Subquery must return only one column");
     value = std::make_shared<ColumnNode>(0, schema->field(0)->type());
   }
-  return Subquery{use, select, scope.open_subquery(), context, std::move(references), std::move(value)};
+  Subquery subquery{use, select, scope.open_subquery(), context, std::move(references), std::move(value)};
+  // Within another subquery this may be bound for each outer row, so it has to be cheap.
+  if (subquery.is_correlated() && !scope.outer() && rewrites_enabled()) {
+    subquery.reads_few_rows = reads_few_rows(subquery, scope);
+  }
+  return subquery;
 }
 
 }  // namespace

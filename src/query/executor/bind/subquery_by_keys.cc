@@ -19,11 +19,13 @@ ScanOutcome<ArrayPtr> SubqueryByKeys::answer(const Rows& rows, const ArrayPtr& o
 }
 
 ScanOutcome<SubqueryByKeys::Answers> SubqueryByKeys::run() const {
-  const auto& [use, select, open, context, references, value] = subquery_;
-  const std::optional<Decorrelated> rewritten = decorrelate(select, references.names, use == SubqueryUse::Exists);
+  const SelectStatement& select = subquery_.select;
+  const References& references = subquery_.references;
+  const std::optional<Decorrelated> rewritten =
+      decorrelate(select, references.names, subquery_.use == SubqueryUse::Exists);
   if (!rewritten) return std::nullopt;
   OuterValues outer(references, TRY(subquery_.row_of_nulls()));
-  const SourcePtr source = TRY(open(rewritten->select, &outer));
+  const SourcePtr source = TRY(subquery_.open(rewritten->select, &outer));
   if (outer.is_row_used()) return std::nullopt;
 
   const int first_key = source->schema()->num_fields() - static_cast<int>(rewritten->references.size());

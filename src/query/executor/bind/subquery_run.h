@@ -14,7 +14,8 @@ struct Subquery {
   OpenSubquery open;
   QueryContext& context;
   References references;
-  NodePtr value;  // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
+  NodePtr value;                // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
+  bool reads_few_rows = false;  // when it runs for all keys at once, which it can
 
   bool is_correlated() const { return !references.columns.empty(); }
   // Of the expression that it stands for.

@@ -43,29 +43,21 @@ Result<ArrayPtr> SubqueryTogether::run_within_budget(const arrow::ArrayVector& o
 }
 
 Result<ArrayPtr> SubqueryTogether::run(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
-  const auto& [use, select, open, context, references, value] = subquery_;
+  const SelectStatement& select = subquery_.select;
+  const References& references = subquery_.references;
   const KeyBatch distinct = TRY(RowKeys(types_of(references.columns)).insert(outer));
   const size_t count = distinct.first_rows.size();
   if (count <= kFewOuterRows) return for_each_.answer(outer, operand);
-  OuterSource sets(references, TRY(numbered_rows(outer, distinct.first_rows)));
-
-  const bool groups = has_groups(select);
-  const bool needs_rows = use != SubqueryUse::Exists || groups;
+  const bool needs_rows = subquery_.use != SubqueryUse::Exists || has_groups(select);
+  OuterSource sets(references, TRY(numbered_rows(outer, distinct.first_rows)), !needs_rows);
   const SelectStatement asked = needs_rows ? select : for_existence(select);  // outlives the source
-  const SourcePtr source = TRY(open(asked, &sets));
+  const SourcePtr source = TRY(subquery_.open(asked, &sets));
   if (sets.is_read_inside()) return unsupported("A query in FROM reads an outer row");
   const int number_column = source->schema()->num_fields() - 1;
   if (!needs_rows) return mark_numbers(*source, number_column, distinct);
 
-  ArrayPtr otherwise;
-  if (groups && select.group_by.empty()) {
-    OuterValues no_row(references, TRY(subquery_.row_of_nulls()));
-    otherwise = TRY(subquery_.run(over_no_rows(select), no_row));
-    if (no_row.is_row_used()) return unsupported("The answer over no rows depends on the outer row");
-    if (otherwise->length() > 0 && select.having) return unsupported("HAVING may drop the group of an outer row");
-  }
   const NodePtr number = std::make_shared<ColumnNode>(number_column, arrow::int64());
-  const SubqueryAnswers answers = TRY(SubqueryAnswers::collect(subquery_, *source, {number}, otherwise));
+  const SubqueryAnswers answers = TRY(SubqueryAnswers::collect(subquery_, *source, {number}, nullptr));
   Vector<int64_t> numbers(distinct.numbers.begin(), distinct.numbers.end());
   return answers.look_up({make_array(arrow::int64(), std::move(numbers))}, operand);
 }
@@ -80,9 +72,13 @@ Result<RowsPtr> SubqueryTogether::numbered_rows(const arrow::ArrayVector& outer,
   columns.push_back(make_array(arrow::int64(), std::move(numbers)));
   for (const ArrayPtr& column : columns) fields.push_back(arrow::field("", column->type()));
   SchemaPtr schema = arrow::schema(std::move(fields));
-  Batches batches = {make_batch(schema, std::ssize(rows), std::move(columns))};
+  const BatchPtr all = make_batch(schema, std::ssize(rows), std::move(columns));
   MemoryReservation reservation(subquery_.context.budget);
-  TRY(reservation.grow(byte_size(*batches[0])));
+  TRY(reservation.grow(byte_size(*all)));
+  Batches batches;
+  for (int64_t first = 0; first < all->num_rows(); first += kBatchRows) {
+    batches.push_back(all->Slice(first, kBatchRows));
+  }
   return collected_rows(std::move(schema), std::move(batches), std::move(reservation));
 }
 

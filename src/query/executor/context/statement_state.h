@@ -31,7 +31,6 @@ struct CommonMoment {
 struct StatementState {
   std::mutex mutex;
   std::vector<NamedSource> sources;
-  std::atomic<bool> joins = false;                  // outside of subqueries
   std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run
   std::atomic<uint64_t> grouped_batches = 0;        // that GROUP BY has read, for EXPLAIN ANALYZE
   std::vector<std::shared_ptr<OpenedFile>> files;

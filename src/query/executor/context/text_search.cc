@@ -1,5 +1,6 @@
 #include "query/executor/context/text_search.h"
 
+#include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/context/statement_state.h"
 #include "storage/fts/fts_index.h"
@@ -12,9 +13,11 @@ namespace {
 // Writers may come in between each time. After that the rows are indexed in memory.
 constexpr int kMostWaits = 5;
 
-void for_each_operand(const SqlExpr& tree, FunctionRef<void(const SqlExpr&)> visit) {
+void for_each_operand(const SqlExpr& tree, const QueryContext& context, FunctionRef<void(const SqlExpr&)> visit) {
+  const auto* call = tree.get_if<expr::Function>();
+  if (const auto search = call ? search_with_variable(*call, context) : std::nullopt) return visit(*search);
   visit(tree);
-  for_each_child(tree, [&](const SqlExpr& operand) { for_each_operand(operand, visit); });
+  for_each_child(tree, [&](const SqlExpr& operand) { for_each_operand(operand, context, visit); });
 }
 
 // The index of a table as an open transaction sees it.
@@ -30,6 +33,16 @@ Result<FtsIndex> with_own_changes(const FtsIndex& base, const ChangeList& change
 }
 
 }  // namespace
+
+std::optional<SqlExpr> search_with_variable(const expr::Function& call, const QueryContext& context) {
+  const auto* variable = call.args.size() == 1 ? call.args[0].get_if<expr::Variable>() : nullptr;
+  const bool is_match = call.name == kMatch || call.name == kFuzzyMatch;
+  if (!variable || !(is_match || call.name == kFtsScore)) return std::nullopt;
+  const Value* value = context.find_variable(variable->name);
+  std::string words = value && !value->is_null() ? render_sql_expr(*value) : "";
+  if (is_match) return expr::FtsMatch{std::move(words), call.name == kFuzzyMatch};
+  return expr::FtsScore{std::move(words)};
+}
 
 // Nothing when the index has to be built or waited for.
 Result<std::optional<FtsIndex>> TextSearch::visible_index() const {
@@ -51,7 +64,7 @@ Result<std::optional<FtsIndex>> TextSearch::visible_index() const {
     index = TRY(fts_index_of(table_, base));
   }
   if (!has_changes) return index;
-  const IndexedColumns columns = fts_columns_of(table_);
+  const IndexedColumns columns = fts_columns_of(table_, base);
   FtsIndex changed = TRY(with_own_changes(*index, *changes, columns));
   remember_fts_index(table_, snapshot_, columns, changed);
   return changed;
@@ -81,9 +94,9 @@ Result<FtsIndex> TextSearch::index() const {
 
 void TextSearch::for_each_call(FunctionRef<void(const SqlExpr&)> visit) const {
   if (const auto* select = std::get_if<const SelectStatement*>(&calls_)) {
-    for_each_child(**select, [&](const SqlExpr& tree) { for_each_operand(tree, visit); });
+    for_each_child(**select, [&](const SqlExpr& tree) { for_each_operand(tree, execution_.context, visit); });
   } else {
-    for_each_operand(*std::get<const SqlExpr*>(calls_), visit);
+    for_each_operand(*std::get<const SqlExpr*>(calls_), execution_.context, visit);
   }
 }
 
@@ -107,6 +120,7 @@ Result<ColumnPredicate> TextSearch::match(const expr::FtsMatch& call) const {
     if (known.table == snapshot_.get() && known.query == call.query && known.fuzzy == call.fuzzy) return known.rows;
   }
   lock.unlock();
+  if (execution_.statement.only_described) return ColumnPredicate::one_of({});
   const DocumentIds found = TRY(find(call));
   ColumnPredicate rows = ColumnPredicate::one_of({found.begin(), found.end()});
   lock.lock();
@@ -125,6 +139,7 @@ std::vector<std::string> TextSearch::matched_queries() const {
 }
 
 Result<std::shared_ptr<const DocumentScores>> TextSearch::scores(const expr::FtsScore& call) const {
+  if (execution_.statement.only_described) return std::make_shared<const DocumentScores>();
   const FtsIndex index = TRY(this->index());
   const std::vector<std::string> matched = matched_queries();
   if (!call.query && matched.size() != 1) {

@@ -40,6 +40,9 @@ class TextSearch {
   std::variant<const SelectStatement*, const SqlExpr*> calls_;  // alive while the query is bound
 };
 
+// `MATCH($words)` and its kin with the words that the session variable holds; nothing for any other call.
+std::optional<SqlExpr> search_with_variable(const expr::Function& call, const QueryContext& context);
+
 // What a statement has searched. Guarded by its mutex.
 struct TextSearches {
   struct Searched {

@@ -79,6 +79,18 @@ Status drop(WriteScope& scope, const std::string& column) {
   });
 }
 
+Status check_no_reference(const TablePtr& table, const std::string& column) {
+  for (const TablePtr& child : TRY(referring_tables(*table))) {
+    const Result<SnapshotPtr> present = child->snapshot();
+    FileSchema schema = present ? *(*present)->schema() : FileSchema();
+    if (rename_in_foreign_keys(schema, child->path(), table->path(), {column, column})) {
+      return invalid_input("Cannot drop column '", column, "': a foreign key of '", table_name_of_path(child->path()),
+                           "' refers to it");
+    }
+  }
+  return {};
+}
+
 // Runs a change of columns with the locks of `table` and of `children`, which are none or all that refer to it.
 Status change_columns(const TablePtr& table, std::vector<TablePtr> children, DurabilityLevel durability,
                       FunctionRef<Status(TableLocks&)> change) {
@@ -96,6 +108,7 @@ Status change_columns(const TablePtr& table, std::vector<TablePtr> children, Dur
 
 Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation) {
   std::vector<TablePtr> children;
+  if (const auto* dropped = operation.get_if<alter::DropColumn>()) TRY(check_no_reference(table, dropped->name));
   if (operation.is<alter::RenameColumn>()) children = TRY(referring_tables(*table));
   return change_columns(table, children, durability, [&](TableLocks& locks) {
     return operation.visit(Overloaded{

@@ -9,8 +9,7 @@ namespace corvane {
 namespace {
 
 Result<QueryOutput> status(const auto&... pieces) {
-  static const SchemaPtr schema = arrow::schema({arrow::field("status", arrow::utf8(), false)});
-  return QueryOutput::of_rows(schema, {{Value::string(concat(pieces...))}});
+  return QueryOutput::of_rows(fts_status_schema(), {{Value::string(concat(pieces...))}});
 }
 
 using Rows = std::vector<std::vector<Value>>;
@@ -28,6 +27,8 @@ Status add_rows(const Path& directory, const std::string& database, Rows& rows) 
 }
 
 }  // namespace
+
+SchemaPtr fts_status_schema() { return arrow::schema({arrow::field("status", arrow::utf8(), false)}); }
 
 Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution) {
   const TablePtr table = TRY(resolve_table(create.table, *execution.state));

@@ -6,6 +6,9 @@
 
 namespace corvane {
 
+// The columns in which all but SHOW answer.
+SchemaPtr fts_status_schema();
+
 Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution);
 Result<QueryOutput> run(const statement::DropFtsIndex& drop, Execution& execution);
 Result<QueryOutput> run(const statement::AlterFtsIndexDisable& disable, Execution& execution);

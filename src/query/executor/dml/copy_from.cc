@@ -60,7 +60,8 @@ Result<uint64_t> load_into_existing(std::string_view name, ForeignFilePtr file, 
 
 // The table comes at once, as with CREATE TABLE, and its rows with the COMMIT.
 Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows, Execution& execution) {
-  Batches batches = TRY(collect(rows, execution.context));
+  KeptRows kept(execution.context);
+  Batches batches = TRY(collect(rows, execution.context, kept));
   TRY(create_table_from(name, false, *source_of(rows.schema(), {}), execution, ColumnType::Binary));
   const WriteTarget target = TRY(write_target(name, execution));
   target.transaction->table_dropped(target.table->path());  // what it kept under this name was another table
@@ -96,7 +97,7 @@ Result<QueryOutput> load_file_into_table(std::string_view name, ForeignFilePtr f
 Result<QueryOutput> run(const statement::CopyImport& copy, Execution& execution) {
   const FileSpec spec{copy.file_path, format_named(copy.format).value_or(FileFormat::Parquet), copy.options};
   const bool is_delimited = spec.format == FileFormat::Csv || spec.format == FileFormat::Tsv;
-  return load_file_into_table(copy.table, TRY(open_file(spec, execution, {.all_columns = true})),
+  return load_file_into_table(copy.table, TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All})),
                               !is_delimited || has_header(spec.options), execution);
 }
 
@@ -112,7 +113,7 @@ Result<QueryOutput> load_temporary_table(std::string_view name, const std::strin
   if (TRY(table_exists(stored.path)) || TRY(would_be_hidden(name, stored, state)))
     return already_exists("Table '", name, "' already exists");
   const FileSpec spec{path, format_of_ending(path).value_or(FileFormat::Parquet), options};
-  const ForeignFilePtr file = TRY(open_file(spec, execution, {.all_columns = true}));
+  const ForeignFilePtr file = TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All}));
   const SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));
   return QueryOutput::affected(TRY(create_table_from(name, true, *rows, execution, ColumnType::Binary)));
 }

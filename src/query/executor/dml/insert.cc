@@ -1,6 +1,11 @@
 #include "query/executor/dml/insert.h"
 
+#include <numeric>
+
+#include "data/stream/wave_reader.h"
 #include "query/executor/dml/new_rows.h"
+#include "query/executor/plan/relation.h"
+#include "storage/commit/apply_changes.h"
 #include "txn/table_locks.h"
 
 namespace corvane {
@@ -46,7 +51,8 @@ Result<Written> insert_stream(const WriteTarget& target, BatchSource& source, co
                               const CoerceOptions& options) {
   const Names names = source.schema()->field_names();
   if (target.transaction) {
-    const Batches batches = TRY(collect(source, context));
+    KeptRows kept(context);
+    const Batches batches = TRY(collect(source, context, kept));
     return insert(target, count_rows(batches),
                   [&](const TableSnapshot& table) { return rows_of_batches(table, names, batches, options); });
   }
@@ -70,14 +76,35 @@ Result<QueryOutput> run(const statement::Insert& statement, Execution& execution
 Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& execution) {
   const SourcePtr query = TRY(open_source(*statement.query, "INSERT SELECT query must return a result set", execution));
   const WriteTarget target = TRY(write_target(statement.table, execution));
-  const SourcePtr source = without_ids(*query);
-  const Batches batches = TRY(collect(*source, execution.context));
-  const auto convert = [&](const TableSnapshot& table) -> Result<TableChange> {
-    const Names targets = TRY(target_columns(*table.schema(), statement.columns));
-    if (const size_t given = source->schema()->num_fields(); given != targets.size() && !batches.empty()) {
-      return invalid_input("INSERT SELECT returns ", given, " columns but target has ", targets.size(), " columns");
+  auto source = std::make_unique<WaveReader>(without_ids(*query), execution.context);
+  const SchemaPtr schema = source->schema();
+  const auto targets_in = [&](const TableSnapshot& table) -> Result<Names> {
+    Names targets = TRY(target_columns(*table.schema(), statement.columns));
+    const size_t given = schema->num_fields();
+    if (given == targets.size()) return targets;
+    return invalid_input("INSERT SELECT returns ", given, " columns but target has ", targets.size(), " columns");
+  };
+
+  KeptRows kept(execution.context, stream_part_bytes());
+  Batches batches;
+  uint64_t bytes = 0;
+  while (std::optional<Batches> wave = TRY(source->next_wave())) {
+    for (BatchPtr& batch : *wave) {
+      if (target.transaction) TRY(kept.add(*batch));
+      bytes += byte_size(*batch);
+      batches.push_back(std::move(batch));
     }
-    return rows_of_batches(table, targets, batches);
+    if (target.transaction || bytes < stream_part_bytes()) continue;
+    // Many rows are stored in parts. Few are not, since the table is locked while the rest of them comes.
+    const SchemaPtr named = TRY(schema->WithNames(TRY(targets_in(*TRY(target.table->snapshot())))));
+    std::vector<int> positions(schema->num_fields());
+    std::iota(positions.begin(), positions.end(), 0);
+    SourcePtr all = chain(source_of(schema, std::move(batches)), std::move(source));
+    return QueryOutput::affected(
+        TRY(insert_stream(target, *pick(std::move(all), positions, named), execution.context)).rows);
+  }
+  const auto convert = [&](const TableSnapshot& table) -> Result<TableChange> {
+    return rows_of_batches(table, batches.empty() ? Names() : TRY(targets_in(table)), batches);
   };
   return QueryOutput::affected(TRY(insert(target, count_rows(batches), convert)).rows);
 }

@@ -18,13 +18,15 @@ struct Replacement {
   const statement::InsertOverwrite* statement;
   SchemaPtr schema;
   Batches rows;
+  std::unique_ptr<KeptRows> kept;
 };
 
 Result<Replacement> run_source(const statement::InsertOverwrite& statement, Execution& execution) {
   const SourcePtr query = TRY(open_source(*statement.query, "INSERT OVERWRITE query must return rows", execution));
   const SourcePtr source = without_ids(*query);
-  Batches batches = TRY(collect(*source, execution.context));
-  Replacement replacement{&statement, source->schema(), std::move(batches)};
+  auto kept = std::make_unique<KeptRows>(execution.context);
+  Batches batches = TRY(collect(*source, execution.context, *kept));
+  Replacement replacement{&statement, source->schema(), std::move(batches), std::move(kept)};
   for (const auto& [name, constant] : statement.partition) {
     const auto field = arrow::field(name, constant.is_null() ? arrow::null() : arrow_type_of(constant));
     const ArrayPtr cell = TRY(array_of(field->type(), {&constant, 1}));

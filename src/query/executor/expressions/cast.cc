@@ -5,6 +5,7 @@
 #include "base/calendar.h"
 #include "base/numbers.h"
 #include "data/common_type.h"
+#include "data/text_value.h"
 #include "query/executor/expressions/kernel.h"
 
 namespace corvane {
@@ -109,6 +110,12 @@ NodePtr widened(NodePtr operand, const TypePtr& type) {
   return apply_kernel(kernel, type, {std::move(operand)}, Effort::Light);
 }
 
+NodePtr settled(NodePtr operand, Id::type type) {
+  const Value* text = constant_of(operand);
+  if (!text || !text->is_untyped()) return operand;
+  return constant(settled(*text, type == Id::INT64 ? Id::DOUBLE : type));  // where an integer stands, so may a float
+}
+
 NodePtr as_text(NodePtr operand) {
   switch (operand->type_id()) {
     case Id::NA:
@@ -131,6 +138,7 @@ NodePtr as_text(NodePtr operand) {
 }
 
 Result<NodePtr> as_integer(NodePtr operand, const std::string& refusal) {
+  operand = settled(std::move(operand), Id::DOUBLE);
   if (is_integer(*operand)) return widened(std::move(operand), arrow::int64());
   if (operand->type_id() != Id::DOUBLE) return invalid_data(refusal);
   const auto convert = [refusal](double value) -> Result<int64_t> {

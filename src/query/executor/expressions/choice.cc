@@ -255,7 +255,24 @@ void settle_texts(std::span<NodePtr> values) {
 
 }  // namespace
 
+void settle_untyped(std::span<NodePtr> values) {
+  const auto is_untyped = [](const NodePtr& value) {
+    const Value* constant = constant_of(value);
+    return constant && constant->is_untyped();
+  };
+  const NodePtr* other = nullptr;
+  for (const NodePtr& value : values) {
+    if (is_untyped(value) || value->type_id() == Id::NA) continue;
+    if (is_text(*value)) return;
+    other = &value;
+  }
+  if (!other) return;
+  const Id::type type = (*other)->type_id();
+  for (NodePtr& value : values) value = settled(std::move(value), type);
+}
+
 Result<TypePtr> unify(std::string_view construct, std::span<NodePtr> values) {
+  settle_untyped(values);
   settle_texts(values);
   TypePtr type = arrow::null();
   for (const NodePtr& value : values) type = TRY(common_type(construct, type, *value));

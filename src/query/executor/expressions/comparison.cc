@@ -8,6 +8,7 @@
 #include "data/array_value.h"
 #include "data/common_type.h"
 #include "data/predicates/mirrored.h"
+#include "data/text_value.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/kernel.h"
 #include "query/executor/expressions/logic.h"
@@ -167,6 +168,11 @@ Result<Operand> compare_operands(const Operand& left, Comparison comparison, con
 
 Result<Value> coerce_literal(const Value& value, const arrow::DataType& type, std::string_view column) {
   if (value.kind() != ValueKind::String) return value;
+  if (value.meaning() != ValueKind::String) {
+    const bool is_number = value.is_decimal() || type.id() == Id::INT64;
+    Value known = settled(value, is_number ? Id::DOUBLE : type.id());
+    if (known.kind() != ValueKind::String) return known;
+  }
   const std::string& text = value.as_bytes();
   const auto name = [&] { return column.empty() ? "" : concat(" '", column, '\''); };
   const auto refuse = [&](std::string_view kind, std::string_view wanted) {

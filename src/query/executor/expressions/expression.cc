@@ -247,16 +247,24 @@ Expression Expression::meets(ColumnPredicate predicate) const {
   return Expression(tested(root_, std::move(predicate)));
 }
 
-std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
+std::optional<ComparedValues> Expression::as_comparison() const {
   if (const auto* moved = root_->as<RemappedNode>()) {
-    const auto sides = Expression(moved->root()).as_equality();
-    if (!sides) return std::nullopt;
+    std::optional<ComparedValues> compared = Expression(moved->root()).as_comparison();
+    if (!compared) return std::nullopt;
     const Positions positions = moved->positions(nullptr);
-    return std::pair(sides->first.remapped(positions), sides->second.remapped(positions));
+    compared->left = compared->left.remapped(positions);
+    compared->right = compared->right.remapped(positions);
+    return compared;
   }
   const auto* comparison = root_->as<ComparisonNode>();
-  if (!comparison || comparison->comparison() != Comparison::Eq) return std::nullopt;
-  auto keys = as_keys(Expression(root_->children()[0]), Expression(root_->children()[1]));
+  if (!comparison) return std::nullopt;
+  return ComparedValues{Expression(root_->children()[0]), comparison->comparison(), Expression(root_->children()[1])};
+}
+
+std::optional<std::pair<Expression, Expression>> Expression::as_equality() const {
+  const std::optional<ComparedValues> compared = as_comparison();
+  if (!compared || compared->comparison != Comparison::Eq) return std::nullopt;
+  auto keys = as_keys(compared->left, compared->right);
   return keys ? std::optional(std::move(*keys)) : std::nullopt;
 }
 

@@ -14,6 +14,8 @@ class Node;
 class SharedExtractions;
 using NodePtr = std::shared_ptr<const Node>;
 
+struct ComparedValues;
+
 // Columns are indexes, functions are found and the result type is known before a row is read. Immutable, cheap to copy,
 // and safe to evaluate from many threads.
 class Expression {
@@ -54,7 +56,9 @@ class Expression {
   Expression settled_by(const Expression& hint) const;
   // Whether the value meets `predicate`, which was made for its type.
   Expression meets(ColumnPredicate predicate) const;
-  // The sides of an equality of which neither is a constant, as `as_keys` gives them.
+  // Nothing unless it is a comparison, of which neither side is a constant.
+  std::optional<ComparedValues> as_comparison() const;
+  // The sides of such an equality, as `as_keys` gives them.
   std::optional<std::pair<Expression, Expression>> as_equality() const;
 
   // One value for each row. Text may come dictionary-encoded. Expressions over one batch are evaluated by
@@ -79,6 +83,13 @@ class Expression {
 
  private:
   NodePtr root_;
+};
+
+// Of one type, or an integer and a float.
+struct ComparedValues {
+  Expression left;
+  Comparison comparison;
+  Expression right;
 };
 
 // The values of each expression over `batch`.

@@ -153,7 +153,13 @@ Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& executio
   const bool is_new = !file;
   if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   const uint64_t most_bytes = needs.stops_early ? kLargestSurvey : UINT64_MAX;
-  ForeignFilePtr surveyed = needs.all_columns ? TRY(file->with_all_columns(most_bytes)) : nullptr;
+  const bool shows_columns = needs.columns == FileNeeds::Columns::Shown;
+  ForeignFilePtr surveyed;
+  if (needs.columns == FileNeeds::Columns::All || (shows_columns && needs.stops_early)) {
+    surveyed = TRY(file->with_all_columns(most_bytes));
+  } else if (shows_columns) {
+    surveyed = file->refusing_new_columns();
+  }
   if (!surveyed && needs.stops_early && is_new) {
     surveyed = file->with_true_types(execution.context, most_bytes).value_or(nullptr);
   }

@@ -11,7 +11,9 @@ namespace corvane {
 // but of a large one, no reader that stops early has to wait for that.
 struct FileNeeds {
   bool stops_early = false;  // a LIMIT may leave rows unread, and so the value that proves a guess at the types wrong
-  bool all_columns = false;  // also those that only later rows of JSON Lines have
+  // Of the columns that only later rows of JSON Lines have, a query may name some; `SELECT *` shows those of the rows
+  // that it reads; and beside other sources a name may mean one.
+  enum class Columns : uint8_t { Named, Shown, All } columns = Columns::Named;
 };
 
 // As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention.

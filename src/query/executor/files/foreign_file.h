@@ -26,8 +26,10 @@ class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
     return nullptr;
   }
 
-  // The first rows of JSON Lines may lack columns that later ones have. This looks through the whole file, and gives it
-  // with all of them and their true types; null for a file that has them already, or more than `most_bytes`.
+  // The first rows of JSON Lines may lack columns that later ones have. Either a scan fails where it meets one, or the
+  // whole file is looked through, and given with all of them and their true types. Null for a file that has them
+  // already, or more than `most_bytes`.
+  virtual ForeignFilePtr refusing_new_columns() const { return nullptr; }
   virtual Result<ForeignFilePtr> with_all_columns([[maybe_unused]] uint64_t most_bytes) const { return nullptr; }
 
   // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.

@@ -69,7 +69,7 @@ size_t guess_record_start(Series series, std::span<char> bytes) {
 
 class JsonFields final : public PieceFields {
  public:
-  explicit JsonFields(std::span<const std::string_view> keys) : gathered(keys) {}
+  JsonFields(std::span<const std::string_view> keys, std::span<const FieldColumn> known) : gathered(keys, known) {}
 
   size_t rows() const override { return gathered.rows(); }
   uint64_t record_of(size_t row) const override { return row; }
@@ -84,8 +84,11 @@ Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_
 
 class JsonFormat final : public RecordFormat {
  public:
-  JsonFormat(Series series, std::vector<FieldColumn> columns, bool has_all_columns)
-      : series_(series), columns_(std::move(columns)), has_all_columns_(has_all_columns) {}
+  // What is known of columns that the records after the first ones may have.
+  enum class Others : uint8_t { Unknown, Refused, None };
+
+  JsonFormat(Series series, std::vector<FieldColumn> columns, Others others)
+      : series_(series), columns_(std::move(columns)), others_(others) {}
 
   std::string_view row_name() const override { return kJsonRowName; }
   size_t guess_start(std::span<char> text) const override { return guess_record_start(series_, text); }
@@ -94,21 +97,28 @@ class JsonFormat final : public RecordFormat {
                                      ParsedPiece& piece) const override {
     std::vector<std::string_view> keys;
     for (const int column : columns) keys.push_back(columns_[column].name);
-    auto fields = std::make_unique<JsonFields>(keys);
+    auto fields = std::make_unique<JsonFields>(keys, columns_);
     for_each_record(series_, text, most_rows, /*only_count=*/columns.empty(), fields->splitter, piece,
                     [&](std::span<const JsonMember> members) { fields->gathered.add(members); });
+    if (others_ == Others::Refused && fields->gathered.has_new_key()) {
+      piece.error = {"A key that the first records lack stands before row ", piece.records};
+    }
     return fields;
   }
 
+  std::shared_ptr<const RecordFormat> refusing_new_columns() const override {
+    return others_ == Others::Unknown ? std::make_shared<JsonFormat>(series_, columns_, Others::Refused) : nullptr;
+  }
+
   Result<ForeignFilePtr> with_all_columns(const RecordText& text) const override {
-    if (has_all_columns_) return nullptr;
+    if (others_ == Others::None) return nullptr;
     return open_series(text.file, series_, text.first_record, /*whole=*/true);
   }
 
  private:
   Series series_;
   std::vector<FieldColumn> columns_;
-  bool has_all_columns_;
+  Others others_;
 };
 
 ParsedPiece survey(Series series, PieceText text, uint64_t most) {
@@ -150,7 +160,8 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
 
 Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole) {
   std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record, whole));
-  const auto format = std::make_shared<JsonFormat>(series, columns, whole);
+  const auto format =
+      std::make_shared<JsonFormat>(series, columns, whole ? JsonFormat::Others::None : JsonFormat::Others::Unknown);
   return record_file({file, first_record, format}, std::move(columns), !whole);
 }
 

@@ -133,8 +133,9 @@ void JsonColumns::merge(std::span<const FieldColumn> found) {
   }
 }
 
-JsonRows::JsonRows(std::span<const std::string_view> keys) : columns_(keys.size()) {
+JsonRows::JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known) : columns_(keys.size()) {
   for (size_t index = 0; index < keys.size(); ++index) positions_.emplace(keys[index], index);
+  for (const FieldColumn& column : known) positions_.emplace(column.name, kUnwanted);
 }
 
 void JsonRows::add(std::span<const JsonMember> members) {
@@ -146,6 +147,7 @@ void JsonRows::add(std::span<const JsonMember> members) {
       const auto wanted = positions_.find(key);
       last_keys_.resize(std::max(last_keys_.size(), index + 1));
       last_keys_[index] = {key, wanted == positions_.end() ? kUnwanted : wanted->second};
+      has_new_key_ = has_new_key_ || wanted == positions_.end();
     }
     if (const size_t column = last_keys_[index].second; column != kUnwanted)
       columns_[column].back() = members[index].value;

@@ -61,12 +61,15 @@ class JsonColumns {
 // Gathers the fields of some columns from a series of objects. Of two members with one key the last counts.
 class JsonRows {
  public:
-  explicit JsonRows(std::span<const std::string_view> keys);
+  // `known` are all keys that an object may have.
+  explicit JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known = {});
 
   size_t rows() const { return rows_; }
   std::span<const Field> column(size_t index) const { return columns_[index]; }
 
   void add(std::span<const JsonMember> members);
+  // Whether one of the objects had another key.
+  bool has_new_key() const { return has_new_key_; }
 
  private:
   static constexpr size_t kUnwanted = SIZE_MAX;
@@ -76,6 +79,7 @@ class JsonRows {
   std::vector<std::pair<std::string_view, size_t>> last_keys_;
   std::vector<Fields> columns_;
   size_t rows_ = 0;
+  bool has_new_key_ = false;
 };
 
 }  // namespace corvane

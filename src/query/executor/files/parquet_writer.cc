@@ -68,8 +68,8 @@ Result<uint64_t> write_parquet_file(BatchSource& rows, const QueryContext& conte
                          ->max_row_group_length(kGroupRows)
                          ->build();
   // The library has a pool of its own, which is not for a process that can afford fewer threads.
-  const bool use_threads =
-      thread_count() > 1 && std::cmp_greater_equal(thread_count(), arrow::GetCpuThreadPoolCapacity());
+  const size_t pool = arrow::GetCpuThreadPoolCapacity();
+  const bool use_threads = thread_count() > 1 && thread_count() >= pool && startable_threads(pool) == pool;
   const auto arrays = parquet::ArrowWriterProperties::Builder().store_schema()->set_use_threads(use_threads)->build();
   const auto output = std::make_shared<ArrowOutput>(file);
   auto opened = parquet::arrow::FileWriter::Open(*exported_schema(*rows.schema()), arrow::default_memory_pool(), output,

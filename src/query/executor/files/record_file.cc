@@ -144,6 +144,12 @@ class RecordFile final : public ForeignFile {
     return std::make_shared<RecordFile>(std::move(found), !ended);
   }
 
+  ForeignFilePtr refusing_new_columns() const override {
+    Contents strict = contents_;
+    strict.text.format = contents_.text.format->refusing_new_columns();
+    return strict.text.format ? std::make_shared<RecordFile>(std::move(strict), types_are_guessed_) : nullptr;
+  }
+
   Result<ForeignFilePtr> with_all_columns(uint64_t most_bytes) const override {
     const RecordText& text = contents_.text;
     return text.file.size > most_bytes ? nullptr : text.format->with_all_columns(text);

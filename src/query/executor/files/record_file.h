@@ -45,7 +45,8 @@ class RecordFormat {
   // Finds the `columns` of up to `most_rows` rows, and tells `piece` how far it has come.
   virtual std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
                                              ParsedPiece& piece) const = 0;
-  // As `ForeignFile::with_all_columns`.
+  // As those of `ForeignFile`.
+  virtual std::shared_ptr<const RecordFormat> refusing_new_columns() const { return nullptr; }
   virtual Result<ForeignFilePtr> with_all_columns(const RecordText&) const { return nullptr; }
 };
 

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <numbers>
 
-#include "base/unicode.h"
 #include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/choice.h"
@@ -66,6 +65,7 @@ Result<NodePtr> decode(Call& call) {
     NodePtr& sought = arguments[2 * pair + 1];
     const Value* text = is_temporal(*arguments[0]) && is_text(*sought) ? constant_of(sought) : nullptr;
     if (text && !text->is_null()) sought = constant(TRY(coerce_literal(*text, *arguments[0]->type(), "")));
+    sought = settled(std::move(sought), arguments[0]->type_id());
     type = TRY(common_type(call.name, type, *sought));
   }
 
@@ -114,9 +114,9 @@ Result<NodePtr> get_variable(Call& call) {
 // clang-format off
 constexpr FunctionEntry kConditionalFunctions[] = {
     {"IF", 3, 3, "IF requires 3 arguments", "*", "", if_else},
-    {"IFNULL NVL ISNULL", 2, 2, "{} requires exactly 2 arguments", "*", "", if_null},
+    {"IFNULL NVL ISNULL", 2, 2, "{} requires exactly 2 arguments", "=", "", if_null},
     {"NVL2", 3, 3, "NVL2 requires 3 arguments", "*", "", if_not_null},
-    {"NULLIF", 2, 2, "NULLIF requires 2 arguments", "*", "", null_if},
+    {"NULLIF", 2, 2, "NULLIF requires 2 arguments", "=", "", null_if},
     {"COALESCE", 1, kMany, "COALESCE requires at least one argument", "*", "", coalesce},
     {"DECODE", 3, kMany, "DECODE requires 3+ arguments", "*", "", decode},
     {"E", 0, 0, "", "*", "", euler_number},
@@ -131,9 +131,8 @@ constexpr FunctionEntry kConditionalFunctions[] = {
 Family conditional_functions() { return kConditionalFunctions; }
 
 Result<NodePtr> variable(std::string_view name, const QueryContext& context) {
-  if (!context.variables) return constant({});
-  const auto found = context.variables->find(unicode_lower(name));
-  return found == context.variables->end() ? constant({}) : literal(found->second);
+  const Value* value = context.find_variable(name);
+  return value ? literal(*value) : constant({});
 }
 
 }  // namespace corvane

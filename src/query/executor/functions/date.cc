@@ -120,6 +120,13 @@ bool add_months(std::string& out, int32_t days, int64_t months) {
   return true;
 }
 
+// For a function of a date that gives text.
+template <auto kFunction>
+Result<NodePtr> once_per_day(Call& call) {
+  const auto kernel = [](const Arguments& arguments) { return map_rows(arguments, kFunction); };
+  return apply_kernel(once_per_period(kernel, Period::Day), arrow::utf8(), std::move(call.arguments));
+}
+
 int64_t days_between(int32_t later, int32_t earlier) { return int64_t{later} - earlier; }
 
 double months_between(int32_t later, int32_t earlier) {
@@ -246,15 +253,19 @@ Text date_part(Text text) {
   return text.substr(0, size);
 }
 
-void append_day(std::string& out, int64_t micros) { append_date(out, day_of(micros)); }
+void append_day(std::string& out, int32_t days) { append_date(out, days); }
+void append_day_of(std::string& out, int64_t micros) { append_date(out, day_of(micros)); }
 
 Result<NodePtr> date_text_of(Call& call) {
-  if (call.arguments[0]->type_id() != arrow::Type::TIMESTAMP) {
-    call.arguments[0] = as_text(call.arguments[0]);
-    return per_row<date_part>(call);
+  switch (call.arguments[0]->type_id()) {
+    case arrow::Type::TIMESTAMP:
+      return once_per_day<append_day_of>(call);
+    case arrow::Type::DATE32:
+      return once_per_day<append_day>(call);
+    default:
+      call.arguments[0] = as_text(call.arguments[0]);
+      return per_row<date_part>(call);
   }
-  const auto kernel = [](const Arguments& arguments) { return map_rows(arguments, &append_day); };
-  return apply_kernel(once_per_period(kernel, Period::Day), arrow::utf8(), std::move(call.arguments));
 }
 
 bool from_seconds(std::string& out, int64_t seconds) {
@@ -277,7 +288,7 @@ Result<NodePtr> unix_timestamp(Call& call) {
 
 Result<NodePtr> months_added(Call& call) {
   call.arguments[1] = TRY(as_integer(call.arguments[1], "ADD_MONTHS requires an integer month count"));
-  return per_row<add_months>(call);
+  return once_per_day<add_months>(call);
 }
 
 constexpr Text kFieldType = "Date function requires string argument",
@@ -293,8 +304,8 @@ constexpr FunctionEntry kDateFunctions[] = {
     {"HOUR", 1, 1, "", "W", kFieldType, time_field<11, 3600, 24>},
     {"MINUTE", 1, 1, "", "W", kFieldType, time_field<14, 60, 60>},
     {"SECOND", 1, 1, "", "W", kFieldType, time_field<17, 1, 60>},
-    {"DATE_ADD", 2, 2, kAddCount, "DI", kAddType, per_row<add_days<1>>},
-    {"DATE_SUB", 2, 2, kAddCount, "DI", kAddType, per_row<add_days<-1>>},
+    {"DATE_ADD", 2, 2, kAddCount, "DI", kAddType, once_per_day<add_days<1>>},
+    {"DATE_SUB", 2, 2, kAddCount, "DI", kAddType, once_per_day<add_days<-1>>},
     {"DATEDIFF", 2, 2, "", "D", kTypeError, per_row<days_between>},
     {"ADD_MONTHS", 2, 2, "", "D*", "ADD_MONTHS requires a date string", months_added},
     {"MONTHS_BETWEEN", 2, 2, "", "D", "MONTHS_BETWEEN requires date strings", per_row<months_between>},

@@ -186,8 +186,8 @@ constexpr FunctionEntry kMathFunctions[] = {
     {"TRUNC TRUNCATE", 1, 2, "TRUNCATE requires 1-2 arguments", "Ni", "TRUNCATE requires numeric",
      round_at_digits<false>},
     {"MOD", 2, 2, "MOD requires 2 arguments", "I", "MOD requires integer arguments", per_row<modulo>},
-    {"GREATEST", 1, kMany, "{} requires at least 1 argument", "*", "", extreme<std::greater<>>},
-    {"LEAST", 1, kMany, "{} requires at least 1 argument", "*", "", extreme<std::less<>>},
+    {"GREATEST", 1, kMany, "{} requires at least 1 argument", "=", "", extreme<std::greater<>>},
+    {"LEAST", 1, kMany, "{} requires at least 1 argument", "=", "", extreme<std::less<>>},
 };
 // clang-format on
 

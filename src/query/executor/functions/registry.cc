@@ -7,6 +7,7 @@
 #include "query/ast/tree_calls.h"
 #include "query/executor/aggregation/aggregate_call.h"
 #include "query/executor/expressions/cast.h"
+#include "query/executor/expressions/choice.h"
 #include "query/executor/expressions/expression.h"
 #include "query/executor/functions/functions.h"
 #include "query/executor/functions/list.h"
@@ -76,6 +77,7 @@ Result<NodePtr> fitted(NodePtr argument, char letter, const std::string& refusal
       return as_integer(std::move(argument), refusal);
     case 'N':
     case 'F':
+      argument = settled(std::move(argument), arrow::Type::DOUBLE);
       if (is_number(*argument)) {
         const bool as_float = letter == 'F' || argument->type_id() == arrow::Type::DOUBLE;
         result = widened(argument, as_float ? arrow::float64() : arrow::int64());
@@ -115,6 +117,7 @@ char letter_at(const FunctionEntry& entry, size_t position) {
          std::string_view("ti").contains(entry.signature[arguments.size()])) {
     arguments.push_back(constant({}));
   }
+  if (entry.signature == "=") settle_untyped(arguments);
   for (size_t position = 0; position < arguments.size(); ++position) {
     const std::string refusal = entry.type_message.empty()
                                     ? concat(ascii_upper(written.name), " cannot take a value of type ",

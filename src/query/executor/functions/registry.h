@@ -33,6 +33,7 @@ struct FunctionEntry {
   //   N F   a number; with F as a float
   //   c     any type; a bare column stands for its own name
   //   *     any type
+  //   =     the same for all arguments
   std::string_view signature;
   std::string_view type_message;
 

@@ -4,17 +4,16 @@
 
 namespace corvane {
 
-Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Batches batches,
-                                                    std::span<const Expression> keys, std::span<const int> columns,
-                                                    MemoryReservation reservation, QueryMemoryBudget& budget,
-                                                    bool make_filters) {
+Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Batches batches, ListRequest request,
+                                                    std::span<const int> columns, MemoryReservation reservation,
+                                                    QueryContext& context) {
   std::unique_ptr<BuildSide> side(new BuildSide(std::move(reservation)));
   side->size_ = count_rows(batches);
   TRY(check_holdable(side->size_));
   side->columns_.resize(schema->num_fields());
   const size_t tasks = 1 + columns.size();
   TRY(parallel_ranges(tasks, side->size_ > kBatchRows ? 1 : tasks, [&](size_t begin, size_t end) -> Status {
-    if (begin == 0) TRY(side->list_by_key(batches, keys, budget, make_filters));
+    if (begin == 0) TRY(side->list_by_key(batches, std::move(request), context));
     for (size_t task = std::max<size_t>(begin, 1); task < end; ++task) {
       const int column = columns[task - 1];
       side->columns_[column] = MaterializedColumn(TRY(materialize_column(*schema, batches, column)));
@@ -28,12 +27,13 @@ Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Bat
   return side;
 }
 
-Status BuildSide::list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget,
-                              bool make_filters) {
+Status BuildSide::list_by_key(const Batches& batches, ListRequest request, QueryContext& context) {
+  const auto& [keys, rules, make_filters] = request;
+  QueryMemoryBudget& budget = context.budget;
   if (keys.empty()) {
     list_begins_ = {0, static_cast<uint32_t>(size_)};
     longest_list_ = size_;
-    return {};
+    return rules.empty() ? Status() : list_for_search(rules, batches, {}, context);
   }
   keys_.emplace(types_of(keys), KeyEquality::Comparison);
   keys_->charge_to(budget);
@@ -44,7 +44,57 @@ Status BuildSide::list_by_key(const Batches& batches, std::span<const Expression
   longest_list_ = 1;
   if (keys_->size() == size_) return {};
 
-  return list_rows(keyed, budget);
+  TRY(list_rows(keyed, budget));
+  constexpr size_t kShortList = 16;
+  if (rules.empty() || longest_list_ <= kShortList) return {};
+  MemoryReservation reservation(budget);
+  TRY(reservation.grow(size_ * sizeof(uint32_t)));
+  RawVector<uint32_t> numbers;
+  numbers.reserve(size_);
+  for (const KeyBatch& batch : keyed) numbers.insert(numbers.end(), batch.numbers.begin(), batch.numbers.end());
+  return list_for_search(rules, batches, numbers, context);
+}
+
+Status BuildSide::list_for_search(PartnerRules rules, const Batches& batches, RowSpan numbers, QueryContext& context) {
+  search_.emplace(TRY(PartnerSearch::prepare(std::move(rules), batches, context)));
+  const RowSpan rows = search_->rows();
+  const size_t lists = list_begins_.size() - 1;
+  const auto number_of = [&](uint32_t row) { return numbers.empty() ? 0 : numbers[row]; };
+  std::ranges::fill(list_begins_, 0);
+  for (const uint32_t row : rows) {
+    if (number_of(row) != kNoKey) ++list_begins_[number_of(row) + 1];
+  }
+  std::partial_sum(list_begins_.begin(), list_begins_.end(), list_begins_.begin());
+  if (numbers.empty()) TRY(reservation_.grow(rows.size() * sizeof(uint32_t)));
+  listed_rows_.resize(list_begins_[lists]);
+  Vector<uint32_t> next(list_begins_.begin(), list_begins_.end() - 1);
+  for (const uint32_t row : rows) {
+    if (number_of(row) != kNoKey) listed_rows_[next[number_of(row)]++] = row;
+  }
+  return search_->set_positions(listed_rows_, context);
+}
+
+Result<std::vector<Partners>> BuildSide::partners(const Selection& lists, const BatchPtr& probe) const {
+  std::vector<Partners> partners(lists.size());
+  for (size_t row = 0; row < lists.size(); ++row) std::tie(partners[row].begin, partners[row].end) = list(lists[row]);
+  TRY(search_->narrow(partners, probe));
+  return partners;
+}
+
+size_t BuildSide::copy_partners(const Partners& partners, uint32_t& position, size_t room, uint32_t* rows) const {
+  size_t count = 0;
+  if (search_ && search_->tests_marks()) {
+    position = search_->visit_marked(partners, position, [&](uint32_t partner) {
+      if (count == room) return false;
+      rows[count++] = row_at(partner);
+      return true;
+    });
+    return count;
+  }
+  count = std::min<size_t>(partners.end - position, room);
+  for (size_t i = 0; i < count; ++i) rows[i] = row_at(position + i);
+  position += count;
+  return count;
 }
 
 // A counting sort, for which the batches are cut into stretches: each counts the rows of its keys, learns where in the

@@ -2,19 +2,25 @@
 #pragma once
 
 #include "data/keys/row_keys.h"
-#include "query/executor/joins/join.h"
+#include "query/executor/joins/partner_search.h"
 #include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
+
+// What decides how its rows are listed.
+struct ListRequest {
+  std::span<const Expression> keys;
+  PartnerRules rules;
+  bool make_filters;
+};
 
 // Its rows, and for each key the list of those that have it. Without keys there is one list, number 0, of all rows.
 class BuildSide {
  public:
   // Keeps only `columns` of the batches, at their positions. `reservation` has been charged for the batches.
-  static Result<std::unique_ptr<BuildSide>> build(const SchemaPtr& schema, Batches batches,
-                                                  std::span<const Expression> keys, std::span<const int> columns,
-                                                  MemoryReservation reservation, QueryMemoryBudget& budget,
-                                                  bool make_filters);
+  static Result<std::unique_ptr<BuildSide>> build(const SchemaPtr& schema, Batches batches, ListRequest request,
+                                                  std::span<const int> columns, MemoryReservation reservation,
+                                                  QueryContext& context);
 
   size_t size() const { return size_; }
   size_t longest_list() const { return longest_list_; }
@@ -23,6 +29,14 @@ class BuildSide {
 
   // For each of `rows` rows of the other side, given its keys, the number of its list or `kNoKey`.
   Result<Selection> find(const arrow::ArrayVector& keys, size_t rows) const;
+
+  // Whether the rules of the request have been kept. Where all lists are short, they are not worth it.
+  bool keeps_rules() const { return search_.has_value(); }
+  // If so, the partners of each row of `probe`, which has found its list.
+  Result<std::vector<Partners>> partners(const Selection& lists, const BatchPtr& probe) const;
+  // Writes the build rows of partners from `position` on, up to `room`, and says how many. Moves `position` behind
+  // them.
+  size_t copy_partners(const Partners& partners, uint32_t& position, size_t room, uint32_t* rows) const;
 
   // Whether list `i` is row `i` alone.
   bool lists_are_rows() const { return list_begins_.empty(); }
@@ -40,9 +54,10 @@ class BuildSide {
  private:
   explicit BuildSide(MemoryReservation reservation) : reservation_(std::move(reservation)) {}
 
-  Status list_by_key(const Batches& batches, std::span<const Expression> keys, QueryMemoryBudget& budget,
-                     bool make_filters);
+  Status list_by_key(const Batches& batches, ListRequest request, QueryContext& context);
   Status list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBudget& budget);
+  // Lists the rows anew, as `rules` demand it. `numbers` are those of their keys; without keys there are none.
+  Status list_for_search(PartnerRules rules, const Batches& batches, RowSpan numbers, QueryContext& context);
 
   MemoryReservation reservation_;
   size_t size_ = 0;
@@ -53,6 +68,7 @@ class BuildSide {
   std::optional<RowKeys> keys_;
   Vector<uint32_t> list_begins_;
   RawVector<uint32_t> listed_rows_;
+  std::optional<PartnerSearch> search_;
 };
 
 }  // namespace corvane

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/parallel.h"
+#include "data/predicates/mirrored.h"
 #include "data/stream/wave_reader.h"
 #include "query/executor/joins/probe.h"
 #include "query/executor/operators/materialized_rows.h"
@@ -53,14 +54,14 @@ class MultiplyingJoin final : public BatchSource {
   }
 
   void cut_morsel() {
-    const Selection& lists = wave_[next_.batch].lists;
-    for (size_t pairs = 0; next_.end < lists.size(); ++next_.end) {
-      const auto [begin, end] = maker_->build_side().list(lists[next_.end]);
-      if (pairs > 0 && pairs + (end - begin) > wave_[next_.batch].block_pairs) break;
-      pairs += end - begin;
+    const ProbedBatch& probed = wave_[next_.batch];
+    for (size_t pairs = 0; next_.end < probed.lists.size(); ++next_.end) {
+      const size_t more = maker_->work_of(probed, next_.end);
+      if (pairs > 0 && pairs + more > probed.block_pairs) break;
+      pairs += more;
     }
     morsels_.push_back(next_);
-    next_ = next_.end < lists.size() ? Morsel{next_.batch, next_.end, next_.end} : Morsel{next_.batch + 1};
+    next_ = next_.end < probed.lists.size() ? Morsel{next_.batch, next_.end, next_.end} : Morsel{next_.batch + 1};
   }
 
   WaveReader probe_side_;
@@ -87,7 +88,11 @@ OrientedJoin orient(Join join, const SchemaPtr& probe, const arrow::Schema& buil
       .output = pair_columns(join.output),
       .probe_schema = probe,
       .output_schema = std::move(join.output_schema),
+      .most_partners = join.most_partners,
+      .any_order = join.any_order || !join.partner_order.empty(),
   };
+  // Rows without a column of their partners are the same in every order of these.
+  oriented.any_order |= std::ranges::none_of(oriented.output, &PairColumn::from_build_side);
   if (join.residual) {
     const std::vector<int> columns = join.residual->columns();
     std::vector<int> new_index(join.probe_width + build.num_fields(), -1);
@@ -117,6 +122,76 @@ std::vector<int> build_columns(const Join& join) {
   add(join.output);
   if (join.residual) add(join.residual->columns());
   return {columns.begin(), columns.end()};
+}
+
+// A condition on a pair that bounds a value of the build side.
+std::optional<JoinBound> as_bound(const Expression& condition, int probe_width) {
+  if (condition.can_fail() || condition.is_random() || condition.has_subquery()) return std::nullopt;
+  std::optional<ComparedValues> compared = condition.as_comparison();
+  if (!compared || compared->comparison == Comparison::Eq || compared->comparison == Comparison::NotEq) {
+    return std::nullopt;
+  }
+  const auto is_of_build = [&](const Expression& value) -> std::optional<bool> {
+    const std::vector<int> columns = value.columns();
+    if (columns.empty() || (columns.front() < probe_width && columns.back() >= probe_width)) return std::nullopt;
+    return columns.front() >= probe_width;
+  };
+  auto& [left, comparison, right] = *compared;
+  if (is_of_build(left) == false && is_of_build(right) == true) {
+    std::swap(left, right);
+    comparison = mirrored(comparison);
+  }
+  if (is_of_build(left) != true || is_of_build(right) != false) return std::nullopt;
+  std::vector<int> own(left.columns().back() + 1);
+  std::iota(own.begin(), own.end(), -probe_width);
+  return JoinBound{left.remapped(own), comparison, std::move(right)};
+}
+
+// Takes bounds out of the residual condition. The lists can be in the order of one value: that by which partners are
+// wanted, or one with a lower and an upper bound. Bounds on another one are tested by its marks.
+PartnerRules take_rules(Join& join) {
+  PartnerRules rules{.order = join.partner_order};
+  std::vector<Expression> conditions;
+  if (join.residual) conditions = join.residual->conjuncts();
+  std::vector<std::optional<JoinBound>> bounds;
+  for (const Expression& condition : conditions) bounds.push_back(as_bound(condition, join.probe_width));
+
+  constexpr size_t kMostValues = 2;
+  std::vector<Expression> values;
+  if (!rules.order.empty()) values.push_back(rules.order[0].value);
+  const auto is_chosen = [&](const std::optional<JoinBound>& bound) {
+    return bound &&
+           std::ranges::any_of(values, [&](const Expression& value) { return value.is_copy_of(bound->build); });
+  };
+  while (values.size() < kMostValues) {
+    size_t most = 0;
+    std::optional<Expression> best;
+    for (const auto& bound : bounds) {
+      if (!bound || is_chosen(bound)) continue;
+      const size_t count = std::ranges::count_if(
+          bounds, [&](const auto& other) { return other && other->build.is_copy_of(bound->build); });
+      if (count > most) best = bound->build;
+      most = std::max(most, count);
+    }
+    if (!best) break;
+    values.push_back(std::move(*best));
+  }
+
+  std::vector<Expression> others;
+  for (size_t i = 0; i < bounds.size(); ++i) {
+    if (is_chosen(bounds[i])) {
+      rules.bounds.push_back(std::move(*bounds[i]));
+    } else {
+      others.push_back(conditions[i]);
+    }
+  }
+  // The lists are in the order of the first bound's value.
+  std::ranges::stable_partition(rules.bounds,
+                                [&](const JoinBound& bound) { return bound.build.is_copy_of(values[0]); });
+  join.residual.reset();
+  if (!others.empty()) join.residual = Expression::all_of(std::move(others));
+  if (!join.residual) rules.most = join.most_partners;
+  return rules;
 }
 
 SourcePtr probe_with(SourcePtr probe_side, const std::shared_ptr<PairMaker>& maker, const QueryContext& context) {
@@ -156,9 +231,15 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   if (batches.empty() && !keeps_probe_rows) {
     return source_of(description.output_schema, {});
   }
-  std::unique_ptr<BuildSide> rows =
-      TRY(BuildSide::build(build->schema(), std::move(batches), description.build_keys, build_columns(description),
-                           std::move(reservation), context.budget, description.filter_probe));
+  const std::vector<int> columns = build_columns(description);
+  const std::optional<Expression> whole_condition = description.residual;
+  ListRequest lists{description.build_keys, take_rules(description), description.filter_probe};
+  std::unique_ptr<BuildSide> rows = TRY(BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns,
+                                                         std::move(reservation), context));
+  if (!rows->keeps_rules()) {
+    description.residual = whole_condition;
+    if (!description.partner_order.empty()) description.most_partners.reset();
+  }
   SourcePtr probe = TRY(open_probe(rows->filters()));
   OrientedJoin oriented = orient(std::move(description), probe->schema(), *build->schema());
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);

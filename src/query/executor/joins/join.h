@@ -2,7 +2,7 @@
 // partners in it.
 #pragma once
 
-#include "query/executor/expressions/expression.h"
+#include "query/executor/operators/order.h"
 
 namespace corvane {
 
@@ -22,6 +22,11 @@ struct Join {
   SchemaPtr output_schema;
   int probe_width = 0;        // how many columns the probe side has
   bool filter_probe = false;  // whether its rows are worth filtering by the keys of the build side
+  bool any_order = false;     // of the partners of one row
+  // Of the partners of a row, no more than `most_partners` are needed: the first by `partner_order`, which is over the
+  // build side. INNER and SEMI joins may leave out others.
+  std::vector<SortKey> partner_order;
+  RowBound most_partners;
 };
 
 // Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that

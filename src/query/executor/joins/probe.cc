@@ -55,7 +55,8 @@ struct PairMaker::Pairs {
 struct PairMaker::Cursor {
   uint32_t row;
   uint32_t end;
-  uint32_t taken = 0;  // of the list of `row`
+  uint32_t taken = 0;     // of the list of `row`
+  Selection sorted = {};  // the partners of `row`, where the list is not in the order of the build side
 };
 
 PairMaker::PairMaker(OrientedJoin join, std::unique_ptr<BuildSide> build_side, const QueryContext& context)
@@ -70,15 +71,56 @@ bool PairMaker::needs_pairs() const {
 
 bool PairMaker::multiplies_rows() const { return needs_pairs() && build_side_->longest_list() > 1; }
 
+bool PairMaker::needs_few_partners() const {
+  return join_.residual && (join_.type == JoinType::Semi || join_.type == JoinType::Anti || join_.most_partners);
+}
+
+size_t PairMaker::work_of(const ProbedBatch& probed, size_t row) const {
+  constexpr size_t kMostTried = 64;
+  const size_t partners = partners_of(probed, row).count;
+  return needs_few_partners() ? std::min(partners, kMostTried) : partners;
+}
+
 Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
   Selection lists = TRY(build_side_->find(TRY(evaluate_all(join_.probe_keys, batch)), batch->num_rows()));
+  std::vector<Partners> partners;
+  if (build_side_->keeps_rules()) partners = TRY(build_side_->partners(lists, batch));
   const size_t pair_bytes = 1 + build_side_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);
-  return ProbedBatch{batch, std::move(lists), std::clamp<size_t>(kBlockBytes / pair_bytes, 1, kBlockPairs)};
+  const size_t block_pairs = std::clamp<size_t>(kBlockBytes / pair_bytes, 1, kBlockPairs);
+  return ProbedBatch{batch, std::move(lists), std::move(partners), block_pairs};
+}
+
+Partners PairMaker::partners_of(const ProbedBatch& probed, size_t row) const {
+  if (!probed.partners.empty()) return probed.partners[row];
+  const auto [begin, end] = build_side_->list(probed.lists[row]);
+  return {.begin = begin, .end = end, .count = end - begin};
+}
+
+// Writes as many partners of the cursor's row as there is room for, and says how many.
+size_t PairMaker::next_partners(const Partners& partners, Cursor& cursor, size_t room, uint32_t* rows) const {
+  if (!build_side_->keeps_rules() || join_.any_order) {
+    uint32_t position = partners.begin + cursor.taken;
+    const size_t count = build_side_->copy_partners(partners, position, room, rows);
+    cursor.taken = position == partners.end ? 0 : position - partners.begin;
+    return count;
+  }
+  Selection& sorted = cursor.sorted;
+  if (cursor.taken == 0) {
+    uint32_t position = partners.begin;
+    sorted.resize(partners.count);
+    build_side_->copy_partners(partners, position, sorted.size(), sorted.data());
+    std::ranges::sort(sorted);
+  }
+  const size_t count = std::min(sorted.size() - cursor.taken, room);
+  std::copy_n(sorted.begin() + cursor.taken, count, rows);
+  cursor.taken = cursor.taken + count == sorted.size() ? 0 : cursor.taken + count;
+  return count;
 }
 
 void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const {
   const uint32_t* lists = probed.lists.data();
-  const size_t room = std::min<size_t>(probed.block_pairs, (cursor.end - cursor.row) * build_side_->longest_list());
+  const size_t most = (cursor.end - cursor.row) * build_side_->longest_list();
+  const size_t room = std::clamp<size_t>(most, 1, probed.block_pairs);
   pairs.resize(room);
   uint32_t *probe = pairs.probe.data(), *build = pairs.build.data();
   uint32_t row = cursor.row;
@@ -90,17 +132,11 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
       count += lists[row] != kNoKey;
     }
   } else {
-    for (uint32_t taken = std::exchange(cursor.taken, 0); row < cursor.end; ++row, taken = 0) {
-      const auto [begin, end] = build_side_->list(lists[row]);
-      const uint32_t first = begin + taken, fitting = std::min<size_t>(end - first, room - count);
-      for (uint32_t i = 0; i < fitting; ++i) {
-        probe[count + i] = row;
-        build[count + i] = build_side_->row_at(first + i);
-      }
+    for (; row < cursor.end && count < room; ++row) {
+      const size_t fitting = next_partners(partners_of(probed, row), cursor, room - count, build + count);
+      std::fill_n(probe + count, fitting, row);
       count += fitting;
-      if (first + fitting == end) continue;
-      cursor.taken = taken + fitting;
-      break;
+      if (cursor.taken > 0) break;
     }
   }
   cursor.row = row;
@@ -140,24 +176,73 @@ Status PairMaker::apply_residual(const BatchPtr& batch, Pairs& pairs) const {
 
 // SEMI and ANTI.
 Status PairMaker::emit_by_partner(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) const {
-  Bitmap matched =
-      Bitmap::from(end - begin, [&](size_t i) { return !join_.residual & (probed.lists[begin + i] != kNoKey); });
-  Pairs pairs;
-  for (Cursor cursor{begin, end}; join_.residual && cursor.row < end;) {
-    TRY(context_.check_cancelled());
-    next_pairs(probed, cursor, pairs);
-    TRY(apply_residual(probed.batch, pairs));
-    for (const uint32_t row : pairs.probe) matched.set(row - begin);
-    if (cursor.taken > 0 && matched[cursor.row - begin]) cursor = {cursor.row + 1, end};
+  Bitmap matched(end - begin, false);
+  if (join_.residual) {
+    TRY(find_first_partners(probed, begin, end, [&](const Pairs& pairs) -> Status {
+      for (const uint32_t row : pairs.probe) matched.set(row - begin);
+      return {};
+    }));
+  } else if (probed.partners.empty()) {
+    matched = Bitmap::from(end - begin, [&](size_t i) { return probed.lists[begin + i] != kNoKey; });
+  } else {
+    matched = Bitmap::from(end - begin, [&](size_t i) { return probed.partners[begin + i].count > 0; });
   }
   if (join_.type == JoinType::Anti) matched.invert();
-  pairs.probe.clear();
+  Pairs pairs;
   for (const uint32_t row : matched.rows()) pairs.probe.push_back(begin + row);
   return pairs.size() == 0 ? Status() : sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs)));
 }
 
+// The first partners of all rows, then more of those that still need some: most rows are done soon.
+Status PairMaker::find_first_partners(const ProbedBatch& probed, uint32_t begin, uint32_t end,
+                                      FunctionRef<Status(const Pairs&)> take) const {
+  constexpr size_t kFirstPartners = 4, kGrowth = 4;
+  struct OpenRow {
+    uint32_t row, position;
+    uint64_t missing;
+  };
+  std::vector<OpenRow> open;
+  for (uint32_t row = begin; row < end; ++row) {
+    const Partners partners = partners_of(probed, row);
+    if (partners.count > 0) open.push_back({row, partners.begin, join_.most_partners.value_or(1)});
+  }
+  Pairs pairs;
+  for (size_t tried = kFirstPartners; !open.empty(); tried = std::min(tried * kGrowth, probed.block_pairs)) {
+    for (size_t first = 0, next; first < open.size(); first = next) {
+      TRY(context_.check_cancelled());
+      const size_t rows = std::clamp<size_t>(probed.block_pairs / tried, 1, open.size() - first);
+      pairs.resize(rows * tried);
+      size_t count = 0;
+      for (next = first; next < first + rows; ++next) {
+        auto& [row, position, missing] = open[next];
+        const size_t found =
+            build_side_->copy_partners(partners_of(probed, row), position, tried, pairs.build.data() + count);
+        std::fill_n(pairs.probe.data() + count, found, row);
+        count += found;
+      }
+      pairs.resize(count);
+      TRY(apply_residual(probed.batch, pairs));
+      auto of_pair = open.begin() + static_cast<int64_t>(first);
+      for (const uint32_t row : pairs.probe) {
+        while (of_pair->row != row) ++of_pair;
+        of_pair->missing -= of_pair->missing > 0;
+      }
+      if (count > 0) TRY(take(pairs));
+    }
+    std::erase_if(
+        open, [&](const OpenRow& row) { return row.missing == 0 || row.position == partners_of(probed, row.row).end; });
+  }
+  return {};
+}
+
 Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) {
   if (join_.type == JoinType::Semi || join_.type == JoinType::Anti) return emit_by_partner(probed, begin, end, sink);
+  if (needs_few_partners()) {
+    return find_first_partners(probed, begin, end, [&](const Pairs& pairs) -> Status {
+      if (pairs.size() == 0) return {};
+      return sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs)));
+    });
+  }
   Pairs pairs;
   uint32_t first_open = begin;
   for (Cursor cursor{begin, end}; cursor.row < end;) {

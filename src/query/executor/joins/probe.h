@@ -18,13 +18,16 @@ struct OrientedJoin {
   std::optional<Expression> residual;  // over `residual_columns`
   std::vector<PairColumn> residual_columns, output;
   SchemaPtr probe_schema, residual_schema, output_schema;
+  RowBound most_partners;  // that are needed of each probe row
+  bool any_order;          // of the partners of one row
 };
 
 // Rows of the probe side, each with the number of its list.
 struct ProbedBatch {
   BatchPtr batch;
   Selection lists;
-  size_t block_pairs;  // how many pairs make a batch: fewer where rows are long
+  std::vector<Partners> partners;  // by row, where the build side keeps rules
+  size_t block_pairs;              // how many pairs make a batch: fewer where rows are long
 };
 
 class PairMaker {
@@ -35,6 +38,8 @@ class PairMaker {
   const BuildSide& build_side() const { return *build_side_; }
   // Whether a row of the probe side may be in more than one pair.
   bool multiplies_rows() const;
+  // How many pairs row `row` has to be tried in, about.
+  size_t work_of(const ProbedBatch& probed, size_t row) const;
 
   // These two may be called from many threads.
   Result<ProbedBatch> probe(const BatchPtr& batch) const;
@@ -51,11 +56,18 @@ class PairMaker {
   struct Cursor;
 
   bool needs_pairs() const;
+  // Whether a row is done with after some of its partners.
+  bool needs_few_partners() const;
+  Partners partners_of(const ProbedBatch& probed, size_t row) const;
+  size_t next_partners(const Partners& partners, Cursor& cursor, size_t room, uint32_t* rows) const;
   void next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const;
   Status apply_residual(const BatchPtr& batch, Pairs& pairs) const;
   Result<BatchPtr> gather(const SchemaPtr& schema, std::span<const PairColumn> columns, const BatchPtr& batch,
                           const Pairs& pairs) const;
   Status emit_by_partner(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) const;
+  // Calls `take` with pairs that meet the residual condition, until each row has as many as are needed.
+  Status find_first_partners(const ProbedBatch& probed, uint32_t begin, uint32_t end,
+                             FunctionRef<Status(const Pairs&)> take) const;
 
   const OrientedJoin join_;
   const std::unique_ptr<BuildSide> build_side_;

@@ -128,6 +128,19 @@ Result<std::vector<arrow::ArrayVector>> evaluate_all(std::span<const Expression>
   return results;
 }
 
+Result<ArrayPtr> hold_values(std::span<const Expression> expressions, const Batches& batches,
+                             MemoryReservation& reservation) {
+  const std::vector<arrow::ArrayVector> by_batch = TRY(evaluate_all(expressions, batches));
+  arrow::ArrayVector pieces;
+  for (size_t i = 0; i < expressions.size(); ++i) {
+    for (const arrow::ArrayVector& columns : by_batch) {
+      TRY(reservation.grow(byte_size(*columns[i]->data())));
+      pieces.push_back(columns[i]);
+    }
+  }
+  return hold(expressions[0].type(), pieces);
+}
+
 std::vector<TypePtr> types_of(std::span<const Expression> expressions) {
   std::vector<TypePtr> types;
   for (const Expression& expression : expressions) types.push_back(expression.type());

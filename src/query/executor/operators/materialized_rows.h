@@ -33,6 +33,9 @@ class MaterializedColumn {
 
 // The values of each expression over each batch, computed on all cores.
 Result<std::vector<arrow::ArrayVector>> evaluate_all(std::span<const Expression> expressions, const Batches& batches);
+// The values of the first expression for all rows, then those of the next, as one column.
+Result<ArrayPtr> hold_values(std::span<const Expression> expressions, const Batches& batches,
+                             MemoryReservation& reservation);
 std::vector<TypePtr> types_of(std::span<const Expression> expressions);
 
 // `schema`, then a field without a name for each type.

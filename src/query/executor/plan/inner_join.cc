@@ -51,7 +51,7 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
       for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
       share = 1 / std::max(values, 1.0);
     }
-    graph.conditions.push_back({pair.inputs, share, pair.sides.has_value()});
+    graph.conditions.push_back({pair.inputs, share, pair.sides.has_value() || pair.is_bound});
   }
   return graph;
 }
@@ -73,13 +73,41 @@ class InnerJoin {
     }
   }
 
-  Result<SourcePtr> open(const Columns& columns) const {
+  // Lets the last join look for no more partners of a row than `first` wants, if that saves many pairs.
+  void look_for(const FirstRows& first) {
+    constexpr double kFewPairs = 4;
+    JoinStep& last = steps_.back();
+    if (!rewrites_enabled() || last.input >= 0 || !conditions_.late.empty()) return;
+    if (last.rows <= kFewPairs * (steps_[last.build].rows + steps_[last.probe].rows)) return;
+    std::vector<bool> in_build(conditions_.inputs.size());
+    mark_inputs(last.build, in_build);
+    const bool swaps = in_build[conditions_.input_of[first.column]];
+    if (swaps) in_build.flip();
+    FirstPartners wanted{.most = first.most};
+    for (const SortKey& key : first.order) {
+      const JoinGraph::Inputs read = conditions_.inputs_of(key.value);
+      const size_t of_build = std::ranges::count_if(read, [&](int input) { return in_build[input]; });
+      if (of_build == 0) continue;  // one row of the probe side has one value
+      if (of_build < read.size()) return;
+      wanted.order.push_back(key);
+    }
+    if (swaps) std::swap(last.build, last.probe);
+    first_partners_ = std::move(wanted);
+  }
+
+  Result<SourcePtr> open(const Columns& columns, bool any_order) {
+    any_order_ = any_order;
     return open_and_filter(width_, {columns, conditions_.late},
                            [&](const Columns& read, RowBound) { return open_step(root(), read, {}); });
   }
 
  private:
   using Input = JoinConditions::Input;
+
+  struct FirstPartners {
+    std::vector<SortKey> order;  // of the build side
+    uint64_t most;
+  };
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
 
@@ -174,8 +202,10 @@ class InnerJoin {
                     .probe = InputColumns(width_)};
     mark_inputs(step.build, pairing.in_build);
     mark_inputs(step.probe, pairing.in_probe);
+    pairing.description.any_order = any_order_;
     add_equal_columns(pairing, wanted);
     add_pair_conditions(pairing);
+    if (first_partners_ && &step == &steps_.back()) add_first_partners(pairing, wanted);
     add_output(pairing, wanted);
     for (size_t input = 0; input < count; ++input) {
       pairing.description.filter_probe |=
@@ -237,6 +267,17 @@ class InnerJoin {
     if (!residual.empty()) pairing.description.residual = Expression::all_of(std::move(residual));
   }
 
+  void add_first_partners(Pairing& pairing, const Columns& wanted) const {
+    Join& description = pairing.description;
+    description.most_partners = first_partners_->most;
+    for (const SortKey& key : first_partners_->order) {
+      description.partner_order.push_back({pairing.build.add(key.value), key.descending, key.nulls_first});
+    }
+    const bool shows_partners =
+        std::ranges::any_of(wanted, [&](int column) { return pairing.in_build[conditions_.input_of[column]]; });
+    if (first_partners_->most == 1 && !shows_partners) description.type = JoinType::Semi;
+  }
+
   void add_output(Pairing& pairing, const Columns& wanted) const {
     auto& [description, in_build, in_probe, build, probe, key_columns] = pairing;
     const auto need = [&](int column) { (in_build[conditions_.input_of[column]] ? build : probe).add(column); };
@@ -273,7 +314,9 @@ class InnerJoin {
   JoinConditions conditions_;
   std::vector<RowEstimate> estimates_;  // by input
   std::vector<JoinStep> steps_;
-  std::vector<Expressions> subqueries_;  // that are tested early, by step
+  std::vector<Expressions> subqueries_;          // that are tested early, by step
+  std::optional<FirstPartners> first_partners_;  // that the last step looks for
+  bool any_order_ = false;
 };
 
 }  // namespace
@@ -283,8 +326,10 @@ double estimate_inner_join(JoinInputs inputs) {
   return estimate_rows(graph_of(conditions, estimate_inputs(conditions)));
 }
 
-Result<SourcePtr> open_inner_join(JoinInputs inputs, const Columns& columns, QueryContext& context) {
-  return InnerJoin(std::move(inputs), context).open(columns);
+Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {
+  InnerJoin join(std::move(inputs), context);
+  if (request.first) join.look_for(*request.first);
+  return join.open(request.columns, request.any_order);
 }
 
 }  // namespace corvane

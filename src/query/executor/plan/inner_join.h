@@ -20,7 +20,7 @@ inline constexpr double kLeastRowsToFilter = 4 * kBatchRows;
 // How many rows the join gives.
 double estimate_inner_join(JoinInputs inputs);
 
-// Plans the join, reads all build sides and returns the rows with `columns`.
-Result<SourcePtr> open_inner_join(JoinInputs inputs, const Columns& columns, QueryContext& context);
+// Plans the join, reads all build sides and returns the rows. The conditions of `request` are among those of `inputs`.
+Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context);
 
 }  // namespace corvane

@@ -32,7 +32,9 @@ class ConditionSorter {
       if (is_late) all_.late.back() = condition.settled_by(early.back());
       return;
     }
-    if (!add_equality(condition, inputs) && !is_late) all_.pairs.push_back({condition, inputs});
+    if (!add_equality(condition, inputs) && !is_late) {
+      all_.pairs.push_back({.condition = condition, .inputs = inputs, .is_bound = is_bound(condition, inputs)});
+    }
     derive_from_branches(condition, inputs);
   }
 
@@ -60,6 +62,13 @@ class ConditionSorter {
     all_.pairs.push_back(
         {condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail(), is_behind_late});
     return true;
+  }
+
+  bool is_bound(const Expression& condition, const JoinGraph::Inputs& inputs) const {
+    const std::optional<ComparedValues> compared = condition.as_comparison();
+    if (!compared || compared->comparison == Comparison::NotEq) return false;
+    const size_t left = all_.inputs_of(compared->left).size(), right = all_.inputs_of(compared->right).size();
+    return left > 0 && right > 0 && left + right == inputs.size();
   }
 
   void make_equal(int a, int b) {
@@ -106,14 +115,17 @@ class ConditionSorter {
                                return std::ranges::any_of(
                                    branch, [&](const Expression& other) { return equal_columns(other) == columns; });
                              });
-      if (is_shared) make_equal(columns->first, columns->second);
+      if (is_shared) add_equality(term, all_.inputs_of(term));
     }
   }
 
+  // Of any type that can be compared, the lower number first.
   static std::optional<std::pair<int, int>> equal_columns(const Expression& condition) {
-    const auto sides = condition.as_equality();
-    if (!sides || !sides->first.as_column() || !sides->second.as_column()) return std::nullopt;
-    return std::minmax(*sides->first.as_column(), *sides->second.as_column());
+    const std::optional<ComparedValues> compared = condition.as_comparison();
+    if (!compared || compared->comparison != Comparison::Eq) return std::nullopt;
+    const std::optional<int> left = compared->left.as_column(), right = compared->right.as_column();
+    if (!left || !right) return std::nullopt;
+    return std::pair(std::min(*left, *right), std::max(*left, *right));
   }
 
   // What holds for one column of a class holds for all.

@@ -14,6 +14,7 @@ struct PairCondition {
   JoinGraph::Inputs side_inputs[2];
   bool can_fail = false;        // then it is tested again in the end
   bool is_behind_late = false;  // whether a condition is written before it that is tested in the end
+  bool is_bound = false;        // an inequality of values of different inputs, by which a join finds its pairs
 };
 
 // Expressions number the columns of all inputs together, but for those of one input.

@@ -114,8 +114,8 @@ class Joined final : public Relation {
     add_to(join, 0);
     SchemaPtr schema = schema_of(request.columns, *this);
     return deferred(std::move(schema),
-                    [join = std::move(join), columns = std::move(request.columns), &context = context_]() mutable {
-                      return open_inner_join(std::move(join), columns, context);
+                    [join = std::move(join), request = std::move(request), &context = context_]() mutable {
+                      return open_inner_join(std::move(join), request, context);
                     });
   }
 
@@ -215,7 +215,8 @@ class Joined final : public Relation {
     Join description{.type = builds_on_kept ? JoinType::Right
                              : swapped      ? JoinType::Left
                                             : type,
-                     .output_schema = schema_of(columns, *this)};
+                     .output_schema = schema_of(columns, *this),
+                     .any_order = any_order};
     InputColumns left(left_width), right(right_->width());
     for (Expression& key : placed.left_keys) key = left.add(key);
     for (Expression& key : placed.right_keys) key = right.add(key);

@@ -3,13 +3,27 @@
 namespace corvane {
 namespace {
 
+// What one row of `batch` holds in texts and lists, but for the last column.
+uint64_t long_bytes_of_row(const arrow::RecordBatch& batch, int64_t row) {
+  uint64_t bytes = 0;
+  for (int column = 0; column + 1 < batch.num_columns(); ++column) {
+    const arrow::ArrayData& data = *batch.column_data(column);
+    const arrow::Type::type id = data.type->id();
+    if (id == arrow::Type::LIST || arrow::is_binary_like(id)) bytes += byte_size(*data.Slice(row, 1));
+  }
+  return bytes;
+}
+
 // The pieces of some rows, gathered until they fill a batch.
 class Pieces {
  public:
-  int64_t size() const { return std::ssize(rows_); }
+  bool is_empty() const { return rows_.empty(); }
+  // Each piece repeats the other columns of its row, which may be long texts.
+  bool is_full() const { return std::ssize(rows_) >= kBatchRows || bytes_ >= kMostBytes; }
 
-  Status add(uint32_t row, int64_t position, std::string_view piece) {
+  Status add(uint32_t row, int64_t position, std::string_view piece, uint64_t bytes_of_row) {
     rows_.push_back(row);
+    bytes_ += bytes_of_row;
     TRY(positions_.Append(position));
     return to_result(texts_.Append(piece));
   }
@@ -23,6 +37,7 @@ class Pieces {
   // The columns of `input` but its last, then positions and pieces.
   Result<BatchPtr> finish(const arrow::RecordBatch& input, const SchemaPtr& schema) {
     const Selection rows = std::exchange(rows_, {});
+    bytes_ = 0;
     arrow::ArrayVector columns;
     for (int column = 0; column + 1 < input.num_columns(); ++column) {
       columns.push_back(TRY(take(input.column(column), rows)));
@@ -33,7 +48,10 @@ class Pieces {
   }
 
  private:
+  static constexpr uint64_t kMostBytes = 4 << 20;
+
   Selection rows_;
+  uint64_t bytes_ = 0;  // of the repeated texts and lists
   arrow::Int64Builder positions_;
   arrow::StringBuilder texts_;
 };
@@ -49,15 +67,16 @@ Status explode(const BatchPtr& batch, const SchemaPtr& schema, bool outer, Batch
       continue;
     }
     std::string_view rest = texts.GetView(row);
+    const uint64_t bytes_of_row = long_bytes_of_row(*batch, row);
     for (int64_t position = 0;; ++position) {
       const size_t end = rest.find('\0');
-      TRY(pieces.add(row, position, rest.substr(0, end)));
-      if (pieces.size() >= kBatchRows) TRY(sink(TRY(pieces.finish(*batch, schema))));
+      TRY(pieces.add(row, position, rest.substr(0, end), bytes_of_row));
+      if (pieces.is_full()) TRY(sink(TRY(pieces.finish(*batch, schema))));
       if (end == rest.npos) break;
       rest.remove_prefix(end + 1);
     }
   }
-  return pieces.size() == 0 ? Status() : sink(TRY(pieces.finish(*batch, schema)));
+  return pieces.is_empty() ? Status() : sink(TRY(pieces.finish(*batch, schema)));
 }
 
 class Exploded final : public Relation {

@@ -136,7 +136,7 @@ SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& cond
   }
   SourcePtr pairs = deferred(arrow::schema(std::move(fields)),
                              [with_groups = std::move(with_groups), columns = needed.columns(), &context]() mutable {
-                               return open_inner_join(std::move(with_groups), columns, context);
+                               return open_inner_join(std::move(with_groups), {.columns = columns}, context);
                              });
   return aggregate(std::move(pairs), std::move(merging), context);
 }

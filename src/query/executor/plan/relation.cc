@@ -43,15 +43,15 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
 
 class ScannedTable final : public Relation {
  public:
-  ScannedTable(SnapshotPtr snapshot, TablePtr table)
-      : Relation(snapshot->arrow_schema()->num_fields()), snapshot_(std::move(snapshot)), table_(std::move(table)) {}
+  ScannedTable(SnapshotPtr snapshot, TablePtr table, Scanner scanner)
+      : Relation(snapshot->arrow_schema()->num_fields()),
+        snapshot_(std::move(snapshot)),
+        table_(std::move(table)),
+        scanner_(std::move(scanner)) {}
 
   TypePtr type(int column) const override { return logical_type(field(column).type()); }
 
-  Result<SourcePtr> open(RowRequest request) const override {
-    return open_scan(width(), std::move(request),
-                     [&](ScanRequest scanned) { return scan(snapshot_, std::move(scanned)); });
-  }
+  Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
 
   const TableSnapshot* table() const override { return snapshot_.get(); }
 
@@ -71,6 +71,7 @@ class ScannedTable final : public Relation {
 
   SnapshotPtr snapshot_;
   TablePtr table_;
+  Scanner scanner_;
 };
 
 class Scanned final : public Relation {
@@ -204,9 +205,12 @@ class Extended final : public Relation {
             return computed && (computed->is_correlated() || computed->can_fail());
           })) {
         request.top = nullptr;
+        request.first = nullptr;
       }
+      if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
-        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order});
+        return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
+                             std::move(request.first)});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.
@@ -221,6 +225,13 @@ class Extended final : public Relation {
   }
 
  private:
+  bool is_of_input(const FirstRows& first) const {
+    return first.column < input_->width() && std::ranges::all_of(first.order, [&](const SortKey& key) {
+             const Columns read = key.value.columns();
+             return read.empty() || read.back() < input_->width();
+           });
+  }
+
   // The columns `wanted`, over the rows that `open_input` gives. Those that `given` has already are not computed again.
   Result<SourcePtr> compute(const Columns& wanted, InputColumns given,
                             FunctionRef<Result<SourcePtr>(const Columns&)> open_input) const {
@@ -333,8 +344,9 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int)> pass
   return taken;
 }
 
-RelationPtr scanned(SnapshotPtr snapshot, TablePtr table) {
-  return std::make_shared<ScannedTable>(std::move(snapshot), std::move(table));
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table, Scanner scanner) {
+  if (!scanner) scanner = [snapshot](ScanRequest request) { return scan(snapshot, std::move(request)); };
+  return std::make_shared<ScannedTable>(std::move(snapshot), std::move(table), std::move(scanner));
 }
 RelationPtr scanned(SchemaPtr schema, Scanner scanner) {
   return std::make_shared<Scanned>(std::move(schema), std::move(scanner));

@@ -9,7 +9,7 @@
 //                                   scans t with the condition, and reads no column but a and b
 #pragma once
 
-#include "query/executor/expressions/expression.h"
+#include "query/executor/operators/order.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table/table_backend.h"
 
@@ -18,12 +18,20 @@ namespace corvane {
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
+// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out.
+struct FirstRows {
+  int column;
+  std::vector<SortKey> order;
+  uint64_t most;
+};
+
 struct RowRequest {
   Columns columns;               // each once, in the order wanted
   Expressions conditions;        // all of them hold for every row that comes
   RowBound row_bound;            // a promise to use no more rows than these
   std::shared_ptr<TopRows> top;  // of a column that `Relation::knows_top_of`; null if all rows are wanted
   bool any_order = false;        // the rows may come in any order that does not depend on the threads
+  std::shared_ptr<const FirstRows> first;
 };
 
 class JoinInputs;
@@ -112,11 +120,12 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int column
 // For a step that passes on all the columns of `input`.
 Expressions take_conditions(Expressions& conditions, const Relation& input);
 
-// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates.
-RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr);
-// Whatever else can be scanned as a table is.
+// Whatever can be scanned as a table is.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
 RelationPtr scanned(SchemaPtr schema, Scanner scanner);
+// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates. With a `scanner`, that opens
+// the scans of the snapshot.
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr, Scanner scanner = nullptr);
 
 // Rows in memory. What they have been charged stays so while a relation or a source of them lives.
 struct CollectedRows {

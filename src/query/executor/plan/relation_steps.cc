@@ -42,8 +42,9 @@ class Barrier : public Relation {
   Result<SourcePtr> open(RowRequest request) const final {
     Expressions early = take_early(request.conditions);
     std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
+    const bool any_order = request.any_order;
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
-      return open_rows({columns, std::move(early), row_bound, std::move(top)});
+      return open_rows({columns, std::move(early), row_bound, std::move(top), any_order});
     });
   }
 
@@ -59,6 +60,11 @@ class Barrier : public Relation {
   const RelationPtr input_;
   QueryContext& context_;
 };
+
+// Whether it matters for which other rows it is computed.
+bool depends_on_more_than_row(const Expression& value) {
+  return value.can_fail() || value.is_random() || value.is_correlated();
+}
 
 AggregateCall over(InputColumns& needed, AggregateCall call) {
   for (Expression& argument : call.arguments) argument = needed.add(argument);
@@ -134,11 +140,25 @@ class Grouped final : public Barrier {
       }
     }
     // Groups come in the order of their first rows.
-    const bool any_order =
-        run.keys.empty() && first_values.empty() && std::ranges::none_of(run.calls, depends_on_order);
-    SourcePtr rows = TRY(input_->open({.columns = needed.columns(), .conditions = early, .any_order = any_order}));
+    const bool any_order = (run.keys.empty() || request.any_order) && first_values.empty() &&
+                           std::ranges::none_of(run.calls, depends_on_order);
+    RowRequest below{.columns = needed.columns(), .conditions = early, .any_order = any_order};
+    if (first_values.empty()) below.first = rows_of_extremes();
+    SourcePtr rows = TRY(input_->open(std::move(below)));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
+  }
+
+  // A lone MIN or MAX needs one row of each group. But of floats NaN would come first, which it passes over.
+  std::shared_ptr<const FirstRows> rows_of_extremes() const {
+    if (aggregation_.keys.size() != 1 || aggregation_.calls.size() != 1 || !aggregation_.sets.empty()) return nullptr;
+    const std::optional<int> key = aggregation_.keys[0].as_column();
+    const AggregateCall& call = aggregation_.calls[0];
+    if (!key || (call.kind != AggregateKind::Min && call.kind != AggregateKind::Max)) return nullptr;
+    const Expression& value = call.arguments[0];
+    if (value.type()->id() == arrow::Type::DOUBLE || depends_on_more_than_row(value)) return nullptr;
+    std::vector<SortKey> order = {{value, call.kind == AggregateKind::Max, false}};
+    return std::make_shared<FirstRows>(*key, std::move(order), 1);
   }
 
   std::optional<int> key_of(int column) const {
@@ -220,7 +240,13 @@ class WithWindow final : public Appending {
       if (call.value) call.value = needed.add(*call.value);
       if (call.fallback) call.fallback = needed.add(*call.fallback);
     }
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(early)}));
+    RowRequest request{needed.columns(), std::move(early)};
+    const std::optional<int> partition = window_.most_rows ? window_.partition_by[0].as_column() : std::nullopt;
+    if (partition && window_.partition_by.size() == 1 &&
+        std::ranges::none_of(window_.order_by, depends_on_more_than_row, &SortKey::value)) {
+      request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
+    }
+    SourcePtr rows = TRY(input_->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 

@@ -2,7 +2,7 @@
 
 #include "base/parallel.h"
 #include "data/bitmap.h"
-#include "query/executor/aggregation/folds.h"
+#include "data/folds.h"
 
 namespace corvane {
 namespace {

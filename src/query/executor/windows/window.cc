@@ -48,7 +48,7 @@ class WindowedRows {
       if (call.value) values.push_back(*call.value);
       if (call.fallback) values.push_back(*call.fallback);
       MemoryReservation of_values(context_.budget);
-      const ArrayPtr column = values.empty() ? nullptr : TRY(whole_column(values, of_values));
+      const ArrayPtr column = values.empty() ? nullptr : TRY(hold_values(values, batches_, of_values));
       TRY(reservation_.grow(rows_ * sizeof(int64_t)));
       results_.push_back(TRY(compute_window(call, *sorted, column)));
       if (!results_.back().sources.empty()) TRY(reservation_.grow(byte_size(*column->data())));
@@ -65,19 +65,6 @@ class WindowedRows {
   }
 
  private:
-  // The values of the first expression for all rows, then those of the next.
-  Result<ArrayPtr> whole_column(std::span<const Expression> expressions, MemoryReservation& reservation) const {
-    const std::vector<arrow::ArrayVector> by_batch = TRY(evaluate_all(expressions, batches_));
-    arrow::ArrayVector morsels;
-    for (size_t i = 0; i < expressions.size(); ++i) {
-      for (const arrow::ArrayVector& columns : by_batch) {
-        TRY(reservation.grow(byte_size(*columns[i]->data())));
-        morsels.push_back(columns[i]);
-      }
-    }
-    return hold(expressions[0].type(), morsels);
-  }
-
   Result<RawVector<uint32_t>> number_partitions(std::span<const Expression> keys,
                                                 MemoryReservation& reservation) const {
     if (keys.empty()) return RawVector<uint32_t>();
@@ -98,7 +85,7 @@ class WindowedRows {
     SortRequest request{
         .rows = rows_, .partitions = partitions, .find_ties = std::ranges::any_of(window.calls, looks_at_peers)};
     for (const SortKey& key : window.order_by) {
-      const ArrayPtr values = TRY(whole_column({&key.value, 1}, of_keys));
+      const ArrayPtr values = TRY(hold_values({&key.value, 1}, batches_, of_keys));
       request.keys.push_back(TRY(SortColumn::of(values, key.descending, key.nulls_first)));
     }
     return sort_rows(std::move(request), context_);

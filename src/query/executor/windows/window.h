@@ -11,6 +11,7 @@ struct Window {
   std::vector<Expression> partition_by;
   std::vector<SortKey> order_by;
   std::vector<WindowCall> calls;
+  RowBound most_rows;  // a promise to use only so many rows of a partition, the first ones
 };
 
 // The rows of `input` in their order, followed by one column without a name for each call.

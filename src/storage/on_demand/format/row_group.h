@@ -71,6 +71,7 @@ class RowGroupView {
   Result<ArrayPtr> ids(RowChoice rows) const;
   // The last row that has `id`, deleted or not, of those before row `end`.
   std::optional<uint32_t> find_id(RowId id, uint32_t end = UINT32_MAX) const;
+  bool has_consecutive_ids() const { return id_order() == IdOrder::Consecutive; }
 
   // The bits as they are now. In a map they may change at any moment, so a snapshot copies them.
   Bytes deletion_bits() const { return deletion_bits_; }

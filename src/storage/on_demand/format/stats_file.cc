@@ -24,15 +24,16 @@ Result<bool> write_entry(const SchemaColumn& column, const ColumnTotals& totals,
   const bool is_whole = holds_whole_numbers(column.type);
   double figures[3] = {};
   if (is_whole && totals.count() > 0) {
-    figures[0] = static_cast<double>(totals.whole_sum());
-    figures[1] = static_cast<double>(totals.whole_least());
-    figures[2] = static_cast<double>(totals.whole_greatest());
+    figures[0] = totals.whole.rounded();
+    figures[1] = static_cast<double>(best_of<false>(totals.whole));
+    figures[2] = static_cast<double>(best_of<true>(totals.whole));
     if (!std::ranges::all_of(figures, is_exact)) return false;
-  } else if (holds_floats(column.type) && totals.count() > 0) {
+  } else if (totals.floats.count > 0) {
     constexpr double kInfinity = std::numeric_limits<double>::infinity();
-    figures[0] = totals.float_sum();
-    figures[1] = totals.has_number() ? totals.float_least() : kInfinity;
-    figures[2] = totals.has_number() ? totals.float_greatest() : -kInfinity;
+    const double least = best_of<false>(totals.floats);
+    figures[0] = totals.floats.rounded();
+    figures[1] = std::isnan(least) ? kInfinity : least;
+    figures[2] = std::isnan(least) ? -kInfinity : best_of<true>(totals.floats);
   }
   TRY(out.text<uint16_t>(column.name, "a column name"));
   out.write<uint64_t>(totals.count());
@@ -44,13 +45,16 @@ Result<bool> write_entry(const SchemaColumn& column, const ColumnTotals& totals,
 std::optional<ColumnTotals> totals_from(ColumnType type, bool is_whole, uint64_t count, const double (&figures)[3]) {
   const auto& [sum, least, greatest] = figures;
   if (is_whole != holds_whole_numbers(type)) return std::nullopt;
+  const auto values = static_cast<int64_t>(count);
   if (count == 0) return ColumnTotals();  // the figures are no extremes of anything
   if (holds_floats(type)) {
-    return least <= greatest ? std::optional(ColumnTotals::of_floats(count, sum, least, greatest)) : std::nullopt;
+    if (!(least <= greatest)) return std::nullopt;
+    return ColumnTotals{.floats = {values, FloatSum{sum}, {least}, {greatest}}};
   }
   const auto is_whole_number = [](double figure) { return is_exact(figure) && figure == std::trunc(figure); };
   if (!std::ranges::all_of(figures, is_whole_number)) return std::nullopt;
-  return ColumnTotals::of_whole_numbers(count, sum, least, greatest);
+  const auto whole = [](double figure) { return static_cast<int64_t>(figure); };
+  return ColumnTotals{.whole = {values, IntegerSum{whole(sum)}, {whole(least)}, {whole(greatest)}}};
 }
 
 Result<TableTotals> parse(const FileSchema& schema, Bytes file) {

@@ -194,11 +194,14 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   const Log* log = find(column);
   if (!log) return stored;
   if (is_valueless(*stored->type())) return stored;
-  const Patches patches = patches_among(log->entries.values<uint32_t>(kRowColumn), rows);
-  if (patches.places.empty()) return stored;
-
   ArrayPtr values = log->entries.column(kValueColumn);
   if (!values) values = TRY(arrow::MakeArrayOfNull(logical_type(stored->type()), log->entries.rows()));
+  const RowSpan changed = log->entries.values<uint32_t>(kRowColumn);
+  if (rows.is_range() && std::ranges::equal(changed, std::views::iota(rows.first(), rows.first() + rows.size()))) {
+    return values;  // one change of all rows
+  }
+  const Patches patches = patches_among(changed, rows);
+  if (patches.places.empty()) return stored;
   if (patches.places.size() == rows.size()) return take(values, patches.entries);
   const TypePtr& type = stored->type();
   if (arrow::is_primitive(type->id()) && type->byte_width() == 8) return with_words(*stored, *values, patches);

@@ -57,6 +57,10 @@ Result<std::optional<uint32_t>> Segment::find(RowId id) const {
   return found - ids.begin();
 }
 
+Result<bool> Segment::has_consecutive_ids() const {
+  return group_ ? TRY(group_->view())->has_consecutive_ids() : ids_.rows() == 0;
+}
+
 Result<ArrayPtr> Segment::column(int column, const TypePtr& type, RowChoice rows) const {
   ArrayPtr stored = TRY(stored_column(column, type, rows));
   if (overlay_.empty()) return stored;

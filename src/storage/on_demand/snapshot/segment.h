@@ -58,6 +58,8 @@ class Segment {
   bool has_unordered_ids() const { return !ids_ascend_; }
   // The row with this id, deleted or not.
   Result<std::optional<uint32_t>> find(RowId id) const;
+  // Whether that is always the row at the id's distance from `min_id`.
+  Result<bool> has_consecutive_ids() const;
 
   // The cells of `rows` (in any order, deleted or not) with the changes laid over. `type` is the column's in the table:
   // a column that the segment lacks is NULLs of it. Text may be dictionary-encoded. Blobs come as cells, see

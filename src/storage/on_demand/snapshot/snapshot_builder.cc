@@ -12,6 +12,8 @@ constexpr int64_t kRowsWorthKeeping = 8192;
 // Far below the 2 GiB at which a column of text ends.
 constexpr uint64_t kBlockBytes = 256 << 20;
 constexpr size_t kIdsPerTask = 16'384;
+// For fewer, the order of a segment's ids isn't worth finding out.
+constexpr size_t kIdsWorthMeasuring = 1024;
 
 constexpr RowPosition kNowhere = {UINT32_MAX, 0};
 
@@ -159,40 +161,52 @@ Status SnapshotBuilder::append_rows(const Batches& batches, RowId first_id, Segm
 Result<RowId> SnapshotBuilder::change_segments(std::span<const RowId> ids,
                                                FunctionRef<Status(Segment&, const Hits&)> change) {
   Vector<RowPosition> positions(ids.size());
+  const bool is_ordered = table_->ordered_segments_ == table_->segment_count();
   TRY(parallel_ranges(ids.size(), kIdsPerTask, [&](size_t begin, size_t end) -> Status {
-    for (uint32_t guess = 0; begin < end; ++begin) {
+    for (uint32_t guess = 0; begin < end;) {
       positions[begin] = TRY(table_->find(ids[begin], guess)).value_or(kNowhere);
-      guess = positions[begin].segment;
+      guess = positions[begin++].segment;
+      // A look-up takes some 50 times as long as a subtraction, which will do in nearly every segment.
+      if (!is_ordered || guess == kNowhere.segment || end - begin < kIdsWorthMeasuring) continue;
+      const Segment& segment = table_->segment(guess);
+      if (!TRY(segment.has_consecutive_ids())) continue;
+      for (; begin < end && ids[begin] - segment.min_id() < segment.rows(); ++begin) {
+        positions[begin] = {guess, static_cast<uint32_t>(ids[begin] - segment.min_id())};
+      }
     }
     return {};
   }));
 
   RowId highest_missing = 0;
-  std::vector<Hits> all_hits;  // by segment
-  auto hits = all_hits.end();
-  for (size_t place = 0; place < ids.size(); ++place) {
-    const RowPosition position = positions[place];
-    if (position == kNowhere) {
-      highest_missing = std::max(highest_missing, ids[place]);
-      continue;
+  using Runs = std::vector<std::pair<size_t, size_t>>;  // begin and end of neighbours among the ids
+  std::map<uint32_t, Runs> by_segment;
+  for (size_t begin = 0, end; begin < ids.size(); begin = end) {
+    const uint32_t segment = positions[begin].segment;
+    for (end = begin + 1; end < ids.size() && positions[end].segment == segment;) ++end;
+    if (segment != kNowhere.segment) {
+      by_segment[segment].emplace_back(begin, end);
+    } else {
+      highest_missing = std::max(highest_missing, std::ranges::max(ids.subspan(begin, end - begin)));
     }
-    if (hits == all_hits.end() || hits->segment != position.segment) {
-      hits = std::ranges::lower_bound(all_hits, position.segment, {}, &Hits::segment);
-      if (hits == all_hits.end() || hits->segment != position.segment) hits = all_hits.insert(hits, {position.segment});
-    }
-    hits->rows.push_back(position.row);
-    hits->places.push_back(place);
   }
 
-  std::vector<Segment> changed;
-  for (const Hits& some : all_hits) changed.push_back(table_->segment(some.segment));
-  const size_t segments_per_task = ids.size() > kIdsPerTask ? 1 : changed.size() + 1;
-  TRY(parallel_ranges(changed.size(), segments_per_task, [&](size_t begin, size_t end) -> Status {
-    for (; begin < end; ++begin) TRY(change(changed[begin], all_hits[begin]));
+  const std::vector<std::pair<uint32_t, Runs>> hit(by_segment.begin(), by_segment.end());
+  std::vector<std::optional<Segment>> changed(hit.size());
+  const size_t segments_per_task = ids.size() > kIdsPerTask ? 1 : hit.size() + 1;
+  TRY(parallel_ranges(hit.size(), segments_per_task, [&](size_t first, size_t last) -> Status {
+    for (size_t index = first; index < last; ++index) {
+      Hits hits;
+      for (const auto& [begin, end] : hit[index].second) {
+        for (size_t place = begin; place < end; ++place) {
+          hits.rows.push_back(positions[place].row);
+          hits.places.push_back(place);
+        }
+      }
+      TRY(change(changed[index].emplace(table_->segment(hit[index].first)), hits));
+    }
     return {};
   }));
-  for (size_t index = 0; index < changed.size(); ++index)
-    set_segment(all_hits[index].segment, std::move(changed[index]));
+  for (size_t index = 0; index < hit.size(); ++index) set_segment(hit[index].first, std::move(*changed[index]));
   return highest_missing;
 }
 

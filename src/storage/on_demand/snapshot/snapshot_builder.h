@@ -57,7 +57,6 @@ class SnapshotBuilder {
  private:
   // The rows of one segment among some ids, and the place of each among those.
   struct Hits {
-    uint32_t segment;
     Selection rows;
     Selection places;
   };

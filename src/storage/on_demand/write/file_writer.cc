@@ -61,25 +61,10 @@ Status make_and_consume(size_t count, size_t ahead, FunctionRef<Result<Item>(siz
   });
 }
 
-// The totals of one row group, in the morsels in which a scan will read it.
-void add_row_group(std::span<const BatchPtr> batches, std::vector<ColumnTotals>& totals) {
-  int64_t morsel_rows = 0;
-  const auto end_morsel = [&] {
-    std::ranges::for_each(totals, &ColumnTotals::end_morsel);
-    morsel_rows = 0;
-  };
+void add_rows(std::span<const BatchPtr> batches, std::vector<ColumnTotals>& totals) {
   for (const BatchPtr& batch : batches) {
-    for (int64_t first = 0; first < batch->num_rows();) {
-      const int64_t count = std::min(kBatchRows - morsel_rows, batch->num_rows() - first);
-      for (size_t column = 0; column < totals.size(); ++column) {
-        totals[column].add(*batch->column(column)->Slice(first, count));
-      }
-      first += count;
-      morsel_rows += count;
-      if (morsel_rows == kBatchRows) end_morsel();
-    }
+    for (size_t column = 0; column < totals.size(); ++column) totals[column].add(*batch->column(column));
   }
-  end_morsel();
 }
 
 }  // namespace
@@ -180,14 +165,14 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
                                      &SchemaColumn::type)) {
     encoded.copied = untouched_row_group(table, group);
     if (encoded.copied) {
-      add_row_group(rows.batches, encoded.statistics);
+      add_rows(rows.batches, encoded.statistics);
       return encoded;
     }
   }
   std::span<const RowId> ids = rows.ids;
   for (const Batches& some : cut_into_row_groups(rows.batches, ids.size())) {
     const size_t count = count_rows(some);
-    add_row_group(some, encoded.statistics);
+    add_rows(some, encoded.statistics);
     encoded.records.push_back(TRY(encode_row_group(*footer_.schema, some, ids.first(count), format_)));
     ids = ids.subspan(count);
   }

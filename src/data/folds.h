@@ -1,4 +1,5 @@
-// Counts, sums and extremes of numbers, as groups and windows share them. A new one has seen no value.
+// Counts, sums and extremes of numbers, as groups, windows and the totals of tables share them. A new one has seen no
+// value.
 #pragma once
 
 #include <algorithm>
@@ -25,7 +26,8 @@ struct IntegerSum {
       wraps += value < 0 ? -1 : 1;
   }
   // Halves of the values of one batch cannot overflow, so the loop needs no check and is vectorised.
-  void add_all(std::span<const int64_t> values) {
+  template <std::signed_integral T>
+  void add_all(std::span<const T> values) {
     int64_t low = 0, high = 0;
     for (const int64_t value : values) {
       low += value & UINT32_MAX;
@@ -49,17 +51,44 @@ struct IntegerSum {
   double rounded() const { return static_cast<double>(wrapped) + static_cast<double>(wraps) * 0x1p64; }
 };
 
+// A sum with what its additions have rounded off, twice the digits of a float together. So it is rounded only once, at
+// the end, and does not show in which order the values came, nor how they were cut into morsels.
 struct FloatSum {
   using Value = double;
 
   double sum = 0;
+  double rest = 0;
 
-  void add(double value) { sum += value; }
-  void add_all(std::span<const double> values) { sum = std::accumulate(values.begin(), values.end(), sum); }
-  void merge(const FloatSum& other) { sum += other.sum; }
+  void add(double value) {
+    const double before = sum;
+    sum += value;
+    const double added = sum - before;
+    rest += (before - (sum - added)) + (value - added);
+  }
+  // An addition waits for the one before it, so several sums grow side by side, which the compiler vectorises.
+  void add_all(std::span<const double> values) {
+    constexpr size_t kLanes = 8;
+    std::array<double, kLanes> sums{}, rests{};
+    size_t i = 0;
+    for (; i + kLanes <= values.size(); i += kLanes) {
+      for (size_t lane = 0; lane < kLanes; ++lane) {
+        FloatSum next{sums[lane], rests[lane]};
+        next.add(values[i + lane]);
+        sums[lane] = next.sum;
+        rests[lane] = next.rest;
+      }
+    }
+    for (; i < values.size(); ++i) add(values[i]);
+    for (size_t lane = 0; lane < kLanes; ++lane) merge({sums[lane], rests[lane]});
+  }
+  void merge(const FloatSum& other) {
+    add(other.sum);
+    rest += other.rest;
+  }
 
-  Result<double> total() const { return sum; }
-  double rounded() const { return sum; }
+  Result<double> total() const { return rounded(); }
+  // After an infinity or a NaN the rest is none.
+  double rounded() const { return std::isfinite(sum) ? sum + rest : sum; }
 };
 
 template <class Number>
@@ -80,7 +109,7 @@ struct Extreme {
   T best = Limits::has_quiet_NaN ? Limits::quiet_NaN() : kMaximum ? Limits::lowest() : Limits::max();
 
   void add(T value) { best = improves<kMaximum>(value, best) ? value : best; }
-  void add_all(std::span<const T> values) {
+  void add_all(auto values) {
     if constexpr (std::is_floating_point_v<T>) {
       const T found = best_number(values);
       // Only a finite one is sure to stand among the values. Of 0.0 and -0.0 the first counts.
@@ -106,6 +135,12 @@ struct Extreme {
     return std::accumulate(found.begin(), found.end(), kWorst, [&](T best, T value) { return better(value, best); });
   }
 };
+
+// The minimum or maximum that a summary has found.
+template <bool kMaximum, class T>
+T best_of(const Extreme<kMaximum, T>& extreme) {
+  return extreme.best;
+}
 
 // How many values there were, and what `Parts` make of them.
 template <class... Parts>

@@ -1,0 +1,48 @@
+#include "base/idle_memory.h"
+
+#include <arrow/memory_pool.h>
+#include <malloc.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+namespace corvane {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr Clock::duration kIdleTime = std::chrono::seconds(1);
+
+std::atomic<Clock::time_point> last_use;
+std::atomic<bool> is_much = false, is_waiting = false;
+
+void* wait_and_release(void*) {
+  for (Clock::time_point due; (due = last_use.load() + kIdleTime) > Clock::now();) std::this_thread::sleep_until(due);
+  is_much = is_waiting = false;
+  arrow::default_memory_pool()->ReleaseUnused();
+  malloc_trim(0);
+  return nullptr;
+}
+
+}  // namespace
+
+void note_much_memory() {
+  if (!is_much) is_much = true;
+}
+
+void release_memory_when_idle() {
+  if (!is_much) return;
+  // A forked child has no thread that waits.
+  [[maybe_unused]] static const int watches_forks = pthread_atfork(nullptr, nullptr, [] { is_waiting = false; });
+  last_use = Clock::now();
+  if (is_waiting.exchange(true)) return;
+  pthread_t thread;
+  if (pthread_create(&thread, nullptr, wait_and_release, nullptr) == 0) {
+    pthread_detach(thread);
+  } else {
+    is_waiting = false;  // the next query may have more luck
+  }
+}
+
+}  // namespace corvane

@@ -1,0 +1,11 @@
+// Memory that the allocators keep, so that the next query need not wait for new pages.
+#pragma once
+
+namespace corvane {
+
+// Says that there is enough of it to be worth giving back.
+void note_much_memory();
+// To be called after each query: gives it back to the system once a second has passed without another call.
+void release_memory_when_idle();
+
+}  // namespace corvane

@@ -1,0 +1,272 @@
+#include "query/executor/aggregation/cut_rows.h"
+
+#include <map>
+#include <numeric>
+
+#include "data/bitmap.h"
+#include "data/keys/key_table.h"
+#include "data/keys/key_tuples.h"
+
+namespace corvane {
+namespace {
+
+// By the upper bits; the tables of the partitions use the lower ones.
+uint32_t partition_of(uint64_t hash) { return hash >> 56; }
+
+// Dense integers are dealt out in blocks that fill a cache line of a table's array. What is left of them is dense too:
+//
+//   integer  | upper 52 bits | partition, 8 bits | lower 4 bits |
+//   word     | upper 52 bits | lower 4 bits |
+constexpr int kBlockBits = 4, kPartitionBits = 8;
+constexpr int64_t kBlockMask = (1 << kBlockBits) - 1;
+
+uint32_t dense_partition_of(int64_t key) { return key >> kBlockBits & ((1 << kPartitionBits) - 1); }
+int64_t dense_word_of(int64_t key) { return key >> (kBlockBits + kPartitionBits) << kBlockBits | (key & kBlockMask); }
+
+// The words of a column, and the partitions that they belong to.
+void make_words(const ComparableColumn& column, bool is_dense, RawVector<uint64_t>& words,
+                RawVector<uint32_t>& partitions) {
+  const size_t rows = column.size();
+  if (is_dense) {
+    std::transform(column.integers(), column.integers() + rows, partitions.begin(), dense_partition_of);
+    std::transform(column.integers(), column.integers() + rows, words.begin(), dense_word_of);
+    return;
+  }
+  if (column.kind() == ComparableColumn::Kind::Integer) {
+    std::copy_n(column.integers(), rows, words.begin());
+  } else {
+    std::transform(column.floats(), column.floats() + rows, words.begin(), canonical_bits);
+  }
+  // Not the hash of `KeyTable`, whose bits must differ within a partition.
+  static const uint64_t seed = hash_seed() * kHashMultiplier;
+  std::ranges::transform(words, partitions.begin(), [seed = seed](uint64_t word) {
+    return partition_of(folded_product(word ^ seed, ~kHashMultiplier));
+  });
+}
+
+// Fills `cut.keys` by row. Long keys stay in `tuples` or in the column.
+void make_keys(std::span<const ComparableColumn> columns, KeyTuples& tuples, RawVector<KeyCell>& keys) {
+  const size_t rows = columns[0].size();
+  keys.resize(rows);
+  if (columns.size() == 1) {
+    Selection all(rows);
+    std::iota(all.begin(), all.end(), 0);
+    return make_cells(columns, all, keys.data());
+  }
+  tuples = encode_tuples(columns);
+  const char* const end = tuples.bytes.data() + tuples.bytes.size();
+  for (size_t row = 0; row < rows; ++row) keys[row] = KeyCell::of_text(tuples[row], end);
+}
+
+bool is_number(const arrow::Array& column) {
+  return column.null_count() == 0 &&
+         (arrow::is_signed_integer(column.type_id()) || column.type_id() == arrow::Type::DOUBLE);
+}
+
+template <class Narrow, class Wide>
+Result<ArrayPtr> scattered_as(const TypePtr& type, std::span<const Wide> values, RowSpan places) {
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(values.size() * sizeof(Narrow), arrow::system_memory_pool()));
+  Narrow* const to = buffer->mutable_data_as<Narrow>();
+  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = static_cast<Narrow>(values[row]);
+  return arrow::MakeArray(arrow::ArrayData::Make(type, values.size(), {nullptr, buffer}, 0));
+}
+
+// Row `i` of numbers at `places[i]`. Integers become as narrow as they can be: to read them again is what takes time.
+Result<ArrayPtr> scattered(const arrow::Array& numbers, RowSpan places) {
+  if (numbers.type_id() == arrow::Type::DOUBLE) {
+    return scattered_as<double>(numbers.type(), values_of<double>(numbers), places);
+  }
+  const std::span<const int64_t> values = values_of<int64_t>(numbers);
+  int64_t bits = 0;
+  for (const int64_t value : values) bits |= value ^ value >> 63;
+  if (bits <= INT8_MAX) return scattered_as<int8_t>(arrow::int8(), values, places);
+  if (bits <= INT16_MAX) return scattered_as<int16_t>(arrow::int16(), values, places);
+  if (bits <= INT32_MAX) return scattered_as<int32_t>(arrow::int32(), values, places);
+  return scattered_as<int64_t>(arrow::int64(), values, places);
+}
+
+// Calls `visit` with a number of the type that `column` holds.
+auto by_width(const arrow::Array& column, auto visit) {
+  switch (column.type_id()) {
+    case arrow::Type::INT8:
+      return visit(int8_t());
+    case arrow::Type::INT16:
+      return visit(int16_t());
+    case arrow::Type::INT32:
+      return visit(int32_t());
+    case arrow::Type::INT64:
+      return visit(int64_t());
+    default:
+      return visit(double());
+  }
+}
+
+// Asks for values that will be read soon: a short stretch of memory is over before the hardware has seen it.
+void prefetch(const void* values, size_t bytes) {
+  for (size_t at = 0; at < bytes; at += 64) __builtin_prefetch(static_cast<const char*>(values) + at);
+}
+
+template <class T>
+RawVector<T> joined_stretches(std::span<const CutRows> batches, size_t partition, size_t rows,
+                              RawVector<T> CutRows::*column) {
+  RawVector<T> values(busy_allocator<T>());
+  if ((batches[0].*column).empty()) return values;
+  values.resize(rows);
+  T* out = values.data();
+  for (const CutRows& batch : batches) {
+    if (&batch != &batches.back()) {
+      const CutRows& next = (&batch)[1];
+      prefetch(&(next.*column)[next.begins[partition]], next.count(partition) * sizeof(T));
+    }
+    out = std::copy_n(&(batch.*column)[batch.begins[partition]], batch.count(partition), out);
+  }
+  return values;
+}
+
+uint64_t total_size(const arrow::ArrayVector& columns) {
+  uint64_t bytes = 0;
+  for (const ArrayPtr& column : columns) bytes += byte_size(*column->data());
+  return bytes;
+}
+
+}  // namespace
+
+int64_t KeyForm::key_of(int64_t word, size_t partition) const {
+  if (!is_dense) return word;
+  return word >> kBlockBits << (kBlockBits + kPartitionBits) | static_cast<int64_t>(partition) << kBlockBits |
+         (word & kBlockMask);
+}
+
+Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget) {
+  const size_t rows = input.rows;
+  CutRows cut{.rows = rows, .partial = std::move(partial), .charge = std::make_unique<MemoryReservation>(budget)};
+  const auto charge = [&](uint64_t bytes) {
+    cut.charged_bytes += bytes;
+    return cut.charge->grow(bytes);
+  };
+  std::vector<ComparableColumn> columns;
+  for (size_t i = 0; i < form.types.size(); ++i) columns.emplace_back(TRY(comparable(input.heads[i])));
+  cut.further_heads.assign(input.heads.begin() + form.types.size(), input.heads.end());
+
+  constexpr size_t kBytesOfKey = sizeof(KeyCell) + sizeof(uint32_t);
+  uint64_t bytes = rows * (sizeof(uint32_t) + (form.is_word ? sizeof(uint64_t) : kBytesOfKey));
+  if (!form.is_word) bytes += columns.size() > 1 ? text_bytes(columns) : byte_size(*columns[0].array()->data());
+  bytes += total_size(cut.further_heads);
+  TRY(charge(bytes));
+
+  RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
+  RawVector<uint64_t> hashes(rows, busy_allocator<uint64_t>());  // or words
+  RawVector<KeyCell> keys(busy_allocator<KeyCell>());
+  KeyTuples tuples;
+  if (form.is_word) {
+    make_words(columns[0], form.is_dense, hashes, places);
+  } else {
+    make_keys(columns, tuples, keys);
+    hash_cells(keys, 1, hash_seed(), hashes.data());
+    std::ranges::transform(hashes, places.begin(), partition_of);
+  }
+  if (columns.size() == 1 && columns[0].has_nulls()) {
+    for (const uint32_t row : null_rows(*columns[0].array())) places[row] = kNullPartition;
+  }
+
+  std::array<uint32_t, kPartitions> next{};
+  for (const uint32_t partition : places) ++next[partition];
+  std::partial_sum(next.begin(), next.end(), cut.begins.begin() + 1);
+  std::copy_n(cut.begins.begin(), kPartitions, next.begin());
+  cut.row_at.resize(rows);
+  for (size_t row = 0; row < rows; ++row) {
+    places[row] = next[places[row]]++;
+    cut.row_at[places[row]] = row;
+  }
+
+  if (form.is_word) {
+    cut.words.resize(rows);
+    for (size_t row = 0; row < rows; ++row) cut.words[places[row]] = hashes[row];
+  } else {
+    cut.keys.resize(rows);
+    cut.hashes.resize(rows);
+    for (size_t row = 0; row < rows; ++row) {
+      cut.keys[places[row]] = keys[row];
+      cut.hashes[places[row]] = hashes[row];
+    }
+    // Long tuples are brought into the order of the partitions too, so that these read them one after another.
+    const size_t long_bytes = long_text_bytes(cut.keys);
+    if (columns.size() > 1) {
+      cut.long_keys.resize(long_bytes);
+      move_long_texts(cut.keys, cut.long_keys.data());
+    } else if (long_bytes > 0) {
+      cut.texts = columns[0].array();
+    }
+  }
+
+  std::map<ArrayPtr, ArrayPtr> known;  // calls often share a column
+  for (arrow::ArrayVector& arguments : input.arguments) {
+    for (ArrayPtr& column : arguments) {
+      ArrayPtr& reordered = known[column];
+      if (!reordered) {
+        reordered = is_number(*column) ? TRY(scattered(*column, places)) : TRY(take(column, cut.row_at));
+        TRY(charge(byte_size(*reordered->data())));
+      }
+      column = reordered;
+    }
+  }
+  cut.arguments = std::move(input.arguments);
+  return cut;
+}
+
+bool has_numbers(const CutRows& batch, size_t call) {
+  return batch.partial.empty() &&
+         std::ranges::all_of(batch.arguments[call], [](const ArrayPtr& column) { return is_number(*column); });
+}
+
+Result<arrow::ArrayVector> join_numbers(std::span<const CutRows> batches, size_t call, size_t partition) {
+  if (batches[0].arguments[call].empty()) return arrow::ArrayVector();
+  size_t rows = 0;
+  const arrow::Array* widest = nullptr;
+  for (const CutRows& batch : batches) {
+    const arrow::Array* const column = batch.arguments[call][0].get();
+    if (!widest || column->type()->byte_width() > widest->type()->byte_width()) widest = column;
+    rows += batch.count(partition);
+  }
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(rows * widest->type()->byte_width(), arrow::system_memory_pool()));
+  by_width(*widest, [&]<class Wide>(Wide) {
+    Wide* out = buffer->mutable_data_as<Wide>();
+    for (const CutRows& batch : batches) {
+      const arrow::Array& column = *batch.arguments[call][0];
+      by_width(column, [&]<class Narrow>(Narrow) {
+        out = std::copy_n(values_of<Narrow>(column).data() + batch.begins[partition], batch.count(partition), out);
+      });
+    }
+  });
+  return arrow::ArrayVector(1, arrow::MakeArray(arrow::ArrayData::Make(widest->type(), rows, {nullptr, buffer}, 0)));
+}
+
+ArrayPtr in_full_width(const ArrayPtr& numbers) {
+  if (numbers->type()->byte_width() == sizeof(int64_t)) return numbers;
+  Vector<int64_t> values(numbers->length());
+  by_width(*numbers, [&]<class Narrow>(Narrow) { std::ranges::copy(values_of<Narrow>(*numbers), values.begin()); });
+  return make_array(arrow::int64(), std::move(values));
+}
+
+PartitionRows::PartitionRows(std::span<const CutRows> batches, size_t partition) {
+  size_t rows = 0;
+  for (const CutRows& batch : batches) rows += batch.count(partition);
+  row_at = joined_stretches(batches, partition, rows, &CutRows::row_at);
+  words = joined_stretches(batches, partition, rows, &CutRows::words);
+  keys = joined_stretches(batches, partition, rows, &CutRows::keys);
+  hashes = joined_stretches(batches, partition, rows, &CutRows::hashes);
+  uint32_t first_row = 0, *row = row_at.data();
+  for (const CutRows& batch : batches) {
+    for (const uint32_t* const end = row + batch.count(partition); row != end; ++row) *row += first_row;
+    first_row += batch.rows;
+  }
+}
+
+uint64_t PartitionRows::byte_size() const {
+  uint64_t bytes = row_at.size() * sizeof(uint32_t) + words.size() * sizeof(uint64_t) +
+                   keys.size() * (sizeof(KeyCell) + sizeof(uint32_t)) + long_keys.size();
+  for (const arrow::ArrayVector& columns : arguments) bytes += total_size(columns);
+  return bytes;
+}
+
+}  // namespace corvane
