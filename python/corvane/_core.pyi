@@ -9,7 +9,8 @@ __version__: str
 class CorvStorage:
     """One connection to the database in the directory above `path`; a path that begins `corvane_memory:` is in memory.
 
-    Dates reach Python as day numbers, timestamps as microseconds, vectors as the bytes of their 32-bit floats.
+    It has one current table and one transaction, so each thread needs its own. Dates reach Python as day numbers,
+    timestamps as microseconds, vectors as the bytes of their 32-bit floats.
     """
 
     def __new__(cls, path: str, drop_if_exists: bool = False, durability: str = "fast") -> Self: ...

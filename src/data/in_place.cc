@@ -19,14 +19,6 @@ size_t value_width(const arrow::DataType& type) {
   return arrow::is_primitive(type.id()) ? type.bit_width() / 8 : 0;
 }
 
-bool is_only_holder(const ArrayPtr& array) {
-  const std::shared_ptr<arrow::ArrayData>& data = array->data();
-  const BufferPtr& values = data->buffers[1];
-  const long holders = data->dictionary ? 2 : 1;  // a dictionary array holds an array of its codes besides
-  return array.use_count() == 1 && data.use_count() == 1 && values.use_count() == holders && data->offset == 0 &&
-         values->is_mutable();
-}
-
 // The bits of `word` that stand at the set bits of `places`, one behind the other.
 uint64_t extract(uint64_t word, uint64_t places) {
 #ifdef __BMI2__
@@ -104,6 +96,14 @@ Result<BufferPtr> writable_values(ArrayPtr array) {
 }
 
 }  // namespace
+
+bool is_only_holder(const ArrayPtr& array) {
+  const std::shared_ptr<arrow::ArrayData>& data = array->data();
+  const BufferPtr& values = data->buffers[1];
+  const long holders = data->dictionary ? 2 : 1;  // a dictionary array holds an array of its codes besides
+  return array.use_count() == 1 && data.use_count() == 1 && values.use_count() == holders && data->offset == 0 &&
+         values->is_mutable();
+}
 
 Result<ArrayPtr> keep(ArrayPtr array, const Bitmap& rows) {
   const TypePtr type = array->type();

@@ -2,13 +2,22 @@
 
 #include <unistd.h>
 
+#include "python/hints.h"
+
 namespace corvane {
 namespace {
 
 void set_error(PyObject* type, std::string_view message) {
   // A message may quote bytes of a damaged file.
   const nb::object text = nb::steal(PyUnicode_DecodeUTF8(message.data(), std::ssize(message), "replace"));
-  if (text.is_valid()) PyErr_SetObject(type, text.ptr());
+  const nb::object error = nb::steal(text.is_valid() ? PyObject_CallOneArg(type, text.ptr()) : nullptr);
+  if (!error.is_valid()) return;
+  if (const std::string_view hint = hint_for(message); !hint.empty()) {
+    // A traceback shows notes after the message, which itself stays what it is everywhere.
+    const std::string note = concat("Hint: ", hint);
+    if (!nb::steal(PyObject_CallMethod(error.ptr(), "add_note", "s", note.c_str())).is_valid()) return;
+  }
+  PyErr_SetObject(type, error.ptr());
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ void ByteKeys::reserve(size_t count) {
   keys_.reserve(size() + count);
 }
 
-inline void ByteKeys::append(KeyCell key) {
+void ByteKeys::append_copy(KeyCell key) {
   if (key.is_long()) {
     const size_t size = key.text().size();
     if (blocks_.empty() || blocks_.back().capacity() - blocks_.back().size() < size) {
@@ -46,11 +46,17 @@ inline void ByteKeys::append(KeyCell key) {
 
 void ByteKeys::keep(RowSpan numbers) {
   ByteKeys kept;
-  for (const uint32_t number : numbers) kept.append(keys_[number]);
+  for (const uint32_t number : numbers) kept.append_copy(keys_[number]);
   *this = std::move(kept);
 }
 
-void ByteKeys::insert(std::span<const KeyCell> keys, const uint32_t* hashes, uint32_t* numbers) {
+void ByteKeys::insert(std::span<const KeyCell> keys, const uint32_t* hashes, uint32_t* numbers,
+                      RawVector<char> long_keys) {
+  const bool is_owner = !long_keys.empty();
+  if (is_owner) {
+    long_bytes_ += long_keys.capacity();
+    blocks_.push_back(std::move(long_keys));
+  }
   if (slots_.empty()) resize(std::max(kFirstByteSlots, std::bit_ceil(keys.size())));
   for (size_t i = 0; i < keys.size(); ++i) {
     __builtin_prefetch(&slots_[hashes[std::min(i + kPrefetchedKeys, keys.size() - 1)] & (slots_.size() - 1)]);
@@ -64,7 +70,7 @@ void ByteKeys::insert(std::span<const KeyCell> keys, const uint32_t* hashes, uin
     if (numbers[i] != kNoNumber) continue;
     numbers[i] = size();
     slots_[position] = {hash, numbers[i]};
-    append(keys[i]);
+    is_owner || !keys[i].is_long() ? keys_.push_back(keys[i]) : append_copy(keys[i]);
     if (size() > slots_.size() / 4 * 3) resize(2 * slots_.size());
   }
 }

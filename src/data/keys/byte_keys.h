@@ -13,8 +13,10 @@ class ByteKeys {
   uint64_t byte_size() const { return long_bytes_ + keys_.size() * sizeof(KeyCell) + slots_.size() * sizeof(Slot); }
   std::string_view operator[](size_t number) const { return keys_[number].text(); }
 
-  // Writes the number of each key, which is added if it is new. `hashes` stand beside `keys`.
-  void insert(std::span<const KeyCell> keys, const uint32_t* hashes, uint32_t* numbers);
+  // Writes the number of each key, which is added if it is new. `hashes` stand beside `keys`. Long keys are copied,
+  // unless the memory in which they all lie is handed over with them.
+  void insert(std::span<const KeyCell> keys, const uint32_t* hashes, uint32_t* numbers,
+              RawVector<char> long_keys = RawVector<char>());
   // Makes room for so many new keys.
   void reserve(size_t count);
 
@@ -31,7 +33,7 @@ class ByteKeys {
   static constexpr uint32_t kNoNumber = UINT32_MAX;
 
   void resize(size_t slots);
-  void append(KeyCell key);
+  void append_copy(KeyCell key);
 
   RawVector<KeyCell> keys_{busy_allocator<KeyCell>()};
   std::vector<RawVector<char>> blocks_;  // the bytes of long keys

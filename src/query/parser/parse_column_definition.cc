@@ -155,6 +155,13 @@ DataType parse_data_type(SqlParser& parser) {
     if (parser.accept(Comma)) parser.accept(IntLit);
     parser.expect(RParen);
   }
+  if (type.in_column == DataType::Float32 && parser.accept(LParen)) {  // `FLOAT(53)`, by its binary digits
+    constexpr int64_t kDigitsOfFloat32 = 24;
+    const bool is_wide = parser.at(IntLit) && parser.current().integer > kDigitsOfFloat32;
+    parser.expect(IntLit);
+    parser.expect(RParen);
+    return is_wide ? DataType::Float64 : DataType::Float32;
+  }
   return type.in_column.value_or(DataType::Null);
 }
 

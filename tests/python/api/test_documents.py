@@ -108,30 +108,41 @@ def comparable(answer, ordered=False):
     return answer if ordered else sorted(answer)
 
 
+def advises(refusal):
+    """Whether an error says what to write, in a hint or in its own words."""
+    return hasattr(refusal, "__notes__") or "; write " in str(refusal)
+
+
 @pytest.mark.parametrize(("theirs", "ours"), list(replacements()))
 def test_differences(theirs, ours, db, tmp_path, monkeypatch):
-    """What the list says to write answers as the replaced code does in DuckDB, which here is refused or differs."""
+    """What the list says to write answers as the replaced code does in DuckDB. That differs here, or is refused with a hint."""
     monkeypatch.chdir(tmp_path)
     peer = duckdb.connect(config={"threads": 1})
     for engine in (db, peer):
         engine.execute("".join(code for _, code in blocks(DIFFERENCES, "sql")) + COMPARED_ROWS)
 
     if statement(theirs).startswith(("SELECT", "WITH")):
+        queries = [(statement(theirs), statement(ours))]
+        if queries[0][0] == f"SELECT {theirs} FROM t" and peer.execute(f"{queries[0][0]} WHERE FALSE").fetchall():
+            # An aggregate, which answers even for no rows, answers for groups too.
+            queries.append(tuple(f"{query} GROUP BY n".replace("SELECT", "SELECT n,", 1) for query in queries[0]))
         ordered = bool(re.search(r"ORDER BY [^)]+$", theirs))
         differs = False
         for id in range(1, 8):  # down to no rows, so also with an even and an odd number of them
-            expected = comparable(peer.execute(statement(theirs)).fetchall(), ordered)
-            assert comparable(rows(db, statement(ours)), ordered) == expected
-            try:
-                differs |= comparable(rows(db, statement(theirs)), ordered) != expected
-            except RuntimeError:
-                differs = True
+            for replaced, written in queries:
+                expected = comparable(peer.execute(replaced).fetchall(), ordered)
+                assert comparable(rows(db, written), ordered) == expected
+                try:
+                    differs |= comparable(rows(db, replaced), ordered) != expected
+                except RuntimeError as refusal:
+                    differs |= advises(refusal)
             for engine in (db, peer):
                 engine.execute(f"DELETE FROM t WHERE id = {id}")
         assert differs
     else:
-        with pytest.raises(RuntimeError):
+        with pytest.raises(RuntimeError) as refusal:
             db.execute(theirs)
+        assert advises(refusal.value)
         peer.execute(theirs)
         db.execute(ours)
         tables = peer.execute("SHOW TABLES").fetchall()

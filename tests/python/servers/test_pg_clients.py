@@ -347,6 +347,7 @@ def test_sqlalchemy_and_pandas(server, database):
         }
     )
     frame.to_sql("measures", engine, if_exists="append", index=False)
+    frame.to_sql("measures", engine, if_exists="replace", index=False)
     read = pandas.read_sql("SELECT name, size, weight, day, seen FROM measures ORDER BY size", engine)
     assert read.equals(frame.astype(read.dtypes)) and list(read["seen"]) == list(frame["seen"])
     assert len(pandas.read_sql_table("measures", engine)) == 3

@@ -390,14 +390,16 @@ def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
         db.store_columnar({"s": [f"w{n} x{n} fox{n % 100}" for n in range(part * 150_000, (part + 1) * 150_000)]})
     db.flush()
     build = """
-        import os, resource, sys
+        import re, sys
         from support import open_database
+        def peak():
+            return int(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
         db = open_database(sys.argv[1], durability="fast")
         db.use_table("t")
         db._init_fts()
-        before = resource.getrusage(resource.RUSAGE_SELF).ru_maxrss
+        before = peak()
         assert len(db.search_text("fox7", 10**6)) == 6000
-        print(resource.getrusage(resource.RUSAGE_SELF).ru_maxrss - before)
+        print(peak() - before)
     """
     files, growth = [], []
     for megabytes in ["0", "1"]:

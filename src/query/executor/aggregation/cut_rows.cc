@@ -140,10 +140,6 @@ int64_t KeyForm::key_of(int64_t word, size_t partition) const {
 Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget) {
   const size_t rows = input.rows;
   CutRows cut{.rows = rows, .partial = std::move(partial), .charge = std::make_unique<MemoryReservation>(budget)};
-  const auto charge = [&](uint64_t bytes) {
-    cut.charged_bytes += bytes;
-    return cut.charge->grow(bytes);
-  };
   std::vector<ComparableColumn> columns;
   for (size_t i = 0; i < form.types.size(); ++i) columns.emplace_back(TRY(comparable(input.heads[i])));
   cut.further_heads.assign(input.heads.begin() + form.types.size(), input.heads.end());
@@ -152,7 +148,7 @@ Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators 
   uint64_t bytes = rows * (sizeof(uint32_t) + (form.is_word ? sizeof(uint64_t) : kBytesOfKey));
   if (!form.is_word) bytes += columns.size() > 1 ? text_bytes(columns) : byte_size(*columns[0].array()->data());
   bytes += total_size(cut.further_heads);
-  TRY(charge(bytes));
+  TRY(cut.charge->grow(bytes));
 
   RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
   RawVector<uint64_t> hashes(rows, busy_allocator<uint64_t>());  // or words
@@ -205,7 +201,7 @@ Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators 
       ArrayPtr& reordered = known[column];
       if (!reordered) {
         reordered = is_number(*column) ? TRY(scattered(*column, places)) : TRY(take(column, cut.row_at));
-        TRY(charge(byte_size(*reordered->data())));
+        TRY(cut.charge->grow(byte_size(*reordered->data())));
       }
       column = reordered;
     }

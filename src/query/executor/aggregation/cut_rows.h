@@ -57,7 +57,6 @@ struct CutRows {
   std::vector<arrow::ArrayVector> arguments;  // by place; a single one of integers takes 1, 2, 4 or 8 bytes each
   Accumulators partial;                       // by row: the states of groups that were made from earlier rows
   std::unique_ptr<MemoryReservation> charge;
-  uint64_t charged_bytes = 0;
 };
 
 // `partial` has the states of groups whose keys stand in `input`; without it `input` has rows.

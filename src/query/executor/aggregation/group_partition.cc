@@ -48,7 +48,7 @@ Status GroupPartition::group_held() {
   if (count == 0) return {};
   if (!form_.is_word) keys_.reserve(count);
   std::vector<RawVector<uint32_t>> groups;
-  for (const PartitionRows& rows : held_) groups.push_back(TRY(number(rows, rows.rows_before)));
+  for (PartitionRows& rows : held_) groups.push_back(TRY(number(rows, rows.rows_before)));
   for (size_t call = 0; call < calls_.size(); ++call) {
     Accumulator& accumulator = *accumulators_[call];
     TRY(accumulator.resize(size_));
@@ -69,7 +69,7 @@ Status GroupPartition::group_held() {
 
 Status GroupPartition::group(std::span<CutRows> batches, uint64_t rows_before) {
   TRY(group_held());
-  const PartitionRows rows(batches, index_);
+  PartitionRows rows(batches, index_);
   if (rows.size() == 0) return {};
   const size_t old_size = size_;
   const RawVector<uint32_t> groups = TRY(number(rows, rows_before));
@@ -82,7 +82,7 @@ Status GroupPartition::group(std::span<CutRows> batches, uint64_t rows_before) {
 }
 
 // The group of each row. New ones get their first row.
-Result<RawVector<uint32_t>> GroupPartition::number(const PartitionRows& rows, uint64_t rows_before) {
+Result<RawVector<uint32_t>> GroupPartition::number(PartitionRows& rows, uint64_t rows_before) {
   RawVector<uint32_t> groups(rows.size(), busy_allocator<uint32_t>());
   size_t next_group = size_;
   if (index_ == kNullPartition) {
@@ -96,7 +96,7 @@ Result<RawVector<uint32_t>> GroupPartition::number(const PartitionRows& rows, ui
     }
     size_ = table_.size();
   } else {
-    keys_.insert(rows.keys, rows.hashes.data(), groups.data());
+    keys_.insert(rows.keys, rows.hashes.data(), groups.data(), std::move(rows.long_keys));
     size_ = keys_.size();
   }
   TRY(charge_.resize(table_.byte_size() + keys_.byte_size() + size_ * sizeof(uint64_t)));

@@ -44,7 +44,7 @@ class GroupPartition {
 
  private:
   Status group_held();
-  Result<RawVector<uint32_t>> number(const PartitionRows& rows, uint64_t rows_before);
+  Result<RawVector<uint32_t>> number(PartitionRows& rows, uint64_t rows_before);
   Status keep_further_heads(std::span<const CutRows> batches, size_t old_size, uint64_t rows_before);
   Status update(Accumulator& accumulator, size_t call, std::span<CutRows> batches, RowSpan groups) const;
   Status keep(RowSpan groups);

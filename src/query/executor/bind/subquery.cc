@@ -25,7 +25,7 @@ class SubqueryNode final : public Node {
  public:
   SubqueryNode(Nodes children, Subquery subquery)
       : Node(subquery.type(), std::move(children), Effort::Query,
-             subquery.is_correlated() && !subquery.reads_few_rows ? Kind::Correlated : Kind::Other, true),
+             subquery.is_correlated() && !subquery.rows_for_all_keys ? Kind::Correlated : Kind::Other, true),
         subquery_(std::move(subquery)) {}
 
   void prepare() const override {
@@ -47,7 +47,7 @@ class SubqueryNode final : public Node {
       std::optional<ArrayPtr> answers;
       // A full chunk: more rows probably follow, so plan 4 pays.
       const bool is_full_chunk = std::cmp_greater_equal(rows.size(), kChunkRows);
-      if (is_full_chunk || subquery_.reads_few_rows || by_keys_.has_run())
+      if (is_full_chunk || pays_for_all_keys(rows.size()) || by_keys_.has_run())
         answers = TRY(by_keys_.answer(rows, operand));
       if (!answers) answers = TRY(together_.answer(outer, operand));
       if (answers) return Operand{std::move(*answers)};
@@ -56,23 +56,34 @@ class SubqueryNode final : public Node {
   }
 
  private:
+  // Whether so many outer rows have come by now that their answers cost more than those for all keys.
+  bool pays_for_all_keys(size_t more_rows) const {
+    constexpr double kRowsReadForOne = 16;
+    const double rows = static_cast<double>(outer_rows_ += more_rows);
+    return subquery_.rows_for_all_keys && *subquery_.rows_for_all_keys <= kRowsReadForOne * rows;
+  }
+
   const Subquery subquery_;
   const SubqueryOnce once_{subquery_};
   const SubqueryForEach for_each_{subquery_};
   const SubqueryTogether together_{subquery_, for_each_};
   const SubqueryByKeys by_keys_{subquery_};
+  mutable std::atomic<uint64_t> outer_rows_ = 0;
 };
 
-// Whether plan 4 can run `subquery`, and then has few rows to read.
-bool reads_few_rows(const Subquery& subquery, const Scope& scope) {
+// See `Subquery::rows_for_all_keys`. This is done whenever a subquery is bound, so it must be cheap.
+std::optional<double> count_rows_for_all_keys(const Subquery& subquery, const Scope& scope) {
   constexpr double kFewRows = 1 << 17;
+  const SelectStatement& select = subquery.select;
   const bool is_exists = subquery.use == SubqueryUse::Exists;
-  const std::optional<Decorrelated> rewritten = decorrelate(subquery.select, subquery.references.names, is_exists);
-  if (!rewritten || (rewritten->is_one_group && subquery.select.having)) return false;
+  const std::optional<Decorrelated> rewritten = decorrelate(select, subquery.references.names, is_exists);
+  if (!rewritten || (rewritten->is_one_group && select.having)) return std::nullopt;
   References left;
   ReferenceFinder finder(scope, left);
-  const Result<double> rows = scope.estimate_subquery()(rewritten->select, &finder);
-  return rows && *rows <= kFewRows && left.columns.empty();
+  const SelectStatement sources = for_existence({.from = select.from, .joins = select.joins});
+  const Result<double> rows = scope.estimate_subquery()(sources, &finder);
+  if (!rows || *rows > kFewRows || !scope.open_subquery()(rewritten->select, &finder)) return std::nullopt;
+  return left.columns.empty() ? std::optional(*rows) : std::nullopt;
 }
 
 Result<Subquery> bind_subquery(SubqueryUse use, const SelectStatement& select, const Scope& scope,
@@ -92,7 +103,7 @@ Result<Subquery> bind_subquery(SubqueryUse use, const SelectStatement& select, c
   Subquery subquery{use, select, scope.open_subquery(), context, std::move(references), std::move(value)};
   // Within another subquery this may be bound for each outer row, so it has to be cheap.
   if (subquery.is_correlated() && !scope.outer() && rewrites_enabled()) {
-    subquery.reads_few_rows = reads_few_rows(subquery, scope);
+    subquery.rows_for_all_keys = count_rows_for_all_keys(subquery, scope);
   }
   return subquery;
 }

@@ -14,8 +14,8 @@ struct Subquery {
   OpenSubquery open;
   QueryContext& context;
   References references;
-  NodePtr value;                // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
-  bool reads_few_rows = false;  // when it runs for all keys at once, which it can
+  NodePtr value;  // what is taken from its rows: the first column, for IN as a key. Null for EXISTS.
+  std::optional<double> rows_for_all_keys = {};  // how many plan 4 reads, where that is possible and they are few
 
   bool is_correlated() const { return !references.columns.empty(); }
   // Of the expression that it stands for.

@@ -93,6 +93,13 @@ NodePtr beside(NodePtr operand, const Node& other) {
   return operand;
 }
 
+// What to write where a text meets a value of another type.
+std::string_view advice(const Node& left, const Node& right) {
+  if (!is_text(left) && !is_text(right)) return {};
+  if (left.type_id() == Id::BOOL || right.type_id() == Id::BOOL) return "; write TRUE for a Boolean, 'true' for a text";
+  return is_number(left) || is_number(right) ? "; write CAST(... AS DOUBLE) around the text" : "";
+}
+
 Status bring_together(NodePtr& left, NodePtr& right) {
   if (left->type_id() != right->type_id() || left->type_id() == Id::NA) {
     if (right->type_id() == Id::NA) right = beside(right, *left);
@@ -103,7 +110,8 @@ Status bring_together(NodePtr& left, NodePtr& right) {
   const Id::type id = left->type_id();
   const bool ordered = id != Id::EXTENSION && id != Id::LIST;
   if ((id == right->type_id() && ordered) || (is_number(*left) && is_number(*right))) return {};
-  return invalid_data("Cannot compare ", type_name(*left->type()), " with ", type_name(*right->type()));
+  return invalid_data("Cannot compare ", type_name(*left->type()), " with ", type_name(*right->type()),
+                      advice(*left, *right));
 }
 
 // Whether a test of `operand` takes the constant as it is.

@@ -50,13 +50,15 @@ Result<FileSpec> file_of(const from::TableFunction& function) {
 }
 
 Status check_options(const FileSpec& file, FileUse use) {
-  std::vector<std::string_view> known;
+  std::vector<std::string> known;
   if (file.format == Csv || file.format == Tsv) known = {"sep", "delim", "delimiter", "header"};
   if (use == FileUse::Read) known.insert(known.end(), {"on_bad_lines", "ignore_errors"});
   if (use == FileUse::Read && file.format != Json) known.insert(known.end(), {"filter", "columns"});
   for (const auto& [key, value] : file.options) {
-    if (std::ranges::count(known, key) == 0)
-      return invalid_input("Unknown option '", key, "' for the file '", file.path, '\'');
+    if (std::ranges::count(known, key) == 0) {
+      return invalid_input("Unknown option '", key, "' for the file '", file.path, '\'',
+                           known.empty() ? "" : "; it takes " + join(known, ", "));
+    }
   }
   TRY(parse_bad_line_mode(file.options));
   return {};

@@ -125,7 +125,12 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
   uint32_t *probe = pairs.probe.data(), *build = pairs.build.data();
   uint32_t row = cursor.row;
   size_t count = 0;
-  if (build_side_->lists_are_rows()) {
+  if (build_side_->lists_are_rows() && std::ranges::count(RowSpan(lists + row, room), kNoKey) == 0) {
+    std::iota(probe, probe + room, row);
+    std::copy_n(lists + row, room, build);
+    count = room;
+    row += room;
+  } else if (build_side_->lists_are_rows()) {
     for (const uint32_t end = row + room; row < end; ++row) {
       probe[count] = row;
       build[count] = lists[row];

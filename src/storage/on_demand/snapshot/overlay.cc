@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "data/bitmap.h"
+#include "data/in_place.h"
 #include "data/keys/row_keys.h"
 
 namespace corvane {
@@ -109,11 +110,21 @@ BufferPtr patched_validity(const arrow::Array& stored, const arrow::Array& value
   return std::move(valid).into_buffer();
 }
 
-ArrayPtr with_words(const arrow::Array& stored, const arrow::Array& values, const Patches& patches) {
-  const std::span<const int64_t> old = values_of<int64_t>(stored), changed = values_of<int64_t>(values);
-  Vector<int64_t> words(old.begin(), old.end());
-  for (size_t i = 0; i < patches.places.size(); ++i) words[patches.places[i]] = changed[patches.entries[i]];
-  return make_array(stored.type(), std::move(words), patched_validity(stored, values, patches));
+Result<ArrayPtr> with_words(const ArrayPtr& stored, const arrow::Array& values, const Patches& patches) {
+  BufferPtr words;
+  if (is_only_holder(stored)) {
+    words = stored->data()->buffers[1];
+  } else {
+    const std::span<const int64_t> old = values_of<int64_t>(*stored);
+    words = TRY(allocate<int64_t>(old.size()));
+    std::ranges::copy(old, words->mutable_data_as<int64_t>());
+  }
+  const std::span<const int64_t> changed = values_of<int64_t>(values);
+  for (size_t i = 0; i < patches.places.size(); ++i) {
+    words->mutable_data_as<int64_t>()[patches.places[i]] = changed[patches.entries[i]];
+  }
+  return arrow::MakeArray(
+      arrow::ArrayData::Make(stored->type(), stored->length(), {patched_validity(*stored, values, patches), words}));
 }
 
 // The changed texts go behind those of the dictionary, so that the column stays dictionary-encoded.
@@ -204,7 +215,7 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   if (patches.places.empty()) return stored;
   if (patches.places.size() == rows.size()) return take(values, patches.entries);
   const TypePtr& type = stored->type();
-  if (arrow::is_primitive(type->id()) && type->byte_width() == 8) return with_words(*stored, *values, patches);
+  if (arrow::is_primitive(type->id()) && type->byte_width() == 8) return with_words(stored, *values, patches);
   const auto& dictionary = stored->data()->dictionary;
   if (dictionary && dictionary->GetNullCount() == 0 && dictionary->length / kEntriesPerRow <= stored->length()) {
     return with_texts(stored, values, patches);

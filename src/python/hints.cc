@@ -1,0 +1,134 @@
+#include "python/hints.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "data/predicates/like_pattern.h"
+
+namespace corvane {
+namespace {
+
+struct Hint {
+  // What LIKE finds in the message, in upper case and with a ^ before it. A syntax error quotes some 30 characters
+  // around its place.
+  std::string_view refusal;
+  std::string_view advice;
+};
+
+// The first that fits counts. Every refusal that docs/sql.md lists must find one here.
+constexpr Hint kHints[] = {
+    // Dates.
+    {" INTERVAL ", "DATE_SUB(day, 7) counts days, and FROM_UNIXTIME(UNIX_TIMESTAMP(at) - 3600) seconds"},
+    {" DATE '", "write the date as a text: '2024-03-01'"},
+    {" TIMESTAMP '", "write the time as a text: '2024-03-01 10:00:00'"},
+    {"EXTRACT(", "write YEAR(day), MONTH(day), HOUR(at), or DATE_FORMAT(day, '%u') for the day of the week"},
+    {"FUNCTION: DATE_TRUNC",
+     "write DATE_FORMAT(at, '%Y-%m-01') for months, and DATE_FORMAT(at, '%Y-%m-%d %H:00:00') for hours"},
+    {"FUNCTION: DATE_PART", "write YEAR(day), MONTH(day), DAY(day), HOUR(at)"},
+    {"FUNCTION: ISODOW", "write DATE_FORMAT(day, '%u')"},
+    {"FUNCTION: DATE_DIFF", "write DATEDIFF(later, earlier) for days"},
+    {"FUNCTION: EPOCH", "write UNIX_TIMESTAMP(at)"},
+    {"FUNCTION: STRFTIME", "write DATE_FORMAT(at, '%H:%M')"},
+    {"FUNCTION: TO_CHAR", "write DATE_FORMAT(at, '%H:%M')"},
+    {"FUNCTION: QUARTER", "write (MONTH(day) + 2) / 3"},
+    {"FUNCTION: LAST_DAY", "write DATE_SUB(ADD_MONTHS(DATE_FORMAT(day, '%Y-%m-01'), 1), 1)"},
+    {"CAST TO DATE", "write TO_DATE(at)"},
+    {"CAST TO TIMESTAMP", "a text that reads as a time needs no cast"},
+
+    // Expressions.
+    {"UNEXPECTED CHARACTER: |", "write CONCAT(a, b)"},
+    {"UNEXPECTED CHARACTER: :", "write CAST(x AS BIGINT)"},
+    {"UNEXPECTED CHARACTER: ?", "there are no parameters: write the value, with each ' in it doubled"},
+    {"IN EXPRESSION: EQ", "write a = b"},
+    {"TYPE IN PREDICATE: COLUMN", "write flag = TRUE"},
+    {"EXPECTED NULL, GOT TRUE", "write flag = TRUE"},
+    {"EXPECTED NULL, GOT FALSE", "write flag = FALSE"},
+    {"EXPECTED NULL, GOT DISTINCT", "write a <> b, and OR a IS NULL where that is meant"},
+    {" ILIKE ", "write REGEXP_LIKE(s, '(?i)^start')"},
+    {"REQUIRES COLUMN ON LEFT SIDE",
+     "name it first: SELECT ... FROM (SELECT LOWER(s) AS l FROM t) q WHERE l LIKE 'x%'"},
+    {"NON-NUMERIC TYPES",
+     "write DATE_ADD(day, 7) or DATE_SUB(day, 7) for dates, and CAST(price AS DOUBLE) for a DECIMAL"},
+    {"REQUIRES NUMERIC COLUMN", "a DECIMAL is kept as text: write CAST(price AS DOUBLE)"},
+    {"FUNCTION: STARTS_WITH", "write s LIKE 'start%'"},
+    {"FUNCTION: CONTAINS", "write INSTR(s, 'part') > 0"},
+    {"FUNCTION: REGEXP_MATCHES", "write REGEXP_LIKE(s, 'pattern')"},
+    {"FUNCTION: STRING_SPLIT", "write SPLIT(s, ',')[0] for the first part"},
+    {"FUNCTION: SPLIT_PART", "write SPLIT(s, ',')[0] for the first part"},
+
+    // Aggregates and windows.
+    {" FILTER (", "write COUNT(IF(condition, 1, NULL)) or SUM(IF(condition, n, NULL))"},
+    {"EXPECTED RPAREN, GOT ORDER", "write GROUP_CONCAT(s, ',') FROM (SELECT s FROM t ORDER BY s) q"},
+    {"FUNCTION: STRING_AGG", "write GROUP_CONCAT(s, ',')"},
+    {"FUNCTION: ANY_VALUE", "write MIN(x)"},
+    {"FUNCTION: BOOL_AND", "write MIN(flag)"},
+    {"FUNCTION: BOOL_OR", "write MAX(flag)"},
+    {"FUNCTION: ARG_MAX", "write SELECT s FROM t ORDER BY x DESC NULLS LAST LIMIT 1"},
+    {"FUNCTION: QUANTILE", "write PERCENTILE_APPROX(x, 0.9)"},
+    {"DISTINCT IS ONLY SUPPORTED", "write SELECT SUM(n) FROM (SELECT DISTINCT n FROM t) q"},
+    {"FUNCTION: MEDIAN", "write (PERCENTILE_APPROX(x, 0.5) - PERCENTILE_APPROX(-x, 0.5)) / 2"},
+    {"FUNCTION: STDDEV_POP",
+     "write SQRT(AVG(POW(x - c, 2)) - POW(AVG(x - c), 2)), where c is a constant near the values"},
+    {"FUNCTION: STDDEV",
+     "write SQRT((SUM(POW(x - c, 2)) - POW(SUM(x - c), 2) / COUNT(x)) / (COUNT(x) - 1)), where c is a constant near "
+     "the values"},
+    {"(DISTINCT (", "write SELECT COUNT(*) FROM (SELECT DISTINCT a, b FROM t) q"},
+    {"EXPRESSION IN GROUP BY", "write the names of the columns"},
+    {"FUNCTION: ROLLUP", "write GROUP BY a, b WITH ROLLUP"},
+    {"FUNCTION: CUBE", "write GROUP BY a, b WITH CUBE"},
+    {"UNSUPPORTED WINDOW FRAME", "take a running total less its LAG: total - LAG(total, 3, 0) OVER (ORDER BY day)"},
+    {"AGGREGATE ARGUMENTS IN WINDOW", "name the argument in a subquery, and put the window over that"},
+
+    // Queries.
+    {"^COLUMN '%' NOT FOUND",
+     "a column of an outer query needs its table's name, and WHERE doesn't know the names that SELECT gives"},
+    {"EXPECTED ON, GOT USING", "write ON a.id = b.id"},
+    {"REQUIRES AN ALIAS", "write a name after it: FROM (SELECT ...) q"},
+    {" QUALIFY ", "write SELECT ... FROM (SELECT ..., ROW_NUMBER() OVER (...) AS place FROM t) q WHERE place = 1"},
+    {") IN (", "write EXISTS (SELECT 1 FROM u WHERE u.a = t.a AND u.b = t.b)"},
+    {"FUNCTION: UNNEST", "write SELECT item FROM t LATERAL VIEW EXPLODE(SPLIT(s, ',')) e AS item"},
+    {"(NEAR: PIVOT ", "write SUM(CASE WHEN kind = 'a' THEN n END) AS a for each value"},
+    {"(NEAR: SUMMARIZE ", "write ANALYZE t"},
+    {"(NEAR: (SELECT ", "write the queries of a UNION without parentheses"},
+    {" RANGE(", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
+    {"GENERATE_SERIES", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
+    {"FROM (VALUES", "write FROM (SELECT 1 AS i UNION ALL SELECT 2) v"},
+
+    // Changes.
+    {"EXPRESSIONS IN UPDATE",
+     "write INSERT OVERWRITE t SELECT * REPLACE (n + 1 AS n) FROM t, or read and update between BEGIN and COMMIT"},
+    {"COLUMN 'EXPR' DOES NOT EXIST", "INSERT OVERWRITE finds columns by name: write n + 1 AS n"},
+    {"EXPECTED LITERAL VALUE", "write INSERT INTO t SELECT ..."},
+    {"INSERT OR ", "write INSERT ... ON CONFLICT (id) DO UPDATE SET n = EXCLUDED.n"},
+    {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
+    {"HIVE MULTI-TABLE FROM", "begin a query with SELECT; an UPDATE takes WHERE id IN (SELECT ...) in place of FROM"},
+    {"DELETE FROM % USING ", "write DELETE FROM t WHERE id IN (SELECT ...)"},
+    {" RETURNING ", "the method store returns the _id of the new row"},
+    {"COPY (", "write CREATE TEMP TABLE r AS SELECT ...; COPY r TO 'file.csv'"},
+    {"OF TYPE 'DATETIME'", "store str(value)"},
+    {"OF TYPE 'DATE'", "store str(value)"},
+    {"OF TYPE 'TIMESTAMP'", "store str(value)"},
+
+    // Tables.
+    {"VARCHAR(", "write VARCHAR, with CHECK (LENGTH(name) <= 20) if the limit matters"},
+    {"DATA TYPE: KEY", "write CREATE UNIQUE INDEX name ON t (a, b)"},
+    {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT"},
+    {"UNKNOWN DATA TYPE", "there are BIGINT, DOUBLE, TEXT, BOOLEAN, DATE, TIMESTAMP, BINARY and others"},
+    {"(NEAR: TRUNCATE ", "write TRUNCATE TABLE t"},
+    {"(NEAR: DROP INDEX ", "write DROP INDEX name ON t"},
+    {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
+    {" RENAME TO ", "write CREATE TABLE new_name (...), INSERT INTO new_name SELECT ..., and DROP TABLE"},
+    {"EXPECTED SQL STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
+    {" ALTER COLUMN ", "add a column, UPDATE t SET new = old, drop the old one, and rename the new"},
+};
+
+}  // namespace
+
+std::string_view hint_for(std::string_view message) {
+  const std::string upper = "^" + ascii_upper(message);
+  const auto hint = std::ranges::find_if(
+      kHints, [&](const Hint& hint) { return LikePattern(concat('%', hint.refusal, '%')).matches(upper); });
+  return hint == std::end(kHints) ? std::string_view() : hint->advice;
+}
+
+}  // namespace corvane
