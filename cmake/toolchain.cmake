@@ -9,7 +9,9 @@ if(CORVANE_SANITIZE STREQUAL "thread")
   set(SANITIZERS -fsanitize=thread)
   add_compile_options(-Wno-tsan)  # it doesn't know fences
 elseif(CORVANE_SANITIZE)
-  set(CMAKE_CXX_FLAGS_RELEASE "-O0 -g1")  # the one build in which nothing is inlined
+  # Nothing is inlined, which would hide that two functions have one name. Without any optimisation, the deepest trees
+  # need more stack than a thread has.
+  set(CMAKE_CXX_FLAGS_RELEASE "-O1 -fno-inline -g1")
   set(SANITIZERS -fsanitize=address,undefined)
   add_compile_options(-fno-sanitize=vptr -fno-sanitize-recover=all)
 endif()

@@ -8,11 +8,12 @@
 
 namespace corvane {
 
-// Runs `work` in a thread of its own, or at once where the system has none left. It may use parallel loops. `name` is
-// for those who wait. A forked child inherits no such work.
+// Runs `work` in a thread of its own, or at once where the system has none left. It may use parallel loops.
+// `wait_for_background` finds it by `name`. A forked child inherits no such work.
 void run_in_background(std::string name, std::move_only_function<void()> work);
 
-// Waits for the work whose name `concerns` picks. To be called without Python's lock, and with no lock of a table.
+// Waits until the background work for whose name `concerns` returns true has ended. The caller holds neither Python's
+// lock nor that of a table.
 void wait_for_background(FunctionRef<bool(const std::string& name)> concerns);
 
 }  // namespace corvane

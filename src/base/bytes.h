@@ -55,7 +55,7 @@ class ByteReader {
     return load<T>(TRY(bytes(sizeof(T), message)).data());
   }
 
-  // Bytes behind their length. Whether they are UTF-8 is for the caller to ask.
+  // A length, and then so many bytes. Does not check that they are UTF-8.
   template <std::unsigned_integral Length>
   Result<std::string_view> text(std::string_view message) {
     ByteReader ahead = *this;
@@ -106,7 +106,7 @@ class ByteWriter {
   void bytes(std::string_view content) { bytes(as_bytes(content)); }
   void zeros(size_t size) { std::fill_n(extend(size), size, 0); }
 
-  // `content` behind its length; `what` names it in the error when the length does not fit.
+  // Writes the length of `content`, then `content`. `what` names it in the error for a length that does not fit.
   template <std::unsigned_integral Length>
   Status text(std::string_view content, std::string_view what) {
     constexpr uint64_t kLongest = std::numeric_limits<Length>::max();

@@ -21,7 +21,7 @@ struct CivilDate {
 };
 
 CivilDate civil_date(int32_t days);
-// Nothing when the calendar has no such day, or its number needs more than 32 bits.
+// `nullopt` when the calendar has no such day, or its number needs more than 32 bits.
 std::optional<int32_t> day_number(CivilDate date);
 int days_in_month(int64_t year, int month);
 

@@ -1,7 +1,7 @@
 // DCHECK(condition) states what the code around it relies on: sorted input, rows in range, a lock that is held.
 //
-// `make sanitize` ends the process where such a condition fails. Other builds compile it but never evaluate it. Bytes
-// from outside are no matter for it: those that are wrong are an error, see `ByteReader`.
+// `make sanitize` ends the process where such a condition fails. Other builds compile it but never evaluate it. It is
+// not for bytes from outside: `ByteReader` makes an error of those that are wrong.
 #pragma once
 
 #include <cstdio>

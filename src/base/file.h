@@ -28,8 +28,8 @@ struct FileStamp {
 enum class OpenMode : uint8_t {
   Read,
   Write,      // reading and writing; the file must exist
-  Create,     // the same, created when missing
-  CreateNew,  // the same, and the file must not exist
+  Create,     // reading and writing; created when missing
+  CreateNew,  // reading and writing; the file must not exist
   Stream,     // writing alone, for a pipe or a device
 };
 
@@ -47,7 +47,7 @@ class File {
   int descriptor() const { return descriptor_; }
   Result<FileStamp> stamp() const;
 
-  // Fills `out` as far as the file goes, and says how far that was.
+  // Reads into `out` up to the end of the file, and returns the number of bytes read.
   Result<size_t> read_at(uint64_t offset, std::span<uint8_t> out) const;
   // Everything from `offset` to the present end.
   Result<BufferPtr> read_from(uint64_t offset) const;
@@ -55,7 +55,7 @@ class File {
   Result<BufferPtr> map(uint64_t size, bool writable = false) const;
 
   Status write_at(uint64_t offset, Bytes bytes) const;
-  // At the descriptor's own position.
+  // Writes at the descriptor's own position, as a pipe needs.
   Status write(Bytes bytes) const;
   Status resize(uint64_t size) const;
   // Gives the blocks of a range back to the file system; the range then reads as zeros.
@@ -75,7 +75,7 @@ class File {
 enum class Sync : uint8_t {
   None,
   Content,  // after a power cut the name has the old content or the new, never a part of it
-  All,      // and it has the new
+  All,      // after a power cut the name has the new content
 };
 
 // A file that is written under a temporary name beside its target, and removed unless it is put in place.
@@ -103,11 +103,11 @@ class AtomicFile {
   bool placed_ = false;
 };
 
-// False only where there surely is no such file. For names that nearly every query asks about, and that mostly lead
-// nowhere: making a `Path` of one costs more than the look.
+// Returns false only if there surely is no such file. Takes a text because nearly every query asks for some files that
+// are mostly missing, and making a `Path` costs more than the look.
 bool may_exist(const std::string& path);
 
-// Nothing when there is no such file.
+// `nullopt` when there is no such file.
 Result<std::optional<FileStamp>> stamp_of(const Path& path);
 Result<std::optional<BufferPtr>> read_file(const Path& path);
 
@@ -117,7 +117,7 @@ Status rename_file(const Path& from, const Path& to);
 Status sync_directory(const Path& directory);
 Status make_directories(const Path& directory);
 
-// For these four, what is missing is empty.
+// To the next four functions, a missing file or directory is an empty one.
 Status remove_file(const Path& path);
 Status remove_tree(const Path& path);
 Status remove_directory_if_empty(const Path& directory);

@@ -14,7 +14,7 @@ class InterruptWatch {
   InterruptWatch(InterruptWatch&& other) noexcept : slot_(std::exchange(other.slot_, nullptr)) {}
   ~InterruptWatch();
 
-  // Can be read from as soon as a signal has come, for `poll`.
+  // Becomes readable when a signal has come, so that `poll` can wait for it.
   int descriptor() const;
   void wait() const;
 

@@ -6,7 +6,7 @@
 
 namespace corvane {
 
-// Containers in containers, as deep as any of the readers goes.
+// How deep arrays and objects may be nested.
 inline constexpr int kMostJsonLevels = 128;
 
 class JsonCursor {
@@ -26,14 +26,15 @@ class JsonCursor {
     while (!at_end() && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
   }
 
-  // These pass the value that begins here, or answer false where it is not valid.
+  // `pass_value`, `pass_array` and `pass_object` step over the value that begins here, or return false if it is not
+  // valid.
   bool pass_value(int most_levels = kMostJsonLevels);
   // `pass_element` has to pass the element at which the cursor then stands.
   template <class PassElement>
   bool pass_array(PassElement pass_element) {
     return pass_items('[', pass_element, ']');
   }
-  // The same for the value of each member, whose key is given as it is written.
+  // `pass_member(key)` has to pass the value at which the cursor then stands. `key` still has its escapes.
   template <class PassMember>
   bool pass_object(PassMember pass_member) {
     const auto pass_item = [&] {

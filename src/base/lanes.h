@@ -30,7 +30,7 @@ inline Lanes pick(Lanes table, BitLanes indexes) {
   return __builtin_shuffle(table, reinterpret_cast<IntLanes>(indexes));
 }
 
-// Of each lane `a` where the highest bit of `bits` is set, else `b`.
+// Takes a lane from `a` where the highest bit of its lane in `bits` is set, else from `b`.
 inline Lanes choose(BitLanes bits, Lanes a, Lanes b) {
 #ifdef __AVX2__
   return _mm256_blendv_ps(b, a, reinterpret_cast<Lanes>(bits));

@@ -8,11 +8,13 @@
 
 namespace corvane {
 
-// The whole text, with an optional sign and no white space. Nothing when it is no such number or out of range.
+// Parse a text that is nothing but an optional sign and digits. `nullopt` for any other text, and for a number out of
+// range.
 std::optional<int64_t> parse_integer(std::string_view text);
 std::optional<uint64_t> parse_unsigned(std::string_view text);
 
-// Also takes exponents, "inf", "infinity" and "nan" in any case. 1e400 is infinity and 1e-400 is zero.
+// As `parse_integer`, but with fractions, exponents, "inf", "infinity" and "nan" in any case. 1e400 is infinity and
+// 1e-400 is zero.
 std::optional<double> parse_float(std::string_view text);
 
 enum class FloatStyle : uint8_t {
@@ -26,7 +28,8 @@ void append_float(std::string& out, float value, FloatStyle style);
 std::string float_text(double value, FloatStyle style = FloatStyle::Plain);
 void append_integer(std::string& out, int64_t value);
 
-// Print into a buffer, for loops over columns. They return the end of the text, and may use all of their room.
+// `print_integer` and `print_float` write to `out`, and return the end of the text. They may use all of this room, also
+// behind the text.
 inline constexpr size_t kIntegerTextRoom = 24;
 inline constexpr size_t kFloatTextRoom = 328;
 char* print_integer(char* out, int64_t value);

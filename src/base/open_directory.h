@@ -18,7 +18,7 @@ class OpenDirectory {
   File file_;
 };
 
-// Whether a change failed for want of room on the disk.
+// Whether `error` says that the disk is full.
 bool is_out_of_space(const Error& error);
 
 }  // namespace corvane

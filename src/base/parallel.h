@@ -1,4 +1,4 @@
-// The one parallel loop.
+// Parallel loops. Everything that the engine does on several cores goes through them.
 #pragma once
 
 #include "base/functional.h"

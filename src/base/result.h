@@ -37,7 +37,7 @@ using Result = std::expected<T, Error>;
 using Status = Result<void>;
 using Failure = std::unexpected<Error>;
 
-// Nothing means "not this way, take the general one".
+// For a fast way that does not serve every case: `nullopt` tells the caller to take the general one.
 template <class T>
 using ScanOutcome = Result<std::optional<T>>;
 

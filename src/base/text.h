@@ -15,7 +15,7 @@ inline void append_text(std::string& out, char letter) { out += letter; }
 void append_text(std::string& out, const std::same_as<std::filesystem::path> auto& path) { out += path.native(); }
 void append_text(std::string& out, std::integral auto number) { out += std::to_string(number); }
 
-// Texts, characters, paths and integers, one behind the other.
+// Joins texts, characters, paths and integers.
 std::string concat(const auto&... pieces) {
   std::string out;
   (append_text(out, pieces), ...);

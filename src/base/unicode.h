@@ -7,14 +7,14 @@
 namespace corvane {
 
 bool is_ascii(std::string_view text);
-// With U+FFFD for each byte that is no part of a character.
+// `bytes` with U+FFFD in place of each byte that is no part of a character.
 std::string repaired_utf8(std::string_view bytes);
 
-// All of the text when it has no more than `count` characters; none for a count below 1.
+// The first `count` characters, or all if `text` has fewer. Empty for a count below 1.
 std::string_view first_characters(std::string_view text, int64_t count);
 std::string_view last_characters(std::string_view text, int64_t count);
 
-// Of a text that is not empty.
+// `text` must not be empty.
 char32_t first_code_point(std::string_view text);
 
 // Without the characters that Unicode calls white space.

@@ -18,15 +18,15 @@ enum class DistanceMetric : uint8_t {
   InnerProduct,
   NegativeInnerProduct,
   CosineSimilarity,  // 0 when either vector has no length
-  CosineDistance,    // 1 minus that, from 0 to 2
+  CosineDistance,    // 1 minus the cosine similarity, from 0 to 2
 };
 
 // As searches name it, in any letter case.
 std::optional<DistanceMetric> parse_distance_metric(std::string_view name);
 
-// What a search reports for a score. An inner product stays negated.
+// The distance that a search reports for a score. An inner product stays negated.
 float reported_distance(DistanceMetric metric, float score);
-// What the SQL function of the metric returns.
+// The value that the metric's SQL function returns for a score.
 float function_value(DistanceMetric metric, float score);
 
 }  // namespace corvane

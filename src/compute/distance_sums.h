@@ -1,7 +1,7 @@
 // Sums over two vectors, coordinate by coordinate: the one loop behind every distance.
 //
-// Coordinate i goes into running sum i % 16. These meet in a fixed order, and what is left behind the last whole block
-// of 16 follows one by one. So no result depends on how many rows and queries are worked on side by side.
+// Coordinate i goes into running sum i % 16. These are added up in a fixed order, and then the coordinates after the
+// last whole block of 16, one by one. So no result depends on how many rows and queries are worked on side by side.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// Between columns and single values, and out of the engine.
+// Converts columns to single values and back, and exports columns to callers outside the engine.
 #pragma once
 
 #include "base/bytes.h"

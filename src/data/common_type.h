@@ -1,4 +1,4 @@
-// Where columns of two types meet in one.
+// The type in which the values of two columns can stand together, as UNION, CASE and comparisons need it.
 #pragma once
 
 #include "data/arrays.h"

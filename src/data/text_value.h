@@ -12,7 +12,7 @@
 
 namespace corvane {
 
-// "[1, 2.5, -3]"; "[]" is the empty vector. Nothing when the text is no vector.
+// "[1, 2.5, -3]"; "[]" is the empty vector. `nullopt` when the text is no vector.
 std::optional<std::vector<float>> parse_vector_text(std::string_view text);
 
 // Parses the query of a vector search, which may not be empty. The error says what is wrong with the text.

@@ -42,7 +42,7 @@ Status decode_quantized_vector(VectorCodec codec, Bytes payload, std::span<float
 
 // The floats of a payload as it codes them: of Bit1 only the signs, 1 and -1, of TurboQuant all its centroids.
 void unpack_vector(VectorCodec codec, const uint8_t* payload, std::span<float> out);
-// What those of Bit1 and TurboQuant are to be multiplied with.
+// The factor that turns the floats of `unpack_vector` into the vector, for Bit1 and TurboQuant.
 float vector_unit(VectorCodec codec, const uint8_t* payload, size_t coordinates);
 
 // In place and normalised, so that it is its own inverse. The length is 0 or a power of two.

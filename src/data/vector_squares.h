@@ -1,8 +1,8 @@
 // What is remembered of the vectors in a table file: the product of each with itself.
 //
-// It takes no longer than a sum, except where TurboQuant has padded the vectors: then only decoding a row tells. A scan
-// therefore hands out such vectors in a buffer that leads to the room for these numbers, and whoever has computed one
-// leaves it there. An array that was copied or put together has lost them, and nothing else.
+// Computing one is cheap, except where TurboQuant has padded the vectors: then the row must be decoded. So a scan hands
+// out such vectors in a buffer that leads to the room for these numbers, and whoever computes one leaves it there. A
+// copied or concatenated array has lost them, and computes them again.
 #pragma once
 
 #include <atomic>

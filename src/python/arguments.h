@@ -19,7 +19,7 @@ namespace corvane {
 class CorvStorage;
 class ScheduledHandle;
 
-// What a Python object of these classes holds.
+// Give the C++ object that a Python object of these classes holds.
 void read_self(PyObject* self, CorvStorage*& out);
 void read_self(PyObject* self, ScheduledHandle*& out);
 
@@ -81,8 +81,8 @@ class Signature {
   const char* name() const { return name_.c_str(); }
   const char* docstring() const { return docstring_.c_str(); }
 
-  // Gives each parameter its argument or its default. The values of `keywords`, a tuple of names or null, stand behind
-  // the positional arguments.
+  // Gives each parameter its argument or its default. `keywords` is a tuple of names, or null; their values follow the
+  // positional arguments.
   void match(PyObject* const* arguments, size_t positional, PyObject* keywords, std::span<PyObject*> out) const;
   // `match` for a tuple of positional arguments and a dict of keywords, or null.
   void match(PyObject* positional, PyObject* keywords, std::span<PyObject*> out) const;

@@ -10,7 +10,7 @@ using ArrowAddresses = std::pair<uint64_t, uint64_t>;
 
 // One struct array of all rows, which shares their buffers.
 Result<ArrowAddresses> export_structs(const QueryOutput& output);
-// Releases what an importer has not taken over, and frees the two structs.
+// Releases the arrays that no importer has taken over, and frees the two structs.
 void free_structs(ArrowAddresses addresses);
 
 // An IPC stream of exactly one batch.

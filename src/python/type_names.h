@@ -5,9 +5,9 @@
 
 namespace corvane {
 
-// "int" and "float" have 32 bits here,
+// In CREATE TABLE "int" and "float" have 32 bits.
 ColumnType type_for_new_table(std::string_view name, std::string_view column);
-// and 64 here, where there are no narrower numbers.
+// In an added column they have 64, for want of narrower numbers.
 DataType type_for_added_column(std::string_view name, std::string_view column);
 
 VectorCodec codec_named(std::string_view name);

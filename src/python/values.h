@@ -25,8 +25,8 @@ inline std::string_view text_of(nb::handle text) {
 bool is_boolean(nb::handle object);
 bool is_ndarray(nb::handle object);
 
-// These give nothing when the object is not of their kind.
-// The items of an array, or of a list or tuple of numbers, as packed 32-bit floats.
+// `floats_of_array` and `bytes_of_sequence` return `nullopt` for an object of another kind. The items of an array, or
+// of a list or tuple of numbers, as packed 32-bit floats.
 std::optional<std::string> floats_of_array(nb::handle object);
 std::optional<std::string> floats_of_list(nb::handle object);
 // The items of a sequence of integers from 0 to 255.

@@ -41,7 +41,7 @@ class RegexpSearch {
   // The next match, which does not overlap the last.
   Result<bool> find_next();
 
-  // Of the last match; group 0 is all of it. Nothing for a group that does not exist or took no part.
+  // A group of the last match; group 0 is all of it. `nullopt` for a group that does not exist or took no part.
   std::optional<std::string_view> group(uint64_t number) const;
   std::optional<std::string_view> group_named(std::string_view name) const;
 

@@ -8,7 +8,7 @@
 
 namespace corvane {
 
-// Each has `members`, a bit for each row of a plain array of its class (arbitrary for NULL), and `meets`: whether a
+// Each set has `members`, a bit for each row of a plain array of its class (arbitrary for NULL), and `meets`: whether a
 // member may lie between two values, both included.
 
 // From `low` to `high`, both included. Integers, booleans, dates and timestamps, or floats.

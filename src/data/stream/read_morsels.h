@@ -1,4 +1,4 @@
-// The morsels of a wave, side by side.
+// Reads the morsels of a wave in parallel.
 #pragma once
 
 #include "data/stream/batch_source.h"

@@ -14,7 +14,7 @@ class WaveReader final : public BatchSource {
   WaveReader(BatchSource& input, const QueryContext& context)
       : BatchSource(input.schema()), input_(input), context_(context) {}
 
-  // The batches of the next wave, in order, and none of them empty. Nothing at the end.
+  // The batches of the next wave, in order, and none of them empty. `nullopt` at the end.
   Result<std::optional<Batches>> next_wave();
 
   Result<size_t> next_run() override { return begin_morsels(SIZE_MAX); }

@@ -8,7 +8,7 @@
 
 namespace corvane {
 
-// Nothing where ICU is right.
+// `nullopt` where ICU is right.
 std::optional<CharacterClass> newer_class(char32_t character);
 // NFKC and lower case in one; `character` itself where ICU is right.
 char32_t newer_lower(char32_t character);

@@ -21,7 +21,7 @@ struct FtsIndex::Version {
   }
   const SharedBitmap& hidden_in(size_t layer) const { return layer == 0 ? hidden : changes[layer - 1].hidden; }
 
-  // These two are for a version that no index has yet.
+  // `add_layer` and `append` are for a version that no index has yet.
   void add_layer() { changes.push_back({.layer = std::make_shared<ChangeLayer>(), .records = 0}); }
   // `newest` writes the last layer, and has no record behind those that count.
   void append(ChangeLayer::Writer& newest, const FtsWalRecord& record);

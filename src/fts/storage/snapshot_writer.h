@@ -33,7 +33,7 @@ class TermRange {
   void expect(size_t terms) { entries_.reserve(terms * MappedTermDirectory::kEntryBytes); }
   // Terms ascend. A term without documents is left out.
   void add(std::string_view term, uint32_t term_id, std::span<const uint64_t> documents);
-  // With its postings as another file has them.
+  // Adds a term of another file, with its postings as they are stored there.
   void add(const MappedTermDirectory::Entry& entry);
 
  private:

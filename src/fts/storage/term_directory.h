@@ -26,7 +26,7 @@ class MappedTermDirectory {
 
   size_t size() const { return term_count_; }
   Result<Entry> entry(size_t index) const;
-  // These two are for entries that `open` has checked.
+  // `term` and `term_id` read entries that `open` has checked.
   std::string_view term(size_t index) const;
   uint32_t term_id(size_t index) const { return load<uint32_t>(entries_ + index * kEntryBytes + 12); }
   // The first entry whose term is not below `term`.

@@ -62,7 +62,7 @@ class TokenStore {
     return {record + 12, load<uint32_t>(record + 8)};
   }
   void prefetch_tokens(uint32_t position) const { __builtin_prefetch(section_.data() + offsets_[position]); }
-  // How many tokens it has, without those between fields.
+  // How many tokens the document has, without those between fields.
   uint32_t length(uint32_t position) const { return lengths_[position]; }
   const RawVector<uint32_t>& lengths() const { return lengths_; }
   // The records of the positions from `begin` to `end`, as they stand in the file.

@@ -12,7 +12,7 @@ namespace corvane {
 using ColumnList = std::vector<int>;
 
 ColumnList all_columns(const TableSnapshot& table);
-// Nothing when the table lacks one of them.
+// `nullopt` when the table lacks one of them.
 std::optional<ColumnList> columns_named(const TableSnapshot& table, std::span<const std::string> names);
 
 // Ids as Python gives them. A negative one becomes one that no row has.
@@ -26,7 +26,7 @@ Result<QueryOutput> rows_by_id(const TableSnapshot& table, std::span<const RowId
 // One row. Arrays would cost several times as much as its cells do.
 class Row {
  public:
-  // Nothing when there is no such live row.
+  // `nullopt` when there is no such live row.
   static Result<std::optional<Row>> read(SnapshotPtr table, int64_t id, ColumnList columns);
 
   // {name: value}

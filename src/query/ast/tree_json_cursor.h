@@ -26,7 +26,7 @@ class TreeJsonCursor {
   TreeJsonCursor(const TreeJsonCursor&) = delete;
 
   const std::optional<Failure>& failure() const { return failure_; }
-  // Adds the place of the value that was read last.
+  // Keeps `message`, with the line and column of the value that was read last, unless there is an error already.
   [[gnu::cold]] void fail(std::string_view message);
 
   bool accept_null() { return accept(Kind::Null); }
@@ -62,7 +62,7 @@ class TreeJsonCursor {
   struct Recorder;
 
   bool accept(Kind kind) { return next_->kind == kind && (++next_, true); }
-  // Whether the container goes on; steps over its end if not.
+  // Whether the object or array has more to read; steps over its end if not.
   bool has_more(Kind end) { return !accept(end) && next_->kind != Kind::End; }
   std::string_view text_of(const Event& event) const { return {buffer_.data() + event.offset, event.size}; }
   std::optional<std::string_view> accept_integer(std::string_view expected);

@@ -60,7 +60,8 @@ Status rewrite_table_sources(SqlStatement& statement, TableResolver resolve);
 // How often the statement reads the table `name`, ASCII case ignored.
 size_t count_table_references(const SqlStatement& statement, std::string_view name);
 
-// Replaces those references, under the alias `name` where they have none, and says how many there were.
+// Replaces the references that `count_table_references` counts, under the alias `name` where they have none, and
+// returns their number.
 Result<size_t> substitute_table_references(SqlStatement& statement, const std::string& name,
                                            const std::variant<std::string, const SqlStatement*>& source);
 

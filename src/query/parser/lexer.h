@@ -55,7 +55,7 @@ Result<Tokens> tokenize(std::string_view sql);
 // character that begins no token is an `Unknown` one.
 Result<Tokens> tokenize_for_client(std::string_view sql);
 
-// The error that such a character is to the engine.
+// The error for a character that begins no token of the engine's SQL.
 Failure unexpected_character(const Token& unknown);
 
 // The error of a text that is no SQL.

@@ -40,7 +40,7 @@ class SqlParser {
   const Value& parameter(const Token& token) const { return parameters_[token.integer]; }
 
   const std::optional<Failure>& failure() const { return failure_; }
-  // The message alone, and the same with ", got" and the current token behind it.
+  // `fail` reports the message alone, `fail_got` adds ", got" and the current token.
   [[gnu::cold]] void fail(std::string_view message);
   [[gnu::cold]] void fail_got(std::string_view message);
   [[gnu::cold]] void fail_with(Failure failure);
@@ -69,8 +69,8 @@ class SqlParser {
 
   // The depth of the deepest node that has been read on the innermost `Level`.
   size_t deepest() const { return deepest_; }
-  // Those nodes get `levels` new ones above them, as a left operand does. It is this that makes trees deeper than
-  // the parser's own recursion.
+  // The nodes that `deepest` measures get `levels` new ones above them, as a left operand does. It is this that makes
+  // trees deeper than the parser's own recursion.
   void push_down(size_t levels) {
     if ((deepest_ += levels) > kMaxTreeDepth) syntax_error("Statement is nested too deeply");
   }

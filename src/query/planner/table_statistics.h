@@ -37,7 +37,7 @@ struct TableStats {
   uint64_t table_bytes = 0;   // of table file, side file and delta store; 0 when not recorded
 };
 
-// Null unless they describe the table as this process last saw it.
+// The statistics of ANALYZE. Null unless they describe the table as this process last saw it.
 std::shared_ptr<const TableStats> load_table_stats(TableBackend& table);
 
 // Keeps `stats`, which were taken from `described`, unless the table has changed since. Fills in time and size.

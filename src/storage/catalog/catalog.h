@@ -50,17 +50,17 @@ class Catalog {
 
   // Changes are made under the lock of the table that they concern.
 
-  // Enters a name, unless it is there.
+  // Adds `name` to the catalog, unless it is there.
   Status list(std::string_view name, Sync sync);
-  // The record first and the name last. Without `schema` the table has no record; an empty one withdraws it.
+  // Writes the schema record, then the name. Without `schema` the table has no record; an empty one withdraws it.
   Status add(std::string_view name, const std::optional<std::string>& schema, Sync sync);
   Status withdraw(std::string_view stem, Sync sync);
-  // The name first and the record last.
+  // Removes the name, then the schema record.
   Status remove(std::string_view stem, Sync sync);
-  // Both files go.
+  // Removes both files.
   Status clear();
 
-  // Once, and again after `release`: removes what killed processes have left in the directory.
+  // Removes what killed processes have left in the directory, but only the first time, and once more after `release`.
   void sweep();
 
   // Forgets what was read; in memory that is the catalog itself.

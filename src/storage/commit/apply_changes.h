@@ -25,7 +25,7 @@ class WriteScope;
 // The new rows get the ids from `first_id` on.
 Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id);
 
-// After a guarded write: the maintenance that it has left.
+// Runs the maintenance that a guarded write has put off.
 Status maintain_table(WriteScope& scope);
 
 // The next rows of an append, as `RowChanges::new_rows` has them; none at the end.
@@ -49,7 +49,7 @@ Status buffer_rows(WriteScope& scope, const RowChanges& changes, RowId first_id)
 
 // Saves the buffered rows, and brings the counts of footer and header up to the deletion bits.
 Status flush_table(WriteScope& scope);
-// Whether that has anything to do.
+// Whether `flush_table` has anything to do.
 bool needs_flush(const TableSnapshot& table);
 
 // Forces all of the table's files to stable storage. Needs no lock.

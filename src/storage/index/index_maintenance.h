@@ -45,7 +45,7 @@ class IndexMaintenance {
   bool is_marked_ = false;
 };
 
-// For flush and close. The first needs no lock, and opens nothing.
+// For flush and close. `has_unsaved_indexes` needs no lock, and opens nothing.
 bool has_unsaved_indexes(TableBackend& table);
 Status save_index_files(WriteScope& scope);
 

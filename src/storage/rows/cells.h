@@ -14,11 +14,11 @@ Result<arrow::ArrayVector> stored_cells(const TableSnapshot& table, std::span<co
 // The cells that the rows of `changed` have once the change is made.
 Result<arrow::ArrayVector> finished_cells(const TableSnapshot& table, const CellChanges& changed,
                                           const ColumnPositions& columns);
-// Of a batch of new rows.
+// The columns of a batch of new rows.
 arrow::ArrayVector columns_of(const arrow::RecordBatch& rows, const ColumnPositions& columns);
 
 bool touches(const CellChanges& changed, const ColumnPositions& columns);
-// New, changed and deleted ones.
+// How many rows `changes` add, change and delete.
 uint64_t rows_of(const RowChanges& changes);
 
 // The first row in which two equally long arrays of one column don't hold the very same value.

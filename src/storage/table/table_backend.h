@@ -39,8 +39,8 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
 
   // Rises with every finished write of any process.
   Result<uint64_t> epoch();
-  // That of the known snapshot, if no process has begun a write since. What a reader finds in files that only writers
-  // change belongs to the snapshot when this is the same before and after.
+  // The epoch of the known snapshot, if no process has begun a write since. What a reader finds in files that only
+  // writers change belongs to the snapshot when this is the same before and after.
   std::optional<uint64_t> settled_epoch() const;
 
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
@@ -177,9 +177,9 @@ class WriteScope {
   friend class TableLifecycle;
   friend class TableBackend;
 
-  // The locks alone, whether a table is there or not.
+  // Takes the locks alone, whether a table is there or not.
   static Result<std::optional<WriteScope>> claim(TablePtr table, DurabilityLevel durability, bool wait);
-  // Reads what others have changed and brings the log to rest.
+  // Loads the present state, and replays a log that a dead writer left.
   Status open();
   void adopt(TableView seen);
   Status change_life(const TableLife& next);

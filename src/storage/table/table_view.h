@@ -37,9 +37,9 @@ class FileWatch {
 // replaced: rows and changes beside the table file leave its time alone.
 int64_t modification_time_after_write(const TableView& before, const TableSnapshot& table);
 
-// The table on disk at `path`, at the cost of what has changed since `seen`. Nothing when writers were in the way, or
-// when a guarded write is under way or was left unfinished.
-// Unless writers are locked out by it, the lock file of `seen` is opened anew where that is needed.
+// The table on disk at `path`, at the cost of what has changed since `seen`. `nullopt` when writers were in the way, or
+// when a guarded write is under way or was left unfinished. Unless writers are locked out by it, the lock file of
+// `seen` is opened anew where that is needed.
 ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const TableView& seen, Writers writers);
 
 // It is listed or its file is there, and it is not withdrawn. Reads none of the table's own files.

@@ -16,7 +16,7 @@ class DecisionFile {
 
   // From here on the transaction is committed. A failure says that it is not, unless `is_placed`.
   Status place() { return file_.replace_target(sync_); }
-  // Whether it can be seen, or that cannot be told.
+  // Whether the file can be seen, or that can't be told.
   bool is_placed() const;
 
   // Once every log has its TxnCommit.

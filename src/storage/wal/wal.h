@@ -13,7 +13,7 @@
 //
 //   fields   u32 count, each: u16 + name, u8 tag, payload
 //   tag      0 NULL   1 boolean: u8   2 integer: i64   3 float: f64   4 text, 5 bytes, 6 blob: u32 + content
-//   value    u8 `ValueKind`, then a number in its own width, or u32 + content, or for an array u32 count and values
+//   value    see stored_value.h
 //
 // The number of a marker is the token of a COMMIT over several tables, whose records follow it.
 //
@@ -85,7 +85,7 @@ class LogRecords {
   // TxnBegin, TxnCommit, TxnAbort or Marker.
   void add_mark(RecordType type, uint64_t number);
 
-  // The records, behind the header of a log that begins with them.
+  // A whole new log: the header, then the records.
   Bytes with_header(RowId next_row_id);
   Bytes bytes() const { return out_.view().subspan(kLogHeaderBytes); }
 
@@ -107,7 +107,7 @@ class WalWriter {
 
   // 0 when there is no log.
   Result<uint64_t> size();
-  // As far as is known without looking.
+  // Whether the log has records, as far as is known without a look at the file.
   bool has_records() const { return is_known_ && size_ > kLogHeaderBytes; }
   // Whether everything in the log has reached the table.
   Result<bool> is_applied();

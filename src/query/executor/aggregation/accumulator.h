@@ -17,7 +17,9 @@ struct AccumulatorInput {
 };
 
 // Values are added in row order, and memory is charged before it is taken. Threads may work on different groups at the
-// same time.
+// same time. The order of calls: `resize` and `update` for each batch, `complete` after the last, then `finish`. To
+// bring in the groups of another accumulator, call its `prepare_to_merge`, then `merge` here for all of its groups, and
+// last `take_charge`.
 class Accumulator {
  public:
   virtual ~Accumulator() = default;
@@ -32,7 +34,7 @@ class Accumulator {
   virtual bool uses_all_cores() const { return false; }
   // To be called after the last rows, before `finish`.
   virtual Status complete() { return {}; }
-  // The same before another accumulator takes in groups from this one.
+  // To be called before another accumulator takes in groups from this one.
   virtual Status prepare_to_merge() { return complete(); }
   // How many values another accumulator will have to take in then, beyond one state for each group.
   virtual size_t values_to_merge() const { return 0; }

@@ -22,7 +22,7 @@ constexpr size_t kParallelRows = 1 << 15;
 constexpr size_t kLanes = 8;
 // The accumulators of more groups, and the table of their keys, would leave a core's cache.
 constexpr size_t kMostSharedGroups = 1 << 16;
-// And so would those of fewer groups soon, while one row in so many brings a new one.
+// Partitions from 2^14 groups on, while one row in 16 still opens a group.
 constexpr size_t kFewestPartitionedGroups = 1 << 14, kRowsOfNewGroup = 16;
 
 GroupingInput slice(GroupingInput input, size_t first, size_t count) {

@@ -14,7 +14,9 @@ Result<Expression> bind_predicate(const SqlExpr& tree, const Scope& scope, Query
 // As `bind_expression` of the column `reference`, which may be an outer one.
 Result<Expression> bind_column(std::string_view reference, const Scope& scope);
 
-// Bind to the nodes of which expressions are made.
+// As `bind_expression`, but to the nodes of which expressions are made. `bind_value` takes any expression.
+// `bind_condition` takes one that stands as a condition, in WHERE or beside AND: a comparison, a test, a call or a
+// subquery. Its value must be a Boolean; only a scalar subquery may have another type, and holds where it is not NULL.
 Result<NodePtr> bind_value(const SqlExpr& tree, const Scope& scope, QueryContext& context);
 Result<NodePtr> bind_condition(const SqlExpr& tree, const Scope& scope, QueryContext& context);
 

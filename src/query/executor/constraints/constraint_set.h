@@ -15,7 +15,7 @@ struct StatementFacts {
   bool deletes_all = false;                                   // DELETE without WHERE, and TRUNCATE
 };
 
-// Fails for a CHECK of the table `name` that means nothing over its columns.
+// Fails if a CHECK of the table `name` can't be bound to its columns.
 Status validate_checks(const FileSchema& schema, std::string_view name);
 
 // Judges the finished rows of one write, under its locks and before anything is written. A write of which the rows

@@ -16,11 +16,11 @@ class ForeignKeys {
 
   explicit ForeignKeys(std::span<Write> writes) : writes_(writes) {}
 
-  // The values that `changes` bring stand in the parents. Messages count new rows on from `rows_before`.
+  // Fails unless the values that `changes` bring stand in the parents. Messages count new rows on from `rows_before`.
   Status check_parents(const KeyedTable& table, const RowChanges& changes, uint64_t rows_before);
-  // No child holds a value that `changes` take away.
+  // Fails if a child holds a value that `changes` take away.
   Status check_children(const KeyedTable& table, const RowChanges& changes);
-  // No other table holds any value that refers to this one.
+  // Fails if another table holds any value that refers to this one.
   Status check_no_children(const KeyedTable& table);
 
  private:

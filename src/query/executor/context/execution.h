@@ -15,7 +15,7 @@ class CommonTable;
 class Transaction;
 struct StatementState;
 
-// What a statement needs to know of its session. Each takes the one that holds when it begins.
+// What a statement needs to know of its session. It keeps the state in which it began.
 struct SessionState {
   Path root;             // the directory that holds the named databases
   std::string database;  // empty for the root
@@ -55,7 +55,7 @@ struct Execution {
 
 // The file of the temporary table `name`; nothing when the session has none.
 std::optional<Path> find_temporary_table(std::string_view name, const SessionState& state);
-// The file that a new one gets.
+// The file that a new temporary table gets.
 Result<Path> temporary_table_path(std::string_view name, const SessionState& state);
 
 }  // namespace corvane

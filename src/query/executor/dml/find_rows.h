@@ -12,7 +12,8 @@ struct FoundRows {
   arrow::ArrayVector cells;  // one array for each field that was asked for
 };
 
-// `fields` are positions in the table's Arrow schema. `name` qualifies the columns in the condition.
+// Returns the rows that meet `condition`. `fields` are positions in the table's Arrow schema. `name` qualifies the
+// columns in the condition.
 Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
                             const std::vector<int>& fields, Execution& execution);
 

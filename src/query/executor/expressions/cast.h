@@ -25,11 +25,12 @@ NodePtr widened(NodePtr operand, const TypePtr& type);
 NodePtr settled(NodePtr operand, arrow::Type::type type);
 // `1.5`, `true`, `2024-03-15`, `2024-03-15 10:20:30`. Null for an operand of a type that has no text.
 NodePtr as_text(NodePtr operand);
-// Of an integer, or of floats without a fraction. All else fails with `refusal`: a type here, a value in its row.
+// Integers as they are, and floats without a fraction as integers. All else fails with `refusal`: another type now, a
+// float with a fraction in its row.
 Result<NodePtr> as_integer(NodePtr operand, const std::string& refusal);
 // The integer that a float is, unless it has a fraction, is too large or is NaN.
 std::optional<int64_t> exact_integer(double value);
-// The days of a date, the microseconds of a timestamp.
+// A date as its number of days, a timestamp as its microseconds.
 NodePtr as_number(NodePtr temporal);
 // Text that is a date or a timestamp; a row that is neither is an error.
 NodePtr as_timestamp(NodePtr text);

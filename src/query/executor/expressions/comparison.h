@@ -1,5 +1,6 @@
 // Comparisons. Numbers compare by true value, booleans as 0 and 1, text beside a date as a date, a date beside an
-// integer as its number; NaN gives NULL.
+// integer as its number. NULL and NaN give NULL. Vectors, lists and other pairs of types are refused when the
+// comparison is bound.
 #pragma once
 
 #include "data/predicates/column_predicate.h"
@@ -32,7 +33,7 @@ struct NullTest {
   int column;
   bool wants_null;
 };
-// Nothing for any other expression.
+// `nullopt` for any other expression.
 std::optional<NullTest> as_null_test(const Node& node);
 
 // Two operands of one type, or an integer and a float, of which neither is a constant when it is bound.

@@ -28,7 +28,7 @@ class ExtractionNode final : public Node {
   std::optional<int> column(const Positions* positions) const;
 
   Result<Operand> evaluate(const Rows& rows) const override;
-  // The same for all `paths`, and with several rows for each text.
+  // What the call takes out of `texts` at each of `paths`, for `rows` rows.
   Result<arrow::ArrayVector> extract(const Operand& texts, size_t rows, std::span<const std::string_view> paths) const;
 
  private:

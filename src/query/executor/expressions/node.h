@@ -68,9 +68,9 @@ class Node {
   virtual Result<Operand> evaluate(const Rows& rows) const = 0;
   // Of a predicate: the rows for which it is `wanted`, and not NULL.
   virtual Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const;
-  // Does beforehand what is done once for all batches.
+  // Does the work that is needed once for all batches, such as running a subquery.
   virtual void prepare() const;
-  // Of a correlated subquery, which runs queries of its own.
+  // Null but for a correlated subquery, which runs queries of its own.
   virtual QueryContext* context() const { return nullptr; }
 
   // Evaluate only the rows in `reached`, for operands that later branches may not reach. The values of other rows are
@@ -152,7 +152,7 @@ Result<NodePtr> literal(const Value& value);
 NodePtr null_of(TypePtr type);
 Result<NodePtr> constant_from(const ArrayPtr& row);
 
-// Of a node that reads no column.
+// The value of a node that reads no column.
 Result<Operand> evaluate_alone(const Node& node);
 
 // A constant in place of a node whose children are all constants. An error is left for the rows that reach it.

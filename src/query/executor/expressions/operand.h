@@ -18,7 +18,7 @@ struct Operand {
   Result<ArrayPtr> spread(size_t rows) const;
   // Of `rows` rows, those that are not NULL.
   Bitmap present(size_t rows) const;
-  // Those whose Boolean is `wanted`, and not NULL.
+  // Of `rows` rows, those whose Boolean is `wanted`, and not NULL.
   Bitmap rows_that_are(bool wanted, size_t rows) const;
 };
 

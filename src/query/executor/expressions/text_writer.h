@@ -12,7 +12,7 @@ class TextWriter {
   // far beyond the size of the arguments is charged to their reservation, for as long as the text lives.
   explicit TextWriter(const Arguments& arguments);
 
-  // All rows so far. What is appended belongs to the present one.
+  // The text of all rows so far. What is appended belongs to the present row.
   std::string& text() { return text_; }
 
   // To be asked before `more` bytes are appended, if they can be many.

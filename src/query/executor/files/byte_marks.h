@@ -1,4 +1,4 @@
-// Where bytes stand in a block of text.
+// Finds bytes in a block of text, as a word with a bit for each.
 #pragma once
 
 #ifdef __AVX2__

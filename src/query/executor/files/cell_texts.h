@@ -10,7 +10,8 @@
 
 namespace corvane {
 
-// Texts one behind the other, with room behind the last: they are copied in blocks, which reach beyond their end.
+// Texts one after the other in one buffer, which has some room to spare: they are copied in blocks, which reach beyond
+// their end.
 class CellTexts {
  public:
   static constexpr size_t kCopyBlock = 32;

@@ -24,7 +24,7 @@ class CsvRecords {
   // Whether a quote has been seen that neither begins a field nor stands in one that began so.
   bool has_stray_quote() const { return has_stray_quote_; }
 
-  // As it is written.
+  // The field as it is written, quotes included.
   std::span<char> raw(size_t record, size_t column) const {
     const bool is_last = column + 1 == width(record);
     return raw_at(firsts_[record] + column, is_last);
@@ -54,7 +54,7 @@ struct CsvCount {
   size_t records;
   size_t end;  // of the last
 };
-// Nothing unless each has `width` fields, which are at least two, and is whole.
+// `nullopt` unless each record is whole and has `width` fields, which are at least two.
 std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, std::string_view delimiter,
                                       size_t width);
 

@@ -10,7 +10,7 @@ namespace detail {
 
 inline constexpr uint64_t kEachByte = 0x0101010101010101;
 
-// Of 1 to 8 digits. `faults` gets a bit set if there is anything else.
+// The number that 1 to 8 digits stand for. `faults` gets a bit set if there is anything else.
 inline uint64_t short_digits(const char* text, size_t size, uint64_t& faults) {
   uint64_t digits = (load<uint64_t>(text) ^ '0' * kEachByte) << (64 - 8 * size);
   faults |= (digits | (digits + 0x76 * kEachByte)) & 0x80 * kEachByte;
@@ -19,7 +19,7 @@ inline uint64_t short_digits(const char* text, size_t size, uint64_t& faults) {
   return digits * (1 + (uint64_t{10'000} << 32)) >> 32;
 }
 
-// Of 1 to 16 digits.
+// The number that 1 to 16 digits stand for.
 inline uint64_t digits(const char* text, size_t size, uint64_t& faults) {
   if (size <= 8) return short_digits(text, size, faults);
   return short_digits(text, size - 8, faults) * 100'000'000 + short_digits(text + size - 8, 8, faults);
@@ -33,7 +33,8 @@ inline size_t point_in_word(const char* text) {
 
 }  // namespace detail
 
-// Both answer whether `value` is the field's. Through `std::optional` gcc's code takes three times as long.
+// `read_short_integer` and `read_short_decimal` return whether they could read the field into `value`. Through
+// `std::optional` gcc's code takes three times as long.
 
 inline bool read_short_integer(const Field& field, int64_t& value) {
   const bool negative = field.data[0] == '-';

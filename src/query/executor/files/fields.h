@@ -5,7 +5,7 @@
 
 namespace corvane {
 
-// Behind every field so many bytes can be read, whatever they hold.
+// So many bytes can be read after the end of every field, whatever they hold.
 inline constexpr size_t kFieldPadding = 32;
 
 // One value, without its quotes and escapes.

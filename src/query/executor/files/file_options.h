@@ -8,7 +8,7 @@ namespace corvane {
 
 enum class FileFormat : uint8_t { Csv, Tsv, Json, Parquet };
 
-// Nothing for a name that is none of CSV, TSV, JSON, JSONL, NDJSON and PARQUET, in any letter case.
+// `nullopt` for a name that is none of CSV, TSV, JSON, JSONL, NDJSON and PARQUET, in any letter case.
 std::optional<FileFormat> format_named(std::string_view name);
 
 // The format named by what follows the last full stop of `path`.
@@ -38,7 +38,7 @@ bool has_header(const OptionList& options);
 
 // One character: the option's first, else a tab for the format TSV and a path that ends in ".tsv", else a comma.
 Result<std::string> delimiter_of(const FileSpec& file);
-// Whether a reader is to find the delimiter out instead.
+// Whether the reader is to guess the delimiter from the text.
 bool sniffs_delimiter(const OptionList& options);
 
 // What becomes of a row with too many or too few fields.

@@ -20,7 +20,8 @@ struct InputFile {
   uint64_t size;
 };
 
-// The system's own words in an error of `base/file.h`, for messages that name the file in their own way.
+// The text of the system's error inside `error`, which comes from `base/file.h`. For messages that name the file in
+// their own way.
 std::string_view system_text(const Error& error);
 
 // So many zeros stand behind a `FileText`, so that loops may load whole words and blocks.
@@ -42,9 +43,9 @@ class TextInput {
 
   // Makes the bytes from `begin` to `end` readable, gives up those before, and says up to where they exist.
   Result<uint64_t> hold(uint64_t begin, uint64_t end);
-  // Of the bytes that are held; from any thread.
+  // Reads bytes that `hold` has made readable. Any thread may call it.
   Result<FileText> read(uint64_t begin, uint64_t end) const;
-  // Both in one.
+  // `hold` and `read` in one call.
   Result<FileText> fetch(uint64_t begin, uint64_t end);
 
  private:

@@ -24,7 +24,7 @@ class JsonSplitter {
   // Reads the value at `text`, which ends in a NUL and padding. Escapes are resolved where they lie. The fields live as
   // long as both the text and this.
   Outcome split(char* text);
-  // Of the last value; none unless it was an object or an array.
+  // The members of the last value; none unless it was an object or an array.
   std::span<const JsonMember> members() const;
 
  private:
@@ -47,7 +47,7 @@ class JsonColumns {
 
   // Widens the guesses by one object.
   void survey(std::span<const JsonMember> members);
-  // And by what others have found.
+  // Widens the guesses by what other objects have shown.
   void merge(std::span<const FieldColumn> found);
 
  private:

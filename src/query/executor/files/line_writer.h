@@ -14,7 +14,7 @@ class LineWriter {
 
   // The line of names; none for JSON.
   void write_header(ByteWriter& out) const;
-  // From any thread.
+  // Any thread may call it.
   Status write_rows(const arrow::RecordBatch& batch, ByteWriter& out) const;
 
  private:

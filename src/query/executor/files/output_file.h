@@ -1,4 +1,4 @@
-// Where an export goes.
+// The file that an export writes.
 #pragma once
 
 #include "base/file.h"

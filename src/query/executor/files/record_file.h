@@ -19,7 +19,7 @@ class PieceFields {
   virtual std::span<const Field> column(size_t index) = 0;
 };
 
-// Of a count, which needs no fields.
+// The rows of a piece for a count, which needs no fields.
 class RowCount final : public PieceFields {
  public:
   explicit RowCount(size_t rows) : rows_(rows) {}

@@ -13,7 +13,7 @@ namespace corvane {
 struct JsonValue {
   enum class Kind : uint8_t { Written, String, Array, Object };
 
-  // Nothing for a text that is no JSON, or nested more than 128 levels deep. Of a repeated key the last counts.
+  // `nullopt` for a text that is no JSON, or nested more than 128 levels deep. Of a repeated key the last counts.
   static std::optional<JsonValue> parse(std::string_view document);
 
   bool is_null() const { return kind == Kind::Written && text == "null"; }

@@ -16,7 +16,7 @@ struct Page {
   uint64_t offset = 0;
   RowBound limit;
 
-  // How many rows of the order it reaches into.
+  // OFFSET and LIMIT together: how many of the ordered rows are needed to fill the page.
   uint64_t end() const {
     uint64_t end;
     return !limit || __builtin_add_overflow(offset, *limit, &end) ? UINT64_MAX : end;
@@ -29,7 +29,7 @@ struct Page {
 SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context,
                 std::shared_ptr<TopRows> top = nullptr);
 
-// Of some rows with these values in the column of `top`, those that may be wanted, ascending.
+// The rows, given their values in the column of `top`, that may still be wanted, ascending.
 Result<Selection> rows_at_top(const ArrayPtr& values, const TopRows& top);
 
 }  // namespace corvane

@@ -6,7 +6,7 @@
 namespace corvane {
 
 // The columns of `left`, then those of `right`; for SEMI and ANTI only the former. `conditions` are those of ON, in
-// their written order. They number the columns of the right side behind those of the left.
+// their written order. They number the columns of the right side after those of the left.
 RelationPtr joined(RelationPtr left, RelationPtr right, JoinType type, Expressions conditions, QueryContext& context);
 
 inline bool shows_right_side(JoinType type) { return type != JoinType::Semi && type != JoinType::Anti; }

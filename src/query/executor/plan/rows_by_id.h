@@ -1,4 +1,4 @@
-// Reading rows again, once it is known which of them are wanted.
+// Reads further columns of rows, once it is known which rows are wanted.
 #pragma once
 
 #include "query/executor/plan/relation.h"

@@ -67,7 +67,7 @@ class RowGroupView {
   RowId id_at(uint32_t row) const {
     return id_order_ == IdOrder::Consecutive ? min_id_ + row : load<RowId>(&ids_[size_t{row} * 8]);
   }
-  // As Int64.
+  // The ids of `rows`, as Int64.
   Result<ArrayPtr> ids(RowChoice rows) const;
   // The last row that has `id`, deleted or not, of those before row `end`.
   std::optional<uint32_t> find_id(RowId id, uint32_t end = UINT32_MAX) const;
@@ -75,19 +75,19 @@ class RowGroupView {
 
   // The bits as they are now. In a map they may change at any moment, so a snapshot copies them.
   Bytes deletion_bits() const { return deletion_bits_; }
-  // Where they lie in the file; nothing when the body is compressed.
+  // Where the deletion bits lie in the file; `nullopt` when the body is compressed.
   std::optional<uint64_t> deletion_bits_offset() const { return deletion_bits_offset_; }
 
   // Null for a column that has no values here.
   Result<const StoredColumn*> column(size_t column) const;
-  // Of a vector column; 0 when it has no vector here.
+  // The dimension of a vector column; 0 when it has no vector here.
   Result<uint32_t> vector_dimension(size_t column) const;
 
   // An array of `type`, which is that of the column in the table. Dictionary-encoded text stays dictionary-encoded, a
   // blob is its descriptor.
   Result<ArrayPtr> decode(size_t column, const TypePtr& type, RowChoice rows) const;
 
-  // One row of it. Several are read sooner when all have been prefetched first.
+  // One cell. Several are read sooner when `prefetch` was called for all of them first.
   Result<Cell> cell(size_t column, uint32_t row) const;
   void prefetch(size_t column, uint32_t row) const;
 

@@ -8,11 +8,12 @@
 
 namespace corvane {
 
-// By testing a fixed sample of the rows that the zone maps leave, or all of them where they are few. At least half a
-// row, unless no row can pass.
+// About how many rows pass `predicate`. Tests a fixed sample of the rows that the zone maps leave, or all of them where
+// they are few. At least half a row, unless no row can pass.
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate);
 
-// No column has more than this: its rows, the numbers that its zone maps span, the entries of its dictionaries.
+// An upper bound: the least of the column's rows, the numbers that its zone maps span, and the entries of its
+// dictionaries.
 double distinct_values(const TableSnapshot& table, int column);
 
 }  // namespace corvane

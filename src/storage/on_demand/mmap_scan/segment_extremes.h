@@ -10,7 +10,7 @@ namespace corvane {
 // map says so.
 ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& segment, int column);
 
-// Of two values of one kind, as `extremes_in` gives them.
+// Compares two values of one kind, as `extremes_in` gives them.
 bool is_less(const Value& a, const Value& b);
 
 // False only when no row of the segment can pass.

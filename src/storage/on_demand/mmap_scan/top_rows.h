@@ -14,7 +14,7 @@ struct TopRows {
   bool descending;
   bool nulls_first;
   uint64_t count;    // how many rows are wanted at most
-  bool is_only_key;  // then the earlier ones of equal rows are
+  bool is_only_key;  // no second sort key: ties keep the order of the input
   // Whether a row with a value from `least` to `greatest` may still be wanted. The reader gives it, and lets the answer
   // change only while no morsel is being read.
   std::function<bool(const Value& least, const Value& greatest)> may_want;

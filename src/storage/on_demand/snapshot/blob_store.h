@@ -31,7 +31,7 @@ struct BlobDescriptor {
   uint32_t checksum;
   std::string_view payload;
 
-  // Nothing for a cell that is no descriptor or has an unknown mode.
+  // `nullopt` for a cell that is no descriptor or has an unknown mode.
   static std::optional<BlobDescriptor> parse(std::string_view cell);
   void encode(ByteWriter& out) const;
 };
@@ -59,19 +59,20 @@ class BlobReader {
   std::optional<File> object_;
 };
 
-// The contents for a column of cells.
+// Turns the cells of a Blob column into the blobs themselves.
 Result<ArrayPtr> resolve_blobs(const Path& table_path, const ArrayPtr& cells);
 
 // The stored cell of a row; nothing when it is NULL, the row isn't there or the column is no Blob column.
 Result<std::optional<std::string>> read_blob_cell(const TableSnapshot& table, std::string_view column, RowId id);
 
-// The cells for a column of contents. Large blobs are written to the table's blob files, under the table's lock.
-// They are synced at every durability, as the row groups are that will name them.
+// Turns a column of blobs into cells. Large blobs are written to the table's blob files, under the table's lock. They
+// are synced at every durability, as the row groups are that will name them.
 Result<ArrayPtr> store_blobs(const Path& table_path, const ArrayPtr& contents);
-// The cells for a column of contents, with every blob inside its cell.
+// Turns a column of blobs into cells, with every blob inside its cell.
 Result<ArrayPtr> inline_blobs(const ArrayPtr& contents);
 
-// `changes` with the contents of Blob columns turned into cells by one of the two; nothing when there are none.
+// `changes` with the contents of Blob columns turned into cells by `to_cells`, which is `store_blobs` or
+// `inline_blobs`; `nullopt` when there are none.
 Result<std::optional<RowChanges>> with_blob_cells(const TableSnapshot& table, const RowChanges& changes,
                                                   FunctionRef<Result<ArrayPtr>(const ArrayPtr&)> to_cells);
 

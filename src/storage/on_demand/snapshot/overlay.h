@@ -26,7 +26,7 @@ class Overlay {
   // `stored` holds the stored cells of `rows`.
   Result<ArrayPtr> lay_over(int column, const ArrayPtr& stored, RowChoice rows) const;
 
-  // Nothing where the cell is as it is stored.
+  // `nullopt` where the cell is as it is stored.
   std::optional<Cell> cell(int column, uint32_t row) const;
 
   // The present value of each changed cell of a column that has some.

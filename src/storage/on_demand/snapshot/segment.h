@@ -65,7 +65,7 @@ class Segment {
   // a column that the segment lacks is NULLs of it. Text may be dictionary-encoded. Blobs come as cells, see
   // `resolve_blobs`.
   Result<ArrayPtr> column(int column, const TypePtr& type, RowChoice rows) const;
-  // One of them, where it lies. `view` is that of `group()`; the caller holds it for as long as it needs the cell.
+  // One cell, where it lies. `view` is that of `group()`; the caller holds it for as long as it needs the cell.
   Result<Cell> cell(const RowGroupView* view, int column, uint32_t row) const;
 
   // The stored form, for whoever can do better than `column`. It and the zone maps say nothing about a column that
@@ -80,7 +80,7 @@ class Segment {
   // What the stored rows take, in the file or in memory.
   uint64_t byte_size() const { return group_ ? group_->entry().length : block_.byte_size(); }
   const DeletionBitsPtr& deleted() const { return deleted_; }
-  // Those of the deletions that stand as bits in the table file.
+  // The deletions that stand as bits in the table file.
   const DeletionBitsPtr& marked() const { return marked_; }
   uint32_t unmarked_rows() const { return deleted_rows() - (marked_ ? marked_->count : 0); }
   // Whether it has deletions or changes that only the delta store can remember.

@@ -41,7 +41,7 @@ class TableSnapshot {
 
   // Live rows.
   uint64_t row_count() const { return row_count_; }
-  // Those and the deleted ones that still take room.
+  // Live rows, and the deleted ones that still take room.
   uint64_t stored_rows() const { return stored_rows_; }
   // Above every id that the table's rows and files name. The lock file may know a higher one.
   RowId next_row_id() const { return next_row_id_; }

@@ -41,8 +41,8 @@ class SnapshotBuilder {
   Status append_rows(std::span<const ArrayPtr> columns, int64_t rows, RowGroupIds ids, Segment::Source source);
   Status append_rows(const Batches& batches, RowId first_id, Segment::Source source);
 
-  // These two pass over ids that the table does not hold, and answer the highest of them, or 0. Of two changes to one
-  // cell the later holds.
+  // `change_cells` and `delete_rows` pass over ids that the table does not hold, and return the highest of them, or 0.
+  // Of two changes to one cell the later holds.
   Result<RowId> change_cells(const CellChanges& changes);
   Result<RowId> delete_rows(std::span<const RowId> ids);
 

@@ -36,7 +36,7 @@ struct ColumnSource {
   size_t column;                     // in the table's schema
   std::optional<VectorCodec> codec;  // for a companion of that column
 };
-// Nothing keeps the columns as they are.
+// `nullopt`: the columns stay unchanged.
 using ColumnPlan = std::optional<std::vector<ColumnSource>>;
 
 struct GroupRows {

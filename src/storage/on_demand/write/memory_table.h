@@ -1,4 +1,4 @@
-// What a fold and a rewrite are to a table in memory.
+// The fold and the rewrite of a table in memory.
 #pragma once
 
 #include "storage/on_demand/write/group_plan.h"
