@@ -162,6 +162,9 @@ DataType parse_data_type(SqlParser& parser) {
     parser.expect(RParen);
     return is_wide ? DataType::Float64 : DataType::Float32;
   }
+  if (type.in_column == DataType::Timestamp && parser.accept_word("without")) {  // as all are
+    if (!parser.accept_word("time") || !parser.accept_word("zone")) parser.syntax_error("Expected TIME ZONE");
+  }
   return type.in_column.value_or(DataType::Null);
 }
 
