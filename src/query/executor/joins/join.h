@@ -23,6 +23,7 @@ struct Join {
   int probe_width = 0;        // how many columns the probe side has
   bool filter_probe = false;  // whether its rows are worth filtering by the keys of the build side
   bool any_order = false;     // of the partners of one row
+  bool may_fail_early = false;  // whether sides of a comparison may be computed for rows without a pair, as keys are
   // Of the partners of a row, no more than `most_partners` are needed: the first by `partner_order`, which is over the
   // build side. INNER and SEMI joins may leave out others.
   std::vector<SortKey> partner_order;
