@@ -6,6 +6,7 @@ Answers are compared in their order, which must not depend on how the work was s
 import math
 import os
 import random
+from bisect import bisect_left, bisect_right
 from collections import defaultdict, namedtuple
 from operator import attrgetter
 
@@ -226,6 +227,18 @@ def test_joins_by_comparison(spans, on):
     assert join("LEFT SEMI", "a.id") == [(id,) for id in range(400) if id not in left]
     assert join("LEFT ANTI", "a.id") == [(id,) for id in sorted(left)]
     assert scalar(spans, f"SELECT COUNT(*) FROM a JOIN b ON {on}") == len(pairs)
+
+
+def test_overlaps_of_many_spans():
+    draw = random.Random(4)
+    lows = sorted(draw.randrange(1_000_000) for _ in range(20_000))
+    highs = [low + 1 + draw.randrange(500) for low in lows]
+    db = open_memory_database()
+    db.create_table("spans")
+    db.store_columnar({"low": lows, "high": highs})
+    ends = sorted(highs)
+    expected = sum(bisect_left(lows, high) - bisect_right(ends, low) for low, high in zip(lows, highs, strict=True))
+    assert scalar(db, "SELECT COUNT(*) FROM spans p JOIN spans q ON p.low < q.high AND q.low < p.high") == expected
 
 
 def test_a_row_with_more_partners_than_a_batch_holds(large):

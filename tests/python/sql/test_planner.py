@@ -600,3 +600,13 @@ def test_the_route_name_of_a_text_search(db):
     assert path(db, "SELECT n FROM t WHERE n > 0 AND MATCH('owl')") == "fts_row_selection"
     assert path(db, "SELECT n FROM t WHERE MATCH('red') LIMIT 2") == "fts_row_selection"
     assert path(db, "SELECT n FROM t WHERE MATCH('red')") == "generic_executor"  # most rows match
+
+
+def test_keys_that_all_branches_share():
+    """The product of the tables has 8 billion rows."""
+    db = open_memory_database()
+    for name in "abc":
+        db.create_table(name)
+        db.store_columnar({"k": [float(k) for k in range(2000)]})
+    either = "(a.k = b.k AND b.k = c.k AND a.k < 5) OR (c.k = b.k AND b.k = a.k AND c.k > 1990)"
+    assert scalar(db, f"SELECT COUNT(*) FROM a, b, c WHERE {either}") == 14

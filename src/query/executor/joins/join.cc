@@ -125,8 +125,10 @@ std::vector<int> build_columns(const Join& join) {
 }
 
 // A condition on a pair that bounds a value of the build side.
-std::optional<JoinBound> as_bound(const Expression& condition, int probe_width) {
-  if (condition.can_fail() || condition.is_random() || condition.has_subquery()) return std::nullopt;
+std::optional<JoinBound> as_bound(const Expression& condition, const Join& join) {
+  const int probe_width = join.probe_width;
+  if (condition.can_fail() && !join.may_fail_early) return std::nullopt;
+  if (condition.is_random() || condition.has_subquery()) return std::nullopt;
   std::optional<ComparedValues> compared = condition.as_comparison();
   if (!compared || compared->comparison == Comparison::Eq || compared->comparison == Comparison::NotEq) {
     return std::nullopt;
@@ -154,7 +156,7 @@ PartnerRules take_rules(Join& join) {
   std::vector<Expression> conditions;
   if (join.residual) conditions = join.residual->conjuncts();
   std::vector<std::optional<JoinBound>> bounds;
-  for (const Expression& condition : conditions) bounds.push_back(as_bound(condition, join.probe_width));
+  for (const Expression& condition : conditions) bounds.push_back(as_bound(condition, join));
 
   constexpr size_t kMostValues = 2;
   std::vector<Expression> values;

@@ -20,9 +20,10 @@ struct Join {
   std::optional<Expression> residual;  // the other conditions, a predicate over a pair
   std::vector<int> output;  // the columns of a pair that are wanted; for SEMI and ANTI, of the probe side only
   SchemaPtr output_schema;
-  int probe_width = 0;        // how many columns the probe side has
-  bool filter_probe = false;  // whether its rows are worth filtering by the keys of the build side
-  bool any_order = false;     // of the partners of one row
+  int probe_width = 0;          // how many columns the probe side has
+  bool filter_probe = false;    // whether its rows are worth filtering by the keys of the build side
+  bool any_order = false;       // of the partners of one row
+  bool may_fail_early = false;  // whether sides of a comparison may be computed for rows without a pair, as keys are
   // Of the partners of a row, no more than `most_partners` are needed: the first by `partner_order`, which is over the
   // build side. INNER and SEMI joins may leave out others.
   std::vector<SortKey> partner_order;

@@ -98,11 +98,17 @@ Status PartnerSearch::set_positions(RowSpan listed_rows, QueryContext& context) 
   if (ordered_ && !std::ranges::equal(listed_rows, ordered_->values.rows())) TRY(by_position(*ordered_, ranks_));
   if (!marked_) return {};
   TRY(by_position(*marked_, marks_));
-  for (size_t first = 0; first < marks_.size(); first += kBlock) {
-    const auto [least, greatest] =
-        std::ranges::minmax(std::span(marks_).subspan(first, std::min<size_t>(kBlock, marks_.size() - first)));
-    blocks_.push_back({least, greatest});
-  }
+  const auto extremes = [&](size_t size) {
+    Vector<Extremes> parts;
+    for (size_t first = 0; first < marks_.size(); first += size) {
+      const std::span marks = std::span(marks_).subspan(first, std::min(size, marks_.size() - first));
+      const auto [least, greatest] = std::ranges::minmax(marks);
+      parts.push_back({least, greatest});
+    }
+    return parts;
+  };
+  blocks_ = extremes(kBlock);
+  regions_ = extremes(kRegion);
   return {};
 }
 

@@ -52,10 +52,17 @@ class PartnerSearch {
   // Calls `visit` with the position of each partner from `position` on, while it returns true. Returns the position
   // that it has refused, or the end.
   uint32_t visit_marked(const Partners& partners, uint32_t position, auto visit) const {
+    const auto have_none = [&](const Extremes& marks) {
+      return marks.greatest < partners.first_mark || marks.least >= partners.end_mark;
+    };
+    const auto end_of = [&](uint32_t size) { return std::min(partners.end, position - position % size + size); };
     while (position < partners.end) {
-      const Extremes& marks = blocks_[position / kBlock];
-      const uint32_t end = std::min(partners.end, position - position % kBlock + kBlock);
-      if (marks.greatest < partners.first_mark || marks.least >= partners.end_mark) position = end;
+      if (have_none(regions_[position / kRegion])) {
+        position = end_of(kRegion);
+        continue;
+      }
+      const uint32_t end = end_of(kBlock);
+      if (have_none(blocks_[position / kBlock])) position = end;
       for (; position < end; ++position) {
         if (has_mark(position, partners) && !visit(position)) return position;
       }
@@ -64,7 +71,7 @@ class PartnerSearch {
   }
 
  private:
-  static constexpr uint32_t kBlock = 64;
+  static constexpr uint32_t kBlock = 64, kRegion = kBlock * kBlock;
 
   // The bounds on one value of the build side.
   struct BoundValue {
@@ -88,7 +95,7 @@ class PartnerSearch {
   bool descends_ = false;  // the lists, by the value of `ordered_`
   RowBound most_;
   RawVector<uint32_t> ranks_, marks_;  // of these two values, by position
-  Vector<Extremes> blocks_;            // of the marks
+  Vector<Extremes> blocks_, regions_;  // of the marks of so many positions each
 };
 
 }  // namespace corvane

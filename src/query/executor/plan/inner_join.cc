@@ -1,5 +1,6 @@
 #include "query/executor/plan/inner_join.h"
 
+#include "query/executor/expressions/comparison.h"
 #include "query/executor/joins/early_key.h"
 #include "query/executor/joins/join.h"
 #include "query/executor/plan/join_conditions.h"
@@ -203,6 +204,7 @@ class InnerJoin {
     mark_inputs(step.build, pairing.in_build);
     mark_inputs(step.probe, pairing.in_probe);
     pairing.description.any_order = any_order_;
+    pairing.description.may_fail_early = true;
     add_equal_columns(pairing, wanted);
     add_pair_conditions(pairing);
     if (first_partners_ && &step == &steps_.back()) add_first_partners(pairing, wanted);
@@ -260,7 +262,12 @@ class InnerJoin {
         add_key(pair.sides->first, pair.sides->second);
       } else if (pair.sides && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {
         add_key(pair.sides->second, pair.sides->first);
-      } else if (!pair.can_fail) {
+      } else if (pair.is_bound && pair.can_fail && is_early) {
+        const ComparedValues values = *pair.condition.as_comparison();
+        const Result<NodePtr> early =
+            compare(early_key(values.left).root(), values.comparison, early_key(values.right).root());
+        if (early) residual.emplace_back(*early);
+      } else if (!pair.can_fail || pair.is_bound) {
         residual.push_back(pair.condition);
       }
     }

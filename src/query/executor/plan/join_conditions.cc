@@ -32,8 +32,13 @@ class ConditionSorter {
       if (is_late) all_.late.back() = condition.settled_by(early.back());
       return;
     }
-    if (!add_equality(condition, inputs) && !is_late) {
-      all_.pairs.push_back({.condition = condition, .inputs = inputs, .is_bound = is_bound(condition, inputs)});
+    const bool bounds = is_bound(condition, inputs);
+    if (!add_equality(condition, inputs) && (!is_late || bounds)) {
+      all_.pairs.push_back({.condition = condition,
+                            .inputs = inputs,
+                            .can_fail = is_late,
+                            .is_behind_late = all_.late.size() > (is_late ? 1 : 0),
+                            .is_bound = bounds});
     }
     derive_from_branches(condition, inputs);
   }
