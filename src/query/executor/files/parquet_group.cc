@@ -13,8 +13,6 @@ constexpr int64_t kReadBufferBytes = 256 << 10;
 // A larger dictionary would cost more to copy for each batch than it saves.
 constexpr int64_t kLargestDictionaryBytes = 64 << 10;
 
-using PageFilters = std::function<PageFilter(int leaf)>;
-
 // A row group and a file as the library opens them, but for the filters on their pages.
 class FilteredGroup final : public parquet::RowGroupReader::Contents {
  public:
@@ -104,9 +102,9 @@ ParquetGroup::ParquetGroup(const ParquetFooter& footer, const FileScan& scan, in
     for (const int leaf : footer.leaves[column]) {
       const auto chunk = metadata->ColumnChunk(leaf);
       // What is dictionary-encoded or packed takes at least a word once it is read.
-      const uint64_t bytes = std::clamp<double>(
-          std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_, 0,
-          parquet_run_bytes());
+      const uint64_t bytes =
+          std::clamp<double>(std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_,
+                             0, parquet_run_bytes());
       row_bytes_ += bytes;
       if (is_tested) tested_bytes_ += bytes;
       if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) dictionary_leaves_.push_back(leaf);
@@ -116,8 +114,13 @@ ParquetGroup::ParquetGroup(const ParquetFooter& footer, const FileScan& scan, in
   batch_rows_ = std::max<uint64_t>(1, std::min<uint64_t>({kBatchRows, kBatchBytes / row_bytes_, wanted}));
 }
 
-Status ParquetGroup::find(bool spread) {
-  if (!found_.empty()) return {};
+void ParquetGroup::find(bool spread) {
+  if (!found_.empty() || rows_left_ == 0) return;
+  failure_ = find_rows(spread);
+  if (!failure_) rows_left_ = 0;
+}
+
+Status ParquetGroup::find_rows(bool spread) {
   if (has_filter_) TRY(open(/*tested=*/true));
   while (rows_left_ > 0 && found_bytes_ < parquet_run_bytes()) {
     const uint64_t count = std::min(batch_rows_, rows_left_);
@@ -178,7 +181,7 @@ Status ParquetGroup::read(bool spread, BatchSink sink) {
   found_.clear();
   found_bytes_ = 0;
   if (rows_left_ == 0) columns_.clear();
-  return {};
+  return failure_;
 }
 
 Status ParquetGroup::open(bool tested) {
@@ -220,11 +223,11 @@ bool ParquetGroup::has_found(uint64_t begin, uint64_t end) const {
 }
 
 Status ParquetGroup::for_columns(bool spread, FunctionRef<Status(size_t index)> body) {
-  return worded(parallel_ranges(columns_.size(), spread ? 1 : columns_.size() + 1,
-                                [&](size_t begin, size_t end) -> Status {
-                                  for (size_t index = begin; index < end; ++index) TRY(body(index));
-                                  return {};
-                                }));
+  return worded(
+      parallel_ranges(columns_.size(), spread ? 1 : columns_.size() + 1, [&](size_t begin, size_t end) -> Status {
+        for (size_t index = begin; index < end; ++index) TRY(body(index));
+        return {};
+      }));
 }
 
 Result<ArrayPtr> ParquetGroup::next_piece(Column& column, int64_t most_rows) {

@@ -1,5 +1,5 @@
-// One row group of a Parquet file. The columns that a filter tests are read first, and the others only where it has left
-// rows: pages without any are neither decompressed nor decoded.
+// One row group of a Parquet file. The columns that a filter tests are read first, and the others only where it has
+// left rows: pages without any are neither decompressed nor decoded.
 #pragma once
 
 #include <parquet/arrow/reader.h>
@@ -24,13 +24,13 @@ std::invoke_result_t<Work> caught(Work work) try {
 
 bool is_plain_text(const arrow::DataType& type);
 
-// Whether a page is passed over.
+// Whether a page is passed over, and the one to ask about the pages of a stored column, or null.
 using PageFilter = std::function<bool(const parquet::DataPageStats&)>;
+using PageFilters = std::function<PageFilter(int leaf)>;
 
 struct ParquetFooter {
-  // `filter_of` gives the filter for the pages of a stored column, or null.
-  Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(
-      std::span<const int> dictionary_leaves = {}, std::function<PageFilter(int leaf)> filter_of = nullptr) const;
+  Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(std::span<const int> dictionary_leaves = {},
+                                                                  PageFilters filter_of = nullptr) const;
 
   InputFile file;
   ParquetWords words;
@@ -50,11 +50,12 @@ class ParquetGroup {
   uint64_t found_bytes() const { return found_bytes_; }
   // Those in which nothing has been looked for.
   uint64_t rows_left() const { return rows_left_; }
-  bool has_ended() const { return rows_left_ == 0 && found_.empty(); }
+  bool has_ended() const { return rows_left_ == 0 && found_.empty() && failure_; }
 
   // Goes on until the rows found fill a run, unless there are some already. With `spread`, here and in `read`, each
   // column is read by a thread of its own.
-  Status find(bool spread);
+  void find(bool spread);
+  // Then fails if `find` has: whoever needs no more than the rows before that never hears of it.
   Status read(bool spread, BatchSink sink);
 
  private:
@@ -82,6 +83,7 @@ class ParquetGroup {
     std::vector<arrow::ArrayVector> tested;  // for each column, pieces of the tested ones
   };
 
+  Status find_rows(bool spread);
   Status open(bool tested);
   PageFilter filter_of(int leaf);
   bool has_found(uint64_t begin, uint64_t end) const;
@@ -107,6 +109,7 @@ class ParquetGroup {
   std::vector<Column> columns_;  // as the scan's `needed_columns`
   std::vector<Found> found_;
   uint64_t found_bytes_ = 0;
+  Status failure_;
 };
 
 }  // namespace corvane

@@ -73,7 +73,7 @@ class ParquetScan final : public BatchSource {
       if (!planned) return footer_->file.named(planned.error());
     }
     const bool spread = groups_.size() < thread_count();
-    TRY(parallel_for(groups_.size(), [&](size_t index) { return groups_[index]->find(spread); }));
+    TRY(parallel_for(groups_.size(), [&](size_t index) { return groups_[index]->find(spread), Status(); }));
     run_size_ = 0;
     for (uint64_t bytes = 0; run_size_ < groups_.size();) {
       const ParquetGroup& group = *groups_[run_size_];
