@@ -155,7 +155,8 @@ Result<uint64_t> ParquetGroup::test(uint64_t count, bool spread) {
   }
   Found& found = found_.back();
   found.count += passing.size();
-  for (const uint32_t row : passing) found.rows.push_back(next_row_ + row);
+  found.rows.resize(found.count);
+  std::ranges::transform(passing, found.rows.end() - passing.size(), [&](uint64_t row) { return next_row_ + row; });
   for (size_t index = 0; index < columns_.size(); ++index) {
     if (!columns_[index].is_tested || !columns_[index].is_wanted) continue;
     found.tested[index].push_back(passing.size() == count ? arrays[index] : TRY(take(arrays[index], passing)));
@@ -230,13 +231,17 @@ Status ParquetGroup::for_columns(bool spread, FunctionRef<Status(size_t index)> 
       }));
 }
 
+Failure ParquetGroup::lacks_rows(const Column& column) const {
+  return invalid_data("Column '", footer_.fields[column.column]->name(), "' does not have the rows of its row group");
+}
+
 Result<ArrayPtr> ParquetGroup::next_piece(Column& column, int64_t most_rows) {
-  const std::string& name = footer_.fields[column.column]->name();
   const BatchPtr batch = TRY(column.pieces->Next());
   if (!batch || batch->num_columns() != 1 || batch->num_rows() > most_rows || batch->num_rows() == 0) {
-    return invalid_data("Column '", name, "' does not have the rows of its row group");
+    return lacks_rows(column);
   }
-  return prefixed(to_native(batch->column(0), footer_.wanted[column.column]), "Column '", name, "': ");
+  return prefixed(to_native(batch->column(0), footer_.wanted[column.column]), "Column '",
+                  footer_.fields[column.column]->name(), "': ");
 }
 
 // The library's pieces may be shorter than it is told.
@@ -250,18 +255,20 @@ Result<ArrayPtr> ParquetGroup::next_rows(Column& column, int64_t rows) {
 Result<ArrayPtr> ParquetGroup::pick(Column& column, std::span<const uint64_t> rows) {
   arrow::ArrayVector pieces;
   while (!rows.empty()) {
-    const uint64_t length = column.piece ? column.piece->length() : 0;
-    Selection here;
-    for (const uint64_t row : rows) {
-      for (; column.passed_pages < column.passed_over.size(); ++column.passed_pages) {
-        const Column::Page& page = column.passed_over[column.passed_pages];
-        if (page.begin > row) break;
-        column.passed_rows += page.rows;
-      }
-      const uint64_t place = row - column.passed_rows - column.piece_begin;
-      if (place >= length) break;
-      here.push_back(place);
+    for (; column.passed_pages < column.passed_over.size(); ++column.passed_pages) {
+      const Column::Page& page = column.passed_over[column.passed_pages];
+      if (page.begin > rows[0]) break;
+      column.passed_rows += page.rows;
     }
+    // Up to the end of the piece, or the next page that it lacks.
+    const uint64_t length = column.piece ? column.piece->length() : 0, before = column.piece_begin + column.passed_rows;
+    if (rows[0] < before) return lacks_rows(column);
+    uint64_t end = before + length;
+    if (column.passed_pages < column.passed_over.size()) {
+      end = std::min(end, column.passed_over[column.passed_pages].begin);
+    }
+    Selection here(std::ranges::lower_bound(rows, end) - rows.begin());
+    std::ranges::transform(rows.first(here.size()), here.begin(), [&](uint64_t row) { return row - before; });
     if (here.empty()) {
       column.piece_begin += length;
       column.piece = TRY(next_piece(column, batch_rows_));

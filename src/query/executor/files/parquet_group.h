@@ -89,6 +89,7 @@ class ParquetGroup {
   bool has_found(uint64_t begin, uint64_t end) const;
   Status for_columns(bool spread, FunctionRef<Status(size_t index)> body);
   Result<uint64_t> test(uint64_t count, bool spread);
+  Failure lacks_rows(const Column& column) const;
   Result<ArrayPtr> next_piece(Column& column, int64_t most_rows);
   Result<ArrayPtr> next_rows(Column& column, int64_t rows);
   Result<ArrayPtr> pick(Column& column, std::span<const uint64_t> rows);
