@@ -67,6 +67,22 @@ def prices_of_half(frame):
     return frame.filter(pl.col("qty").is_between(100, 599)).select(pl.sum("price"))
 
 
+def rows_at_a_price(frame):
+    return frame.filter(pl.col("price") == 123.45)
+
+
+def count_lines(bench):
+    """A file with one column, where a blank line is no row."""
+    path = bench.directory() / "ids.csv"
+    pl.DataFrame({"id": np.arange(bench.size(20_000_000))}).write_csv(path)
+    db, peer, sql = bench.corvane(), duckdb.connect(), f"SELECT COUNT(*) FROM '{path}'"
+    return {
+        "corvane": lambda: arrow(db, sql),
+        "duckdb": lambda: peer.sql(sql).to_arrow_table(),
+        "polars": lambda: count(pl.scan_csv(path)).collect(),
+    }
+
+
 def copy_from(bench):
     path = bench.shared("files", make_files).csv
 
@@ -115,6 +131,7 @@ LINES = [
     Line("SUM under a range condition, from Parquet", query(HALF, "parquet", prices_of_half), bar=1.5),
     Line("SUM under a range condition, from CSV", query(HALF, "csv", prices_of_half), bar=1.0),
     Line("COUNT(*) from CSV", query("SELECT COUNT(*) FROM '{}'", "csv", count), bar=1.0),
+    Line("COUNT(*) from CSV with one column", count_lines, bar=1.5),
     Line("COUNT(*) from JSON Lines", query("SELECT COUNT(*) FROM read_json('{}')", "json", count), bar=1.0),
     Line(
         "COUNT(*) under a condition, from JSON Lines",
@@ -129,6 +146,11 @@ LINES = [
         "COUNT(*) under a condition, from Parquet",
         query("SELECT COUNT(*) FROM '{}' WHERE qty > 500", "parquet", lambda f: count(f.filter(pl.col("qty") > 500))),
         bar=1.0,
+    ),
+    Line(
+        "All columns of 50 rows, from Parquet",
+        query("SELECT * FROM '{}' WHERE price = 123.45", "parquet", rows_at_a_price),
+        bar=1.5,
     ),
     Line(
         "COUNT(DISTINCT) of two columns, from CSV",

@@ -131,6 +131,13 @@ def test_every_road_reads_what_python_reads(db, kind, monkeypatch):
     assert run_python(on_one_core, totals) == f"{rows(db, totals)}\n"
 
 
+def test_a_count_of_one_column_leaves_out_blank_lines(db):
+    for before in range(70):
+        for blank in ["\n", "\r\n"]:
+            write("x.csv", "a\n" + "1" * before + "\r\n" + blank + "2\n" * 70)
+            assert scalar(db, "SELECT COUNT(*) FROM 'x.csv'") == 70 + (before > 0), (before, blank)
+
+
 AWKWARD = {
     "integer": [0, 7, "+7", "007", -(2**63), 2**53 + 1, None],
     "float": [0.25, -0.0, 1e300, "nan", "-inf", "1e400", None, 5],
@@ -362,6 +369,39 @@ def test_parquet_statistics_rule_out_no_matching_row(db):
     assert rows(db, f"SELECT s FROM {narrowed} WHERE at > '1970-01-01 00:00:00.001'") == [("a0",)]
 
 
+@pytest.mark.parametrize("version", ["1.0", "2.0"])
+def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
+    count = 150_000
+    table = pa.table(
+        {
+            "id": range(count),
+            "k": [n * 7919 % count for n in range(count)],
+            "text": [None if n % 3 == 0 else f"{n} {'x' * (n % 50)}" for n in range(count)],
+            "few": [f"v{n // 1000 % 7}" for n in range(count)],
+            "list": [[n] * (n % 4) for n in range(count)],
+            "pair": [{"a": n, "b": str(n)} for n in range(count)],
+        }
+    )
+    pq.write_table(table, "x.parquet", row_group_size=70_000, data_page_size=5000, data_page_version=version)
+    db.execute("COPY t FROM 'x.parquet'")
+    for condition in [
+        "k = 5",
+        "k < 40",
+        "k < 40 OR id BETWEEN 30000 AND 69999",
+        "k % 2 = 0 AND few <> 'v3'",
+        "text LIKE '149%'",
+        "id >= 0",
+        "k < 0",
+    ]:
+        for wanted in ["*", "few, text, k", "id"]:
+            for limit in ["", " LIMIT 30"]:
+                found, expected = (
+                    arrow(db, f"SELECT {wanted} FROM {source} WHERE {condition}{limit}").to_pydict()
+                    for source in ["'x.parquet'", "(SELECT id, k, text, few, list, pair FROM t) t"]
+                )
+                assert found == expected, (condition, wanted, limit)
+
+
 def test_only_what_is_needed_is_read(db):
     def bytes_read(sql):
         before = int(Path("/proc/self/io").read_text().split()[1])
@@ -375,6 +415,7 @@ def test_only_what_is_needed_is_read(db):
     frame.write_ndjson("x.jsonl")
     pq.write_table(frame.to_arrow(), "x.parquet", row_group_size=100_000)
     size = os.path.getsize("x.parquet")
+    db.execute("SELECT COUNT(*) FROM 'x.parquet'")  # the first query of a process also reads what the system is like
     assert bytes_read("SELECT COUNT(*) FROM 'x.parquet'") < 100_000
     assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
     assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4

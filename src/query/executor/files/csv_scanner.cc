@@ -78,6 +78,21 @@ class Separators {
   Quotes quotes_;
 };
 
+// Tells block after block whether a line in it is blank, but for a carriage return.
+class BlankLines {
+ public:
+  bool in_block(const char* block, uint64_t line_ends) {
+    const uint64_t starts = line_ends << 1 | starts_, returns = starts & matches(block, '\r');
+    const uint64_t blank = line_ends & (starts | returns << 1 | returns_);
+    starts_ = line_ends >> 63;
+    returns_ = returns >> 63;
+    return blank != 0;
+  }
+
+ private:
+  uint64_t starts_ = 1, returns_ = 0;  // at the first byte of the next block, and just before it
+};
+
 // Writes `base` plus the position of each set bit, and up to seven numbers more: a loop of fixed length has no branch
 // to mispredict.
 void write_positions(uint64_t bits, uint32_t base, uint32_t* out) {
@@ -157,7 +172,7 @@ void CsvRecords::fields(RowSpan records, size_t column, Fields& out) {
 
 std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, std::string_view delimiter,
                                       size_t width) {
-  if (width < 2) return std::nullopt;  // blank lines would count
+  if (width == 0) return std::nullopt;
   // For each number of fields that have ended in the present record, which of the next separators end a record.
   std::vector<uint64_t> record_ends(width);
   for (size_t fields = 0; fields < width; ++fields) {
@@ -165,6 +180,7 @@ std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, s
   }
 
   Separators separators(text, delimiter);
+  BlankLines blank_lines;
   size_t records = 0, fields = 0;
   for (size_t block = 0; block < text.size(); block += kBlock) {
     auto [line_ends, all] = separators.in_block(block);
@@ -180,6 +196,7 @@ std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, s
     const int count = std::popcount(all);
     const uint64_t expected = count == kBlock ? record_ends[fields] : record_ends[fields] & ~(~uint64_t{0} << count);
     if (gathered(line_ends, all) != expected) return std::nullopt;
+    if (width == 1 && blank_lines.in_block(&text[block], line_ends)) return std::nullopt;
     records += std::popcount(line_ends);
     if (end) return CsvCount{records, *end};
     fields = line_ends ? std::popcount(all >> (std::bit_width(line_ends) - 1)) - 1 : fields + count;

@@ -54,7 +54,7 @@ struct CsvCount {
   size_t records;
   size_t end;  // of the last
 };
-// `nullopt` unless each record is whole and has `width` fields, which are at least two.
+// `nullopt` unless each record is whole, has `width` fields, and none is blank.
 std::optional<CsvCount> count_records(std::span<const char> text, size_t stop, std::string_view delimiter,
                                       size_t width);
 

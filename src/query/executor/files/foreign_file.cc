@@ -15,15 +15,24 @@ FileScan::FileScan(const arrow::Schema& file, ScanRequest request)
 }
 
 Result<BatchPtr> FileScan::answer(int64_t rows, const arrow::ArrayVector& needed) const {
-  const auto column_of = [&](int column) {
-    return needed[std::ranges::lower_bound(needed_, column) - needed_.begin()];
-  };
-  arrow::ArrayVector columns;
-  std::ranges::transform(request_.columns, std::back_inserter(columns), column_of);
-  const BatchPtr all = make_batch(schema_, rows, std::move(columns));
+  const BatchPtr all = arranged(rows, needed);
   if (request_.filter.keeps_all()) return all;
-  const Selection passing = TRY(request_.filter.match(rows, column_of));
-  return std::ssize(passing) == rows ? all : take(all, passing);
+  const Selection remaining = TRY(passing(rows, needed));
+  return std::ssize(remaining) == rows ? all : take(all, remaining);
+}
+
+Result<Selection> FileScan::passing(int64_t rows, const arrow::ArrayVector& needed) const {
+  return request_.filter.match(rows, [&](int column) { return column_of(column, needed); });
+}
+
+BatchPtr FileScan::arranged(int64_t rows, const arrow::ArrayVector& needed) const {
+  arrow::ArrayVector columns;
+  for (const int column : request_.columns) columns.push_back(column_of(column, needed));
+  return make_batch(schema_, rows, std::move(columns));
+}
+
+const ArrayPtr& FileScan::column_of(int column, const arrow::ArrayVector& needed) const {
+  return needed[std::ranges::lower_bound(needed_, column) - needed_.begin()];
 }
 
 }  // namespace corvane

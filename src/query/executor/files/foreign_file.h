@@ -51,8 +51,13 @@ class FileScan {
 
   // The rows of the answer among `rows` rows of the needed columns.
   Result<BatchPtr> answer(int64_t rows, const arrow::ArrayVector& needed) const;
+  // Its two steps. The first looks only at the columns that the filter tests, the second only at those of the answer.
+  Result<Selection> passing(int64_t rows, const arrow::ArrayVector& needed) const;
+  BatchPtr arranged(int64_t rows, const arrow::ArrayVector& needed) const;
 
  private:
+  const ArrayPtr& column_of(int column, const arrow::ArrayVector& needed) const;
+
   ScanRequest request_;
   SchemaPtr schema_;
   std::vector<int> needed_;

@@ -41,6 +41,8 @@ class TextInput {
  public:
   static Result<TextInput> open(const InputFile& file);
 
+  bool is_compressed() const { return decompressed_ != nullptr; }
+
   // Makes the bytes from `begin` to `end` readable, gives up those before, and says up to where they exist.
   Result<uint64_t> hold(uint64_t begin, uint64_t end);
   // Reads bytes that `hold` has made readable. Any thread may call it.

@@ -7,6 +7,9 @@
 namespace corvane {
 namespace {
 
+// A count keeps nothing of a window. At the end of each, cores wait for each other.
+constexpr uint64_t kCountedWindow = 512 << 20;
+
 // Says of each record once what there is to say, however often a statement reads the file.
 class Warnings {
  public:
@@ -46,6 +49,9 @@ class RecordScan {
         scan_(std::move(scan)),
         windows_(std::move(windows)),
         rows_left_(scan_.request().row_bound.value_or(UINT64_MAX)),
+        largest_window_(scan_.needed_columns().empty() && !windows_.hold_text()
+                            ? std::max(window_size_from_env(), kCountedWindow)
+                            : window_size_from_env()),
         window_(scan_.request().row_bound ? kSmallestWindow : largest_window_) {}
 
   // What stands behind the last row that is asked for is no error.
@@ -98,7 +104,7 @@ class RecordScan {
   FileScan scan_;
   RecordWindows windows_;
   uint64_t rows_left_;
-  uint64_t largest_window_ = window_size_from_env();
+  uint64_t largest_window_;
   uint64_t window_;
 };
 

@@ -59,6 +59,9 @@ class RecordWindows {
   RecordWindows(TextInput input, uint64_t first_record, std::string_view row_name)
       : input_(std::move(input)), row_name_(row_name), position_(first_record) {}
 
+  // Whether a window is in memory as a whole, and not just the pieces at work.
+  bool hold_text() const { return input_.is_compressed(); }
+
   // The pieces of the next `bytes` in order, their remarks numbered through the file. None at the end, which also
   // comes after a piece that has an error or enough.
   Result<std::vector<ParsedPiece>> next(uint64_t bytes, const PieceParser& parser);
