@@ -5,6 +5,7 @@
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/files/file_source.h"
+#include "storage/on_demand/mmap_scan/whole_table.h"
 
 namespace corvane {
 namespace {
@@ -34,7 +35,7 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   if (source.temporary) note_route(binding.context(), "cte_batch");
   const auto scanner = [rows = source.snapshot,
                         &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
-    return counted(TRY(scan(rows, std::move(request))), context);
+    return counted_scan(TRY(scan(rows, std::move(request))), context);
   };
   BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table, scanner));
   table.table = std::move(source.table);
