@@ -5,7 +5,6 @@
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/files/file_source.h"
-#include "storage/on_demand/mmap_scan/whole_table.h"
 
 namespace corvane {
 namespace {
@@ -33,9 +32,9 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   NamedSource source = TRY(resolve_source(name, binding.execution));
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
-  const auto scanner = [rows = source.snapshot,
-                        &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
-    return counted_scan(TRY(scan(rows, std::move(request))), context);
+  const auto scanner = [rows = source.snapshot, &context = binding.context()](ScanRequest request) {
+    request.context = &context;
+    return scan(rows, std::move(request));
   };
   BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table, scanner));
   table.table = std::move(source.table);

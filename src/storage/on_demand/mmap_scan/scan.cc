@@ -251,7 +251,9 @@ class SegmentScan final : public BatchSource {
     arrow::ArrayVector arrays;
     arrays.reserve(request_.columns.size());
     for (const int column : request_.columns) arrays.push_back(TRY(read(column)));
-    return sink(make_batch(schema(), rows, std::move(arrays)));
+    const BatchPtr batch = make_batch(schema(), rows, std::move(arrays));
+    if (request_.context) request_.context->scanned_bytes += byte_size(*batch);
+    return sink(batch);
   }
 
   const SnapshotPtr table_;
@@ -265,35 +267,9 @@ class SegmentScan final : public BatchSource {
   bool begun_ = false;
 };
 
-// Adds what it gives to `QueryContext::scanned_bytes`.
-class CountedScan final : public BatchSource {
- public:
-  CountedScan(SourcePtr scan, const QueryContext& context)
-      : BatchSource(scan->schema()), scan_(std::move(scan)), context_(context) {}
-
-  const BatchSource& scan() const { return *scan_; }
-
-  Result<size_t> next_run() override { return scan_->next_run(); }
-  Status read(size_t morsel, BatchSink sink) override {
-    return scan_->read(morsel, [&](const BatchPtr& batch) {
-      context_.scanned_bytes += byte_size(*batch);
-      return sink(batch);
-    });
-  }
-
- private:
-  const SourcePtr scan_;
-  const QueryContext& context_;
-};
-
 }  // namespace
 
-SourcePtr counted_scan(SourcePtr scan, const QueryContext& context) {
-  return std::make_unique<CountedScan>(std::move(scan), context);
-}
-
 std::optional<WholeTable> as_whole_table(const BatchSource& source) {
-  if (const auto* counted = dynamic_cast<const CountedScan*>(&source)) return as_whole_table(counted->scan());
   const auto* scan = dynamic_cast<const SegmentScan*>(&source);
   return scan ? scan->as_whole_table() : std::nullopt;
 }

@@ -12,8 +12,9 @@ namespace corvane {
 struct ScanRequest {
   std::vector<int> columns;  // positions in the source's whole schema, in the order wanted; none counts rows
   ScanPredicate filter;
-  RowBound row_bound;            // a promise to use no more rows than these, so that no more need be decoded
-  std::shared_ptr<TopRows> top;  // null if the reader wants all; any source may ignore it
+  RowBound row_bound;                     // a promise to use no more rows than these, so that no more need be decoded
+  std::shared_ptr<TopRows> top;           // null if the reader wants all; any source may ignore it
+  const QueryContext* context = nullptr;  // of a table: its `scanned_bytes` grow by what the scan gives
 };
 
 // Every live row that passes the filter, in storage order, with pending changes laid over and blobs as their content.

@@ -12,7 +12,4 @@ struct WholeTable {
 };
 std::optional<WholeTable> as_whole_table(const BatchSource& source);
 
-// As `counted`, but `as_whole_table` still knows the scan.
-SourcePtr counted_scan(SourcePtr scan, const QueryContext& context);
-
 }  // namespace corvane
