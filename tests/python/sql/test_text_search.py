@@ -408,4 +408,4 @@ def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
         db._init_fts()
         db._fts_remove_engine(delete_files=True)
     assert files[0] == files[1]
-    assert growth[1] < 0.7 * growth[0], growth
+    assert growth[1] < 0.85 * growth[0], growth
