@@ -48,6 +48,9 @@ class MemoryReservation {
     bytes_.fetch_sub(bytes, std::memory_order_relaxed);
   }
 
+  // Takes over what `other` is charged for, which then has nothing.
+  void take(MemoryReservation& other) { bytes_ += other.bytes_.exchange(0); }
+
   // Grows or shrinks to `bytes` in all; for one thread at a time.
   Status resize(uint64_t bytes) {
     if (bytes > bytes_) return grow(bytes - bytes_);

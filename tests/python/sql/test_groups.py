@@ -354,3 +354,13 @@ def test_the_number_of_workers_is_a_setting(tmp_path):
     """
     names = run_python(code, tmp_path, env={"CORV_SCAN_THREADS": " 3 "}).split()
     assert names == ["corv-scan-0", "corv-scan-1", "corv-scan-2"]
+
+
+def test_the_best_text_may_come_late(tmp_path):
+    """Its memory moves from one thread's state to the next, and is never given back twice."""
+    db = open_database(tmp_path)
+    db.create_table("t")
+    texts = ["a" * 300 if n // 65_536 % 2 else f"w{n % 100}" for n in range(300_000)]
+    db.store_columnar({"k": list(range(300_000)), "s": texts})
+    for _ in range(5):
+        assert rows(db, "SELECT MAX(s), MIN(s) FROM t WHERE k >= 0") == [("w99", "a" * 300)]

@@ -42,11 +42,13 @@ class StateAccumulator : public Accumulator {
 
   Status take_charge(Accumulator& later) override {
     auto& other = static_cast<StateAccumulator&>(later);
-    const uint64_t held = other.held_bytes_;
+    other.reservation_.shrink(other.states_.size() * sizeof(State));
     other.states_.clear();
     other.states_.shrink_to_fit();
-    TRY(other.reservation_.resize(0));
-    return hold(held);
+    // In one step, since the budget itself must never fall below zero.
+    reservation_.take(other.reservation_);
+    held_bytes_ += other.held_bytes_.exchange(0);
+    return {};
   }
 
  protected:
