@@ -324,6 +324,9 @@ def test_rows_that_a_statement_keeps_are_charged(tmp_path):
                 db.execute(statement)
             if "BEGIN" in statement:
                 db.execute("ROLLBACK")
+        with pytest.raises(RuntimeError, match="query memory budget exceeded"):
+            # The same text stands on every row.
+            db._execute_arrow_ipc("SELECT GROUP_CONCAT(s, ',') FROM (SELECT CONCAT(n) AS s FROM t) q")
         assert len(db.execute("SELECT s FROM texts")["columns_dict"]["s"]) == 60_000
         db.execute(f"INSERT INTO pairs {product}")  # in parts
         assert rows(db, "SELECT COUNT(*), MIN(b - a) FROM pairs") == [(8000 * 7999 // 2, 1)]

@@ -2,8 +2,27 @@
 
 #include "data/array_value.h"
 #include "data/concatenation.h"
+#include "data/stream/batch_source.h"
 
 namespace corvane {
+namespace {
+
+// What the long texts of dictionaries take when each row has its own. GROUP_CONCAT without GROUP BY puts one text on
+// all rows, which may then need terabytes.
+uint64_t bytes_of_repeated_texts(const Batches& batches) {
+  constexpr uint64_t kLongText = 1024;
+  uint64_t bytes = 0;
+  for (const BatchPtr& batch : batches) {
+    for (const std::shared_ptr<arrow::ArrayData>& column : batch->column_data()) {
+      if (!column->dictionary || column->dictionary->length == 0) continue;
+      const uint64_t average = byte_size(*column->dictionary) / column->dictionary->length;
+      if (average >= kLongText) bytes += average * batch->num_rows();
+    }
+  }
+  return bytes;
+}
+
+}  // namespace
 
 QueryOutput QueryOutput::affected(uint64_t rows) {
   static const SchemaPtr schema = arrow::schema({arrow::field("result", arrow::int64(), false)});
@@ -27,6 +46,9 @@ Batches QueryOutput::batches() const {
   return {make_batch(schema_, 1, {make_array(arrow::int64(), Vector<uint64_t>{*rows_affected_})})};
 }
 
-Result<BatchPtr> QueryOutput::into_record_batch() const { return exported_as_one(*schema_, batches()); }
+Result<BatchPtr> QueryOutput::into_record_batch() const {
+  TRY(QueryMemoryBudget(query_memory_limit_from_env()).charge(bytes_of_repeated_texts(batches_)));
+  return exported_as_one(*schema_, batches());
+}
 
 }  // namespace corvane
