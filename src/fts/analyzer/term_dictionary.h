@@ -7,8 +7,8 @@
 
 namespace corvane {
 
-// Numbers texts from 0 in order of first appearance. `ByteKeys` does so too, but a build looks up terms one by one: with
-// short ones in the slots it is a seventh faster.
+// Numbers texts from 0 in order of first appearance. `ByteKeys` does so too, but a build looks up terms one by one:
+// with short ones in the slots it is a seventh faster.
 class TermDictionary {
  public:
   size_t size() const { return offsets_.size() - 1; }
