@@ -301,6 +301,7 @@ def test_a_text_that_a_join_repeats_is_charged_before_it_is_copied(tmp_path):
     assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 500_000  # KiB; the copies are 1 GB
 
 
+@pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
 def test_rows_that_a_statement_keeps_are_charged(tmp_path):
     """But for as many as it has read from its tables, since any answer may be that large."""
     code = """

@@ -10,7 +10,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 from corvane import CorvStorage
-from support import finish, open_database, open_memory_database, rows, run_python, start_python
+from support import SANITIZED, finish, open_database, open_memory_database, rows, run_python, start_python
 from support.engine import testing
 
 # A document that only the index has. It is gone once the index is built anew from the rows.
@@ -383,6 +383,7 @@ def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
 
 
+@pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
 def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
     db = open_database(tmp_path)
     db.create_table("t", {"s": "text"})
