@@ -92,6 +92,11 @@ def altered_bytes(numbers, data):
     return data
 
 
+def end_sending(client):
+    with suppress(OSError):  # the server may have hung up already
+        client.shutdown(socket.SHUT_WR)
+
+
 def test_altered_messages(tmp_path):
     numbers = random.Random(os.environ.get("CORVANE_ALTERED_SEED", "7"))
     with serving("start_pg_server", tmp_path) as server:
@@ -118,7 +123,7 @@ def test_altered_messages(tmp_path):
                 continue
             with client, suppress(ConnectionError):
                 client.sendall(situation + altered_bytes(numbers, b"".join(sent)))
-                client.shutdown(socket.SHUT_WR)
+                end_sending(client)
                 while client.recv(65536):
                     pass
             client = None
@@ -126,7 +131,7 @@ def test_altered_messages(tmp_path):
         for endless in (struct.pack(">I", 2**31 - 1), b"", startup() + b"Q" + struct.pack(">I", 2**32 - 1)):
             with socket.create_connection(("127.0.0.1", server.port), 20) as client, suppress(ConnectionError):
                 client.sendall(endless + b"x" * 100_000)  # the server may have hung up already
-                client.shutdown(socket.SHUT_WR)
+                end_sending(client)
                 while client.recv(65536):
                     pass
         assert server.process.poll() is None
