@@ -112,7 +112,7 @@ uint64_t take_up_to(uint64_t bytes, std::atomic<uint64_t>& available) {
   return taken;
 }
 
-Result<Batches> collect_charged(BatchSource& source, const QueryContext& context, RowBound row_bound, Charge charge) {
+Result<Batches> collect_waves(BatchSource& source, const QueryContext& context, RowBound row_bound, Charge charge) {
   Batches collected;
   uint64_t wanted = row_bound.value_or(UINT64_MAX);
   if (wanted == 0) return collected;
@@ -180,13 +180,13 @@ Status for_each_batch(BatchSource& source, const QueryContext& context,
 
 Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBound row_bound,
                         MemoryReservation* reservation) {
-  return collect_charged(source, context, row_bound, [&](const arrow::RecordBatch& batch) {
+  return collect_waves(source, context, row_bound, [&](const arrow::RecordBatch& batch) {
     return reservation ? reservation->grow(byte_size(batch)) : Status();
   });
 }
 
 Result<Batches> collect(BatchSource& source, const QueryContext& context, KeptRows& kept) {
-  return collect_charged(source, context, {}, [&](const arrow::RecordBatch& batch) { return kept.add(batch); });
+  return collect_waves(source, context, {}, [&](const arrow::RecordBatch& batch) { return kept.add(batch); });
 }
 
 Status KeptRows::add(const arrow::RecordBatch& batch) {

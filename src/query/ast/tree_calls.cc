@@ -54,6 +54,12 @@ const SqlExpr* only_argument(const SqlExpr& expression, AggregateFunction functi
 
 }  // namespace
 
+std::optional<Value> negated(const Value& value) {
+  if (value.is_float()) return Value::float64(-value.as_float64());
+  if (value.is_signed() && value.as_int64() != INT64_MIN) return Value::int64(-value.as_int64());
+  return std::nullopt;
+}
+
 std::optional<AggregateFunction> aggregate_function_named(std::string_view name) {
   for (size_t index = 0; index < kEnumNames<AggregateFunction>.size(); ++index) {
     if (equals_ignoring_case(name, name_of(AggregateFunction(index)))) return AggregateFunction(index);

@@ -12,6 +12,9 @@ inline constexpr std::string_view kCountDistinct = "COUNT_DISTINCT";
 // Text searches, as `Function` calls when their words stand in a session variable: `MATCH($words)`.
 inline constexpr std::string_view kMatch = "MATCH", kFuzzyMatch = "FUZZY_MATCH", kFtsScore = "FTS_SCORE";
 
+// The number of the other sign; nothing for the least integer, and where `value` is no number.
+std::optional<Value> negated(const Value& value);
+
 // Letter case does not count.
 std::optional<AggregateFunction> aggregate_function_named(std::string_view name);
 

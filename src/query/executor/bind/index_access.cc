@@ -1,5 +1,6 @@
 #include "query/executor/bind/index_access.h"
 
+#include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/expressions/comparison.h"
@@ -40,19 +41,17 @@ void coerce_constants(const TableSnapshot& table, IndexTerm& term) {
 
 // `k = -5` with the sign in the literal; nothing where there is no sign. The planner doesn't weigh indexes for it.
 std::optional<SqlExpr> with_signed_literals(const SqlExpr& condition) {
-  const auto negated = [](const SqlExpr& tree) -> std::optional<Value> {
+  const auto signed_literal = [](const SqlExpr& tree) -> std::optional<Value> {
     const auto* minus = tree.get_if<expr::UnaryOp>();
     const auto* literal = minus && minus->op == UnaryOperator::Minus ? minus->expr->get_if<expr::Literal>() : nullptr;
-    if (!literal) return std::nullopt;
-    if (literal->value.is_signed()) return Value::int64(-literal->value.as_int64());
-    return literal->value.is_float() ? std::optional(Value::float64(-literal->value.as_float64())) : std::nullopt;
+    return literal ? negated(literal->value) : std::nullopt;
   };
   bool has_sign = false;
-  for_each_child(condition, [&](const SqlExpr& operand) { has_sign |= negated(operand).has_value(); });
+  for_each_child(condition, [&](const SqlExpr& operand) { has_sign |= signed_literal(operand).has_value(); });
   if (!has_sign) return std::nullopt;
   SqlExpr joined = condition;
   for_each_child(joined, [&](SqlExpr& operand) {
-    if (const std::optional<Value> value = negated(operand)) operand = expr::Literal{*value};
+    if (const std::optional<Value> value = signed_literal(operand)) operand = expr::Literal{*value};
   });
   return joined;
 }

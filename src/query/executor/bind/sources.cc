@@ -32,11 +32,8 @@ Result<BoundQuery> bind_named_source(std::string_view name, const Binding& bindi
   NamedSource source = TRY(resolve_source(name, binding.execution));
   if (source.view) return bind_view(*source.view, binding);
   if (source.temporary) note_route(binding.context(), "cte_batch");
-  const auto scanner = [rows = source.snapshot, &context = binding.context()](ScanRequest request) {
-    request.context = &context;
-    return scan(rows, std::move(request));
-  };
-  BoundQuery table = with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table, scanner));
+  BoundQuery table =
+      with_columns_of(*source.snapshot->arrow_schema(), scanned(source.snapshot, source.table, &binding.context()));
   table.table = std::move(source.table);
   table.snapshot = std::move(source.snapshot);
   table.columns[0].nullable = false;  // `_id`

@@ -1,6 +1,7 @@
 #include "query/executor/dml/set_list.h"
 
 #include "base/bytes.h"
+#include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/scope.h"
 #include "storage/rows/column_batch.h"
@@ -19,9 +20,7 @@ std::optional<Value> constant_of(const SqlExpr& expression) {
   const auto* sign = expression.get_if<expr::UnaryOp>();
   if (!sign || sign->op != UnaryOperator::Minus) return std::nullopt;
   const std::optional<Value> number = constant_of(without_parentheses(*sign->expr));
-  if (number && number->is_float()) return Value::float64(-number->as_float64());
-  if (number && number->is_signed() && number->as_int64() != INT64_MIN) return Value::int64(-number->as_int64());
-  return std::nullopt;
+  return number ? negated(*number) : std::nullopt;
 }
 
 }  // namespace

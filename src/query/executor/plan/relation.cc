@@ -43,15 +43,20 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
 
 class ScannedTable final : public Relation {
  public:
-  ScannedTable(SnapshotPtr snapshot, TablePtr table, Scanner scanner)
+  ScannedTable(SnapshotPtr snapshot, TablePtr table, const QueryContext* context)
       : Relation(snapshot->arrow_schema()->num_fields()),
         snapshot_(std::move(snapshot)),
         table_(std::move(table)),
-        scanner_(std::move(scanner)) {}
+        context_(context) {}
 
   TypePtr type(int column) const override { return logical_type(field(column).type()); }
 
-  Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
+  Result<SourcePtr> open(RowRequest request) const override {
+    return open_scan(width(), std::move(request), [&](ScanRequest scanned) {
+      scanned.context = context_;
+      return scan(snapshot_, std::move(scanned));
+    });
+  }
 
   const TableSnapshot* table() const override { return snapshot_.get(); }
 
@@ -71,7 +76,7 @@ class ScannedTable final : public Relation {
 
   SnapshotPtr snapshot_;
   TablePtr table_;
-  Scanner scanner_;
+  const QueryContext* context_;
 };
 
 class Scanned final : public Relation {
@@ -344,9 +349,8 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int)> pass
   return taken;
 }
 
-RelationPtr scanned(SnapshotPtr snapshot, TablePtr table, Scanner scanner) {
-  if (!scanner) scanner = [snapshot](ScanRequest request) { return scan(snapshot, std::move(request)); };
-  return std::make_shared<ScannedTable>(std::move(snapshot), std::move(table), std::move(scanner));
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table, const QueryContext* context) {
+  return std::make_shared<ScannedTable>(std::move(snapshot), std::move(table), context);
 }
 RelationPtr scanned(SchemaPtr schema, Scanner scanner) {
   return std::make_shared<Scanned>(std::move(schema), std::move(scanner));

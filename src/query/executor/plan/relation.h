@@ -123,9 +123,9 @@ Expressions take_conditions(Expressions& conditions, const Relation& input);
 // Whatever can be scanned as a table is.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
 RelationPtr scanned(SchemaPtr schema, Scanner scanner);
-// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates. With a `scanner`, that opens
-// the scans of the snapshot.
-RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr, Scanner scanner = nullptr);
+// The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates. `context` is as in
+// `ScanRequest`.
+RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr, const QueryContext* context = nullptr);
 
 // Rows in memory. What they have been charged stays so while a relation or a source of them lives.
 struct CollectedRows {
