@@ -44,6 +44,7 @@ class DeltaStoreChange {
 
   // Returns the store as it is then.
   Result<DeltaStore> show();
+  bool replaces_file() const { return !path_.empty(); }
 
  private:
   DeltaStoreChange(const DeltaStore& store, Path path, Sync sync)

@@ -1,5 +1,6 @@
 #include "storage/engine/pending_write.h"
 
+#include "base/caught.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
 #include "storage/engine/recovery.h"
@@ -65,12 +66,16 @@ Status PendingWrite::log_commit(uint64_t transaction) {
   return scope_.log().append(records, next_row_id(), syncs());
 }
 
-Status PendingWrite::apply() { return commit(scope_, changes_, written_.first_id); }
+Status PendingWrite::apply() {
+  return caught([&] { return commit(scope_, changes_, written_.first_id, is_logged_); });
+}
 
 void PendingWrite::conclude() {
-  if (is_logged_) scope_.log().note_applied(scope_.is_guarded());
   was_guarded_ = scope_.is_guarded();
-  if (was_guarded_) std::ignore = scope_.end_guarded();
+  std::ignore = caught([&] {
+    if (is_logged_) scope_.log().note_applied(was_guarded_);
+    return was_guarded_ ? scope_.end_guarded() : Status();
+  });
 }
 
 void PendingWrite::maintain() {

@@ -1,5 +1,6 @@
 #include "storage/engine/upkeep.h"
 
+#include "storage/commit/apply_changes.h"
 #include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/fts/fts_index.h"
@@ -11,22 +12,30 @@ namespace {
 
 std::shared_ptr<FtsEngine> text_index(const WriteScope& scope) { return scope.table().slot<FtsEngine>(); }
 
+// The write has happened, so what fails here, as for want of memory, is left to the next search.
+void pass_over_failure(FunctionRef<void()> work) noexcept try { work(); } catch (...) {
+}
+
 class Upkeep final : public TableUpkeep {
  public:
   Status begin(WriteScope& scope) const override {
     text_index(scope)->enter(scope);
-    return replay_and_truncate_wal(scope);
+    TRY(replay_and_truncate_wal(scope));
+    const TableSnapshot& table = *scope.snapshot();
+    if (table.has_file() && table.files().found_counts_behind) std::ignore = flush_table(scope);
+    return {};
   }
 
-  void follow(WriteScope& scope) const override { text_index(scope)->keep_state(scope); }
+  void follow(WriteScope& scope) const override {
+    pass_over_failure([&] { text_index(scope)->keep_state(scope); });
+  }
 
   void end(WriteScope& scope, bool is_present) const override {
-    const std::shared_ptr<FtsEngine> text = text_index(scope);
     if (is_present) {
-      text->keep_state(scope);  // a write that was refused has left the index as it was
-      compact_long_fts_log(scope);
+      follow(scope);  // a write that was refused has left the index as it was
+      pass_over_failure([&] { compact_long_fts_log(scope); });
     }
-    text->leave();
+    text_index(scope)->leave();
   }
 
   // The text index is marked first, so that other processes notice.

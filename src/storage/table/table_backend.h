@@ -167,6 +167,10 @@ class WriteScope {
   // Before columns are dropped.
   Status count_dropped_column();
 
+  // Whether there may be a statistics file. It must go before the first change, and whoever leaves one says so.
+  bool may_have_statistics() const;
+  void note_statistics(bool may_be_there);
+
   // A write has failed after steps that readers can see.
   void note_partial_write();
   bool has_partial_write() const;

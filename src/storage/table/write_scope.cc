@@ -47,7 +47,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
     lock.lock();
     TableView seen = state.view;
     lock.unlock();
-    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen);
+    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen, state.log);
     if (unchanged || file->is_in_place()) {
       state.locked = std::move(file);
       unchanged ? scope.adopt(std::move(seen)) : state.log.forget();
@@ -95,7 +95,7 @@ Status WriteScope::open() {
     }
     state.working = view->snapshot;
     state.life = view->life;
-    state.has_seen_table = true;
+    state.has_seen_table = state.may_have_statistics = true;
   }
   if (state.working) TRY(self.upkeep_.begin(*this));
   if (view) {
@@ -221,6 +221,9 @@ Status WriteScope::count_dropped_column() {
   ++next.dropped_columns;
   return change_life(next);
 }
+
+bool WriteScope::may_have_statistics() const { return table_->impl_->may_have_statistics; }
+void WriteScope::note_statistics(bool may_be_there) { table_->impl_->may_have_statistics = may_be_there; }
 
 void WriteScope::note_partial_write() { table_->impl_->wrote_part = true; }
 bool WriteScope::has_partial_write() const { return table_->impl_->wrote_part; }

@@ -103,6 +103,8 @@ class WalWriter {
 
   // To be called when another process may have written: the next call looks at the files again.
   void forget() { is_known_ = false; }
+  // The same if one has written the log. Its path is only followed where names in the directory may have changed.
+  void forget_if_changed(bool has_same_names);
   void close();
 
   // 0 when there is no log.
