@@ -177,7 +177,7 @@ Status FileCommit::prepare() {
     synced.names_synced = true;
     advance(SnapshotBuilder(*table), std::move(synced));
   }
-  if (TRY(table_)->files().side.has_folded_rows) TRY(settle());
+  if (TRY(table_)->files().side.has_folded_rows) TRY(fold_first());
   if (TRY(table_)->buffered_rows() > 0) TRY(save_buffered_rows());
   return remove_statistics();  // saving may have been a rewrite
 }
@@ -464,7 +464,7 @@ Status FileCommit::fold() {
   return removal_;
 }
 
-Status FileCommit::settle() {
+Status FileCommit::fold_first() {
   TRY(fold());
   start_ = TRY(table_);
   return remove_statistics();

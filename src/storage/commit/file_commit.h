@@ -72,7 +72,7 @@ class FileCommit {
   // Folds side file and store in, and makes sure that they are gone.
   Status fold();
   // Folds side file and store in, where further steps of the commit follow.
-  Status settle();
+  Status fold_first();
   Status compact();
 
   // Folds, marks deletions or rewrites, where waiting would cost more.

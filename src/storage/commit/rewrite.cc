@@ -33,7 +33,7 @@ Status rewrite_columns(WriteScope& scope, FileSchema schema, const ColumnPlan& c
     return {};
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    TRY(commit.settle());
+    TRY(commit.fold_first());
     const SnapshotPtr table = TRY(commit.table());
     return commit.rewrite(*table, table->files().base->header, shared, columns);
   });
@@ -48,7 +48,7 @@ SnapshotPtr emptied(const TableSnapshot& table) {
 
 Status rewrite_without_rows(WriteScope& scope, Compression compression) {
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    TRY(commit.settle());
+    TRY(commit.fold_first());
     const SnapshotPtr table = TRY(commit.table());
     FileHeader header = table->files().base->header;
     header.set_compression(compression);
@@ -87,7 +87,7 @@ Status change_schema(WriteScope& scope, FileSchema schema) {
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
     const std::vector<SchemaColumn>& columns = scope.snapshot()->schema()->columns;
     const auto same_name = [](const SchemaColumn& a, const SchemaColumn& b) { return a.name == b.name; };
-    if (!std::equal(columns.begin(), columns.end(), schema.columns.begin(), same_name)) TRY(commit.settle());
+    if (!std::equal(columns.begin(), columns.end(), schema.columns.begin(), same_name)) TRY(commit.fold_first());
     const SnapshotPtr table = TRY(commit.table());
     FileWriter file = TRY(FileWriter::behind(table->files(), with_schema(*table)->schema()));
     file.entries() = present_entries(*table);

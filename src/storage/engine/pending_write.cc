@@ -67,7 +67,7 @@ Status PendingWrite::log_commit(uint64_t transaction) {
 }
 
 Status PendingWrite::apply() {
-  return caught([&] { return commit(scope_, changes_, written_.first_id, is_logged_); });
+  return caught([&] { return apply_changes(scope_, changes_, written_.first_id, is_logged_); });
 }
 
 void PendingWrite::conclude() {

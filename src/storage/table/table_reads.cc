@@ -54,52 +54,11 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
-void TableBackend::Impl::note_foreign_changes(TableBackend& table, const TableView& seen) {
+void TableBackend::Impl::note_changes_by_others(TableBackend& table, const TableView& seen) {
   const uint64_t token = seen.life.life.token, now = BackendCache::instance().tick();
   const bool has_new_token = (!last_life || last_life->token != token) && token != 0;  // a new table has none
-  if (has_new_token) table.foreign_commits_ = now;
-  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_foreign_change = now;
-}
-
-TableBackend::Known TableBackend::recall() {
-  const std::lock_guard lock(mutex_);
-  Impl& state = *impl_;
-  state.last_use = BackendCache::instance().tick();
-  if (state.holder == std::this_thread::get_id() && state.has_seen_table) return {{.snapshot = state.working}, 0, true};
-  return {state.view, state.view_changes, state.holder_has_view || in_memory_};
-}
-
-bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read) {
-  const std::shared_ptr<TableFileLock>& lock_before = known.view.lock;
-  {
-    Impl& state = *impl_;
-    const std::lock_guard lock(mutex_);
-    // What was read may be half of a write of this process, or older than what another thread has found.
-    if (state.view_changes != known.changes || state.holder_has_view) return false;
-    if (!read || !*read) return true;
-    const TableView& view = **read;
-    // A writer that waits for its turn has its lock file from here.
-    if (state.holder == std::thread::id() || view.lock == lock_before) {
-      if (view.snapshot) {
-        state.note_foreign_changes(*this, view);
-        note_life(view.life.life);
-      }
-      state.view = view;
-      ++state.view_changes;
-    }
-  }
-  if (!lock_before && (*read)->lock) BackendCache::instance().trim();
-  if ((*read)->withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
-  return true;
-}
-
-Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
-  const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Fast);
-  if (scope && *scope) return (*scope)->snapshot();
-  if (scope || TableFileLock::is_held(path_)) return std::nullopt;
-  const auto& [kind, message] = scope.error();
-  if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
-  return fail(kind, "A write must be finished from ", log_path_, ": ", message);
+  if (has_new_token) table.commits_by_others_ = now;
+  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_change_by_others = now;
 }
 
 Result<SnapshotPtr> TableBackend::snapshot() {
@@ -116,7 +75,19 @@ Result<SnapshotPtr> TableBackend::snapshot() {
     }
     if (!adopt(known, read)) continue;
     if (!read) return Failure(std::move(read).error());
-    if (*read && *outstanding == Outstanding::Nothing) return existing((*read)->snapshot, path_);
+    if (!outstanding) return Failure(std::move(outstanding).error());
+    if (*read) {
+      const TableView& view = **read;
+      // A writer that waits for its turn has its lock file from here.
+      if (state.holder == std::thread::id() || view.lock == seen.lock) {
+        if (view.snapshot) {
+          state.note_changes_by_others(*this, view);
+          note_life(view.life.life);
+        }
+        state.view = view;
+        ++state.view_changes;
+      }
+      lock.unlock();
 
     const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
     if (finished && *finished) return **finished;

@@ -6,7 +6,7 @@
 #include <parquet/column_reader.h>
 
 #include "base/caught.h"
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 #include "query/executor/files/input_file.h"
 #include "query/executor/files/parquet_reader.h"
 
