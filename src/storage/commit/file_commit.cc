@@ -99,9 +99,7 @@ Status write_marks(const File& table, const Segment& segment) {
 
 }  // namespace
 
-bool has_changes_beside_file(const TableSnapshot& table) {
-  return table.files().side.seen || table.files().store.seen;
-}
+bool has_changes_beside_file(const TableSnapshot& table) { return table.files().side.seen || table.files().store.seen; }
 
 std::vector<RowGroupEntry> present_entries(const TableSnapshot& table) {
   std::vector<RowGroupEntry> entries = table.files().base->footer.row_groups;
@@ -427,7 +425,8 @@ Status FileCommit::finish(FileWriter& file) {
   const TableFiles& files = table->files();
   TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
   if (!file.is_anew()) {
-    TRY(file.switch_header(durability_ != Fast));
+    // Files that name the table's columns may be replaced next, and that reaches the disk sooner than a header.
+    TRY(file.switch_header(true));
     follow();
     return {};
   }

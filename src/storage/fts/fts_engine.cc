@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "storage/on_demand/snapshot/file_state.h"
 #include "storage/rows/cells.h"
 #include "storage/table_paths.h"
 
@@ -23,8 +24,12 @@ uint64_t new_generation() {
 uint32_t print_of(const TableSnapshot& table) {
   if (!table.has_file()) return 0;
   const auto& [base, side, store] = std::tie(*table.files().base, table.files().side, table.files().store);
-  const uint64_t numbers[] = {crc32(base.header_bytes), side.end,      side.last_record_id,
-                              store.count_offset,       store.records, store.next_seq,
+  const uint64_t numbers[] = {crc32(base.header_bytes),
+                              side.end,
+                              side.last_record_id,
+                              store.count_offset,
+                              store.records,
+                              store.next_seq,
                               table.row_count() - table.buffered_rows()};
   return crc32({reinterpret_cast<const uint8_t*>(numbers), sizeof numbers});
 }

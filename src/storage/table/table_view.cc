@@ -37,8 +37,8 @@ bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
   const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> directory = stamp_of(table.files().paths->directory).value_or(std::nullopt);
   const bool has_same_names = before && before == directory;
-  const bool has_same_files =
-      has_same_names ? open_files_unchanged(table, view.modified_ns) : files_unchanged(table, view.modified_ns).value_or(false);
+  const bool has_same_files = has_same_names ? open_files_unchanged(table, view.modified_ns)
+                                             : files_unchanged(table, view.modified_ns).value_or(false);
   if (has_same_files) log.forget_if_changed(has_same_names);
   if (has_same_files && directory && is_stamp_final(*directory, now)) directory_ = directory;
   return has_same_files;
@@ -77,8 +77,8 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   // that says nothing to the epoch, or sets it back.
   const bool is_same_table = seen.life.life.number == view.life.life.number;
   const SnapshotPtr known = is_same_table ? seen.snapshot : nullptr;
-  const bool is_restored = view.epoch < seen.epoch ||
-                           (view.lock->is_still_at(seen.epoch) && view.modified_ns != seen.modified_ns);
+  const bool is_restored =
+      view.epoch < seen.epoch || (view.lock->is_still_at(seen.epoch) && view.modified_ns != seen.modified_ns);
   const ReadHints hints{
       .begins_anew = known && known->has_file() && is_restored,
       .dropped_columns = view.life.life.dropped_columns,

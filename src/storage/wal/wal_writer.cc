@@ -270,8 +270,8 @@ Status WalWriter::look() {
 
 void WalWriter::forget_if_changed(bool has_same_names) {
   const SeenFile seen{log_, size_};
-  is_known_ &= has_same_names ? seen.has_same_size()
-                              : seen.is_unchanged_at(with_suffix(table_, suffix::kLog)).value_or(false);
+  is_known_ &=
+      has_same_names ? seen.has_same_size() : seen.is_unchanged_at(with_suffix(table_, suffix::kLog)).value_or(false);
 }
 
 void WalWriter::close() {

@@ -88,6 +88,30 @@ def run_killed(number, directory, durability, work) -> bool:
     return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]) == testing.KILLED
 
 
+@pytest.mark.parametrize("durability", ["fast", "max"])
+def test_a_killed_commit_leaves_no_table_half_changed_that_is_not_logged(durability, quick_path):
+    start, place = quick_path / "start", quick_path / "run"
+    db = open_database(start, durability=durability)
+    db.create_table("t", {"k": "int64", "v": "int8_vector"})
+    db.store_batch([{"k": k, "v": [0.5, k]} for k in range(3)])
+    db.execute("CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1)")
+    db.close()
+    commit = sql("""
+        BEGIN; DELETE FROM t WHERE k = 1; UPDATE t SET k = 5 WHERE k = 2; INSERT INTO t (k, v) VALUES (1, [0.25, 1.0]);
+        INSERT INTO u VALUES (2); COMMIT
+    """)
+    ids = lambda: rows(open_database(place), "SELECT _id, k FROM t")  # noqa: E731
+    outcomes = set()
+    for number in range(1000):
+        shutil.rmtree(place, ignore_errors=True)
+        shutil.copytree(start, place)
+        was_killed = run_killed(number, place, durability, commit)
+        outcomes.add(str(ids()))
+        if not was_killed:
+            break
+    assert len(outcomes) == 2
+
+
 def run_failing(number, directory, durability, work) -> bool:
     """Runs `work` while its change `number` fails. False when it had fewer."""
     db = open_database(directory, durability=durability)
