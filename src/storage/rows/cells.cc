@@ -1,5 +1,6 @@
 #include "storage/rows/cells.h"
 
+#include "data/vector_codec.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
@@ -48,6 +49,24 @@ Result<std::optional<int64_t>> first_difference(const ArrayPtr& a, const ArrayPt
     if (!left->RangeEquals(row, row + 1, row, *right, options)) return row;
   }
   return std::nullopt;
+}
+
+bool loses_length(const arrow::DataType& type) {
+  const VectorType* vector = as_vector_type(type);
+  return vector && vector->codec() >= VectorCodec::TurboQuant2;
+}
+
+Result<ArrayPtr> keep_vectors_read_back(const ArrayPtr& stored, const ArrayPtr& values) {
+  const TypePtr& type = values->type();
+  if (!loses_length(*type) || !type->Equals(*stored->type())) return values;
+  const VectorCodec codec = as_vector_type(*type)->codec();
+  const ArrayPtr written_back = TRY(recode_vectors(TRY(recode_vectors(stored, VectorCodec::Float32)), codec));
+  Selection places(values->length());
+  for (uint32_t row = 0; row < places.size(); ++row) {
+    const bool is_read_back = values->IsValid(row) && values->RangeEquals(row, row + 1, row, *written_back);
+    places[row] = is_read_back ? values->length() + row : row;
+  }
+  return take(TRY(concatenate(type, {values, stored})), places);
 }
 
 bool is_companion(const FileSchema& schema, std::string_view column) {
