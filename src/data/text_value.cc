@@ -131,7 +131,7 @@ Value written_number(std::string_view text, double number) {
   return is_short || !std::isfinite(number) ? Value::float64(number) : Value::decimal(without_exponent(text));
 }
 
-Value settled(const Value& value, arrow::Type::type type) {
+Value typed_as(const Value& value, arrow::Type::type type) {
   const bool is_text = type == arrow::Type::STRING || type == arrow::Type::DICTIONARY;
   if (value.is_decimal()) return is_text ? value : as_number(value);
   if (!value.is_untyped()) return value;

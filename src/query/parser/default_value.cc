@@ -148,7 +148,7 @@ Failure not_constant() {
 
 // Inside an expression a number is computed with, whatever its digits.
 Result<Value> fold_operand(const SqlExpr& operand) {
-  return settled(TRY(fold_default_expr(operand)), arrow::Type::DOUBLE);
+  return typed_as(TRY(fold_default_expr(operand)), arrow::Type::DOUBLE);
 }
 
 Result<Value> fold(const expr::Literal& literal) { return literal.value; }

@@ -28,7 +28,7 @@ constexpr std::pair<std::string_view, AggregateKind> kAggregates[] = {
 Result<double> fraction_of(std::span<const Expression> arguments) {
   if (arguments.size() < 2) return 0.5;
   const Value* constant = arguments[1].as_constant();
-  const Value given = constant ? settled(*constant, arrow::Type::DOUBLE) : Value();
+  const Value given = constant ? typed_as(*constant, arrow::Type::DOUBLE) : Value();
   if (!given.is_float() && !given.is_signed()) {
     return invalid_data("PERCENTILE_APPROX requires a constant number as its second argument");
   }
