@@ -30,8 +30,10 @@ Value parse_float_array(SqlParser& parser) {
 
 // The number that has just been read.
 Value float_value(const SqlParser& parser, const Token& token) {
-  if (!parser.keeps_digits()) return Value::float64(token.real);
-  std::string written(parser.sql().substr(token.start, parser.current().start - token.start));
+  constexpr size_t kShortNumber = 16;  // 15 digits and a point
+  const size_t room = parser.current().start - token.start;
+  if (!parser.keeps_digits() || room <= kShortNumber) return Value::float64(token.real);
+  std::string written(parser.sql().substr(token.start, room));
   std::erase(written, '_');
   double number;
   written.resize(std::from_chars(written.data(), written.data() + written.size(), number).ptr - written.data());
