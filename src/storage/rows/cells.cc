@@ -51,22 +51,24 @@ Result<std::optional<int64_t>> first_difference(const ArrayPtr& a, const ArrayPt
   return std::nullopt;
 }
 
-bool loses_length(const arrow::DataType& type) {
-  const VectorType* vector = as_vector_type(type);
-  return vector && vector->codec() >= VectorCodec::TurboQuant2;
-}
-
-Result<ArrayPtr> keep_vectors_read_back(const ArrayPtr& stored, const ArrayPtr& values) {
-  const TypePtr& type = values->type();
-  if (!loses_length(*type) || !type->Equals(*stored->type())) return values;
-  const VectorCodec codec = as_vector_type(*type)->codec();
-  const ArrayPtr written_back = TRY(recode_vectors(TRY(recode_vectors(stored, VectorCodec::Float32)), codec));
-  Selection places(values->length());
-  for (uint32_t row = 0; row < places.size(); ++row) {
-    const bool is_read_back = values->IsValid(row) && values->RangeEquals(row, row + 1, row, *written_back);
-    places[row] = is_read_back ? values->length() + row : row;
+Result<CellChanges> without_recoding(const TableSnapshot& table, CellChanges changed) {
+  for (size_t i = 0; i < changed.columns.size(); ++i) {
+    ArrayPtr& values = changed.values[i];
+    const TypePtr type = values->type();
+    const VectorType* vector = as_vector_type(*type);
+    if (!vector || vector->codec() < VectorCodec::TurboQuant2) continue;
+    const ArrayPtr stored = TRY(stored_cells(table, changed.ids, {changed.columns[i]}))[0];
+    if (!stored->type()->Equals(*type)) continue;
+    const ArrayPtr read = TRY(recode_vectors(stored, VectorCodec::Float32));
+    const ArrayPtr written_back = TRY(recode_vectors(read, vector->codec()));
+    Selection places(values->length());
+    for (uint32_t row = 0; row < places.size(); ++row) {
+      const bool is_read_back = values->IsValid(row) && values->RangeEquals(row, row + 1, row, *written_back);
+      places[row] = is_read_back ? values->length() + row : row;
+    }
+    values = TRY(take(TRY(concatenate(type, {values, stored})), places));
   }
-  return take(TRY(concatenate(type, {values, stored})), places);
+  return changed;
 }
 
 bool is_companion(const FileSchema& schema, std::string_view column) {

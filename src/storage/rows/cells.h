@@ -24,10 +24,9 @@ uint64_t rows_of(const RowChanges& changes);
 // The first row in which two equally long arrays of one column don't hold the very same value.
 Result<std::optional<int64_t>> first_difference(const ArrayPtr& a, const ArrayPtr& b);
 
-// Whether a vector of this type gets shorter each time it is read and written back.
-bool loses_length(const arrow::DataType& type);
-// `values`, which are to replace `stored`. Where a vector is what the stored one reads as, that is kept as it is.
-Result<ArrayPtr> keep_vectors_read_back(const ArrayPtr& stored, const ArrayPtr& values);
+// `changed`, but where a vector is what the stored one reads as, that is kept as it is: each time that a TurboQuant
+// vector is read and written back, it gets shorter.
+Result<CellChanges> without_recoding(const TableSnapshot& table, CellChanges changed);
 
 // Whether the column is a quantised companion, which nobody writes directly.
 bool is_companion(const FileSchema& schema, std::string_view column);

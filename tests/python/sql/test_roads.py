@@ -134,17 +134,19 @@ def test_every_road_stores_the_same(db, tmp_path, monkeypatch, road, type, seed=
     assert stored == values
 
 
+CONSTANTS = {"2": 2, "1.5": 1.5, "'a'": "a", "NULL": None}
+
+
 class Expressions:
     """Random expressions over columns of all types. Some are refused."""
 
-    def __init__(self, seed):
+    def __init__(self, seed, constants=tuple(CONSTANTS)):
         self.dice = random.Random(seed)
+        self.leaves = ["t.n", "t.x", "t.s", "t.d", "t.at", "t.n", "t.s", "t.d", *constants]
 
     def value(self, depth):
         if depth == 0 or self.dice.random() < 0.3:
-            return self.dice.choice(
-                ["t.n", "t.x", "t.s", "t.d", "t.at", "t.n", "t.s", "t.d", "2", "1.5", "'a'", "NULL"]
-            )
+            return self.dice.choice(self.leaves)
         a, b, c = (self.value(depth - 1) for _ in range(3))
         column = self.dice.choice(["t.n", "t.s", "t.d", "t.at"])
         return self.dice.choice(
@@ -171,40 +173,56 @@ class Expressions:
                 f"{column} IS NOT NULL",
                 f"{column} BETWEEN {a} AND {b}",
                 f"{column} IN ({self.dice.choice(['1, 5', chr(39) + '2024-01-01' + chr(39)])})",
-                f"t.s LIKE '%{self.dice.choice('a12')}%'",
+                f"INSTR(t.s, '{self.dice.choice('a12')}') > 0",
             ]
         )
 
 
-def outcome(db, sql):
-    """The types and the rows, or that it fails."""
-    try:
-        answer = arrow(db, sql)
-    except RuntimeError:
-        return "fails"
-    return answer.schema.types, repr(answer.column(0).to_pylist())
+def fill_table(db, seed):
+    dice = random.Random(seed)
+    texts = ["a", "12", "2024-01-01", "2024-01-01 10:00:00", "", None]
+    db.execute("CREATE TABLE t (n BIGINT, x DOUBLE, s TEXT, d DATE, at TIMESTAMP); CREATE TABLE one AS SELECT 1 AS one")
+    for _ in range(12):
+        numbers = dice.choice([None, -1, 0, 5]), dice.choice([None, 0.5, -2.0])
+        moments = (dice.choice([None, "2024-01-01", "1969-12-31"]) for _ in range(2))
+        db.execute(f"INSERT INTO t VALUES ({', '.join(map(literal, [*numbers, dice.choice(texts), *moments]))})")
 
 
 @pytest.mark.parametrize("seed", range(4))
 def test_an_outer_column_is_what_it_is_in_its_own_query(db, seed):
     """Whether the subquery runs for each of a few rows or for many at once."""
-    texts = ["a", "12", "2024-01-01", "2024-01-01 10:00:00", "", None]
-    dice = random.Random(seed)
-    db.execute("CREATE TABLE t (n BIGINT, x DOUBLE, s TEXT, d DATE, at TIMESTAMP); CREATE TABLE one AS SELECT 1 AS one")
-    for _ in range(12):
-        cells = [
-            dice.choice([None, -1, 0, 5]),
-            dice.choice([None, 0.5, -2.0]),
-            dice.choice(texts),
-            *(dice.choice([None, "2024-01-01", "1969-12-31"]) for _ in range(2)),
-        ]
-        db.execute(f"INSERT INTO t VALUES ({', '.join(map(literal, cells))})")
+
+    def outcome(sql):
+        try:
+            answer = arrow(db, sql)
+        except RuntimeError:
+            return "fails"
+        return answer.schema.types, repr(answer.column(0).to_pylist())
+
+    fill_table(db, seed)
     expressions = Expressions(seed)
     for _ in range(300):
         expression = expressions.value(3)
         for page in "", "WHERE _id <= 2", "WHERE _id = 5":
-            inside = outcome(db, f"SELECT {expression} AS v FROM t {page}")
-            assert outcome(db, f"SELECT (SELECT {expression} FROM one) AS v FROM t {page}") == inside, (
-                expression,
-                page,
-            )
+            inside = outcome(f"SELECT {expression} AS v FROM t {page}")
+            below = outcome(f"SELECT (SELECT {expression} FROM one) AS v FROM t {page}")
+            assert below == inside, (expression, page)
+
+
+def test_a_parameter_is_what_its_literal_is(db, tmp_path, seed=5):
+    fill_table(db, seed)
+    names = {f"c{number}": value for number, value in enumerate(CONSTANTS.values())}
+    written, bound = Expressions(seed), Expressions(seed, [f"%({name})s" for name in names])
+    with serving("start_pg_server", tmp_path) as server:
+        with psycopg.connect(f"postgresql://me@127.0.0.1:{server.port}/any", autocommit=True) as connection:
+
+            def outcome(expression, values=None):
+                try:
+                    cursor = connection.execute(f"SELECT {expression} AS v FROM t", values)
+                except psycopg.Error:
+                    return "fails"
+                return cursor.description[0].type_code, repr(cursor.fetchall())
+
+            for _ in range(1000):
+                expression = written.value(3)
+                assert outcome(bound.value(3), names) == outcome(expression), expression

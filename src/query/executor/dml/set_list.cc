@@ -4,7 +4,6 @@
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/scope.h"
-#include "storage/rows/cells.h"
 #include "storage/rows/column_batch.h"
 
 namespace corvane {
@@ -81,11 +80,6 @@ Result<CellChanges> SetList::apply(RowIds ids, const arrow::ArrayVector& stored,
   changed.columns.insert(changed.columns.end(), constants_.columns.begin(), constants_.columns.end());
   for (const ArrayPtr& constant : constants_.values) {
     changed.values.push_back(rows == 1 ? constant : TRY(take(constant, Selection(rows, 0))));
-  }
-  for (size_t i = 0; i < changed.columns.size(); ++i) {
-    if (!loses_length(*changed.values[i]->type())) continue;
-    const ArrayPtr before = TRY(stored_cells(*table_, changed.ids, {changed.columns[i]}))[0];
-    changed.values[i] = TRY(keep_vectors_read_back(before, changed.values[i]));
   }
   return changed;
 }

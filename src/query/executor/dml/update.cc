@@ -22,10 +22,10 @@ ColumnBatch whole_row(const FileSchema& schema, ColumnBatch row) {
 
 // Those of the cells of one row that differ from the stored ones.
 Result<CellChanges> differences(const TableSnapshot& table, CellChanges cells) {
+  cells = TRY(without_recoding(table, std::move(cells)));
   const arrow::ArrayVector stored = TRY(stored_cells(table, cells.ids, cells.columns));
   CellChanges changed{std::move(cells.ids)};
   for (size_t i = 0; i < stored.size(); ++i) {
-    cells.values[i] = TRY(keep_vectors_read_back(stored[i], cells.values[i]));
     if (!TRY(first_difference(stored[i], cells.values[i]))) continue;
     changed.columns.push_back(cells.columns[i]);
     changed.values.push_back(std::move(cells.values[i]));
@@ -86,8 +86,10 @@ Result<QueryOutput> run(const statement::Update& update, Execution& execution) {
     const SetList assignments = TRY(SetList::bind(update.assignments, table.snapshot(), update.table, false));
     FoundRows found = TRY(find_rows(table, update.table, update.where_clause, assignments.stored_fields(), execution));
     TableChange change{.changes = {.schema = table.snapshot()->schema()}};
-    if (!found.ids.empty())
-      change.changes.changed.push_back(TRY(assignments.apply(std::move(found.ids), found.cells, nullptr)));
+    if (!found.ids.empty()) {
+      CellChanges changed = TRY(assignments.apply(std::move(found.ids), found.cells, nullptr));
+      change.changes.changed.push_back(TRY(without_recoding(*table.snapshot(), std::move(changed))));
+    }
     return change;
   };
   return QueryOutput::affected(TRY(change_table(TRY(write_target(update.table, execution)), make)).rows);
