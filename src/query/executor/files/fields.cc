@@ -20,10 +20,10 @@ constexpr int64_t kShownCharacters = 40;
 bool is_missing(const Field& field) { return field.size == 0 && field.form <= Form::Spelled; }
 bool may_be_number(const Field& field) { return field.form <= Form::Number; }
 
-// Its digits would be lost in a float.
-bool is_overlong_integer(std::string_view text) {
+// An integer whose digits would be lost in the float `value`.
+bool is_overlong_integer(std::string_view text, double value) {
   const std::string_view digits = text.substr(text[0] == '-' || text[0] == '+');
-  return std::ranges::all_of(digits, is_digit) && !parse_integer(text);
+  return std::ranges::all_of(digits, is_digit) && !parse_integer(text) && float_text(std::abs(value)) != digits;
 }
 
 // The ways to read a field. Each answers whether it could.
@@ -48,7 +48,7 @@ inline bool guessed_integer(const Field& field, int64_t& value) {
 
 inline bool guessed_float(const Field& field, double& value) {
   return may_be_number(field) && any_float(field, value) &&
-         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text()));
+         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text(), value));
 }
 
 bool guessed_boolean(const Field& field, uint8_t& value) {
