@@ -135,6 +135,7 @@ def test_the_table_says_how_fields_are_read(db):
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
         ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
+        ("n\n1", "(FORMAT json, on_bad_lines skip)", "Bad lines can be passed over in CSV files only"),
         ("n\n1", "(FORMAT json, on_bad_lines pass)", "on_bad_lines must be 'error', 'skip', or 'warn'"),
     ]:
         Path("x.csv").write_text(content)

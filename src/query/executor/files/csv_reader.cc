@@ -9,7 +9,6 @@ namespace corvane {
 namespace {
 
 constexpr std::string_view kRowName = "CSV row ";
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr size_t kSampledLines = 100;
 constexpr uint64_t kLongestHeader = 64 << 20;
 
@@ -125,9 +124,8 @@ std::string column_name(CsvRecords& header, size_t column) {
   if (!is_quoted) {
     while (name.starts_with('"')) name.remove_prefix(1);
     while (name.ends_with('"')) name.remove_suffix(1);
-    name = trim_both(name);
   }
-  return name.empty() ? concat("col_", column) : std::string(name);
+  return name_in_header(name, column);
 }
 
 bool has_inner_return(std::span<const char> field) {
@@ -197,6 +195,11 @@ Status infer_csv_schema(const InputFile& file, Layout& layout) {
 }
 
 }  // namespace
+
+std::string name_in_header(std::string_view name, size_t column) {
+  name = trim_both(name);
+  return name.empty() ? concat("col_", column) : std::string(name);
+}
 
 Result<ForeignFilePtr> open_csv(const FileSpec& spec) {
   const InputFile file = TRY(InputFile::open(spec.path, "CSV"));

@@ -8,4 +8,8 @@ namespace corvane {
 
 Result<ForeignFilePtr> open_csv(const FileSpec& spec);
 
+// What a column called `name` is called once it has gone through a header: without the white space around it, and never
+// the empty text.
+std::string name_in_header(std::string_view name, size_t column);
+
 }  // namespace corvane
