@@ -422,7 +422,7 @@ def test_parquet_footers_and_pages_that_tell_untruths(db):
     pq.write_table(pa.table({"n": [0] * 140_000}), "x.parquet", write_batch_size=1 << 20, **one_page)
     whole = Path("x.parquet").read_bytes()
     write("x.parquet", whole[:7] + b"\xfe\xff\xff\x7f" + whole[11:])
-    with pytest.raises(RuntimeError, match="A page of 134217727 bytes is larger than its column chunk"):
+    with pytest.raises(RuntimeError, match="A page of 134217728 bytes is larger than its column chunk"):
         db.execute("SELECT * FROM 'x.parquet'")
 
     pq.write_table(pa.table({"n": [5, 6, 7]}), "x.parquet", compression="NONE", use_dictionary=False)

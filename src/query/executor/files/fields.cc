@@ -213,6 +213,11 @@ std::vector<FieldColumn> with_declared_types(std::vector<FieldColumn> columns, s
   return columns;
 }
 
+std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
+  std::ranges::move(with_declared_types(columns, types), std::back_inserter(columns));
+  return columns;
+}
+
 std::expected<ArrayPtr, Misfit> build_column(FieldSpan fields, const FieldColumn& column) {
   const Built built =
       column.declared ? declared_column(fields, column.declared) : guessed_column(fields, column.guess, column.type());

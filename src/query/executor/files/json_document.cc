@@ -123,7 +123,8 @@ DocumentFields cells_of_objects(std::span<const Members> objects) {
   JsonRows rows(keys);
   for (const Members& object : objects) rows.add(object);
   for (size_t column = 0; column < keys.size(); ++column) {
-    cells.fields.emplace_back(rows.column(column).begin(), rows.column(column).end());
+    const std::span<const Field> fields = rows.column(column);
+    cells.fields.emplace_back(fields.begin(), fields.end());
   }
   return cells;
 }
@@ -149,10 +150,10 @@ struct Document {
   DocumentFields cells;
 };
 
-class DocumentFile final : public ForeignFile {
+class DocumentFile final : public ExternalFile {
  public:
   DocumentFile(std::shared_ptr<const Document> document, std::vector<FieldColumn> columns)
-      : ForeignFile(schema_of(columns)), document_(std::move(document)), columns_(std::move(columns)) {}
+      : ExternalFile(schema_of(columns)), document_(std::move(document)), columns_(std::move(columns)) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     const FileScan scan(*schema(), std::move(request));
@@ -161,8 +162,12 @@ class DocumentFile final : public ForeignFile {
         [self = shared_from_this(), this, scan](size_t morsel) { return read(scan, morsel * kBatchRows); });
   }
 
-  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     return std::make_shared<DocumentFile>(document_, with_declared_types(columns_, types));
+  }
+
+  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
+    return std::make_shared<DocumentFile>(document_, with_twin_columns(columns_, types));
   }
 
  private:
@@ -170,8 +175,8 @@ class DocumentFile final : public ForeignFile {
     const size_t rows = std::min<size_t>(kBatchRows, document_->cells.rows - first);
     arrow::ArrayVector arrays;
     for (const int column : scan.needed_columns()) {
-      const auto built =
-          build_column(std::span(document_->cells.fields[column]).subspan(first, rows), columns_[column]);
+      const auto& fields = document_->cells.fields[column % document_->cells.fields.size()];
+      const auto built = build_column(std::span(fields).subspan(first, rows), columns_[column]);
       if (!built) {
         return document_->file.named(
             {ErrorKind::InvalidData, concat(kJsonRowName, first + built.error().row + 1, ": ", built.error().reason)});
@@ -201,7 +206,7 @@ Result<DocumentFields> cells_of(char first, std::span<const JsonMember> members,
 
 }  // namespace
 
-Result<ForeignFilePtr> read_json_document(const InputFile& file, JsonText source) {
+Result<ExternalFilePtr> read_json_document(const InputFile& file, JsonText source) {
   const auto document = std::make_shared<Document>(file, std::move(source));
   Result<DocumentFields> cells =
       cells_of(document->source.first, document->source.splitter.members(), document->unfold);
