@@ -1,5 +1,6 @@
 """COPY FROM, COPY TO, and temporary tables made of files."""
 
+import math
 import os
 import re
 from concurrent.futures import ThreadPoolExecutor
@@ -34,13 +35,13 @@ def test_a_table_comes_back_from_its_export(state, tmp_path, target):
         db.execute(f"CREATE TABLE {table} {COLUMNS}")
     texts = ["", "null", "01234", 'a,"b"\t', "two\r\nlines\r", '"', "é" * 40, None]
     binaries = [b"", b"null", b"a,b", b"[97,98]", "é".encode() if "sv" in target else b"\xff\0", None]
-    floats = [0.1, -0.0, 1e300, 5e-324, 1 / 3, 12.0, None]
+    floats = [0.1, -0.0, 1e300, 5e-324, 1 / 3, 12.0, math.nan, math.inf, -math.inf, None]
     given = {
         "i": [-(2**63), 2**63 - 1, 0, None],
         "f": floats,
         "s, t": texts,
-        "b": [True, False, None],
         "price": ["1.50", "9007199254740993.25", None],
+        "b": [True, False, None],
         "d": ["1960-01-02", "2024-03-01", "+10000-01-01", None],
         "at": ["2024-03-01 12:30:00.000001", "1970-01-01 00:00:20.240229", "+10000-01-01 00:00:00", None],
         "raw": binaries,
@@ -55,8 +56,9 @@ def test_a_table_comes_back_from_its_export(state, tmp_path, target):
 
     assert db.execute(f"COPY t TO {target}") == db.execute(f"COPY back FROM {target}")
     file = target.replace("'x.csv' (DELIMITER", "READ_CSV('x.csv', delimiter =")
-    db.execute(f"INSERT INTO inserted SELECT * FROM {file}")
-    db.execute(f"INSERT INTO filtered SELECT * FROM {file} WHERE _id IN (SELECT _id FROM {file}) ORDER BY _id")
+    names = ", ".join(f'"{name}"' for name in given) if "json" in target else "*"  # members are sorted by their keys
+    db.execute(f"INSERT INTO inserted SELECT {names} FROM {file}")
+    db.execute(f"INSERT INTO filtered SELECT {names} FROM {file} WHERE _id IN (SELECT _id FROM {file}) ORDER BY _id")
     exported, far = arrow(db, "SELECT * FROM t"), ["d", "at"]  # Python's dates end with the year 9999
     for table in ["back", "inserted", "filtered"]:
         found = arrow(db, f"SELECT * FROM {table}")

@@ -18,7 +18,7 @@ import polars as pl
 import pyarrow as pa
 import pyarrow.parquet as pq
 import pytest
-from support import arrow, rows, run_python, scalar
+from support import SANITIZED, arrow, rows, run_python, scalar
 
 
 @pytest.fixture(autouse=True)
@@ -266,6 +266,7 @@ def test_types_widen_to_what_the_file_holds(db):
             '{"b":1,"a":"2024-01-01"}\n\n{"c":true,"b":-0.5e1}',
             {"b": [1.0, -5.0], "a": ["2024-01-01", None], "c": [None, True]},
         ),
+        ('{"a":1}\n{"a":"-Infinity"}\n{"a":"NaN"}', {"a": [1.0, float("-inf"), float("nan")]}),
         ('{"a":123456789012345678901}\n{"a":"\\u00e9\\n"}\n', {"a": ["123456789012345678901", "é\n"]}),
         (
             '[{"b":3},\n 7, {"b":3.5, "a":"x"}, {"a":7, "a":8}]',
@@ -358,6 +359,26 @@ def test_long_json_is_cut_between_its_records(db, indent, monkeypatch):
         assert [row | {"items": json.loads(row["items"])} for row in found] == records
 
 
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer's own memory hides the engine's")
+def test_many_columns_take_little_memory_or_are_refused(db):
+    write("wide.csv.gz", gzip.compress(b"," * 4_000_000 + b"\n"))
+    write("keys.jsonl", "".join(f'{{"id":1,"key{n}":1}}\n' for n in range(10_000)))
+    # In the worst case each of 10,000 rows has a field and a value for each key: 2.4 GB.
+    limited = """
+        import resource
+        from support import *
+        db = open_memory_database()
+        scalar(db, "SELECT 1")
+        resource.setrlimit(resource.RLIMIT_DATA, [1_500_000_000] * 2)
+        assert len(rows(db, "SELECT * FROM 'keys.jsonl' WHERE key7 = 1")[0]) == 10_001
+        try:
+            print(rows(db, "SELECT COUNT(*) FROM 'wide.csv.gz'"))
+        except RuntimeError as error:
+            print(error)
+    """
+    assert "query memory budget exceeded" in run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"})
+
+
 def test_files_of_other_writers(db):
     data = {"flag": [True, False, None], "n": [1, -2, 2**53 + 1], "s": ['a,"b"\n', "é", "c"], "x": [0.5, None, 1e-3]}
     table, frame, polars = pa.table(data), pd.DataFrame(data), pl.DataFrame(data)
@@ -428,7 +449,7 @@ def test_parquet_footers_and_pages_that_tell_untruths(db):
     pq.write_table(pa.table({"n": [5, 6, 7]}), "x.parquet", compression="NONE", use_dictionary=False)
     whole = Path("x.parquet").read_bytes()
     write("x.parquet", whole[:9] + b"\xfe\xff\xff\xff\x0f" + whole[10:])
-    with pytest.raises(RuntimeError, match="A page of 2147483647 bytes is larger than its column chunk"):
+    with pytest.raises(RuntimeError, match="A page of 2147483648 bytes is larger than its column chunk"):
         db.execute("SELECT * FROM 'x.parquet'")
 
     # The number of rows stands before the list of row groups.

@@ -36,8 +36,13 @@ std::string vector_text(std::string_view floats) {
 
 bool is_refused_timestamp(int64_t micros) { return !timestamp_of_number(micros); }
 
-// Of a date or timestamp that isn't written as a number.
-std::optional<std::string> text_of_time(const Value& value) {
+bool is_finite(double number) { return std::isfinite(number); }
+
+// Of what isn't written as a number.
+std::optional<std::string> text_of_number(const Value& value, bool is_json) {
+  if (is_json && value.is_float() && !is_finite(value.as_float64())) {
+    return std::isnan(value.as_float64()) ? "NaN" : value.as_float64() > 0 ? "Infinity" : "-Infinity";
+  }
   if (value.kind() == ValueKind::Date && !date_of_number(value.as_int64())) return date_text(value.as_int64());
   if (value.kind() != ValueKind::Timestamp || !is_refused_timestamp(value.as_int64())) return std::nullopt;
   return timestamp_text(value.as_int64(), TimePrecision::Exact);
@@ -111,7 +116,8 @@ void CellWriter::add_texts(const arrow::StringArray& texts, CellTexts& out) {
 }
 
 Status CellWriter::add_value(const Value& value, CellTexts& out) {
-  if (const std::optional<std::string> time = text_of_time(value)) return add_text(*time, out), Status();
+  if (const std::optional<std::string> number = text_of_number(value, is_json()))
+    return add_text(*number, out), Status();
   std::string text;
   if (value.kind() == ValueKind::FixedList) {
     text = vector_text(value.as_bytes());
@@ -138,7 +144,8 @@ Status CellWriter::add_rows(const arrow::Array& array, CellTexts& out) {
     add_valid_rows(
         array, kIntegerTextRoom * array.length(), out,
         [values = values_of<int64_t>(array)](size_t row, char* place) { return print_integer(place, values[row]); });
-  } else if (id == arrow::Type::DOUBLE && numbers_are_bare) {
+  } else if (id == arrow::Type::DOUBLE && numbers_are_bare &&
+             (!is_json() || std::ranges::all_of(values_of<double>(array), is_finite))) {
     const FloatStyle style = is_json() ? FloatStyle::Json : FloatStyle::Plain;
     add_valid_rows(array, kFloatTextRoom * array.length(), out,
                    [style, values = values_of<double>(array)](size_t row, char* place) {

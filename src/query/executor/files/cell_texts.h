@@ -2,7 +2,8 @@
 //
 // They have the text that `render_sql_expr` or `Value::to_json` gives them, but a vector is the list of its numbers,
 // and a date or timestamp whose number would be refused on the way back is its own text. In delimited text NULL is
-// `null`, and so the text null stands in quotes.
+// `null`, and so the text null stands in quotes. JSON has no numbers for NaN and the infinities, so their names are
+// texts.
 #pragma once
 
 #include "base/bytes.h"

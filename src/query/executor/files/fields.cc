@@ -20,6 +20,12 @@ constexpr int64_t kShownCharacters = 40;
 bool is_missing(const Field& field) { return field.size == 0 && field.form <= Form::Spelled; }
 bool may_be_number(const Field& field) { return field.form <= Form::Number; }
 
+// JSON has no such numbers. Writers that keep them give their names.
+bool is_infinite_or_nan(const Field& field) {
+  const std::string_view text = field.text();
+  return field.form == Form::String && (text == "NaN" || text == "Infinity" || text == "-Infinity");
+}
+
 // Its digits would be lost in a float.
 bool is_overlong_integer(std::string_view text) {
   const std::string_view digits = text.substr(text[0] == '-' || text[0] == '+');
@@ -47,7 +53,7 @@ inline bool guessed_integer(const Field& field, int64_t& value) {
 }
 
 inline bool guessed_float(const Field& field, double& value) {
-  return may_be_number(field) && any_float(field, value) &&
+  return (may_be_number(field) || is_infinite_or_nan(field)) && any_float(field, value) &&
          (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text()));
 }
 

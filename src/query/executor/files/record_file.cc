@@ -12,7 +12,7 @@ constexpr uint64_t kCountedWindow = 512 << 20;
 
 // A window has about as many cells at most. Records of JSON may lack nearly all columns, and take little text; so the
 // first window over many columns expects short ones.
-constexpr uint64_t kMostCells = 32 << 20, kManyColumns = 1024, kShortRecord = 16;
+constexpr uint64_t kMostCells = 8 << 20, kManyColumns = 1024, kShortRecord = 16;
 
 // Says of each record once what there is to say, however often a statement reads the file.
 class Warnings {
