@@ -170,8 +170,10 @@ Status File::sync() const {
 
 Result<AtomicFile> AtomicFile::create(const Path& target) {
   static std::atomic<uint64_t> counter = 0;
+  constexpr size_t kLongestStem = 200;
+  const Path stem = target.filename().native().size() > kLongestStem ? target.parent_path() / "" : target;
   for (;;) {  // a killed process with the same id may have left the name behind
-    Result<File> file = File::open(concat(target, '.', getpid(), '.', counter++, ".tmp"), OpenMode::CreateNew);
+    Result<File> file = File::open(concat(stem, '.', getpid(), '.', counter++, ".tmp"), OpenMode::CreateNew);
     if (file) return AtomicFile(std::move(*file), target);
     if (file.error().kind != ErrorKind::AlreadyExists) return Failure(file.error());
   }

@@ -81,7 +81,7 @@ enum class Sync : uint8_t {
 // A file that is written under a temporary name beside its target, and removed unless it is put in place.
 class AtomicFile {
  public:
-  // The name is the target's with ".{pid}.{counter}.tmp" behind it.
+  // The name is the target's with ".{pid}.{counter}.tmp" behind it, or, where that may be too long, the latter alone.
   static Result<AtomicFile> create(const Path& target);
 
   AtomicFile(AtomicFile&& other) noexcept;
