@@ -1,5 +1,6 @@
 #include "storage/engine/upkeep.h"
 
+#include "base/caught.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
@@ -12,28 +13,26 @@ namespace {
 
 std::shared_ptr<FtsEngine> text_index(const WriteScope& scope) { return scope.table().slot<FtsEngine>(); }
 
-// The write has happened, so what fails here, as for want of memory, is left to the next search.
-void pass_over_failure(FunctionRef<void()> work) noexcept try { work(); } catch (...) {
-}
-
 class Upkeep final : public TableUpkeep {
  public:
   Status begin(WriteScope& scope) const override {
     text_index(scope)->enter(scope);
     TRY(replay_and_truncate_wal(scope));
+    // A failure only leaves the counts to the next writer.
     const TableSnapshot& table = *scope.snapshot();
     if (table.has_file() && table.files().found_counts_behind) std::ignore = flush_table(scope);
     return {};
   }
 
+  // The write has happened by now. What fails, as for want of memory, is left to the next search.
   void follow(WriteScope& scope) const override {
-    pass_over_failure([&] { text_index(scope)->keep_state(scope); });
+    std::ignore = caught([&] { return text_index(scope)->keep_state(scope), Status(); });
   }
 
   void end(WriteScope& scope, bool is_present) const override {
     if (is_present) {
       follow(scope);  // a write that was refused has left the index as it was
-      pass_over_failure([&] { compact_long_fts_log(scope); });
+      std::ignore = caught([&] { return compact_long_fts_log(scope), Status(); });
     }
     text_index(scope)->leave();
   }

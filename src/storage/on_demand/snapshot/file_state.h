@@ -19,8 +19,8 @@ class HeldFile {
   HeldFile(File file, FileStamp identity) : file_(std::move(file)), identity_(identity) {}
 
   const File& file() const { return file_; }
-  // Tries again where opening for writing has failed: descriptors may have been short, or a disk mounted read-only. Needs
-  // the table's lock.
+  // Needs the table's lock. Tries again where opening for writing has failed: descriptors may have been short, or the
+  // disk mounted read-only.
   Result<const File*> writable() const;
   bool is(const FileStamp& stamp) const { return identity_.same_file(stamp); }
 
