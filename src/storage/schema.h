@@ -60,6 +60,9 @@ struct FileSchema {
     const auto found = std::ranges::find(columns, name, &SchemaColumn::name);
     return found == columns.end() ? std::nullopt : std::optional<size_t>(found - columns.begin());
   }
+  bool has_foreign_keys() const {
+    return std::ranges::any_of(columns, [](const auto& column) { return column.constraints.foreign_key.has_value(); });
+  }
 
   bool operator==(const FileSchema&) const = default;
 };

@@ -11,30 +11,14 @@
 namespace corvane {
 namespace {
 
-template <class... Kinds>
-bool is_any(const SqlStatement& statement) {
-  return (statement.is<Kinds>() || ...);
-}
-
-// What `execute` calls the count that a statement reports; empty where it answers nothing.
-std::string_view count_name(const SqlStatement& whole, bool in_transaction) {
-  using namespace statement;
-  const SqlStatement& main = behind_with(whole);
-  if (main.is<BeginTransaction>()) return "txn_id";
-  if (main.is<Commit>()) return "rows_applied";
-  if (is_any<Rollback, Savepoint, ReleaseSavepoint, RollbackToSavepoint>(main)) return "";
-  const bool moves_rows = is_any<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update,
-                                 Delete, TruncateTable, CopyFromParquet, CopyImport, CopyToParquet, CopyExport>(main);
-  return moves_rows && in_transaction ? "rows_buffered" : "rows_affected";
-}
-
 nb::dict execute(CorvStorage& self, std::string_view sql) {
   std::string_view name = "rows_affected";
   const auto output = unlocked(Work::Sql, [&] -> Result<std::optional<QueryOutput>> {
     const ParsedStatements statements = TRY(parse_cached(sql));
     if (statements->size() == 1) {
       const bool in_transaction = self.session.state()->transaction != nullptr;
-      name = count_name(statements->front(), in_transaction);
+      name = traits_of(statements->front()).count;
+      if (name == "rows_buffered" && !in_transaction) name = "rows_affected";
       const bool needs_transaction = name.empty() || statements->front().is<statement::Commit>();
       if (needs_transaction && !in_transaction) return std::nullopt;
     }

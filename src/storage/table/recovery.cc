@@ -248,17 +248,12 @@ Status replay(WriteScope& scope) {
 
 }  // namespace
 
-bool has_foreign_keys(const FileSchema& schema) {
-  return std::ranges::any_of(schema.columns,
-                             [](const SchemaColumn& column) { return column.constraints.foreign_key.has_value(); });
-}
-
 Result<Outstanding> outstanding_records(const TableSnapshot& table) {
   if (TRY(is_log_applied(table.path()))) return Outstanding::Nothing;
   const Replay replay = TRY(ReplayPlanner(table).plan([](uint64_t) { return Result<bool>(true); }));
   if (replay.empty()) return Outstanding::Nothing;
   const bool is_guarded =
-      replay.has_marker || !replay.updates.empty() || !replay.deletes.empty() || has_foreign_keys(*table.schema());
+      replay.has_marker || !replay.updates.empty() || !replay.deletes.empty() || table.schema()->has_foreign_keys();
   return is_guarded ? Outstanding::Guarded : Outstanding::Batch;
 }
 

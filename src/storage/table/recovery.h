@@ -14,8 +14,6 @@ enum class Outstanding : uint8_t {
 // What a replay would have to see to. Needs no lock.
 Result<Outstanding> outstanding_records(const TableSnapshot& table);
 
-bool has_foreign_keys(const FileSchema& schema);
-
 // Applies what is outstanding and empties the log; at `safe` and `max` it makes one if there is none. For a log at
 // rest that is one `stat`.
 Status replay_and_truncate_wal(WriteScope& scope);

@@ -106,7 +106,7 @@ Result<SnapshotPtr> TableBackend::snapshot() {
     // A batch that nobody has acknowledged may wait for the next writer.
     if (*read) return existing((**read).snapshot, path_);
     if (!scope && !TableFileLock::is_held(path_)) {
-      const auto& [kind, message] = scope.error();
+      const auto& [kind, message, _] = scope.error();
       if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
       return fail(kind, "A write must be finished from ", log_path_, ": ", message);
     }
