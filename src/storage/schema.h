@@ -60,8 +60,10 @@ struct FileSchema {
     const auto found = std::ranges::find(columns, name, &SchemaColumn::name);
     return found == columns.end() ? std::nullopt : std::optional<size_t>(found - columns.begin());
   }
+
   bool has_foreign_keys() const {
-    return std::ranges::any_of(columns, [](const auto& column) { return column.constraints.foreign_key.has_value(); });
+    const auto has_key = [](const SchemaColumn& column) { return column.constraints.foreign_key.has_value(); };
+    return std::ranges::any_of(columns, has_key);
   }
 
   bool operator==(const FileSchema&) const = default;

@@ -50,7 +50,7 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<
     Transaction::Table& kept =
         transaction->tables_
             .try_emplace(before.table()->path(),
-                         Transaction::Table{ChangeList(before), BackendCache::foreign_changes(*before.table()), now})
+                         Transaction::Table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now})
             .first->second;
     kept.was_replaced = true;
     if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
@@ -99,10 +99,10 @@ Transaction::Table* Transaction::find(const Path& path) {
 
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
   for (;;) {
-    const ForeignChanges since = BackendCache::foreign_changes(*table);
+    const ChangesByOthers since = BackendCache::changes_by_others(*table);
     const uint64_t now = BackendCache::instance().tick();
     KeyedTable present = TRY(KeyedTable::of(table));
-    if (BackendCache::foreign_changes(*table) == since) return Table{ChangeList(std::move(present)), since, now};
+    if (BackendCache::changes_by_others(*table) == since) return Table{ChangeList(std::move(present)), since, now};
   }
 }
 

@@ -5,17 +5,8 @@
 
 namespace corvane {
 
-enum class Outstanding : uint8_t {
-  Nothing,
-  Batch,    // of new rows, which nobody has acknowledged
-  Guarded,  // a transaction that may be decided, and of which the table may have a part
-};
-
-// What a replay would have to see to. Needs no lock.
-Result<Outstanding> outstanding_records(const TableSnapshot& table);
-
 // Applies what is outstanding and empties the log; at `safe` and `max` it makes one if there is none. For a log at
-// rest that is one `stat`.
+// rest that is one `stat`. A table in memory has no log.
 Status replay_and_truncate_wal(WriteScope& scope);
 
 }  // namespace corvane
