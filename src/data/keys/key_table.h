@@ -42,6 +42,8 @@ class KeyTable {
   uint32_t take_number() { return size_++; }
 
  private:
+  class InsertionInParts;
+
   struct [[gnu::packed]] Slot {
     uint64_t word;
     uint32_t number;  // `kNoKey` in a free slot

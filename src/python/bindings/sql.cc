@@ -7,6 +7,7 @@
 #include "query/executor/context/table_names.h"
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
+#include "query/planner/access_path.h"
 
 namespace corvane {
 namespace {
@@ -132,21 +133,11 @@ ArrowAddresses execute_like_ffi(CorvStorage& self, std::string_view sql) {
 
 // The n of `_id = n`, or those of `_id IN (…)`; none for any other condition.
 std::vector<int64_t> ids_in(const SqlExpr& condition) {
-  std::span<const Value> constants;
-  if (const auto* in = condition.get_if<expr::In>(); in && in->column == kIdColumn && !in->negated) {
-    constants = in->values;
-  } else if (const auto* comparison = condition.get_if<expr::BinaryOp>()) {
-    const auto* column = comparison->left->get_if<expr::Column>();
-    const auto* literal = comparison->right->get_if<expr::Literal>();
-    if (comparison->op == BinaryOperator::Eq && column && column->name == kIdColumn && literal) {
-      constants = {&literal->value, 1};
-    }
-  }
+  if (const std::optional<int64_t> id = sought_id(condition)) return {*id};
   std::vector<int64_t> ids;
-  for (const Value& constant : constants) {
-    if (!constant.is_signed()) return {};
-    ids.push_back(constant.as_int64());
-  }
+  const auto* in = condition.get_if<expr::In>();
+  if (!in || in->column != kIdColumn || in->negated || !std::ranges::all_of(in->values, &Value::is_signed)) return ids;
+  std::ranges::transform(in->values, std::back_inserter(ids), &Value::as_int64);
   return ids;
 }
 

@@ -61,6 +61,47 @@ void TableBackend::Impl::note_changes_by_others(TableBackend& table, const Table
   if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_change_by_others = now;
 }
 
+TableBackend::Known TableBackend::recall() {
+  const std::lock_guard lock(mutex_);
+  Impl& state = *impl_;
+  state.last_use = BackendCache::instance().tick();
+  if (state.holder == std::this_thread::get_id() && state.has_seen_table) return {{.snapshot = state.working}, 0, true};
+  return {state.view, state.view_changes, state.holder_has_view || in_memory_};
+}
+
+bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read) {
+  const std::shared_ptr<TableFileLock>& lock_before = known.view.lock;
+  {
+    Impl& state = *impl_;
+    const std::lock_guard lock(mutex_);
+    // What was read may be half of a write of this process, or older than what another thread has found.
+    if (state.view_changes != known.changes || state.holder_has_view) return false;
+    if (!read || !*read) return true;
+    const TableView& view = **read;
+    // A writer that waits for its turn has its lock file from here.
+    if (state.holder == std::thread::id() || view.lock == lock_before) {
+      if (view.snapshot) {
+        state.note_changes_by_others(*this, view);
+        note_life(view.life.life);
+      }
+      state.view = view;
+      ++state.view_changes;
+    }
+  }
+  if (!lock_before && (*read)->lock) BackendCache::instance().trim();
+  if ((*read)->withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
+  return true;
+}
+
+Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
+  const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Fast);
+  if (scope && *scope) return (*scope)->snapshot();
+  if (scope || TableFileLock::is_held(path_)) return std::nullopt;
+  const auto& [kind, message, _] = scope.error();
+  if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
+  return fail(kind, "A write must be finished from ", log_path_, ": ", message);
+}
+
 Result<SnapshotPtr> TableBackend::snapshot() {
   for (std::optional<Patience> patience;;) {
     Known known = recall();
@@ -75,19 +116,7 @@ Result<SnapshotPtr> TableBackend::snapshot() {
     }
     if (!adopt(known, read)) continue;
     if (!read) return Failure(std::move(read).error());
-    if (!outstanding) return Failure(std::move(outstanding).error());
-    if (*read) {
-      const TableView& view = **read;
-      // A writer that waits for its turn has its lock file from here.
-      if (state.holder == std::thread::id() || view.lock == seen.lock) {
-        if (view.snapshot) {
-          state.note_changes_by_others(*this, view);
-          note_life(view.life.life);
-        }
-        state.view = view;
-        ++state.view_changes;
-      }
-      lock.unlock();
+    if (*read && *outstanding == Outstanding::Nothing) return existing((*read)->snapshot, path_);
 
     const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
     if (finished && *finished) return **finished;

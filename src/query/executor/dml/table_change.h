@@ -8,12 +8,14 @@ namespace corvane {
 
 class Transaction;
 struct Execution;
+struct StatementState;
 
 // Where a change of rows goes.
 struct WriteTarget {
   TablePtr table;
   DurabilityLevel durability = DurabilityLevel::Fast;
-  Transaction* transaction = nullptr;  // when given, it collects the changes and the table stays as it is
+  Transaction* transaction = nullptr;   // when given, it collects the changes and the table stays as it is
+  StatementState* statement = nullptr;  // when given, it learns how long each step takes
 };
 
 // The existing table `name`, as the statement's session writes it.
