@@ -5,6 +5,7 @@
 #include "storage/table_paths.h"
 
 namespace corvane {
+
 Status ClientSession::use_database(const std::string& name) {
   TRY(check_open());
   const Path directory = TRY(database_directory(session_.state()->root, name));
@@ -22,31 +23,85 @@ Status ClientSession::check_open() const {
                 "current transaction is aborted, commands ignored until end of transaction block");
 }
 
-Status ClientSession::begin_in_engine() {
-  if (status_ == TransactionStatus::None || session_.state()->transaction) return {};
-  TRY(session_.execute(statement::BeginTransaction{read_only_}));
+Status ClientSession::set_at_start(std::string_view name, std::string_view value) {
+  const std::optional<ModeChange> change = TRY(mode_setting(ascii_lower(name), value));
+  if (change) change->apply_to(modes_.first);
+  modes_.present = modes_.next = modes_.first;
   return {};
 }
 
-Result<QueryOutput> ClientSession::end_transaction(const SqlStatement& statement) {
-  const bool has_failed = std::exchange(status_, TransactionStatus::None) == TransactionStatus::Failed;
-  if (!session_.state()->transaction) return QueryOutput::affected(0);
-  if (statement.is<statement::Commit>() && !has_failed) return session_.execute(statement);
-  std::ignore = session_.execute(statement::Rollback());  // one that has timed out is rolled back already
-  return QueryOutput::affected(0);
+Status ClientSession::set_modes(const command::SetModes& change) {
+  TRY(check_open());
+  if (change.for_session) {
+    change.modes.apply_to(modes_.next);
+    if (status_ == TransactionStatus::None) modes_.present = modes_.next;
+    return {};
+  }
+  if (status_ == TransactionStatus::None) {
+    return refuse(SqlState::NoTransaction, "SET TRANSACTION can only be used in transaction blocks");
+  }
+  return begin(change.modes);
 }
 
-Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
+void ClientSession::reset() {
+  session_.update([&](SessionState& state) {
+    state.database = first_.database;
+    state.directory = first_.directory;
+    state.table = first_.table;
+    state.variables = first_.variables;
+  });
+  modes_.next = modes_.first;
+  if (status_ == TransactionStatus::None) modes_.present = modes_.next;
+}
+
+Status ClientSession::begin_in_engine() {
+  if (session_.state()->transaction) return {};
+  TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
+  return {};
+}
+
+Status ClientSession::begin(const ModeChange& modes) {
+  TRY(check_open());
+  modes.apply_to(modes_.present);
+  status_ = TransactionStatus::Open;
+  return modes_.present.isolation == Isolation::ReadCommitted ? Status() : begin_in_engine();
+}
+
+Result<bool> ClientSession::end(const command::End& end) {
+  if (end.chains && status_ == TransactionStatus::None) {
+    return refuse(SqlState::NoTransaction, "AND CHAIN can only be used in transaction blocks");
+  }
+  const bool commits = end.commits && status_ != TransactionStatus::Failed;
+  status_ = TransactionStatus::None;
+  const TransactionModes modes = std::exchange(modes_.present, modes_.next);
+  if (session_.state()->transaction) {
+    if (commits) TRY(session_.execute(statement::Commit()));
+    // One that has timed out is rolled back already.
+    if (!commits) std::ignore = session_.execute(statement::Rollback());
+  }
+  if (end.chains) TRY(begin({modes.isolation, modes.read_only}));
+  return commits;
+}
+
+Status ClientSession::end_group(bool commits) {
+  if (status_ == TransactionStatus::None) TRY(end({.commits = commits}));
+  return {};
+}
+
+Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool last) {
   using namespace statement;
-  if (statement.is<Commit, Rollback>()) return end_transaction(statement);
   const auto* rollback = statement.get_if<RollbackToSavepoint>();
   if (!rollback) TRY(check_open());
-  if (const auto* begin = statement.get_if<BeginTransaction>()) {
-    if (status_ == TransactionStatus::None) read_only_ = begin->read_only;
-    status_ = TransactionStatus::Open;
-    return QueryOutput::affected(0);
+  const StatementTraits::Effect effect = traits_of(acting_part(statement)).effect;
+  const bool changes_rows = effect == StatementTraits::ChangesRows;
+  if (modes_.present.read_only &&
+      (changes_rows || effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable)) {
+    return refuse(SqlState::ReadOnlyTransaction, "Cannot write in a read-only transaction");
   }
-  if (traits_of(acting_part(statement)).effect != StatementTraits::Reads) TRY(begin_in_engine());
+  const bool has_begun = status_ != TransactionStatus::None;
+  const bool sees_one_state = modes_.present.isolation != Isolation::ReadCommitted;
+  const bool is_grouped = !has_begun && !last && (changes_rows || sees_one_state);
+  if (is_grouped || (has_begun && effect != StatementTraits::Reads)) TRY(begin_in_engine());
   if (statement.is<Savepoint, ReleaseSavepoint>()) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));
@@ -55,7 +110,9 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
     return session_.execute(Savepoint{rollback->name});
   }
   const StatementSlots::Slot slot = TRY(slots_.take());
-  return session_.execute(statement);
+  QueryOutput output = TRY(session_.execute(statement));
+  if (last) TRY(end_group(true));
+  return output;
 }
 
 Result<SchemaPtr> ClientSession::describe(const SqlStatement& statement) {

@@ -64,14 +64,15 @@ StatementTraits traits_of(const SqlStatement& statement) {
         return Traits{Reads, Ignored, Listing, kAffected, ""}; },
       [](const OneOf<SetVariable, ResetVariable> auto&) { return Traits{Reads, Ignored, Count, kAffected, ""}; },
 
-      [](const OneOf<Insert, InsertSelect> auto&) { return Traits{Writes, Ignored, Count, kBuffered, "INSERT 0 "}; },
-      [](const InsertOnConflict&) { return Traits{Writes, Read, Count, kBuffered, "INSERT 0 "}; },
-      [](const Update&) { return Traits{Writes, ReadUnderLock, Count, kBuffered, "UPDATE "}; },
-      [](const Delete&) { return Traits{Writes, ReadUnderLock, Count, kBuffered, "DELETE "}; },
-      [](const OneOf<CopyToParquet, CopyExport> auto&) { return Traits{Writes, Read, Count, kBuffered, ""}; },
-      [](const Reindex&) { return Traits{Writes, Ignored, Count, kAffected, ""}; },
-      [](const Pragma&) { return Traits{Writes, Ignored, Listing, kAffected, ""}; },
-      [](const AnalyzeTable&) { return Traits{Writes, Ignored, Statistics, kAffected, ""}; },
+      [](const OneOf<Insert, InsertSelect> auto&) {
+        return Traits{ChangesRows, Ignored, Count, kBuffered, "INSERT 0 "}; },
+      [](const InsertOnConflict&) { return Traits{ChangesRows, Read, Count, kBuffered, "INSERT 0 "}; },
+      [](const Update&) { return Traits{ChangesRows, ReadUnderLock, Count, kBuffered, "UPDATE "}; },
+      [](const Delete&) { return Traits{ChangesRows, ReadUnderLock, Count, kBuffered, "DELETE "}; },
+      [](const OneOf<CopyToParquet, CopyExport> auto&) { return Traits{WritesBeside, Read, Count, kBuffered, ""}; },
+      [](const Reindex&) { return Traits{WritesBeside, Ignored, Count, kAffected, ""}; },
+      [](const Pragma&) { return Traits{WritesBeside, Ignored, Listing, kAffected, ""}; },
+      [](const AnalyzeTable&) { return Traits{WritesBeside, Ignored, Statistics, kAffected, ""}; },
 
       [](const OneOf<InsertOverwrite, HiveMultiInsert> auto&) {
         return Traits{WritesAtOnce, ReadUnderLock, Count, kBuffered, "INSERT 0 "}; },

@@ -16,7 +16,8 @@ bool is_query(const SqlStatement& statement);
 struct StatementTraits {
   enum Effect : uint8_t {
     Reads,         // changes nothing
-    Writes,        // changes rows, which an open transaction keeps until COMMIT, or something beside them
+    WritesBeside,  // other files, settings, or what can be derived from the tables
+    ChangesRows,   // which an open transaction keeps until COMMIT
     WritesAtOnce,  // whether a transaction is open or not
     ChangesTable,  // `table` itself, at once; an open transaction has to follow
     Controls,      // begins or ends a transaction or a savepoint
