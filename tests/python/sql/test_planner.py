@@ -276,7 +276,8 @@ def test_candidates_of_an_access_path(indexed, sql, expected):
 
 
 def test_explain_names_one_composite_index(db):
-    db.execute("CREATE TABLE t (a INT, b INT, c INT); CREATE INDEX ab ON t (a, b); CREATE INDEX ac ON t (a, c)")
+    db.execute("CREATE TABLE t (a INT, b INT, c INT)")
+    db.execute("CREATE INDEX ab ON t (a, b) USING BTREE; CREATE INDEX ac ON t (a, c) USING BTREE")
     lines = plan(db, "EXPLAIN SELECT b FROM t WHERE a = 1 AND b > 5")
     assert [line for line in lines if "composite-prefix-range(a,b)" in line and "[chosen]" in line]
     assert [line for line in lines if 'composite=Some(["a", "b"])' in line]

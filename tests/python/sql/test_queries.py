@@ -182,7 +182,7 @@ def plan(db, sql):
 
 def test_explain_analyze_of_a_write_names_its_steps(db):
     db.execute("CREATE TABLE t (a INT)")
-    for change in "INSERT INTO t VALUES (1), (2)", "UPDATE t SET a = 3 WHERE a = 1", "DELETE FROM t WHERE a > 2":
+    for change in "INSERT INTO t VALUES (1), (2)", "UPDATE t SET a = 3 WHERE a = 1":
         assert "  Actual Path: lock …, find …, write …" in plan(db, f"EXPLAIN ANALYZE {change}")
     db.execute("BEGIN")
     assert "  Actual Path: find …, buffer …" in plan(db, "EXPLAIN ANALYZE DELETE FROM t")
@@ -239,7 +239,7 @@ def test_explain_analyze_of_a_join(db, tmp_path):
             "ANALYZE WITH RECURSIVE c(n) AS (SELECT 1 UNION SELECT n FROM c) SELECT n FROM c",
             "  Actual Path: cte_recursive",
         ),
-        ("ANALYZE DELETE FROM t WHERE a < 0", "  Actual Path: "),
+        ("ANALYZE DELETE FROM t WHERE a < 0", "  Actual Path: lock …, find …, write …"),
     ],
 )
 def test_explain(db, sql, line):

@@ -20,9 +20,7 @@ bool can_share(const AggregateCall& one, const AggregateCall& other) {
 
 // Whether Booleans are added up as they are.
 bool adds_flags(const SharedCalls& calls) {
-  const auto is_extreme = [](const AggregateCall* call) {
-    return call->kind == Min || call->kind == Max;
-  };
+  const auto is_extreme = [](const AggregateCall* call) { return call->kind == Min || call->kind == Max; };
   return !calls[0]->arguments.empty() && calls[0]->arguments[0].type()->id() == arrow::Type::BOOL &&
          calls[0]->traits().sums_up && std::ranges::none_of(calls, is_extreme);
 }

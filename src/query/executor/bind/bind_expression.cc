@@ -69,7 +69,7 @@ class Binder {
       return invalid_data("FTS_SCORE() is numeric and cannot be used as a predicate directly");
     }
     if (tree.is<FtsMatch, Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery,
-                  ScalarSubquery>())
+                ScalarSubquery>())
       return {};
     return unsupported("Unsupported expression type in predicate: ", debug_text(tree));
   }
