@@ -153,8 +153,9 @@ void KeyTable::find(std::span<const uint64_t> words, uint32_t* numbers) const {
 }
 
 Status KeyTable::make_bloom_filter() {
-  if (parts_.empty() || size_ > kMostFilteredWords) return {};
-  bloom_filter_.assign(std::max(kParts, std::bit_ceil(size_ / kWordsPerBloomElement)), 0);
+  const size_t words = size_ - gaps_;
+  if (parts_.empty() || words > kMostFilteredWords) return {};
+  bloom_filter_.assign(std::max(kParts, std::bit_ceil(words / kWordsPerBloomElement)), 0);
   bloom_shift_ = 64 - std::countr_zero(bloom_filter_.size());
   return parallel_for(parts_.size(), [&](size_t part) {
     for (const Slot& slot : parts_[part].slots) {
@@ -261,83 +262,7 @@ void KeyTable::insert_hashed(Run& run) {
 // A part cannot know the number of a new word, which depends on all others. So it gives a *ticket*: the old size of
 // the table plus the word's position among all incoming ones. Counting the words that got their own ticket then turns
 // tickets into numbers.
-class KeyTable::InsertionInParts {
- public:
-  InsertionInParts(KeyTable& table, std::span<Run> runs) : table_(table), runs_(runs), sorted_(runs.size()) {
-    for (size_t run = 0, ticket = old_size_; run < runs.size(); ticket += runs[run++].words.size()) {
-      sorted_[run].first_ticket = ticket;
-    }
-  }
-
-  // Each run's words by the part that they belong to.
-  Status sort() {
-    return parallel_for(runs_.size(), [&](size_t run) {
-      const std::span<const uint64_t> words = runs_[run].words;
-      SortedRun& out = sorted_[run];
-      for (const uint64_t word : words) ++out.begins[(table_.hash(word) >> (64 - kPartBits)) + 1];
-      std::partial_sum(out.begins.begin(), out.begins.end(), out.begins.begin());
-      out.entries.resize(words.size());
-      auto next = out.begins;
-      for (uint32_t i = 0; i < words.size(); ++i) {
-        out.entries[next[table_.hash(words[i]) >> (64 - kPartBits)]++] = {words[i], out.first_ticket + i};
-      }
-      return Status();
-    });
-  }
-
-  Status put_tickets() {
-    return for_each_entry([&](Part& part, Entry& entry) {
-      entry.given = table_.put(part, entry.word, table_.hash(entry.word), entry.ticket);
-    });
-  }
-
-  // Brings what the parts have given into the order of the rows, and counts the new words of each run.
-  Status collect() {
-    TRY(parallel_for(runs_.size(), [&](size_t run) {
-      uint32_t new_words = 0;
-      for (const Entry& entry : sorted_[run].entries) {
-        runs_[run].numbers[entry.ticket - sorted_[run].first_ticket] = entry.given;
-        new_words += entry.given == entry.ticket;
-      }
-      sorted_[run].new_words = new_words;
-      return Status();
-    }));
-    for (size_t run = 0; run < runs_.size(); table_.size_ += sorted_[run++].new_words) {
-      runs_[run].first_number = table_.size_;
-    }
-    return {};
-  }
-
-  Status turn_tickets_into_numbers(size_t incoming) {
-    RawVector<uint32_t> number_of_ticket(incoming);
-    TRY(parallel_for(runs_.size(), [&](size_t run) {
-      uint32_t number = runs_[run].first_number;
-      for (uint32_t i = 0, ticket = sorted_[run].first_ticket; i < runs_[run].words.size(); ++i, ++ticket) {
-        number_of_ticket[ticket - old_size_] = number;
-        number += runs_[run].numbers[i] == ticket;
-      }
-      return Status();
-    }));
-    return parallel_for(runs_.size(), [&](size_t run) {
-      for (uint32_t& number : std::span(runs_[run].numbers, runs_[run].words.size())) {
-        if (number >= old_size_) number = number_of_ticket[number - old_size_];
-      }
-      for (Entry& entry : sorted_[run].entries) {
-        const bool is_new = entry.given == entry.ticket;
-        entry.given = is_new ? runs_[run].numbers[entry.ticket - sorted_[run].first_ticket] : kNoKey;
-      }
-      return Status();
-    });
-  }
-
-  Status put_numbers() {
-    return for_each_entry([&](Part& part, const Entry& entry) {
-      if (entry.given == kNoKey) return;
-      part.slots[table_.position_in(part, entry.word, table_.hash(entry.word))].number = entry.given;
-    });
-  }
-
- private:
+Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
   struct Entry {
     uint64_t word;
     uint32_t ticket;
@@ -350,39 +275,94 @@ class KeyTable::InsertionInParts {
     std::array<uint32_t, kParts + 1> begins{};
     std::span<Entry> of(size_t part) { return {entries.data() + begins[part], entries.data() + begins[part + 1]}; }
   };
-
-  // Threads take one part each.
-  Status for_each_entry(auto visit) {
-    return parallel_for(kParts, [&](size_t index) {
-      Part& part = table_.parts_[index];
-      for (SortedRun& run : sorted_) {
-        const std::span<Entry> entries = run.of(index);
-        for (size_t i = 0; i < entries.size(); ++i) {
-          // Two lines, since a probe often runs over the end of the first.
-          const uint64_t ahead = entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word;
-          const Slot* slot = &part.slots[table_.hash(ahead) & part.mask];
-          __builtin_prefetch(slot);
-          __builtin_prefetch(reinterpret_cast<const char*>(slot) + 48);
-          visit(part, entries[i]);
-        }
-      }
-      return Status();
-    });
+  const uint32_t old_size = size_;
+  std::vector<SortedRun> sorted(runs.size());
+  for (size_t run = 0, ticket = old_size; run < runs.size(); ticket += runs[run++].words.size()) {
+    sorted[run].first_ticket = ticket;
   }
 
-  KeyTable& table_;
-  const std::span<Run> runs_;
-  const uint32_t old_size_ = table_.size_;
-  std::vector<SortedRun> sorted_;
-};
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    const std::span<const uint64_t> words = runs[run].words;
+    SortedRun& out = sorted[run];
+    for (const uint64_t word : words) ++out.begins[(hash(word) >> (64 - kPartBits)) + 1];
+    std::partial_sum(out.begins.begin(), out.begins.end(), out.begins.begin());
+    out.entries.resize(words.size());
+    auto next = out.begins;
+    for (uint32_t i = 0; i < words.size(); ++i) {
+      out.entries[next[hash(words[i]) >> (64 - kPartBits)]++] = {words[i], out.first_ticket + i};
+    }
+    return Status();
+  }));
 
-Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
-  InsertionInParts insertion(*this, runs);
-  TRY(insertion.sort());
-  TRY(insertion.put_tickets());
-  TRY(insertion.collect());
-  TRY(insertion.turn_tickets_into_numbers(incoming));
-  return insertion.put_numbers();
+  const auto for_each_entry = [&](size_t index, auto visit) {
+    Part& part = parts_[index];
+    for (SortedRun& run : sorted) {
+      const std::span<Entry> entries = run.of(index);
+      for (size_t i = 0; i < entries.size(); ++i) {
+        // Two lines, since a probe often runs over the end of the first.
+        const Slot* ahead =
+            &part.slots[hash(entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word) & part.mask];
+        __builtin_prefetch(ahead);
+        __builtin_prefetch(reinterpret_cast<const char*>(ahead) + 48);
+        visit(part, entries[i]);
+      }
+    }
+  };
+  const auto fill = [&](size_t index) {
+    for_each_entry(
+        index, [&](Part& part, Entry& entry) { entry.given = put(part, entry.word, hash(entry.word), entry.ticket); });
+  };
+  // All parts get about as many words, so the first one shows how much room the others need.
+  fill(0);
+  TRY(parallel_for(kParts - 1, [&](size_t index) {
+    const size_t slots = parts_[0].slots.size();
+    if (parts_[index + 1].slots.size() < slots) resize(parts_[index + 1], slots);
+    fill(index + 1);
+    return Status();
+  }));
+
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    uint32_t new_words = 0;
+    for (const Entry& entry : sorted[run].entries) {
+      runs[run].numbers[entry.ticket - sorted[run].first_ticket] = entry.given;
+      new_words += entry.given == entry.ticket;
+    }
+    sorted[run].new_words = new_words;
+    return Status();
+  }));
+  if (leaves_gaps_) {
+    // The tickets are the numbers.
+    size_ += incoming;
+    gaps_ += incoming;
+    for (const SortedRun& run : sorted) gaps_ -= run.new_words;
+    return {};
+  }
+  for (size_t run = 0; run < runs.size(); size_ += sorted[run++].new_words) runs[run].first_number = size_;
+
+  RawVector<uint32_t> number_of_ticket(incoming);
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    uint32_t number = runs[run].first_number;
+    for (uint32_t i = 0, ticket = sorted[run].first_ticket; i < runs[run].words.size(); ++i, ++ticket) {
+      number_of_ticket[ticket - old_size] = number;
+      number += runs[run].numbers[i] == ticket;
+    }
+    return Status();
+  }));
+  TRY(parallel_for(runs.size(), [&](size_t run) {
+    for (uint32_t& number : std::span(runs[run].numbers, runs[run].words.size())) {
+      if (number >= old_size) number = number_of_ticket[number - old_size];
+    }
+    for (Entry& entry : sorted[run].entries) {
+      entry.given = entry.given == entry.ticket ? runs[run].numbers[entry.ticket - sorted[run].first_ticket] : kNoKey;
+    }
+    return Status();
+  }));
+  return parallel_for(kParts, [&](size_t index) {
+    for_each_entry(index, [&](Part& part, const Entry& entry) {
+      if (entry.given != kNoKey) part.slots[position_in(part, entry.word, hash(entry.word))].number = entry.given;
+    });
+    return Status();
+  });
 }
 
 }  // namespace corvane
