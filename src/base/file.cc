@@ -123,7 +123,16 @@ Result<BufferPtr> File::map(uint64_t size, bool writable) const {
   if (size == 0) return allocate<uint8_t>(0);
   void* address = mmap(nullptr, size, PROT_READ | (writable ? PROT_WRITE : 0), MAP_SHARED, descriptor_, 0);
   if (address == MAP_FAILED) return file_error(errno, path_);
+  // Around each page that is missing the system would read megabytes, most of them of other columns.
+  madvise(address, size, MADV_RANDOM);
   return std::make_shared<MappedBuffer>(address, size, writable);
+}
+
+void read_ahead(Bytes mapped) {
+  static const uintptr_t page_size = sysconf(_SC_PAGESIZE);
+  const uintptr_t begin = reinterpret_cast<uintptr_t>(mapped.data()) & ~(page_size - 1);
+  madvise(reinterpret_cast<void*>(begin), reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) - begin,
+          MADV_WILLNEED);
 }
 
 Status File::write_at(uint64_t offset, Bytes bytes) const {

@@ -145,4 +145,7 @@ struct FileChange {
 using FileHook = int (*)(const FileChange&);
 void set_file_hook(FileHook hook);
 
+// Begins to read a part of a map into memory, all of it at once. Doesn't wait.
+void read_ahead(Bytes mapped);
+
 }  // namespace corvane

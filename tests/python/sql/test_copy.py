@@ -174,13 +174,32 @@ def test_an_import_loses_no_column_and_no_digit(db):
     db.execute("COPY fresh FROM 'x.jsonl'")
     assert rows(db, "SELECT n, late FROM fresh WHERE n = 2") == [(2, "here")]
 
-    numbers = [Decimal("9007199254740993.25"), None]
-    table = pa.table({"n": numbers, "price": numbers}).cast(
-        pa.schema({"n": pa.decimal128(30, 2), "price": pa.decimal128(30, 2)})
-    )
+    types = pa.schema({"n": pa.decimal128(30, 2), "price": pa.decimal128(30, 8)})
+    prices = [Decimal("9007199254740993.25"), Decimal(0), Decimal("-0.00000001"), None]
+    table = pa.table({"n": [Decimal("9007199254740993"), None, Decimal(-1), None], "price": prices}).cast(types)
     pq.write_table(table, "x.parquet")
     db.execute("DELETE FROM t; COPY t FROM 'x.parquet'")
-    assert rows(db, "SELECT n, price FROM t") == [(9007199254740993, "9007199254740993.25"), (None, None)]
+    stored = [(2**53 + 1, "9007199254740993.25000000"), (None, "0.00000000"), (-1, "-0.00000001"), (None, None)]
+    assert rows(db, "SELECT n, price FROM t") == stored
+
+    Path("x.csv").write_text("n\n3.5\n")
+    Path("x.jsonl").write_text('{"n": 3.5}\n')
+    for name, type in [("float.parquet", pa.float64()), ("decimal.parquet", pa.decimal128(9, 2))]:
+        pq.write_table(pa.table({"n": [Decimal("3.5")]}).cast(pa.schema({"n": type})), name)
+    for name in ["x.csv", "x.jsonl", "float.parquet", "decimal.parquet"]:
+        with pytest.raises(RuntimeError):
+            db.execute(f"COPY t FROM '{name}'")
+    assert rows(db, "SELECT n, price FROM t") == stored
+
+
+def test_floats_come_back_from_csv_as_numbers(db):
+    numbers = [1e19, 9.5, -1.5e300, 2.0**64]
+    db.execute("CREATE TABLE t (x DOUBLE)")
+    db.store_columnar({"x": numbers})
+    db.execute("COPY t TO 'x.csv'")
+    assert rows(db, "SELECT x FROM 'x.csv'") == [(number,) for number in numbers]
+    Path("x.csv").write_text("x\n12345678901234567891\n")  # this one no float prints
+    assert rows(db, "SELECT x FROM 'x.csv'") == [("12345678901234567891",)]
 
 
 def test_new_tables_take_the_columns_of_the_file(db):

@@ -64,7 +64,8 @@ Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file,
     execution.statement.may_run_again = false;  // nothing is guessed
   }
   const SourcePtr rows = TRY(rows_to_store(*file, targets, schema));
-  const CoerceOptions options{.add_columns = schema.columns.empty(), .name_rows = true, .from_file = true};
+  const CoerceOptions options{
+      .add_columns = schema.columns.empty(), .name_rows = true, .exact = true, .from_file = true};
   return TRY(insert_stream(target, *rows, execution.context, options)).rows;
 }
 

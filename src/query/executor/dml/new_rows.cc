@@ -53,7 +53,8 @@ Result<Names> target_columns(const FileSchema& schema, const std::optional<Names
     return all;
   }
   for (auto name = listed->begin(); name != listed->end(); ++name) {
-    if (!schema.column_index(*name)) return invalid_input("INSERT target column '", *name, "' does not exist");
+    if (!schema.column_index(*name) && *name != kIdColumn)
+      return invalid_input("INSERT target column '", *name, "' does not exist");
     if (std::find(listed->begin(), name, *name) != name) {
       return invalid_input("INSERT target column '", *name, "' is specified more than once");
     }

@@ -26,10 +26,10 @@ bool is_infinite_or_nan(const Field& field) {
   return field.form == Form::String && (text == "NaN" || text == "Infinity" || text == "-Infinity");
 }
 
-// Its digits would be lost in a float.
-bool is_overlong_integer(std::string_view text) {
+// An integer whose digits would be lost in the float `value`.
+bool is_overlong_integer(std::string_view text, double value) {
   const std::string_view digits = text.substr(text[0] == '-' || text[0] == '+');
-  return std::ranges::all_of(digits, is_digit) && !parse_integer(text);
+  return std::ranges::all_of(digits, is_digit) && !parse_integer(text) && float_text(std::abs(value)) != digits;
 }
 
 // The ways to read a field. Each answers whether it could.
@@ -54,7 +54,7 @@ inline bool guessed_integer(const Field& field, int64_t& value) {
 
 inline bool guessed_float(const Field& field, double& value) {
   return (may_be_number(field) || is_infinite_or_nan(field)) && any_float(field, value) &&
-         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text()));
+         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text(), value));
 }
 
 bool guessed_boolean(const Field& field, uint8_t& value) {
