@@ -265,6 +265,15 @@ Result<IndexedSnapshot> open_fts_index(const TablePtr& table, MissingIndex missi
   return IndexedSnapshot{std::move(snapshot), std::move(index)};
 }
 
+Status check_fts_columns(const WriteScope& scope, const IndexedColumns& columns, std::string_view name) {
+  const FileSchema& schema = *scope.snapshot()->schema();
+  if (!columns || schema.columns.empty()) return {};  // the first rows bring the columns
+  for (const std::string& column : *columns) {
+    if (!schema.column_index(column)) return not_found("Column '", column, "' not found in table '", name, "'");
+  }
+  return {};
+}
+
 Status create_fts_index(const TablePtr& table, const FtsSettings& settings, DurabilityLevel durability) {
   WriteScope scope = TRY(WriteScope::begin(table, durability));
   TRY(apply_fts_index_config(table->path(), settings, durability));

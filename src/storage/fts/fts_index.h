@@ -43,6 +43,9 @@ IndexedColumns fts_columns_of(const TablePtr& table, const SnapshotPtr& snapshot
 // The entry in `fts_config.json` says whether there is an index, and of which columns. So each of these three has
 // happened once that file is replaced, and the build that follows may fail.
 
+// Fails if the table, which the caller calls `name`, has other columns than those to be indexed.
+Status check_fts_columns(const WriteScope& scope, const IndexedColumns& columns, std::string_view name);
+
 // Forgets the present index, and all documents that are no rows.
 Status create_fts_index(const TablePtr& table, const FtsSettings& settings, DurabilityLevel durability);
 // Stops the upkeep. The next search builds the index anew.

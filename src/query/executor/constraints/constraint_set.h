@@ -15,8 +15,8 @@ struct StatementFacts {
   bool deletes_all = false;                                   // DELETE without WHERE, and TRUNCATE
 };
 
-// Fails if a CHECK of the table `name` can't be bound to its columns.
-Status validate_checks(const FileSchema& schema, std::string_view name);
+// Fails if a CHECK of `table` can't be bound to the columns of `schema`.
+Status validate_checks(const FileSchema& schema, const Path& table);
 
 // Judges the finished rows of one write, under its locks and before anything is written. A write of which the rows
 // come in several parts is judged by one object.
@@ -40,7 +40,7 @@ class ConstraintSet {
   Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given);
   Status judge(const KeyedTable& table, const RowChanges& changes, ForeignKeys& foreign_keys);
   Status check_not_null(const RowChanges& changes) const;
-  Status check_conditions(const KeyedTable& table, const RowChanges& changes) const;
+  Status check_condition(const KeyedTable& table, const RowChanges& changes, const SchemaColumn& column) const;
 
   StatementFacts facts_;
   // What earlier parts have left.
