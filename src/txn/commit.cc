@@ -1,5 +1,7 @@
 // COMMIT, in this order: the locks; conflicts; constraints against the present state; log; apply; checkpoint.
 // The first to commit a change to a row wins. New rows never conflict.
+#include <numeric>
+
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
@@ -72,6 +74,26 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
   return check_unchanged(base, present, ids, rename);
 }
 
+// The numbers were above all others when they were reserved, so whoever has one now was given it too.
+Status Transaction::check_numbers(const Table& table, const KeyedTable& present) {
+  for (const auto& [name, first, last] : table.numbers) {
+    const std::optional<size_t> column = present.schema().column_index(name);
+    if (!column || TRY(present.greatest(*column, {})).value_or(0) < first) continue;
+    Vector<int64_t> reserved(last - first + 1);
+    std::iota(reserved.begin(), reserved.end(), first);
+    const ArrayPtr numbers = make_array(arrow::int64(), std::move(reserved));
+    const KeyIndexPtr stored = TRY(present.index_for({*column}, {numbers}));
+    KeyList keys;
+    keys.add({numbers}, static_cast<RowId>(first), KeyList::Nulls::Skip);
+    for (size_t position = 0; position < keys.size(); ++position) {
+      if (!stored->find(keys.key(position))) continue;
+      return fail(ErrorKind::WouldBlock, "Write-write conflict: ", keys.id(position), " in column '", name,
+                  "' of table '", table_name_of_path(present.table()->path()), "' was also given to another row");
+    }
+  }
+  return {};
+}
+
 std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check) {
   std::vector<TablePtr> tables;
   std::vector<TableWrite> writes;
@@ -90,6 +112,7 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       auto& [scope, changes] = writes[i];
       scope = &locks->scope(tables[i]);
       TRY(check_conflicts(table, changes, *scope->snapshot(), {}));
+      TRY(check_numbers(table, locks->before(tables[i])));
       changes = TRY(conform(std::move(changes), *table.changes.base().snapshot(), *scope->snapshot()));
       auto ids = std::make_shared<const RowIds>(written_ids(changes));
       if (!ids->empty()) locks->report(tables[i], {id_, std::move(ids)});

@@ -66,6 +66,12 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
       transaction.table_altered(table);
     }
     return output;
+  } else if constexpr (kIsOneOf<Kind, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable>) {
+    QueryOutput output = TRY(handler());
+    if (const Result<Path> path = resolve_table_path(node.table, state)) {
+      transaction.text_index_changed(open_table(*path));
+    }
+    return output;
   } else {
     return handler();
   }
@@ -126,8 +132,12 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   if (!execution.state->transaction || takes_its_own_turn(statement)) return handler();
   const std::shared_ptr<const SessionState> state = execution.state;
   const Transaction::Turn turn = TRY(state->transaction->take_turn());
-  TRY(state->transaction->keep(tables_read_by(*execution.statement.tree, *state), true));
-  return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
+  const std::vector<TablePtr> tables = tables_read_by(*execution.statement.tree, *state);
+  TRY(state->transaction->keep(tables, true));
+  Result<QueryOutput> output =
+      statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
+  if (!output) return Failure(state->transaction->explained(std::move(output).error(), tables));
+  return output;
 }
 
 }  // namespace corvane

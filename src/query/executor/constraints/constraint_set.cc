@@ -11,6 +11,7 @@
 #include "query/parser/parser.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table_paths.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 namespace {
@@ -29,7 +30,7 @@ int64_t first_null(const arrow::Array& cells) {
 }
 
 // Gives the NULLs of a column the numbers behind `last`, which follows.
-Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int64_t& last, bool follow_given) {
+Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int64_t& last) {
   const bool holds_integers = cells->type_id() == arrow::Type::INT64;
   Vector<int64_t> numbers(cells->length());
   for (int64_t row = 0; row < cells->length(); ++row) {
@@ -38,7 +39,6 @@ Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int6
       numbers[row] = ++last;
     } else if (holds_integers) {
       numbers[row] = values_of<int64_t>(*cells)[row];
-      if (follow_given) last = std::max(last, numbers[row]);
     }
   }
   const ArrayPtr filled = make_array(arrow::int64(), std::move(numbers));
@@ -58,6 +58,15 @@ Result<int64_t> greatest_number(const KeyedTable& table, const RowChanges& chang
     greatest = std::max(greatest, std::optional(integer_of(keys.entering.key(written - 1))));
   }
   return greatest.value_or(0);
+}
+
+// The present table may have come further than the transaction has seen.
+Result<int64_t> reserve_numbers(Transaction& transaction, const KeyedTable& seen, const std::string& name, int64_t last,
+                                int64_t count) {
+  const Result<KeyedTable> present = KeyedTable::of(seen.table());
+  const std::optional<size_t> column = present ? present->schema().column_index(name) : std::nullopt;
+  if (column) last = std::max(last, TRY(greatest_number(*present, {}, *column)));
+  return transaction.reserve_numbers(seen.table(), name, last, count);
 }
 
 Status check_unique_columns(const KeyedTable& table, const RowChanges& changes) {
@@ -181,17 +190,24 @@ Status validate_checks(const FileSchema& schema, const Path& table) {
   return {};
 }
 
-Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given) {
+Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& changes, Transaction* transaction) {
   for (size_t column = 0; column < table.schema().columns.size(); ++column) {
     const SchemaColumn& definition = table.schema().columns[column];
-    const auto lacks_value = [&](const BatchPtr& rows) { return rows->column(column)->null_count() > 0; };
-    if (!definition.constraints.autoincrement || std::ranges::none_of(changes.new_rows, lacks_value)) continue;
+    if (!definition.constraints.autoincrement) continue;
+    int64_t missing = 0;
+    for (const BatchPtr& rows : changes.new_rows) missing += rows->column(column)->null_count();
+    if (missing == 0) continue;
 
-    if (!last_numbers_.contains(column)) last_numbers_[column] = TRY(greatest_number(table, changes, column));
+    const bool is_first_part = !last_numbers_.contains(column);
     int64_t& last = last_numbers_[column];
+    if (is_first_part) {
+      last = TRY(greatest_number(table, changes, column));
+      last = transaction ? TRY(reserve_numbers(*transaction, table, definition.name, last, missing))
+                         : std::max(last, TxnManager::instance().greatest_reserved(table.table()->path(), definition.name));
+    }
     for (BatchPtr& rows : changes.new_rows) {
       arrow::ArrayVector columns = rows->columns();
-      columns[column] = TRY(numbered(columns[column], definition.name, last, follow_given));
+      columns[column] = TRY(numbered(columns[column], definition.name, last));
       rows = make_batch(rows->schema(), rows->num_rows(), std::move(columns));
     }
   }
@@ -295,10 +311,14 @@ Status ConstraintSet::judge(const KeyedTable& table, const RowChanges& changes, 
 }
 
 Status ConstraintSet::check(const KeyedTable& table, RowChanges& changes) {
-  TRY(fill_autoincrement(table, changes, false));
+  TRY(fill_autoincrement(table, changes, nullptr));
   ForeignKeys::Write write{table, &changes};
   ForeignKeys foreign_keys({&write, 1});
   return judge(table, changes, foreign_keys);
+}
+
+Status ConstraintSet::number_rows(const KeyedTable& table, RowChanges& changes, Transaction* transaction) {
+  return ConstraintSet().fill_autoincrement(table, changes, transaction);
 }
 
 Status ConstraintSet::check_part(const KeyedTable& table, RowChanges& part) {
@@ -330,9 +350,7 @@ Status ConstraintSet::check_parts(const KeyedTable& table) const {
 Status ConstraintSet::check_together(std::span<TableWrite> writes) {
   std::vector<ForeignKeys::Write> all;
   for (TableWrite& write : writes) {
-    KeyedTable table = TRY(KeyedTable::of(*write.scope));
-    TRY(ConstraintSet().fill_autoincrement(table, write.changes, true));
-    all.push_back({std::move(table), &write.changes});
+    all.push_back({TRY(KeyedTable::of(*write.scope)), &write.changes});
   }
   ForeignKeys foreign_keys(all);
   for (const ForeignKeys::Write& write : all) TRY(ConstraintSet().judge(write.before, *write.changes, foreign_keys));

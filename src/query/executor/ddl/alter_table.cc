@@ -105,15 +105,24 @@ Status change_columns(const TablePtr& table, bool concerns_children, DurabilityL
 Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation) {
   const bool renames = operation.is<alter::RenameColumn>();
   return change_columns(table, renames, durability, [&](TableLocks& locks, Children children) {
+    const auto forget_column = [&](const std::string& name) -> Status {
+      locks.reveal();
+      forget_fts_column(locks.scope(table), name);
+      return {};
+    };
     return operation.visit(Overloaded{
         [&](const alter::AddColumn& column) {
           return add(locks.scope(table), {column.name, column_type_of(column.data_type)});
         },
         [&](const alter::DropColumn& column) -> Status {
           TRY(check_no_reference(table, column.name));
-          return drop(locks.scope(table), column.name);
+          TRY(drop(locks.scope(table), column.name));
+          return forget_column(column.name);
         },
-        [&](const alter::RenameColumn& column) { return rename(table, children, locks, column); },
+        [&](const alter::RenameColumn& column) -> Status {
+          TRY(rename(table, children, locks, column));
+          return forget_column(column.old_name);
+        },
     });
   });
 }

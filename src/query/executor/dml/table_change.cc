@@ -36,6 +36,7 @@ Result<uint64_t> write_changes(std::span<const WriteTarget> targets, MakeChanges
     ChangeList& list = lists.try_emplace(tables[i], locks.before(tables[i])).first->second;
     TableChange change = TRY(make(i, list.laid()));
     count = count_of(change);
+    TRY(ConstraintSet::number_rows(list.laid(), change.changes, nullptr));
     TRY(list.add(std::move(change.changes)));
   }
   std::vector<TableWrite> writes;
@@ -60,7 +61,10 @@ Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
 Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   if (target.transaction) {
     TRY(target.transaction->keep_first(target.table));
-    TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
+    const KeyedTable table = TRY(target.transaction->view(target.table));
+    TableChange change = TRY(make(table));
+    TRY(target.transaction->check_writable());
+    TRY(ConstraintSet::number_rows(table, change.changes, target.transaction));
     const uint64_t count = count_of(change);
     const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));
     return Written{first_id, count};
