@@ -157,9 +157,9 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   Result<RowId> first_id = RowId{0};
   if (const uint64_t new_rows = count_rows(changes.new_rows)) {
     first_id = table->reserve_row_ids(new_rows);
-    // The table has been dropped, and COMMIT will say so.
-    if (!first_id && first_id.error().kind == ErrorKind::NotFound) {
-      first_id = kept->changes.laid().snapshot()->next_row_id();
+    const bool is_missing = !first_id && first_id.error().kind == ErrorKind::NotFound;
+    if (is_missing || kept->life != table->life()) {
+      first_id = kept->changes.laid().snapshot()->next_row_id();  // the table has been dropped, as COMMIT will say
     }
   }
   TRY(kept->changes.add(std::move(changes), TRY(first_id)));

@@ -153,7 +153,7 @@ class Transaction {
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
-  static Status check_numbers(const Table& table, const KeyedTable& present);
+  static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
   std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 
   const uint64_t id_;

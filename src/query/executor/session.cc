@@ -48,6 +48,11 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
   return delivered;
 }
 
+SessionState with_temporary_folder(SessionState state) {
+  if (!state.temporary_folder) state.temporary_folder = std::make_shared<TemporaryFolder>(state.root);
+  return state;
+}
+
 // Outlives the memory of a query.
 struct AfterQuery {
   ~AfterQuery() { release_memory_when_idle(); }
@@ -55,11 +60,7 @@ struct AfterQuery {
 
 }  // namespace
 
-Session::Session(SessionState state) : state_(std::move(state)) {
-  state_.update([](SessionState& state) {
-    if (!state.temporary_folder) state.temporary_folder = std::make_shared<TemporaryFolder>(state.root);
-  });
-}
+Session::Session(SessionState state) : state_(with_temporary_folder(std::move(state))) {}
 
 Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
   const AfterQuery after;

@@ -49,7 +49,9 @@ def test_an_index_is_never_made_of_a_column_that_goes_meanwhile(db, tmp_path, ch
 
 @pytest.mark.parametrize("change", ["RENAME COLUMN k TO z", "DROP COLUMN k"])
 def test_a_foreign_key_never_names_a_column_that_goes_meanwhile(db, tmp_path, change):
-    prepare = "DROP TABLE IF EXISTS c; DROP TABLE IF EXISTS t; CREATE TABLE t (k INT, n INT); INSERT INTO t VALUES (1, 1)"
+    prepare = (
+        "DROP TABLE IF EXISTS c; DROP TABLE IF EXISTS t; CREATE TABLE t (k INT, n INT); INSERT INTO t VALUES (1, 1)"
+    )
     statements = ["CREATE TABLE c (p INT REFERENCES t(k))", f"ALTER TABLE t {change}"]
     outcomes = set()
     for child_error, alter_error in race(tmp_path, 150, prepare, *statements):
@@ -114,7 +116,9 @@ def test_new_rows_keep_the_numbers_that_their_transaction_has_seen(db, elsewhere
     stored = rows(db, "SELECT _id, id, title FROM notes")
     assert set(seen) <= set(stored) and len(stored) == 7
     assert len({id for id, _, _ in stored}) == len({number for _, number, _ in stored}) == 7
-    joined = rows(db, "SELECT s, a.title, b.title FROM lines JOIN notes a ON a.id = note JOIN notes b ON b._id = of_row")
+    joined = rows(
+        db, "SELECT s, a.title, b.title FROM lines JOIN notes a ON a.id = note JOIN notes b ON b._id = of_row"
+    )
     assert sorted(joined) == [(title, title, title) for title in "bcd"]
 
 
@@ -128,7 +132,12 @@ def test_a_number_that_another_process_has_given_is_a_conflict(db, tmp_path):
 
 
 def test_sessions_have_temporary_tables_of_one_name(db, elsewhere, tmp_path):
-    killed = "import os; from support import *; open_database('.').execute('CREATE TEMP TABLE r (n INT)'); os._exit(9)"
+    killed = """
+        import os, support
+        db = support.open_database(".")
+        db.execute("CREATE TEMP TABLE r (n INT)")
+        os._exit(9)
+    """
     with start_python(killed, cwd=tmp_path) as process:
         assert process.wait() == 9
     assert list(tmp_path.glob(".corv_tmp/*/r.corv"))

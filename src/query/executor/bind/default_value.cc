@@ -8,6 +8,7 @@
 
 namespace corvane {
 namespace {
+namespace folding {  // the rest of the folder has nodes for some of these names
 
 // Literals and all that is folded from them have no other numbers than these two.
 bool is_integer(const Value& value) { return value.kind() == ValueKind::Int64; }
@@ -170,10 +171,11 @@ Result<Value> fold(const Other& node) {
   return not_constant();
 }
 
+}  // namespace folding
 }  // namespace
 
 Result<Value> fold_default_expr(const SqlExpr& expression) {
-  return expression.visit([](const auto& node) { return fold(node); });
+  return expression.visit([](const auto& node) { return folding::fold(node); });
 }
 
 }  // namespace corvane

@@ -63,7 +63,6 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
     TRY(target.transaction->keep_first(target.table));
     const KeyedTable table = TRY(target.transaction->view(target.table));
     TableChange change = TRY(make(table));
-    TRY(target.transaction->check_writable());
     TRY(ConstraintSet::number_rows(table, change.changes, target.transaction));
     const uint64_t count = count_of(change);
     const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));
