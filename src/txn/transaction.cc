@@ -67,7 +67,7 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<
     const std::lock_guard lock(transaction->tables_mutex_);
     auto entry = transaction->tables_.find(path.native());
     if (entry == transaction->tables_.end()) {
-      Transaction::Table table{ChangeList(before), BackendCache::foreign_changes(*before.table()), now};
+      Transaction::Table table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now};
       table.text_index = fts_settings_of(path);
       entry = transaction->tables_.emplace(path, std::move(table)).first;
     }
@@ -119,13 +119,13 @@ Transaction::Table* Transaction::find(const Path& path) {
 
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
   for (;;) {
-    const ForeignChanges since = BackendCache::foreign_changes(*table);
+    const ChangesByOthers since = BackendCache::changes_by_others(*table);
     const uint64_t now = BackendCache::instance().tick();
     KeyedTable present = TRY(KeyedTable::of(table));
     std::optional<FtsSettings> text_index = fts_settings_of(table->path());
     // The list of indexed columns follows a change of the table's columns once others see that.
     const bool has_same_columns = TRY(table->snapshot())->schema() == present.snapshot()->schema();
-    if (!has_same_columns || BackendCache::foreign_changes(*table) != since) continue;
+    if (!has_same_columns || BackendCache::changes_by_others(*table) != since) continue;
     Table state{ChangeList(std::move(present)), since, now};
     state.text_index = std::move(text_index);
     return state;

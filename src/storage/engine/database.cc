@@ -4,6 +4,7 @@
 #include "storage/catalog/catalog.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/engine/temporary_folder.h"
+#include "storage/engine/upkeep.h"
 #include "storage/fts/fts_index.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/backend_cache.h"
@@ -32,7 +33,7 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
-  remove_settled_decisions(root);
+  remove_finished_decisions(root);
   (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
@@ -85,10 +86,10 @@ std::vector<std::string> memory_databases(const Path& root) {
 
 }  // namespace
 
-TablePtr open_table(const Path& path) { return BackendCache::instance().table(path.native()); }
+TablePtr open_table(const Path& path) { return BackendCache::instance().table(path.native(), table_upkeep()); }
 
 Result<TablePtr> open_table(const Path& root, const Path& directory, std::string_view reference) {
-  return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)));
+  return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)), table_upkeep());
 }
 
 Path root_of(std::string_view text) {
@@ -132,7 +133,7 @@ Status close_database(const Path& root, DurabilityLevel durability) {
   const std::vector<std::string> directories = BackendCache::instance().directories_under(root);
   BackendCache::instance().evict(root);
   if (is_memory_path(root)) return status;
-  for (const std::string& directory : directories) remove_settled_decisions(directory);
+  for (const std::string& directory : directories) remove_finished_decisions(directory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory);
   return status;
 }

@@ -2,7 +2,7 @@
 
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
-#include "storage/table/recovery.h"
+#include "storage/engine/recovery.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {
@@ -30,7 +30,7 @@ bool PendingWrite::can_be_logged(uint64_t most_bytes) const {
 
 Status PendingWrite::prepare(BufferedRows buffered_rows) {
   if (is_empty()) return {};
-  TRY(scope_.rest_log());
+  TRY(replay_and_truncate_wal(scope_));
   RowIds& given = changes_.new_ids;
   if (new_rows_) written_.first_id = given.empty() ? TRY(scope_.reserve_row_ids(new_rows_)) : given.front();
   if (!given.empty() && given.back() - given.front() + 1 == given.size()) given.clear();  // as if just reserved
@@ -47,7 +47,7 @@ Status PendingWrite::log_batch() {
   TRY(records.add_batch(changes_, written_.first_id));
   is_logged_ = true;
   scope_.announce_change();
-  if (has_foreign_keys(*changes_.schema)) TRY(scope_.begin_guarded());
+  if (changes_.schema->has_foreign_keys()) TRY(scope_.begin_guarded());
   return scope_.log().append(records, next_row_id(), syncs());
 }
 
@@ -69,7 +69,7 @@ Status PendingWrite::log_commit(uint64_t transaction) {
   return scope_.log().append(records, next_row_id(), syncs());
 }
 
-Status PendingWrite::apply() { return commit(scope_, changes_, written_.first_id); }
+Status PendingWrite::apply() { return apply_changes(scope_, changes_, written_.first_id); }
 
 void PendingWrite::conclude() {
   if (is_logged_) scope_.log().note_applied(scope_.is_guarded());

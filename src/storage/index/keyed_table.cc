@@ -119,10 +119,10 @@ void KeyedTable::forget(WriteScope& scope) {
 
 Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   if (const std::lock_guard lock(known_->mutex); known_->catalog) return known_->catalog;
-  const std::optional<uint64_t> epoch = table_->settled_epoch();
+  const std::optional<uint64_t> epoch = table_->certain_epoch();
   const bool is_present = epoch && table_->known_snapshot() == snapshot_;
   Result<IndexCatalog> read = read_index_catalog(*table_, schema());
-  const bool belongs = is_present && table_->settled_epoch() == epoch;
+  const bool belongs = is_present && table_->certain_epoch() == epoch;
   if (!read && !belongs) read = read_index_catalog_for_any_state(*table_, schema());
   auto catalog = std::make_shared<const IndexCatalog>(TRY(std::move(read)));
   if (belongs) {

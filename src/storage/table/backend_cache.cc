@@ -43,12 +43,12 @@ BackendCache::BackendCache() {
                  [] { instance().after_fork(true); });
 }
 
-TablePtr BackendCache::table(std::string_view path) {
+TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
   const std::lock_guard lock(mutex_);
   if (const auto found = tables_.find(path); found != tables_.end()) return found->second;
   const Path normal = normalised(path);
   TablePtr& table = tables_[normal];
-  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog());
+  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
   return table;
 }
 
@@ -92,8 +92,8 @@ std::vector<std::string> BackendCache::directories_under(const Path& directory) 
   return directories;
 }
 
-ForeignChanges BackendCache::foreign_changes(const TableBackend& table) {
-  return {table.impl_->last_foreign_change, table.foreign_commits()};
+ChangesByOthers BackendCache::changes_by_others(const TableBackend& table) {
+  return {table.impl_->last_change_by_others, table.commits_by_others()};
 }
 
 void BackendCache::close(TableBackend& table, Reason reason) {

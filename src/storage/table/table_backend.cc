@@ -4,10 +4,11 @@
 #include "storage/table_paths.h"
 
 namespace corvane {
-TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog)
+TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog, const TableUpkeep& upkeep)
     : path_(std::move(path)),
       log_path_(with_suffix(path_, suffix::kLog)),
       in_memory_(is_memory_path(path_)),
+      upkeep_(upkeep),
       impl_(new Impl(path_, std::move(catalog))) {}
 
 TableBackend::~TableBackend() = default;
@@ -23,11 +24,11 @@ bool TableBackend::was_committed_with_others() const {
   return impl_->last_life && impl_->last_life->token != 0;
 }
 
-std::optional<uint64_t> TableBackend::settled_epoch() const {
+std::optional<uint64_t> TableBackend::certain_epoch() const {
   const std::lock_guard lock(mutex_);
   const TableView& view = impl_->view;
-  const bool is_settled = view.snapshot && view.lock->is_shared() && view.lock->is_still_at(view.epoch);
-  return is_settled ? std::optional(view.epoch) : std::nullopt;
+  const bool is_final = view.snapshot && view.lock->is_shared() && view.lock->is_still_at(view.epoch);
+  return is_final ? std::optional(view.epoch) : std::nullopt;
 }
 
 SnapshotPtr TableBackend::known_snapshot() const {

@@ -16,6 +16,7 @@ struct AutoFlush {
 
 class Catalog;
 class TableFileLock;
+class TableUpkeep;
 class WalWriter;
 struct TableLife;
 struct TableView;
@@ -24,7 +25,7 @@ struct TableView;
 // path, not for one life of a table: it may be kept across DROP and CREATE, and across the closing of its database.
 class TableBackend : public std::enable_shared_from_this<TableBackend> {
  public:
-  TableBackend(Path path, std::shared_ptr<Catalog> catalog);
+  TableBackend(Path path, std::shared_ptr<Catalog> catalog, const TableUpkeep& upkeep);
   ~TableBackend();
 
   const Path& path() const { return path_; }
@@ -45,12 +46,12 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Result<uint64_t> epoch();
   // The epoch of the known snapshot, if no process has begun a write since. What a reader finds in files that only
   // writers change belongs to the snapshot when this is the same before and after.
-  std::optional<uint64_t> settled_epoch() const;
+  std::optional<uint64_t> certain_epoch() const;
 
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }
   // Rises when another process is found to have changed the table in one COMMIT with others.
-  uint64_t foreign_commits() const { return foreign_commits_; }
+  uint64_t commits_by_others() const { return commits_by_others_; }
   // Whether any COMMIT is known to have changed the table together with others.
   bool was_committed_with_others() const;
 
@@ -75,6 +76,15 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   friend class TableLifecycle;
   friend class BackendCache;
   struct Impl;
+  struct Known;
+
+  // The steps of `snapshot`: what the process has at hand, the adoption of what it has read instead, and the replay of
+  // what a dead writer has left.
+  Known recall();
+  // False when another thread was faster.
+  bool adopt(const Known& known, const Result<std::optional<TableView>>& read);
+  // Nothing while the writer is at work.
+  Result<std::optional<SnapshotPtr>> finish_abandoned_write();
 
   Result<RowId> reserve_row_ids(TableFileLock& file, RowId least, uint64_t count) const;
   // Under the mutex: what the table's life file says, in the order in which it was seen.
@@ -83,11 +93,12 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   const Path path_;
   const Path log_path_;
   const bool in_memory_;
+  const TableUpkeep& upkeep_;
   mutable std::mutex mutex_;  // never held during a system call that may wait
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
-  std::atomic<uint64_t> foreign_commits_ = 0;
+  std::atomic<uint64_t> commits_by_others_ = 0;
 };
 
 using TablePtr = std::shared_ptr<TableBackend>;
@@ -147,9 +158,7 @@ class WriteScope {
   // Before rows leave the files for good: the lock file alone will remember that their ids were given.
   Status keep_row_ids();
 
-  // The table's log. Before each write, `rest_log` takes step 1.
   WalWriter& log();
-  Status rest_log();
 
   // Before the first byte of a change: until the epoch rises, no process trusts what it has seen.
   void announce_change();
