@@ -12,9 +12,9 @@ namespace {
 constexpr std::string_view kMarker = "__corv_reference";
 
 struct Reference {
-  size_t start;            // of its qualifier, if it has one
-  size_t name, end;        // with the quotes
-  SqlExpr marked;          // the whole condition with `kMarker` for the name
+  size_t start;      // of its qualifier, if it has one
+  size_t name, end;  // with the quotes
+  SqlExpr marked;    // the whole condition with `kMarker` for the name
 };
 
 bool may_be_name(const Token& token) {

@@ -43,6 +43,7 @@ Status TemporaryFolder::prepare() {
   const std::lock_guard guard(mutex_);
   const Path folder = path();
   if (is_memory_path(folder) || (lock_ && process_ == getpid())) return {};
+  remove_dead_temporary_folders(parent_.parent_path());
   // Others may be removing what an earlier process of this number has left, or the empty directory around it.
   constexpr int kMostRounds = 1000;
   Status made;
@@ -81,7 +82,8 @@ void remove_dead_temporary_folders(const Path& root) {
   const Path parent = root / kTemporaryDirectory;
   for (const DirectoryEntry& entry : list_directory(parent).value_or(std::vector<DirectoryEntry>())) {
     const std::string name = entry.is_directory ? entry.name : Path(entry.name).stem().native();
-    if (name.find_first_not_of("0123456789-") == name.npos && (entry.is_directory || entry.name.ends_with(suffix::kLock)))
+    if (name.find_first_not_of("0123456789-") == name.npos &&
+        (entry.is_directory || entry.name.ends_with(suffix::kLock)))
       folders.insert(name);
   }
   for (const std::string& name : folders) {

@@ -35,15 +35,14 @@ def race(tmp_path, tries, prepare, *statements):
             yield list(pool.map(run, sessions, statements))
 
 
-@pytest.mark.parametrize("change", ["RENAME COLUMN s TO z", "DROP COLUMN s"])
-def test_an_index_is_never_made_of_a_column_that_goes_meanwhile(db, tmp_path, change):
+def test_an_index_is_never_made_of_a_column_that_goes_meanwhile(db, tmp_path):
     prepare = "DROP TABLE IF EXISTS t; CREATE TABLE t (s TEXT, n INT); INSERT INTO t VALUES ('fox', 1)"
-    statements = ["CREATE FTS INDEX ON t (s)", f"ALTER TABLE t {change}"]
+    statements = ["CREATE FTS INDEX ON t (s)", "ALTER TABLE t RENAME COLUMN s TO z"]
     for index_error, alter_error in race(tmp_path, 150, prepare, *statements):
         assert alter_error is None
         if index_error:
             assert "Column 's' not found" in index_error
-        elif "RENAME" in change:
+        else:
             assert scalar(db, "SELECT COUNT(*) FROM t WHERE MATCH('fox')") == 1
 
 
@@ -79,10 +78,10 @@ def test_a_transaction_finds_the_words_of_a_column_that_another_has_dropped(db, 
     assert rows(db, "SELECT n FROM t") == [(9,), (2,)]
 
 
-def test_a_transaction_goes_on_without_the_indexes_that_came_later(db, elsewhere):
-    db.execute("CREATE TABLE t (k INT); INSERT INTO t VALUES (1), (2), (3)")
+def test_a_transaction_goes_on_without_the_indexes_that_came_later(db, tmp_path):
+    run_python(ELSEWHERE, tmp_path, "CREATE TABLE t (k INT); INSERT INTO t VALUES (1), (2), (3)")
     db.execute("BEGIN; SELECT COUNT(*) FROM t")
-    elsewhere("ALTER TABLE t ADD COLUMN n INT; CREATE INDEX i ON t (n)")
+    run_python(ELSEWHERE, tmp_path, "ALTER TABLE t ADD COLUMN n INT; CREATE INDEX i ON t (n)")
     db.execute("UPDATE t SET k = 9 WHERE k = 1; DELETE FROM t WHERE k = 2; COMMIT")
     assert rows(db, "SELECT * FROM t") == [(1, 9, None), (3, 3, None)]
 

@@ -139,7 +139,8 @@ struct Condition {
     const bool as_number = !bound && is_text(*table->field(own_position)->type());
     if (as_number) {
       const SchemaPtr numbers = TRY(table->SetField(own_position, arrow::field(own, arrow::float64())));
-      if (Result<Expression> other = bind_predicate(check.tree, Scope(check.table, *numbers), context)) bound = std::move(other);
+      if (Result<Expression> other = bind_predicate(check.tree, Scope(check.table, *numbers), context))
+        bound = std::move(other);
     }
     const Expression root = TRY(std::move(bound));
 
@@ -202,8 +203,9 @@ Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& ch
     int64_t& last = last_numbers_[column];
     if (is_first_part) {
       last = TRY(greatest_number(table, changes, column));
-      last = transaction ? TRY(reserve_numbers(*transaction, table, definition.name, last, missing))
-                         : std::max(last, TxnManager::instance().greatest_reserved(table.table()->path(), definition.name));
+      last = transaction
+                 ? TRY(reserve_numbers(*transaction, table, definition.name, last, missing))
+                 : std::max(last, TxnManager::instance().greatest_reserved(table.table()->path(), definition.name));
     }
     for (BatchPtr& rows : changes.new_rows) {
       arrow::ArrayVector columns = rows->columns();

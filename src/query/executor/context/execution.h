@@ -24,7 +24,7 @@ struct SessionState {
   Path directory;        // of that database
   OptionalName table;    // the current table
   DurabilityLevel durability = DurabilityLevel::Fast;
-  std::map<std::string, Path> temporary_tables;  // by their names as given
+  std::map<std::string, Path> temporary_tables;       // by their names as given
   std::shared_ptr<TemporaryFolder> temporary_folder;  // ends with the session
   // In place of that folder: where CREATE TEMP TABLE writes, and whose tables hide stored ones.
   Path temp_dir;
