@@ -176,8 +176,10 @@ std::vector<ColumnDef> parse_column_defs(SqlParser& parser) {
     std::string name = parse_identifier(parser);
     const bool is_decimal = parser.at(Identifier) && find_type(parser.current().text()).in_cast == DataType::Decimal;
     if (is_decimal) decimals.push_back(name);
-    const DataType type = parse_data_type(parser);
-    columns.push_back({std::move(name), type, parse_constraints(parser)});
+    ColumnDef& column = columns.emplace_back(std::move(name), parse_data_type(parser));
+    parser.keep_digits(column.data_type == DataType::String);
+    column.constraints = parse_constraints(parser);
+    parser.keep_digits(false);
   } while (parser.accept(Comma));
   for (ColumnDef& column : columns) {
     for (ColumnConstraintKind& kind : column.constraints) {
