@@ -17,6 +17,7 @@
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
 #include "storage/engine/database.h"
+#include "storage/engine/temporary_folder.h"
 
 namespace corvane {
 namespace {
@@ -47,6 +48,11 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
   return delivered;
 }
 
+SessionState with_temporary_folder(SessionState state) {
+  if (!state.temporary_folder) state.temporary_folder = std::make_shared<TemporaryFolder>(state.root);
+  return state;
+}
+
 // Outlives the memory of a query.
 struct AfterQuery {
   ~AfterQuery() { release_memory_when_idle(); }
@@ -54,7 +60,7 @@ struct AfterQuery {
 
 }  // namespace
 
-Session::Session(SessionState state) : state_(std::move(state)) {}
+Session::Session(SessionState state) : state_(with_temporary_folder(std::move(state))) {}
 
 Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
   const AfterQuery after;
@@ -97,24 +103,25 @@ Result<QueryOutput> Session::execute_sql(std::string_view sql) {
 }
 
 Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
-  using namespace statement;
-  if (is_query(statement)) {
-    const QueryOutput columns = TRY(run(statement, [&](Execution& execution) -> Result<QueryOutput> {
-      execution.statement.only_described = true;
-      return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
-    }));
-    return columns.schema();
+  const auto bind = [&](Execution& execution) -> Result<QueryOutput> {
+    execution.statement.only_described = true;
+    return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
+  };
+  switch (traits_of(statement).answer) {
+    case StatementTraits::Count:
+      return QueryOutput::affected(0).schema();
+    case StatementTraits::Query:
+      return TRY(run(statement, bind)).schema();
+    case StatementTraits::Listing:
+      return TRY(execute(statement)).schema();
+    case StatementTraits::Plan:
+      return explain_schema();
+    case StatementTraits::Statistics:
+      return analyze_schema();
+    case StatementTraits::IndexStatus:
+      return fts_status_schema();
   }
-  const SqlStatement& main = behind_with(statement);
-  if (main.is<Explain>()) return explain_schema();
-  if (main.is<AnalyzeTable>()) return analyze_schema();
-  if (main.is<CreateFtsIndex>() || main.is<DropFtsIndex>() || main.is<AlterFtsIndexDisable>() ||
-      main.is<AlterFtsIndexEnable>()) {
-    return fts_status_schema();
-  }
-  const bool lists = main.is<ShowTables>() || main.is<ShowDatabases>() || main.is<ShowColumns>() ||
-                     main.is<ShowFtsIndexes>() || main.is<Describe>() || main.is<Pragma>();
-  return lists ? TRY(execute(statement)).schema() : QueryOutput::affected(0).schema();
+  std::unreachable();
 }
 
 ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
@@ -135,13 +142,11 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
 }
 
 void Session::drop_temporary_tables() {
-  std::map<std::string, Path> tables;
   state_.update([&](SessionState& state) {
     if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();
-    if (state.temp_dir.empty()) tables.swap(state.temporary_tables);
+    if (state.temp_dir.empty()) state.temporary_tables.clear();
   });
-  // One that stays behind costs only space.
-  for (const auto& [name, path] : tables) std::ignore = drop_table(path, DurabilityLevel::Fast);
+  state()->temporary_folder->remove();
 }
 
 SessionState state_for_directory(std::string_view directory) {

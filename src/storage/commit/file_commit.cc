@@ -14,7 +14,7 @@ namespace {
 using Source = Segment::Source;
 using enum DurabilityLevel;
 
-constexpr uint64_t kLongestSideFile = 10 << 20;
+constexpr uint64_t kLongestSideFile = crossover(10 << 20);
 // In memory a NULL takes room, and in the side file none.
 constexpr uint64_t kMostSideMemory = 64 << 20;
 // The syncs and removals of a fold, or of a footer with new deletion bits, take as long as writing this much.
@@ -23,9 +23,9 @@ constexpr uint64_t kCostOfMarking = 3 << 20;
 // And replacing a small store, this much.
 constexpr uint64_t kCostOfReplacing = 256 << 10;
 // So many bytes of changed cells may go behind the end of any store; more of them only if it is larger.
-constexpr uint64_t kSmallAppend = 1 << 20;
+constexpr uint64_t kSmallAppend = crossover(1 << 20);
 // Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
-constexpr uint64_t kFewBytes = 64 << 10;
+constexpr uint64_t kFewBytes = crossover(64 << 10);
 // So few new rows wait until this many small row groups can be merged with them.
 constexpr size_t kGroupsWorthMerging = 8;
 
@@ -335,12 +335,12 @@ Status FileCommit::show_store(SnapshotBuilder next, DeltaStoreChange draft) {
   return {};
 }
 
-Status FileCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
+Status FileCommit::save_store(SnapshotBuilder next, std::span<const RowId> hidden) {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
   TRY(sync_side_file(files));
-  DeltaStoreChange draft = TRY(DeltaStoreChange::replace(files.store, files.paths->store, next.table(),
-                                                         sync_for_store(durability_), first_hidden, hidden_rows));
+  DeltaStoreChange draft = TRY(
+      DeltaStoreChange::replace(files.store, files.paths->store, next.table(), sync_for_store(durability_), hidden));
   return show_store(std::move(next), std::move(draft));
 }
 

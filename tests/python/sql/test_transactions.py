@@ -93,7 +93,8 @@ def test_inserts_never_conflict(db, other):
     db.execute("BEGIN; INSERT INTO t (n) VALUES (40), (41); UPDATE t SET s = 'own' WHERE _id = 5")
     other.execute("BEGIN; INSERT INTO t (n) VALUES (50); COMMIT; ALTER TABLE t ADD COLUMN later BIGINT")
     db.execute("COMMIT")
-    assert rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3") == [(4, 4, 50, None), (5, 5, 40, None), (6, 6, 41, "own")]
+    stored = rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3 ORDER BY k")
+    assert stored == [(4, 4, 40, None), (5, 5, 41, "own"), (6, 6, 50, None)]
 
 
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])
@@ -149,3 +150,16 @@ def test_a_reader_keeps_its_rows_when_the_table_file_goes(db, tmp_path, change):
     db.execute("BEGIN; SELECT n FROM t LIMIT 1")
     open_database(tmp_path).execute(change)
     assert rows(db, "SELECT MAX(n), COUNT(s) FROM t") == [(199_999, 200_000)]
+
+
+def test_a_transaction_deletes_its_own_new_row_alone(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT); BEGIN; INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)")
+    open_database(tmp_path).execute("INSERT INTO t VALUES (3), (4)")
+    db.execute("DELETE FROM t WHERE n = 1; COMMIT")
+    assert sorted(rows(db, "SELECT n FROM t")) == [(2,), (3,), (4,)]
+
+
+def test_autoincrement_follows_a_changed_number(db):
+    db.execute("CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, n BIGINT); INSERT INTO t (n) VALUES (1)")
+    db.execute("BEGIN; UPDATE t SET id = 7 WHERE n = 1; INSERT INTO t (n) VALUES (2); COMMIT")
+    assert rows(db, "SELECT id, n FROM t") == [(7, 1), (8, 2)]
