@@ -131,7 +131,8 @@ Result<BufferPtr> File::map(uint64_t size, bool writable) const {
 void read_ahead(Bytes mapped) {
   static const uintptr_t page_size = sysconf(_SC_PAGESIZE);
   const uintptr_t begin = reinterpret_cast<uintptr_t>(mapped.data()) & ~(page_size - 1);
-  madvise(reinterpret_cast<void*>(begin), reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) - begin, MADV_WILLNEED);
+  madvise(reinterpret_cast<void*>(begin), reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) - begin,
+          MADV_WILLNEED);
 }
 
 Status File::write_at(uint64_t offset, Bytes bytes) const {

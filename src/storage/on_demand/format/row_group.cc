@@ -187,7 +187,8 @@ Result<uint32_t> RowGroupView::vector_dimension(size_t index) const {
 Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoice rows) const {
   if (rows.size() > kFewRows && index < std::min(column_offsets_.size(), columns_.size())) {
     const size_t next = index + 1;
-    read_ahead_once(next, column_offsets_[index], next < column_offsets_.size() ? column_offsets_[next] : body_->size());
+    read_ahead_once(next, column_offsets_[index],
+                    next < column_offsets_.size() ? column_offsets_[next] : body_->size());
   }
   const StoredColumn* stored = TRY(column(index));
   if (!stored) return to_result(arrow::MakeArrayOfNull(type, rows.size()));

@@ -114,7 +114,7 @@ class RowGroupView {
   mutable std::vector<std::atomic<const StoredColumn*>> columns_;  // owned; null until parsed
   mutable std::atomic<IdOrder> id_order_ = IdOrder::Unknown;
   mutable std::vector<std::atomic<bool>> read_ahead_;  // the ids, then the columns
-  mutable std::atomic<uint32_t> lookups_ = 0;  // while the order is unknown
+  mutable std::atomic<uint32_t> lookups_ = 0;          // while the order is unknown
 };
 
 using RowGroupViewPtr = std::shared_ptr<const RowGroupView>;
