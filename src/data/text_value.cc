@@ -1,6 +1,7 @@
 #include "data/text_value.h"
 
 #include <charconv>
+#include <cmath>
 
 #include "base/numbers.h"
 #include "base/unicode.h"
@@ -65,6 +66,13 @@ std::optional<bool> parse_boolean(std::string_view text) {
   return std::nullopt;
 }
 
+// A date or a timestamp up to its "Z" or offset.
+std::string_view without_zone(std::string_view text) {
+  constexpr size_t kDateSize = 10;
+  text = text.substr(0, text.find_first_of("+-Z", kDateSize));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
 }  // namespace
 
 std::optional<std::vector<float>> parse_vector_text(std::string_view text) {
@@ -103,6 +111,33 @@ std::optional<std::string> parse_bytes(std::string_view text) {
   return bytes;
 }
 
+std::string without_exponent(std::string_view number) {
+  constexpr int64_t kMostPlaces = 400;
+  std::string digits(number);
+  const size_t mark = std::min(number.find_first_of("eE"), number.size());
+  const std::optional<int64_t> exponent = parse_integer(number.substr(std::min(mark + 1, number.size())));
+  if (!exponent || *exponent > kMostPlaces || *exponent < -kMostPlaces) return digits;
+  digits.resize(mark);
+  const size_t sign = digits.starts_with('-');
+  const size_t point = std::min(digits.find('.'), mark);
+  if (point < mark) digits.erase(point, 1);
+  int64_t place = static_cast<int64_t>(point) + *exponent;
+  if (const int64_t zeros = static_cast<int64_t>(sign) + 1 - place; zeros > 0) {
+    digits.insert(sign, zeros, '0');
+    place += zeros;
+  }
+  if (place < std::ssize(digits)) return digits.insert(place, 1, '.');
+  return digits.append(place - digits.size(), '0');
+}
+
+Value written_number(std::string_view text, double number) {
+  constexpr ptrdiff_t kDigitsOfFloat = 15;
+  const std::string_view digits = text.substr(0, text.find_first_of("eE"));
+  const size_t first = std::min(digits.find_first_of("123456789"), digits.size());
+  const bool is_short = std::ranges::count_if(digits.substr(first), is_digit) <= kDigitsOfFloat;
+  return is_short || !std::isfinite(number) ? Value::float64(number) : Value::decimal(without_exponent(text));
+}
+
 Value typed_as(const Value& value, arrow::Type::type type) {
   const bool is_text = type == arrow::Type::STRING || type == arrow::Type::DICTIONARY;
   if (value.is_decimal()) return is_text ? value : as_number(value);
@@ -114,12 +149,15 @@ Value typed_as(const Value& value, arrow::Type::type type) {
     }
     case arrow::Type::DOUBLE:
       return as_number(value);
+    // Neither has a zone: that of the client says nothing.
     case arrow::Type::DATE32: {
-      const auto day = parse_date(value.as_bytes());
-      return day ? Value::date(*day) : value;
+      const std::string_view local = without_zone(value.as_bytes());
+      if (const auto day = parse_date(local)) return Value::date(*day);
+      const auto micros = parse_timestamp(local);
+      return micros ? Value::timestamp(*micros) : value;
     }
     case arrow::Type::TIMESTAMP: {
-      const auto micros = parse_timestamp(value.as_bytes());
+      const auto micros = parse_timestamp(without_zone(value.as_bytes()));
       return micros ? Value::timestamp(*micros) : value;
     }
     case arrow::Type::BOOL: {

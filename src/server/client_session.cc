@@ -5,22 +5,6 @@
 #include "storage/table_paths.h"
 
 namespace corvane {
-namespace {
-
-template <class... Kinds>
-bool is_any(const SqlStatement& statement) {
-  return (statement.is<Kinds>() || ...);
-}
-
-bool only_reads(const SqlStatement& statement) {
-  using namespace statement;
-  if (const auto* explain = statement.get_if<Explain>()) return !explain->analyze || only_reads(*explain->stmt);
-  return is_query(statement) ||
-         is_any<ShowTables, ShowDatabases, ShowColumns, ShowFtsIndexes, Describe, SetVariable, ResetVariable>(
-             statement);
-}
-
-}  // namespace
 
 Status ClientSession::use_database(const std::string& name) {
   TRY(check_open());
@@ -39,32 +23,86 @@ Status ClientSession::check_open() const {
                 "current transaction is aborted, commands ignored until end of transaction block");
 }
 
-Status ClientSession::begin_in_engine() {
-  if (status_ == TransactionStatus::None || session_.state()->transaction) return {};
-  TRY(session_.execute(statement::BeginTransaction{read_only_}));
+Status ClientSession::set_at_start(std::string_view name, std::string_view value) {
+  const std::optional<ModeChange> change = TRY(mode_setting(ascii_lower(name), value));
+  if (change) change->apply_to(modes_.first);
+  modes_.present = modes_.next = modes_.first;
   return {};
 }
 
-Result<QueryOutput> ClientSession::end_transaction(const SqlStatement& statement) {
-  const bool has_failed = std::exchange(status_, TransactionStatus::None) == TransactionStatus::Failed;
-  if (!session_.state()->transaction) return QueryOutput::affected(0);
-  if (statement.is<statement::Commit>() && !has_failed) return session_.execute(statement);
-  std::ignore = session_.execute(statement::Rollback());  // one that has timed out is rolled back already
-  return QueryOutput::affected(0);
+Status ClientSession::set_modes(const command::SetModes& change) {
+  TRY(check_open());
+  if (change.for_session) {
+    change.modes.apply_to(modes_.next);
+    if (status_ == TransactionStatus::None) modes_.present = modes_.next;
+    return {};
+  }
+  if (status_ == TransactionStatus::None) {
+    return refuse(SqlState::NoTransaction, "SET TRANSACTION can only be used in transaction blocks");
+  }
+  return begin(change.modes);
 }
 
-Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
+void ClientSession::reset() {
+  session_.update([&](SessionState& state) {
+    state.database = first_.database;
+    state.directory = first_.directory;
+    state.table = first_.table;
+    state.variables = first_.variables;
+  });
+  modes_.next = modes_.first;
+  if (status_ == TransactionStatus::None) modes_.present = modes_.next;
+}
+
+Status ClientSession::begin_in_engine() {
+  if (session_.state()->transaction) return {};
+  TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
+  return {};
+}
+
+Status ClientSession::begin(const ModeChange& modes) {
+  TRY(check_open());
+  modes.apply_to(modes_.present);
+  status_ = TransactionStatus::Open;
+  return modes_.present.isolation == Isolation::ReadCommitted ? Status() : begin_in_engine();
+}
+
+Result<bool> ClientSession::end(const command::End& end) {
+  if (end.chains && status_ == TransactionStatus::None) {
+    return refuse(SqlState::NoTransaction, "AND CHAIN can only be used in transaction blocks");
+  }
+  const bool commits = end.commits && status_ != TransactionStatus::Failed;
+  status_ = TransactionStatus::None;
+  const TransactionModes modes = std::exchange(modes_.present, modes_.next);
+  if (session_.state()->transaction) {
+    if (commits) TRY(session_.execute(statement::Commit()));
+    // One that has timed out is rolled back already.
+    if (!commits) std::ignore = session_.execute(statement::Rollback());
+  }
+  if (end.chains) TRY(begin({modes.isolation, modes.read_only}));
+  return commits;
+}
+
+Status ClientSession::end_group(bool commits) {
+  if (status_ == TransactionStatus::None) TRY(end({.commits = commits}));
+  return {};
+}
+
+Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool last) {
   using namespace statement;
-  if (is_any<Commit, Rollback>(statement)) return end_transaction(statement);
   const auto* rollback = statement.get_if<RollbackToSavepoint>();
   if (!rollback) TRY(check_open());
-  if (const auto* begin = statement.get_if<BeginTransaction>()) {
-    if (status_ == TransactionStatus::None) read_only_ = begin->read_only;
-    status_ = TransactionStatus::Open;
-    return QueryOutput::affected(0);
+  const StatementTraits::Effect effect = traits_of(acting_part(statement)).effect;
+  const bool changes_rows = effect == StatementTraits::ChangesRows;
+  if (modes_.present.read_only &&
+      (changes_rows || effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable)) {
+    return refuse(SqlState::ReadOnlyTransaction, "Cannot write in a read-only transaction");
   }
-  if (!only_reads(statement)) TRY(begin_in_engine());
-  if (is_any<Savepoint, ReleaseSavepoint>(statement)) return session_.execute(statement);
+  const bool has_begun = status_ != TransactionStatus::None;
+  const bool sees_one_state = modes_.present.isolation != Isolation::ReadCommitted;
+  const bool is_grouped = !has_begun && !last && (changes_rows || sees_one_state);
+  if (is_grouped || (has_begun && effect != StatementTraits::Reads)) TRY(begin_in_engine());
+  if (statement.is<Savepoint, ReleaseSavepoint>()) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));
     status_ = TransactionStatus::Open;
@@ -72,7 +110,9 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
     return session_.execute(Savepoint{rollback->name});
   }
   const StatementSlots::Slot slot = TRY(slots_.take());
-  return session_.execute(statement);
+  QueryOutput output = TRY(session_.execute(statement));
+  if (last) TRY(end_group(true));
+  return output;
 }
 
 Result<SchemaPtr> ClientSession::describe(const SqlStatement& statement) {
@@ -80,25 +120,9 @@ Result<SchemaPtr> ClientSession::describe(const SqlStatement& statement) {
   return session_.describe(statement);
 }
 
-std::string command_tag(const SqlStatement& whole, uint64_t rows) {
-  using namespace statement;
-  const SqlStatement& statement = behind_with(whole);
-  if (is_any<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert>(statement)) {
-    return concat("INSERT 0 ", rows);
-  }
-  if (statement.is<Delete>()) return concat("DELETE ", rows);
-  if (statement.is<Update>()) return concat("UPDATE ", rows);
-  if (statement.is<CreateIndex>()) return "CREATE INDEX";
-  if (is_any<CreateTable, CreateTableAs, CreateView, CreateFtsIndex>(statement)) return "CREATE TABLE";
-  if (is_any<DropTable, DropView, DropIndex, DropFtsIndex>(statement)) return "DROP TABLE";
-  if (is_any<AlterTable, AlterFtsIndexDisable, AlterFtsIndexEnable>(statement)) return "ALTER TABLE";
-  if (statement.is<TruncateTable>()) return "TRUNCATE TABLE";
-  if (statement.is<BeginTransaction>()) return "BEGIN";
-  if (statement.is<Commit>()) return "COMMIT";
-  if (is_any<Rollback, RollbackToSavepoint>(statement)) return "ROLLBACK";
-  if (statement.is<Savepoint>()) return "SAVEPOINT";
-  if (statement.is<ReleaseSavepoint>()) return "RELEASE";
-  return "";
+std::string command_tag(const SqlStatement& statement, uint64_t rows) {
+  const std::string_view tag = traits_of(statement).tag;
+  return tag.ends_with(' ') ? concat(tag, rows) : std::string(tag);
 }
 
 }  // namespace corvane

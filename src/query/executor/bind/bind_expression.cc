@@ -20,11 +20,6 @@ NodePtr column_node(const ScopeColumn& column) { return std::make_shared<ColumnN
 
 NodePtr negated_if(bool negated, NodePtr predicate) { return negated ? negation(std::move(predicate)) : predicate; }
 
-template <class... Kinds>
-bool is_one_of(const SqlExpr& tree) {
-  return (tree.is<Kinds>() || ...);
-}
-
 // Each kind of node has a function of its own, so that the frames of a deep tree stay small.
 class Binder {
  public:
@@ -70,11 +65,11 @@ class Binder {
       if (unary->op == UnaryOperator::Not) return {};
       return unsupported("Unsupported unary operator in predicate");
     }
-    if (is_one_of<FtsScore, FtsScoreResolved>(tree)) {
+    if (tree.is<FtsScore, FtsScoreResolved>()) {
       return invalid_data("FTS_SCORE() is numeric and cannot be used as a predicate directly");
     }
-    if (is_one_of<FtsMatch, Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery,
-                  ScalarSubquery>(tree))
+    if (tree.is<FtsMatch, Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery,
+                ScalarSubquery>())
       return {};
     return unsupported("Unsupported expression type in predicate: ", debug_text(tree));
   }
@@ -88,7 +83,7 @@ class Binder {
 
   // `operand` beside `other`, which is the column `reference` unless that is empty.
   [[gnu::noinline]] static Result<NodePtr> coerced(NodePtr operand, const Node& other, std::string_view reference) {
-    const Value* text = is_text(*operand) ? constant_of(operand) : nullptr;
+    const Value* text = text_literal(operand);
     if (!text || text->is_null() || is_text(other)) return operand;
     return constant(TRY(coerce_literal(*text, *other.type(), unqualified(reference))));
   }
@@ -253,7 +248,7 @@ Result<NodePtr> resolve_reference(std::string_view reference, const Scope& scope
   if (column) return column_node(*column);
   const OuterValue outer = scope.find_outer(reference);
   if (outer.column) return column_node(*outer.column);
-  return outer.constant ? constant_from(outer.constant) : nullptr;
+  return outer.constant ? constant_from(outer.constant, false) : nullptr;
 }
 
 Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context) {

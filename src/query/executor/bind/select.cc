@@ -1,13 +1,13 @@
 // One SELECT, clause by clause.
 #include "base/numbers.h"
 #include "query/ast/tree_calls.h"
+#include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/calls.h"
 #include "query/executor/bind/json_count.h"
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/bind/select_list.h"
 #include "query/executor/context/statement_state.h"
-#include "query/planner/distance_order.h"
 
 namespace corvane {
 namespace {
@@ -139,7 +139,11 @@ class SelectBinder {
     for (size_t i = 0; i < items_.size(); ++i) {
       SelectItem& item = items_[i];
       if (item.output.type || (!with_windows && find_first_window(*item.tree))) continue;
-      Expression value = TRY(bind_expression(*item.tree, stage_.scope, context()));
+      // A literal stands for a key only as a whole item.
+      const ScopeColumn* key =
+          without_parentheses(*item.tree).is<expr::Literal>() ? stage_.scope.find_offered(*item.tree) : nullptr;
+      Expression value =
+          key ? Expression::column(key->index, key->type) : TRY(bind_expression(*item.tree, stage_.scope, context()));
       item.output.type = logical_type(value.type());
       item.output.column = value.as_column().value_or(stage_.rows->width() + std::ssize(added));
       if (value.as_column()) continue;
@@ -287,8 +291,7 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   BoundFrom from = json_count  ? std::move(*json_count)
                    : is_search ? TRY(bind_exploded_search(select, binding))
                                : TRY(bind_from(select, binding));
-  const std::string_view route = is_search ? "topk_explode" : distance_order_route(select);
-  note_route(binding.context(), route.empty() ? "generic_executor" : route);
+  note_route(binding.context(), is_search ? "topk_explode" : "generic_executor");
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
   if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});

@@ -137,7 +137,12 @@ Result<Operand> ConstantNode::evaluate(const Rows&) const {
 }
 
 NodePtr constant(Value value) {
-  if (value.is_decimal()) value = typed_as(value, arrow::Type::DOUBLE);
+  if (value.is_decimal()) {
+    value = typed_as(value, arrow::Type::DOUBLE);
+    // The type must not depend on the digits, but for integers that a float may not hold.
+    constexpr int64_t kMostExact = int64_t{1} << 53;
+    if (value.is_signed() && std::abs(value.as_int64()) <= kMostExact) value = Value::float64(value.as_int64());
+  }
   const auto of = [](const TypePtr& type, Value held) { return std::make_shared<ConstantNode>(type, std::move(held)); };
   if (value.is_signed()) return of(arrow::int64(), Value::int64(value.as_int64()));
   if (value.is_unsigned()) return of(arrow::int64(), Value::int64(static_cast<int64_t>(value.as_uint64())));
@@ -161,10 +166,10 @@ Result<NodePtr> literal(const Value& value) {
 
 NodePtr null_of(TypePtr type) { return std::make_shared<ConstantNode>(std::move(type), Value()); }
 
-Result<NodePtr> constant_from(const ArrayPtr& row) {
+Result<NodePtr> constant_from(const ArrayPtr& row, bool is_literal) {
   const ArrayPtr uncoded = TRY(plain(row));
   Value value = TRY(value_at(*uncoded, 0));
-  return std::make_shared<ConstantNode>(uncoded->type(), std::move(value), uncoded);
+  return std::make_shared<ConstantNode>(uncoded->type(), std::move(value), uncoded, is_literal);
 }
 
 Result<Operand> evaluate_alone(const Node& node) {
@@ -175,7 +180,8 @@ Result<Operand> evaluate_alone(const Node& node) {
 NodePtr folded(NodePtr node) {
   if (!std::ranges::all_of(node->children(), constant_of)) return node;
   const Result<Operand> result = evaluate_alone(*node);
-  return result ? constant_from(result->array).value_or(node) : node;
+  const auto is_literal = [](const NodePtr& child) { return child->as<ConstantNode>()->is_literal(); };
+  return result ? constant_from(result->array, std::ranges::all_of(node->children(), is_literal)).value_or(node) : node;
 }
 
 }  // namespace corvane

@@ -261,7 +261,7 @@ class InnerJoin {
     for (const PairCondition& pair : conditions_.pairs) {
       if (is_tested_before(pair)) continue;
       // A condition that is written before it, and not tested yet, may keep it from failing.
-      const bool is_early = pair.is_behind_late || !all_tested_before;
+      const bool is_early = pair.is_behind_other || !all_tested_before;
       all_tested_before = false;
       const bool are_here =
           std::ranges::all_of(pair.inputs, [&](int input) { return in_build[input] || in_probe[input]; });
