@@ -124,7 +124,7 @@ Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
     KeyedTable present = TRY(KeyedTable::of(table));
     std::optional<FtsSettings> text_index = fts_settings_of(table->path());
     // The list of indexed columns follows a change of the table's columns once others see that.
-    const bool has_same_columns = TRY(table->snapshot())->schema() == present.snapshot()->schema();
+    const bool has_same_columns = !text_index || TRY(table->snapshot())->schema() == present.snapshot()->schema();
     if (!has_same_columns || BackendCache::changes_by_others(*table) != since) continue;
     Table state{ChangeList(std::move(present)), since, now};
     state.text_index = std::move(text_index);
@@ -157,10 +157,9 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   Result<RowId> first_id = RowId{0};
   if (const uint64_t new_rows = count_rows(changes.new_rows)) {
     first_id = table->reserve_row_ids(new_rows);
+    const RowId least = kept->changes.laid().snapshot()->next_row_id();
     const bool is_missing = !first_id && first_id.error().kind == ErrorKind::NotFound;
-    if (is_missing || kept->life != table->life()) {
-      first_id = kept->changes.laid().snapshot()->next_row_id();  // the table has been dropped, as COMMIT will say
-    }
+    if (is_missing || (first_id && *first_id < least)) first_id = least;  // it has been dropped, as COMMIT will say
   }
   TRY(kept->changes.add(std::move(changes), TRY(first_id)));
   steps_.push_back({kept, count});

@@ -187,13 +187,15 @@ Result<RowId> TableBackend::reserve_row_ids(TableFileLock& file, RowId least, ui
 
 Result<RowId> TableBackend::reserve_row_ids(uint64_t count) {
   for (;;) {
-    const SnapshotPtr present = TRY(snapshot());
     std::unique_lock lock(mutex_);
     const std::shared_ptr<TableFileLock> file = impl_->view.lock;
+    const RowId least = impl_->view.snapshot ? impl_->view.snapshot->next_row_id() : 1;
     lock.unlock();
-    if (!file) continue;  // the table has been closed meanwhile
-    TRY(file->check_writable());
-    return reserve_row_ids(*file, present->next_row_id(), count);
+    if (file) {
+      TRY(file->check_writable());
+      return reserve_row_ids(*file, least, count);
+    }
+    TRY(snapshot());  // which opens the table
   }
 }
 
