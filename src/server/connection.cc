@@ -94,7 +94,8 @@ void Connection::serve() try {
         skips_to_sync_ = true;
       }
     }
-    if ((message->type == 'Q' || message->type == 'S' || message->type == 'H') && !stream_.flush()) return;
+    const bool is_awaited = message->type == 'Q' || message->type == 'S' || message->type == 'H' || skips_to_sync_;
+    if (is_awaited && !stream_.flush()) return;
   }
 } catch (const std::exception&) {
   // Only a lack of memory comes here. This client loses its connection, and no other does.
@@ -309,7 +310,7 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
 Status Connection::run_query(MessageBody body) {
   const std::string_view sql = TRY(body.text());
   if (!is_valid_utf8(sql)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
-  const std::vector<ClientStatement> statements = TRY(split_statements(sql));
+  const std::vector<ClientStatement> statements = TRY(split_statements(sql, session_.has_public_database()));
   if (statements.empty()) MessageWriter(stream_.out(), 'I');
   TRY(session_.end_group(true));
   for (const ClientStatement& statement : statements) {
@@ -334,7 +335,7 @@ Status Connection::parse(MessageBody body) {
     type = static_cast<WireType>(TRY(body.read<uint32_t>()));
     if (type == WireType()) type = WireType::Unknown;
   }
-  std::vector<ClientStatement> statements = TRY(split_statements(prepared->sql));
+  std::vector<ClientStatement> statements = TRY(split_statements(prepared->sql, session_.has_public_database()));
   if (statements.size() > 1)
     return refuse(SqlState::SyntaxError, "cannot insert multiple commands into a prepared statement");
   if (!statements.empty()) {

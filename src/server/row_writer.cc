@@ -92,14 +92,7 @@ CellWriter binaries(const ArrayPtr& array, bool binary) {
     if (array->IsNull(row)) return write_null(out);
     const std::string_view bytes = static_cast<const arrow::BinaryArray&>(*array).GetView(row);
     if (binary) return write_cell(bytes, out);
-    constexpr std::string_view kDigits = "0123456789abcdef";
-    std::string text = "\\x";
-    text.reserve(2 + 2 * bytes.size());
-    for (const char byte : bytes) {
-      text += kDigits[static_cast<uint8_t>(byte) >> 4];
-      text += kDigits[byte & 15];
-    }
-    write_cell(text, out);
+    write_cell(hex_text(bytes), out);
   };
 }
 
@@ -146,6 +139,17 @@ CellWriter writer_for(const ArrayPtr& array, const WireColumn& as) {
 }
 
 }  // namespace
+
+std::string hex_text(std::string_view bytes) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  std::string text = "\\x";
+  text.reserve(2 + 2 * bytes.size());
+  for (const char byte : bytes) {
+    text += kDigits[static_cast<uint8_t>(byte) >> 4];
+    text += kDigits[byte & 15];
+  }
+  return text;
+}
 
 Result<WireColumns> wire_columns(const arrow::Schema& schema) {
   if (schema.num_fields() > UINT16_MAX) {
