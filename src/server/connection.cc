@@ -1,5 +1,6 @@
 #include "server/connection.h"
 
+#include <arrow/util/byte_size.h>
 #include <unistd.h>
 
 #include "server/catalog_query.h"
@@ -445,7 +446,22 @@ Status Connection::execute(MessageBody body) {
     if (!portal->answer->rows) return refuse(SqlState::UsedPortal, "a portal cannot make its change again");
   }
   if (describes) write_columns(portal->answer->rows ? std::optional(portal->answer->columns) : std::nullopt);
-  return write_answer(*portal->answer, limit);
+  TRY(write_answer(*portal->answer, limit));
+  return check_held_rows(*portal);
+}
+
+Status Connection::check_held_rows(Portal& latest) {
+  if (!latest.answer->rows || latest.answer->rows->empty()) return {};
+  uint64_t held = 0;
+  for (const auto& [name, portal] : portals_) {
+    if (!portal.answer || !portal.answer->rows) continue;
+    for (const BatchPtr& batch : *portal.answer->rows) held += arrow::util::TotalBufferSize(*batch);
+  }
+  const uint64_t limit = query_memory_limit_from_env();
+  if (limit == 0 || held <= limit) return {};
+  latest.answer->rows->clear();
+  return refuse(SqlState::TooManyRows, "the open cursors hold ", held,
+                " bytes of rows, and CORV_QUERY_MEMORY_MB allows ", limit, "; close some, or read them to their end");
 }
 
 Status Connection::close(MessageBody body) {
