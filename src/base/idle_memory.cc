@@ -20,12 +20,14 @@ std::atomic<bool> is_much = false, is_waiting = false;
 void* wait_and_release(void*) {
   for (Clock::time_point due; (due = last_use.load() + kIdleTime) > Clock::now();) std::this_thread::sleep_until(due);
   is_much = is_waiting = false;
-  arrow::default_memory_pool()->ReleaseUnused();
+  release_own_memory();
   malloc_trim(0);
   return nullptr;
 }
 
 }  // namespace
+
+void release_own_memory() { arrow::default_memory_pool()->ReleaseUnused(); }
 
 void note_much_memory() {
   if (!is_much) is_much = true;

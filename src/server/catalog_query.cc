@@ -1,5 +1,6 @@
 #include "server/catalog_query.h"
 
+#include "base/numbers.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/query.h"
@@ -18,12 +19,16 @@ constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"version", "PostgreSQL 15.0 (Corvane)"},
     {"current_database", "corvane"},
     {"current_schema", "public"},
+    {"current_schemas", "{public}"},
+    {"current_catalog", "corvane"},
+    {"current_user", "corv"},
+    {"session_user", "corv"},
     {"pg_get_userbyid", "corv"},
     {"pg_advisory_unlock_all", ""},  // there are none
 };
 
-// Also without parentheses, though not beside tables, which may have a column of that name.
-constexpr std::string_view kCurrentSchema = "current_schema";
+// Also without parentheses, though not beside tables, which may have columns of these names.
+constexpr std::string_view kBareFacts[] = {"current_schema", "current_catalog", "current_user", "session_user"};
 
 const std::string_view* server_fact(std::string_view name) {
   for (const auto& [fact, value] : kServerFacts) {
@@ -52,13 +57,14 @@ bool may_ask_for_catalogs(const Tokens& tokens) {
 // From PostgreSQL's spelling to the engine's.
 class Respelling {
  public:
-  explicit Respelling(const ClientStatement& statement)
-      : text_(statement.text), at_(statement.tokens.data()), end_(&statement.tokens.back()) {}
+  Respelling(const ClientStatement& statement, std::span<const Value> parameters)
+      : statement_(statement), parameters_(parameters), at_(statement.tokens.data()), end_(&statement.tokens.back()) {}
 
-  Tokens run() && {
+  ClientStatement run() && {
     while (at_ != end_) step();
     out_.push_back(*end_);
-    return std::move(out_);
+    statement_.tokens = std::move(out_);
+    return std::move(statement_);
   }
 
  private:
@@ -83,11 +89,65 @@ class Respelling {
     is_replaced ? skip(1) : keep();
   }
 
+  // `FROM ((a JOIN b ON …) JOIN c ON …)`: joins are read from left to right anyway.
+  void open_joins() {
+    ptrdiff_t inside = 0;
+    while (peek(inside).kind == LParen) ++inside;
+    if (peek(inside).kind != Identifier) return;
+    for (; inside > 0; --inside) skip(1), open(true);
+  }
+
   // `pg_catalog.regtype`, `"char"`, `text[]`
   void skip_type() {
     skip(1);
     while (peek(0).kind == Dot) skip(2);
     while (peek(0).kind == LBracket && peek(1).kind == RBracket) skip(2);
+  }
+
+  // The text that a token stands for, or nothing for one that is no constant.
+  std::optional<std::string> constant(const Token& token) const {
+    if (token.kind == StringLit) return token.unescaped();
+    if (token.kind != Parameter) return std::nullopt;
+    const ClientConstant& known = statement_.constants[token.integer];
+    const Value& value = known.parameter == 0 ? known.literal : parameters_[known.parameter - 1];
+    return value.is_null() ? "" : render_sql_expr(value);
+  }
+  void replace_last(std::string text) {
+    out_.back().kind = Parameter;
+    out_.back().integer = std::ssize(statement_.constants);
+    statement_.constants.push_back({.literal = Value::string(std::move(text))});
+  }
+
+  // `'t'::regclass` is the number of a table, unless the text is a number itself.
+  bool is_table_name() const {
+    const std::optional<std::string> name = constant(peek(0));
+    return name && is_sign(1, ':') && is_sign(2, ':') && peek(3).is_word("regclass") && !parse_integer(*name);
+  }
+  void put_table_number() {
+    static const Tokens kSearch = tokenize("(SELECT oid FROM pg_class WHERE relname = 't')").value();
+    const std::string name(unquoted(unqualified(*constant(peek(0)))));
+    for (const Token& token : std::span(kSearch).first(kSearch.size() - 1)) {
+      out_.push_back(token);
+      out_.back().start = at_->start;
+      if (token.kind == StringLit) replace_last(name);
+    }
+    skip(1);
+  }
+
+  // `'pg/_' || '%' ESCAPE '/'`
+  bool change_constant() {
+    const std::optional<std::string> before = out_.empty() ? std::nullopt : constant(out_.back());
+    if (!before) return false;
+    if (is_sign(0, '|') && is_sign(1, '|')) {
+      const std::optional<std::string> behind = constant(peek(2));
+      if (behind) replace_last(*before + *behind), skip(3);
+      return behind.has_value();
+    }
+    if (!peek(0).is_word("escape") || peek(1).kind != StringLit) return false;
+    const std::string escape = peek(1).unescaped();
+    std::string pattern;
+    for (const char letter : *before) pattern += escape == std::string_view(&letter, 1) ? '\\' : letter;
+    return replace_last(std::move(pattern)), skip(2), true;
   }
 
   // The number of tokens in a short call if it joins texts by `||`, which the engine lacks; 0 for any other.
@@ -104,6 +164,15 @@ class Respelling {
 
   void step() {
     const Token& token = *at_;
+    if (change_constant()) return;
+    if (is_table_name()) return put_table_number();
+    // The number 0 stands for no function, whose name is a hyphen.
+    if ((token.is_word("typreceive") || token.is_word("typsend")) && peek(2).kind == IntLit) {
+      return keep(3), replace_last("-");
+    }
+    if (token.kind == From && peek(1).kind == LParen) return keep(), open_joins();
+    // These hold lower-case names, and LIKE compares columns alone.
+    if (token.is_word("lower") && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
     if (token.is_word("information_schema") && peek(2).kind == ColumnsKw) {
       keep(2);
@@ -112,7 +181,7 @@ class Respelling {
     // So clients list the options of a table, which has none.
     const ptrdiff_t listed_options = token.is_word("array_to_string") ? size_of_joining_call() : 0;
     if (listed_options > 0) return put(Null), skip(listed_options);
-    const bool is_quoted = token.kind == Identifier && token.characters != text_.data() + token.start;
+    const bool is_quoted = token.kind == Identifier && token.characters != statement_.text.data() + token.start;
     if (token.is_word("collate") && !is_quoted) return skip(1), skip_type();
     if (is_sign(0, ':') && is_sign(1, ':')) return skip(2), skip_type();
     if (is_sign(0, '~')) return put(Regexp), skip(1);
@@ -138,13 +207,13 @@ class Respelling {
       skip(5);
       return open(false), open(true);  // the parenthesis behind the array closes the list
     }
-    if (token.is_word("e") && peek(1).kind == StringLit && peek(1).start == token.start + 1) return skip(1);
     if (token.kind == RParen || token.kind == RBracket) return close();
     if (token.kind == LParen || token.kind == LBracket) open(false);
     keep();
   }
 
-  const std::string_view text_;
+  ClientStatement statement_;
+  const std::span<const Value> parameters_;
   const Token* at_;
   const Token* const end_;
   std::vector<bool> open_;
@@ -190,6 +259,10 @@ class TreeRewriter {
         const std::string name = column->name;
         item = item::Expression{expr::Column{name}, name};
       }
+      if (const auto* named = item.get_if<item::ColumnAlias>(); named && replacement(expr::Column{named->column})) {
+        const item::ColumnAlias written = *named;
+        item = item::Expression{expr::Column{written.column}, written.alias};
+      }
       auto* expression = item.get_if<item::Expression>();
       const auto* call = expression && !expression->alias ? expression->expr.get_if<expr::Function>() : nullptr;
       if (call && replacement(*call)) expression->alias = ascii_lower(call->name);
@@ -197,19 +270,37 @@ class TreeRewriter {
   }
 
   std::optional<SqlExpr> replacement(const expr::Column& column) const {
-    if (reads_tables_ || !equals_ignoring_case(column.name, kCurrentSchema)) return std::nullopt;
-    return literal_of(Value::string(std::string(*server_fact(kCurrentSchema))));
+    const auto is_it = [&](std::string_view fact) { return equals_ignoring_case(column.name, fact); };
+    if (reads_tables_ || std::ranges::none_of(kBareFacts, is_it)) return std::nullopt;
+    return literal_of(Value::string(std::string(*server_fact(column.name))));
   }
 
   std::optional<SqlExpr> replacement(const expr::Function& call) const {
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
     if (!reads_catalogs_) return std::nullopt;
     const std::string name = ascii_lower(call.name);
+    if (name == "any") return std::nullopt;
     if (name == "format_type" && !call.args.empty()) return type_name_by_oid(call.args[0]);
     if (name.starts_with("pg_") && name.ends_with("_is_visible")) return literal_of(Value::boolean(true));
     const bool lists_rights = name == "array_to_string";  // the engine's function of that name is another
     if (kind_of_call(call.name) != CallKind::Scalar || (has_function(call.name) && !lists_rights)) return std::nullopt;
     return literal_of(Value());
+  }
+
+  // `c.relkind = ANY ('{r,v}')` as an IN.
+  static std::optional<SqlExpr> as_list(const expr::BinaryOp& comparison) {
+    const auto* column = comparison.left->get_if<expr::Column>();
+    const auto* any = comparison.right->get_if<expr::Function>();
+    if (!column || !any || comparison.op != BinaryOperator::Eq || !equals_ignoring_case(any->name, "any")) return {};
+    const auto* array = any->args.size() == 1 ? any->args[0].get_if<expr::Literal>() : nullptr;
+    if (!array || array->value.kind() != ValueKind::String) return {};
+    std::string_view items = array->value.as_bytes();
+    if (!items.starts_with('{') || !items.ends_with('}')) return {};
+    expr::In list{column->name};
+    for (const auto item : std::views::split(items.substr(1, items.size() - 2), ',')) {
+      list.values.push_back(Value::string({item.begin(), item.end()}));
+    }
+    return list;
   }
 
   void adapt(SqlExpr& node) {
@@ -224,7 +315,9 @@ class TreeRewriter {
     } else if (const auto* column = node.get_if<expr::Column>()) {
       replace(*column);
     } else if (auto* binary = node.get_if<expr::BinaryOp>()) {
-      if (binary->op == BinaryOperator::And || binary->op == BinaryOperator::Or) {
+      if (std::optional<SqlExpr> list = as_list(*binary)) {
+        node = std::move(*list);
+      } else if (binary->op == BinaryOperator::And || binary->op == BinaryOperator::Or) {
         make_condition(*binary->left);
         make_condition(*binary->right);
       }
@@ -254,34 +347,58 @@ class TreeRewriter {
   bool has_changed_ = false;
 };
 
-// Every name behind a full stop, and every name that stands alone, but for aliases.
-std::set<std::string> names_in(const Tokens& tokens) {
-  using enum TokenKind;
-  std::set<std::string> names;
-  TokenKind before = Eof;
-  for (const Token& token : tokens) {
-    const bool is_alias = before == Identifier || before == As;
-    before = token.kind;
-    if (token.kind != Identifier || is_alias) continue;
-    if ((&token)[1].kind != Dot && (&token)[1].kind != LParen) names.emplace(token.text());
+// The names in a query that may be columns.
+struct NamesRead {
+  std::set<std::string> alone;                              // without the name of a table
+  std::map<std::string, std::set<std::string>> of_sources;  // by the name or the alias of a table, in lower case
+
+  std::set<std::string> all() const {
+    std::set<std::string> names = alone;
+    for (const auto& [source, own] : of_sources) names.insert(own.begin(), own.end());
+    return names;
   }
+};
+
+NamesRead names_in(const Tokens& tokens) {
+  using enum TokenKind;
+  NamesRead names;
+  std::set<std::string> aliases;
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    const TokenKind before = i == 0 ? Eof : tokens[i - 1].kind;
+    if (tokens[i].kind != Identifier) continue;
+    std::string name(tokens[i].text());
+    if (before == Identifier || before == As) {
+      aliases.insert(std::move(name));
+    } else if (before == Dot && i > 1) {
+      names.of_sources[ascii_lower(tokens[i - 2].text())].insert(std::move(name));
+    } else if (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen) {
+      names.alone.insert(std::move(name));
+    }
+  }
+  for (const std::string& alias : aliases) names.alone.erase(alias);
   return names;
 }
 
-// Those behind the name of `catalog` or its alias.
-std::set<std::string> names_of(std::string_view catalog, const Tokens& tokens) {
-  using enum TokenKind;
-  std::set<std::string> qualifiers{std::string(catalog)}, names;
+// Those that the query expects in `catalog`: behind its name or alias, and of those that stand alone the ones that can
+// only be there.
+std::set<std::string> names_of(std::string_view catalog, const NamesRead& names, const Tokens& tokens, bool is_only) {
+  std::set<std::string> found;
+  const std::string_view own_name = unqualified(catalog);
+  const auto add_behind = [&](std::string_view source) {
+    if (const auto known = names.of_sources.find(ascii_lower(source)); known != names.of_sources.end()) {
+      found.insert(known->second.begin(), known->second.end());
+    }
+  };
+  add_behind(own_name);
   for (size_t i = 0; i + 2 < tokens.size(); ++i) {
-    if (!tokens[i].is_word(catalog)) continue;
-    const Token& alias = tokens[i + 1].kind == As ? tokens[i + 2] : tokens[i + 1];
-    if (alias.kind == Identifier) qualifiers.emplace(alias.text());
+    if (!tokens[i].is_word(own_name)) continue;
+    const Token& alias = tokens[i + 1].kind == TokenKind::As ? tokens[i + 2] : tokens[i + 1];
+    if (alias.kind == TokenKind::Identifier) add_behind(alias.text());
   }
-  for (size_t i = 0; i + 2 < tokens.size(); ++i) {
-    const bool is_reference = tokens[i].kind == Identifier && tokens[i + 1].kind == Dot;
-    if (is_reference && qualifiers.contains(std::string(tokens[i].text()))) names.emplace(tokens[i + 2].text());
+  for (const std::string& name : names.alone) {
+    if (is_only || has_similar_column(catalog, name)) found.insert(name);
   }
-  return names;
+  return found;
 }
 
 // The column behind an item of the select list.
@@ -324,8 +441,8 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
                                                 ClientSession& session) {
   if (!may_ask_for_catalogs(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
-  ClientStatement respelled = statement;
-  const Tokens& tokens = respelled.tokens = Respelling(statement).run();
+  const ClientStatement respelled = Respelling(statement, parameters).run();
+  const Tokens& tokens = respelled.tokens;
   Result<SqlStatement> query = parse_sql(respelled, parameters);
 
   std::set<std::string> read;
@@ -343,11 +460,13 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     rewriter.rewrite(*query);
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
     std::vector<CatalogTable> catalogs;
-    std::set<std::string> names = names_in(tokens);
-    std::erase_if(names, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
+    NamesRead names = names_in(tokens);
+    std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
+    const std::set<std::string> all = names.all();
+    const bool is_only = read.size() == 1 && !reads_tables;
     for (const std::string& name : read) {
-      catalogs.push_back(
-          TRY(read_catalog(name, is_filled_catalog(name) ? names_of(name, tokens) : names, names, session.engine())));
+      const std::set<std::string> own = is_filled_catalog(name) ? names_of(name, names, tokens, is_only) : all;
+      catalogs.push_back(TRY(read_catalog(name, own, all, session.engine())));
     }
     std::optional<StatementSlots::Slot> slot;
     if (reads_tables) slot.emplace(TRY(session.take_slot()));

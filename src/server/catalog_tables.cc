@@ -126,6 +126,8 @@ ValueRows pg_namespace(const Tables&) {
   return {row(kSystemSchema, "pg_catalog", kOwner), row(kPublicSchema, "public", kOwner)};
 }
 
+ValueRows schemata(const Tables&) { return {row("corvane", "pg_catalog", "corv"), row("corvane", "public", "corv")}; }
+
 ValueRows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
 
 ValueRows pg_type(const Tables&) {
@@ -176,6 +178,7 @@ constexpr CatalogDefinition kCatalogs[] = {
      "text table_catalog,text table_schema,text table_name,text column_name,int8 ordinal_position,text data_type,"
      "text is_nullable",
      columns},
+    {"information_schema.schemata", "text catalog_name,text schema_name,text schema_owner", schemata},
     {"pg_am", "text amname,int4 oid", no_rows},
     {"pg_index", "int4 indexrelid,int4 indrelid", no_rows},
     {"pg_constraint", "text conname,text contype", no_rows},
@@ -183,19 +186,34 @@ constexpr CatalogDefinition kCatalogs[] = {
     {"pg_description", "int4 objoid,text description", no_rows},
 };
 
-// Columns that have one value in every row.
+// Columns that have one value in every row, or functions that are called after a type, as `int8recv` and `date_recv`.
 struct WantedColumn {
   std::string_view catalog, column;
   Value value;
+  bool is_function = false;
 };
 
 std::span<const WantedColumn> wanted_columns() {
   static const WantedColumn columns[] = {
-      {"pg_type", "int4 typarray", cell(0)},           {"pg_type", "text typdelim", cell(",")},
-      {"pg_type", "int4 typcollation", cell(0)},       {"pg_attribute", "int4 atttypmod", cell(-1)},
-      {"pg_attribute", "bool atthasdef", cell(false)}, {"pg_attribute", "bool attisdropped", cell(false)},
-      {"pg_attribute", "text attidentity", cell("")},  {"pg_attribute", "text attgenerated", cell("")},
-      {"pg_attribute", "int4 attcollation", cell(0)},  {"pg_attribute", "text attstorage", cell("p")},
+      {"pg_type", "int4 typarray", cell(0)},
+      {"pg_type", "text typdelim", cell(",")},
+      {"pg_type", "int4 typcollation", cell(0)},
+      {"pg_type", "int4 typbasetype", cell(0)},
+      {"pg_type", "int4 typrelid", cell(0)},
+      {"pg_type", "int4 typelem", cell(0)},
+      {"pg_type", "int4 typtypmod", cell(-1)},
+      {"pg_type", "text typtype", cell("b")},
+      {"pg_type", "text typreceive", cell("recv"), true},
+      {"pg_type", "text typsend", cell("send"), true},
+      {"pg_database", "bool datistemplate", cell(false)},
+      {"pg_database", "bool datallowconn", cell(true)},
+      {"pg_attribute", "int4 atttypmod", cell(-1)},
+      {"pg_attribute", "bool atthasdef", cell(false)},
+      {"pg_attribute", "bool attisdropped", cell(false)},
+      {"pg_attribute", "text attidentity", cell("")},
+      {"pg_attribute", "text attgenerated", cell("")},
+      {"pg_attribute", "int4 attcollation", cell(0)},
+      {"pg_attribute", "text attstorage", cell("p")},
   };
   return columns;
 }
@@ -241,6 +259,15 @@ bool is_filled_catalog(std::string_view name) {
   return catalog && catalog->rows != no_rows;
 }
 
+bool has_similar_column(std::string_view catalog, std::string_view column) {
+  constexpr size_t kPrefix = 3;
+  const CatalogDefinition* known = find_definition(catalog);
+  return known && std::ranges::any_of(std::views::split(known->columns, ','), [&](const auto listed) {
+           const std::string_view name = name_in({listed.begin(), listed.end()});
+           return equals_ignoring_case(name.substr(0, kPrefix), column.substr(0, kPrefix));
+         });
+}
+
 Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
                                   const std::set<std::string>& names, Session& session) {
   const CatalogDefinition* catalog = find_definition(name);
@@ -253,7 +280,11 @@ Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::str
   for (const WantedColumn& extra : wanted_columns()) {
     if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;
     columns.add(extra.column);
-    for (std::vector<Value>& cells : rows) cells.push_back(extra.value);
+    for (std::vector<Value>& row : rows) {
+      const std::string name = row[1].is_null() ? "" : render_sql_expr(row[1]);
+      const std::string_view joint = name.starts_with("date") || name.starts_with("timestamp") ? "_" : "";
+      row.push_back(extra.is_function ? Value::string(concat(name, joint, extra.value.as_bytes())) : extra.value);
+    }
   }
   for (const std::string& column : expected) columns.add_unknown(column);
   const SchemaPtr schema = columns.schema();

@@ -32,6 +32,7 @@ class ClientSession {
   }
 
   Status use_database(const std::string& name);
+  bool has_public_database() const { return may_exist(session_.state()->root / "public"); }
   const SessionModes& modes() const { return modes_; }
   // A setting that the client has sent before its first statement.
   Status set_at_start(std::string_view name, std::string_view value);

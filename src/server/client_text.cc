@@ -34,6 +34,12 @@ std::pair<std::string, const Token*> type_name_at(const Token* token) {
   return {std::move(name), token};
 }
 
+// Whether a table or an alias of the statement is called so.
+bool names_public(TokenRange tokens) {
+  return std::ranges::any_of(
+      tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
+}
+
 // Turns `$1`, `$1::type` and `'text'::type` into tokens that stand for constants.
 class ConstantFinder {
  public:
@@ -41,8 +47,12 @@ class ConstantFinder {
 
   explicit ConstantFinder(ClientStatement& statement) : statement_(statement) {}
 
-  void add(TokenRange tokens) {
+  void add(TokenRange tokens, bool drops_public) {
     for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
+      if (drops_public && token->is_word("public") && token[1].kind == Dot) {
+        token += 2;
+        continue;
+      }
       const bool is_parameter = token->kind == Parameter;
       const bool has_type = is_sign(token[1], ':') && is_sign(token[2], ':');
       if (!is_parameter && !(has_type && token->kind == StringLit)) {
@@ -90,7 +100,7 @@ Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::s
 
 }  // namespace
 
-Result<std::vector<ClientStatement>> split_statements(std::string_view text) {
+Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database) {
   using enum TokenKind;
   Tokens tokens = TRY(tokenize_for_client(text));
   // Looking two tokens ahead then needs no care.
@@ -102,7 +112,8 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text) {
     while (tokens[begin].kind != Semicolon && tokens[begin].kind != Eof) ++begin;
     if (begin > first) {
       ClientStatement& statement = statements.emplace_back(ClientStatement{text});
-      ConstantFinder(statement).add(TokenRange(tokens).subspan(first, begin - first));
+      const TokenRange own = TokenRange(tokens).subspan(first, begin - first);
+      ConstantFinder(statement).add(own, !has_public_database && !names_public(own));
       Token& eof = statement.tokens.emplace_back(end);
       eof.start = tokens[begin].start;
     }

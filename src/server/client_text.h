@@ -26,8 +26,8 @@ struct ClientStatement {
   size_t parameters = 0;  // the highest number of one
 };
 
-// They point into `text`.
-Result<std::vector<ClientStatement>> split_statements(std::string_view text);
+// They point into `text`. `public.t` is `t` there, unless a database has the name of PostgreSQL's schema.
+Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database);
 
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.

@@ -1,5 +1,6 @@
 #include "server/connection.h"
 
+#include <arrow/util/byte_size.h>
 #include <unistd.h>
 
 #include "server/catalog_query.h"
@@ -94,7 +95,8 @@ void Connection::serve() try {
         skips_to_sync_ = true;
       }
     }
-    if ((message->type == 'Q' || message->type == 'S' || message->type == 'H') && !stream_.flush()) return;
+    const bool is_awaited = message->type == 'Q' || message->type == 'S' || message->type == 'H' || skips_to_sync_;
+    if (is_awaited && !stream_.flush()) return;
   }
 } catch (const std::exception&) {
   // Only a lack of memory comes here. This client loses its connection, and no other does.
@@ -309,7 +311,7 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
 Status Connection::run_query(MessageBody body) {
   const std::string_view sql = TRY(body.text());
   if (!is_valid_utf8(sql)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
-  const std::vector<ClientStatement> statements = TRY(split_statements(sql));
+  const std::vector<ClientStatement> statements = TRY(split_statements(sql, session_.has_public_database()));
   if (statements.empty()) MessageWriter(stream_.out(), 'I');
   TRY(session_.end_group(true));
   for (const ClientStatement& statement : statements) {
@@ -334,7 +336,7 @@ Status Connection::parse(MessageBody body) {
     type = static_cast<WireType>(TRY(body.read<uint32_t>()));
     if (type == WireType()) type = WireType::Unknown;
   }
-  std::vector<ClientStatement> statements = TRY(split_statements(prepared->sql));
+  std::vector<ClientStatement> statements = TRY(split_statements(prepared->sql, session_.has_public_database()));
   if (statements.size() > 1)
     return refuse(SqlState::SyntaxError, "cannot insert multiple commands into a prepared statement");
   if (!statements.empty()) {
@@ -444,7 +446,22 @@ Status Connection::execute(MessageBody body) {
     if (!portal->answer->rows) return refuse(SqlState::UsedPortal, "a portal cannot make its change again");
   }
   if (describes) write_columns(portal->answer->rows ? std::optional(portal->answer->columns) : std::nullopt);
-  return write_answer(*portal->answer, limit);
+  TRY(write_answer(*portal->answer, limit));
+  return check_held_rows(*portal);
+}
+
+Status Connection::check_held_rows(Portal& latest) {
+  if (!latest.answer->rows || latest.answer->rows->empty()) return {};
+  uint64_t held = 0;
+  for (const auto& [name, portal] : portals_) {
+    if (!portal.answer || !portal.answer->rows) continue;
+    for (const BatchPtr& batch : *portal.answer->rows) held += arrow::util::TotalBufferSize(*batch);
+  }
+  const uint64_t limit = query_memory_limit_from_env();
+  if (limit == 0 || held <= limit) return {};
+  latest.answer->rows->clear();
+  return refuse(SqlState::TooManyRows, "the open cursors hold ", held,
+                " bytes of rows, and CORV_QUERY_MEMORY_MB allows ", limit, "; close some, or read them to their end");
 }
 
 Status Connection::close(MessageBody body) {

@@ -80,6 +80,8 @@ class Connection {
   void write_columns(const std::optional<WireColumns>& columns);
   // At most `limit` rows, unless that is 0. The others stay in the answer.
   Status write_answer(Answer& answer, uint32_t limit = 0);
+  // What portals keep for the next Execute counts as the working memory of one query. `latest` gives its rows up.
+  Status check_held_rows(Portal& latest);
   Result<Portal*> find_portal(std::string_view name);
 
   MessageStream stream_;

@@ -1,7 +1,10 @@
 #include "server/message_stream.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include "base/idle_memory.h"
 
 namespace corvane {
 namespace {
@@ -10,6 +13,7 @@ constexpr uint32_t kLongestStartup = 10'000;
 constexpr uint32_t kLongestMessage = 1 << 30;
 constexpr size_t kFirstRoom = 1 << 14;
 constexpr size_t kMostRoomKept = 1 << 20;
+constexpr std::chrono::seconds kIdleTime{1}, kLongestStart{60};
 
 Result<uint32_t> checked_length(Bytes bytes, uint32_t longest) {
   const auto length = big_endian(load<uint32_t>(bytes.data()));
@@ -40,6 +44,21 @@ Failure MessageStream::disconnected() {
   return fail(ErrorKind::UnexpectedEof, "client disconnected");
 }
 
+Status MessageStream::wait() {
+  pollfd event{socket_, POLLIN};
+  for (int timeout = std::chrono::milliseconds(kIdleTime).count();;) {
+    const int ready = poll(&event, 1, timeout);
+    if (ready > 0) return {};
+    if (ready < 0 && errno != EINTR) return disconnected();
+    if (is_starting_) {
+      if (std::chrono::steady_clock::now() - begin_time_ > kLongestStart) return disconnected();
+    } else if (ready == 0) {
+      release_own_memory();
+      timeout = -1;
+    }
+  }
+}
+
 Result<Bytes> MessageStream::read(size_t size) {
   if (begin_ == end_) {
     begin_ = end_ = 0;
@@ -50,6 +69,7 @@ Result<Bytes> MessageStream::read(size_t size) {
     end_ -= std::exchange(begin_, 0);
     // The buffer grows by what arrives, whatever length a client has announced.
     if (end_ == in_.size()) in_.resize(std::max(kFirstRoom, 2 * in_.size()));
+    TRY(wait());
     const ssize_t received = recv(socket_, in_.data() + end_, in_.size() - end_, 0);
     if (received == 0 || (received < 0 && errno != EINTR)) return disconnected();
     end_ += std::max<ssize_t>(received, 0);
@@ -62,6 +82,7 @@ Result<Bytes> MessageStream::read_startup() {
 }
 
 Result<Message> MessageStream::read_message() {
+  is_starting_ = false;
   const Bytes head = TRY(read(1 + sizeof(uint32_t)));
   const char type = static_cast<char>(head[0]);
   const Bytes body = TRY(read(TRY(checked_length(head.subspan(1), kLongestMessage))));

@@ -6,6 +6,8 @@
 // A length counts itself, but not the type.
 #pragma once
 
+#include <chrono>
+
 #include "base/bytes.h"
 
 namespace corvane {
@@ -63,7 +65,7 @@ class MessageStream {
   // Whether the client can still be told of an error.
   bool is_open() const { return is_open_; }
 
-  // A packet of the start-up, without its length.
+  // A packet of the start-up, without its length. The client has a minute for all of them.
   Result<Bytes> read_startup();
   Result<Message> read_message();
   // Whether the next message will be of this type. Waits for it, and leaves the last one as it is.
@@ -78,10 +80,14 @@ class MessageStream {
   static constexpr size_t kFullBuffer = 1 << 18;
 
   Result<Bytes> read(size_t size);
+  // For more bytes. Fails when a client has not introduced itself in time.
+  Status wait();
   Failure disconnected();
 
   const int socket_;
   bool is_open_ = true;
+  const std::chrono::steady_clock::time_point begin_time_ = std::chrono::steady_clock::now();
+  bool is_starting_ = true;
   std::vector<uint8_t> in_;
   size_t begin_ = 0, end_ = 0;  // of what has arrived in `in_` and was not read yet
   ByteWriter out_;

@@ -17,6 +17,14 @@ std::optional<Value> value_if(const std::optional<T>& parsed, Value (*make)(T)) 
   return parsed ? std::optional(make(*parsed)) : std::nullopt;
 }
 
+// "6f1c0e2a-0d5b-4c1e-8f3a-2b9d7e5c1a40", whatever the letter case and the hyphens of `text`.
+std::optional<Value> uuid_of(std::string text) {
+  std::erase_if(text, [](char letter) { return letter == '-' || letter == '{' || letter == '}'; });
+  if (text.size() != 32 || !parse_bytes("\\x" + text)) return std::nullopt;
+  for (const size_t hyphen : {8, 13, 18, 23}) text.insert(hyphen, 1, '-');
+  return Value::string(ascii_lower(text));
+}
+
 std::optional<Value> parse_value(std::string_view text, WireType type) {
   switch (type) {
     case WireType::Int2:
@@ -41,6 +49,8 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
       return value_if(parse_bytes(text), Value::binary);
     case WireType::Numeric:
       return parse_float(trim(text)) ? std::optional(Value::decimal(std::string(trim(text)))) : std::nullopt;
+    case WireType::Uuid:
+      return uuid_of(std::string(text));
     case WireType::Unknown:
       return Value::untyped(std::string(text));
     default:
@@ -50,7 +60,7 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
 
 bool is_text_type(WireType type) {
   return type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar || type == WireType::Name ||
-         type == WireType::Unknown;
+         type == WireType::Json || type == WireType::Unknown;
 }
 
 template <class T>
@@ -134,6 +144,14 @@ std::optional<Value> decode_binary(Bytes bytes, WireType type) {
       return Value::binary(std::string(as_text(bytes)));
     case WireType::Numeric:
       return decimal_of(bytes);
+    case WireType::Uuid:
+      return bytes.size() == 16 ? uuid_of(hex_text(as_text(bytes)).substr(2)) : std::nullopt;
+    case WireType::Jsonb: {
+      // Behind the number of its version.
+      const std::string_view text = as_text(bytes).substr(std::min<size_t>(bytes.size(), 1));
+      const bool is_valid = !bytes.empty() && bytes[0] == 1 && is_valid_utf8(text);
+      return is_valid ? std::optional(Value::string(std::string(text))) : std::nullopt;
+    }
     default:
       return std::nullopt;
   }

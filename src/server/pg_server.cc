@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -77,6 +78,14 @@ Result<Socket> listen_at(std::string host, uint16_t port) {
   return last_failure;
 }
 
+// They leave descriptors for the tables of those who are in.
+size_t most_clients() {
+  constexpr rlim_t kForTables = 256;
+  rlimit files;
+  if (getrlimit(RLIMIT_NOFILE, &files) != 0 || files.rlim_cur == RLIM_INFINITY) return SIZE_MAX;
+  return std::max(files.rlim_cur / 2, files.rlim_cur - std::min(kForTables, files.rlim_cur));
+}
+
 // The clients, each with a thread of its own.
 class Clients {
  public:
@@ -96,6 +105,7 @@ class Clients {
   // Called by one thread.
   void serve(Socket socket) {
     join_ended();
+    if (clients_.size() >= most_clients()) return;
     Client& client = clients_.emplace_back(Client{socket.descriptor()});
     try {
       client.thread = std::thread(&Clients::converse, this, std::ref(client));

@@ -26,11 +26,13 @@ enum class SqlState : uint8_t {
   SyntaxError,
   UsedPortal,
   TooManyColumns,
+  TooLongRow,
+  TooManyRows,  // that portals hold
 };
 
 inline constexpr std::string_view kSqlStates[] = {
-    "22021", "22P02", "22023", "25001", "25P01", "25P02", "25006", "53300", "26000",
-    "34000", "42P02", "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011",
+    "22021", "22P02", "22023", "25001", "25P01", "25P02", "25006", "53300", "26000", "34000",
+    "42P02", "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011", "54000", "53200",
 };
 
 // The kinds of these errors are numbered behind those of the engine.

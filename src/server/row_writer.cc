@@ -3,6 +3,7 @@
 #include "base/calendar.h"
 #include "base/numbers.h"
 #include "data/array_value.h"
+#include "data/stream/query_context.h"
 #include "query/executor/expressions/operand.h"
 #include "server/refusal.h"
 
@@ -92,14 +93,7 @@ CellWriter binaries(const ArrayPtr& array, bool binary) {
     if (array->IsNull(row)) return write_null(out);
     const std::string_view bytes = static_cast<const arrow::BinaryArray&>(*array).GetView(row);
     if (binary) return write_cell(bytes, out);
-    constexpr std::string_view kDigits = "0123456789abcdef";
-    std::string text = "\\x";
-    text.reserve(2 + 2 * bytes.size());
-    for (const char byte : bytes) {
-      text += kDigits[static_cast<uint8_t>(byte) >> 4];
-      text += kDigits[byte & 15];
-    }
-    write_cell(text, out);
+    write_cell(hex_text(bytes), out);
   };
 }
 
@@ -145,7 +139,54 @@ CellWriter writer_for(const ArrayPtr& array, const WireColumn& as) {
   }
 }
 
+// The bytes in a cell of text. Those of all other types are short.
+size_t text_size(const arrow::Array& column, int64_t row) {
+  if (column.IsNull(row)) return 0;
+  if (column.type_id() == arrow::Type::DICTIONARY) {
+    const auto& coded = static_cast<const arrow::DictionaryArray&>(column);
+    return text_size(*coded.dictionary(), coded.GetValueIndex(row));
+  }
+  const bool is_text = column.type_id() == arrow::Type::STRING || column.type_id() == arrow::Type::BINARY;
+  return is_text ? static_cast<const arrow::BinaryArray&>(column).value_length(row) : 0;
+}
+
+size_t total_text_size(const arrow::Array& column) {
+  if (column.type_id() == arrow::Type::DICTIONARY) {
+    return total_text_size(*static_cast<const arrow::DictionaryArray&>(column).dictionary());
+  }
+  const bool is_text = column.type_id() == arrow::Type::STRING || column.type_id() == arrow::Type::BINARY;
+  return is_text ? static_cast<const arrow::BinaryArray&>(column).total_values_length() : 0;
+}
+
+// Bytes as text take twice their room.
+Status check_row(const arrow::RecordBatch& batch, int64_t row, uint64_t most) {
+  uint64_t size = 0;
+  for (const ArrayPtr& column : batch.columns()) {
+    size += (column->type_id() == arrow::Type::BINARY ? 2 : 1) * uint64_t{text_size(*column, row)};
+  }
+  if (size <= most) return {};
+  return refuse(SqlState::TooLongRow, "a row of ", size, " bytes can't be sent; the most is ", most);
+}
+
+// The length of a message has 31 bits, and its row lies in memory as a whole.
+uint64_t longest_row() {
+  constexpr uint64_t kRoomOfShortCells = 1 << 24;
+  const uint64_t longest = INT32_MAX - kRoomOfShortCells, budget = query_memory_limit_from_env();
+  return budget == 0 ? longest : std::min(budget, longest);
+}
+
 }  // namespace
+
+std::string hex_text(std::string_view bytes) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  std::string text = "\\x";
+  text.reserve(2 + 2 * bytes.size());
+  for (const char byte : bytes) {
+    text += kDigits[static_cast<uint8_t>(byte) >> 4];
+    text += kDigits[byte & 15];
+  }
+  return text;
+}
 
 Result<WireColumns> wire_columns(const arrow::Schema& schema) {
   if (schema.num_fields() > UINT16_MAX) {
@@ -182,12 +223,16 @@ Batches take_rows(Batches& rows, int64_t count) {
 
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream) {
   ByteWriter& out = stream.out();
+  const uint64_t most = longest_row();
   for (const BatchPtr& batch : batches) {
     std::vector<CellWriter> writers;
     for (size_t column = 0; column < columns.size(); ++column) {
       writers.push_back(writer_for(batch->column(column), columns[column]));
     }
+    uint64_t texts = 0;
+    for (const ArrayPtr& column : batch->columns()) texts += total_text_size(*column);
     for (int64_t row = 0; row < batch->num_rows(); ++row) {
+      if (2 * texts > most) TRY(check_row(*batch, row, most));
       {
         MessageWriter message(out, 'D');
         message.number<uint16_t>(writers.size());

@@ -20,6 +20,9 @@ struct WireColumn {
 
 using WireColumns = std::vector<WireColumn>;
 
+// "\x01ff"
+std::string hex_text(std::string_view bytes);
+
 // Fails for more columns than a message can count.
 Result<WireColumns> wire_columns(const arrow::Schema& schema);
 

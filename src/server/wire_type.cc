@@ -18,7 +18,8 @@ constexpr Description kDescriptions[] = {
     {WireType::Unknown, "unknown", -2},    {WireType::Bpchar, "bpchar", -1},
     {WireType::Varchar, "varchar", -1},    {WireType::Date, "date", 4},
     {WireType::Timestamp, "timestamp", 8}, {WireType::Timestamptz, "timestamptz", 8},
-    {WireType::Numeric, "numeric", -1},
+    {WireType::Numeric, "numeric", -1},    {WireType::Uuid, "uuid", 16},
+    {WireType::Json, "json", -1},          {WireType::Jsonb, "jsonb", -1},
 };
 
 constexpr std::pair<std::string_view, WireType> kOtherNames[] = {
@@ -34,9 +35,6 @@ constexpr std::pair<std::string_view, WireType> kOtherNames[] = {
     {"char", WireType::Bpchar},
     {"character", WireType::Bpchar},
     {"character varying", WireType::Varchar},
-    {"json", WireType::Text},
-    {"jsonb", WireType::Text},
-    {"uuid", WireType::Text},
     {"timestamp without time zone", WireType::Timestamp},
     {"timestamp with time zone", WireType::Timestamptz},
 };

@@ -15,6 +15,7 @@ enum class WireType : uint32_t {
   Int4 = 23,
   Text = 25,
   Oid = 26,
+  Json = 114,
   Float4 = 700,
   Float8 = 701,
   Unknown = 705,
@@ -24,6 +25,8 @@ enum class WireType : uint32_t {
   Timestamp = 1114,
   Timestamptz = 1184,
   Numeric = 1700,
+  Uuid = 2950,
+  Jsonb = 3802,
 };
 
 // "int4"; the number of a type that has no name here.

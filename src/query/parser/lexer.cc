@@ -1,5 +1,6 @@
 #include "query/parser/lexer.h"
 
+#include <charconv>
 #include <cmath>
 
 #include "base/numbers.h"
@@ -70,6 +71,30 @@ constexpr int64_t kMostParameters = 65'535;
 constexpr bool begins_word(char c) { return is_letter(c) || c == '_'; }
 constexpr bool continues_word(char c) { return begins_word(c) || is_digit(c); }
 constexpr bool is_blank(char c) { return is_space(c) && c != '\v'; }
+
+// What an escape at the beginning of `text` stands for, such as `\n`, `\101`, `\x41` or `\u0041`. Answers its length.
+size_t append_escape(std::string_view text, std::string& out) {
+  constexpr std::string_view kLetters = "bfnrt", kMeanings = "\b\f\n\r\t";
+  const char letter = text.size() > 1 ? text[1] : '\\';
+  if (const size_t known = kLetters.find(letter); known != kLetters.npos) return out += kMeanings[known], 2;
+  const bool is_octal = letter >= '0' && letter <= '7';
+  const size_t start = is_octal ? 1 : 2, most = is_octal        ? 3
+                                                : letter == 'x' ? 2
+                                                : letter == 'u' ? 4
+                                                : letter == 'U' ? 8
+                                                                : 0;
+  const std::string_view digits = text.substr(std::min(start, text.size()), most);
+  uint32_t code = 0;
+  const auto [end, error] = std::from_chars(digits.begin(), digits.end(), code, is_octal ? 8 : 16);
+  const size_t count = end - digits.begin();
+  if (error != std::errc() || (most > 3 && count < most)) return out += letter, 2;
+  if (most > 3) {
+    append_utf8(out, code);
+  } else {
+    out += static_cast<char>(code);
+  }
+  return start + count;
+}
 
 // Each `read` takes the offset at which something begins and answers the one behind it.
 class Lexer {
@@ -156,6 +181,8 @@ class Lexer {
   }
 
   size_t read_word(size_t start) {
+    if (for_client_ && ascii_lower(sql_[start]) == 'e' && letter(start + 1) == '\'')
+      return read_escaped_string(start + 1);
     const std::string_view word = word_at(start);
     add(kKeywords.kind_of(word), start, word);
     return start + word.size();
@@ -179,6 +206,17 @@ class Lexer {
     while (end != sql_.npos && letter(end + 1) == '\'') end = sql_.find('\'', end + 2);
     if (end == sql_.npos) return stop_at(start, "Unterminated string literal");
     add(StringLit, start, sql_.substr(start + 1, end - start - 1)).has_doubled_quote = end != first_quote;
+    return end + 1;
+  }
+
+  size_t read_escaped_string(size_t start) {
+    size_t end = start + 1;
+    for (; letter(end) != '\'' || letter(end + 1) == '\''; end += letter(end) == '\'' || letter(end) == '\\' ? 2 : 1) {
+      if (end >= sql_.size()) return stop_at(start, "Unterminated string literal");
+    }
+    Token& token = add(StringLit, start, sql_.substr(start + 1, end - start - 1));
+    token.has_doubled_quote = token.has_escapes = true;
+    if (!is_valid_utf8(token.unescaped())) return stop_at(start, "Invalid escape in string literal");
     return end + 1;
   }
 
@@ -229,7 +267,14 @@ class Lexer {
 std::string Token::unescaped() const {
   if (!has_doubled_quote) return std::string(text());
   std::string out;
-  for (size_t at = 0; at < size; at += characters[at] == '\'' ? 2 : 1) out += characters[at];
+  for (size_t at = 0; at < size;) {
+    if (has_escapes && characters[at] == '\\') {
+      at += append_escape(text().substr(at), out);
+    } else {
+      out += characters[at];
+      at += characters[at] == '\'' ? 2 : 1;
+    }
+  }
   return out;
 }
 

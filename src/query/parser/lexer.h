@@ -27,7 +27,7 @@ TREE_ENUM(TokenKind,
 struct Token {
   // Of an identifier, a variable, a string or a keyword: the characters as written, without quotes or dollar sign.
   std::string_view text() const { return {characters, size}; }
-  // `text()` with the doubled quotes of a string undone.
+  // `text()` with the doubled quotes and escapes of a string undone.
   std::string unescaped() const;
   // Whether this is an identifier spelled `word`, in any case.
   bool is_word(std::string_view word) const { return kind == TokenKind::Identifier && is_spelled(word); }
@@ -37,6 +37,7 @@ struct Token {
 
   TokenKind kind;
   bool has_doubled_quote;
+  bool has_escapes;  // of a client's `E'a\\b'`
   uint32_t size;
   size_t start;  // in bytes
   union {
@@ -51,8 +52,8 @@ using Tokens = Vector<Token>;
 // The last token, and no other, is `Eof`.
 Result<Tokens> tokenize(std::string_view sql);
 
-// The same for the text of a client, who may write more than the engine's own SQL: `$1` is a `Parameter`, and a
-// character that begins no token is an `Unknown` one.
+// The same for the text of a client, who may write more than the engine's own SQL: `$1` is a `Parameter`, `E'a\\b'` a
+// string, and a character that begins no token is an `Unknown` one.
 Result<Tokens> tokenize_for_client(std::string_view sql);
 
 // The error for a character that begins no token of the engine's SQL.

@@ -172,6 +172,7 @@ void parse_primary(SqlParser& parser, SqlExpr& out) {
 // Most predicates hold their left side as the name of a column.
 std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predicate) {
   if (auto* column = left.get_if<expr::Column>()) return std::move(column->name);
+  if (auto* inner = left.get_if<expr::Paren>()) return take_column(parser, *inner->inner, predicate);
   parser.fail(concat(predicate, " requires column on left side"));
   return {};
 }

@@ -3,10 +3,12 @@
 import asyncio
 import datetime
 import io
+import json
 import os
 import subprocess
 import threading
 import time
+import uuid
 from decimal import Decimal
 
 import asyncpg
@@ -302,18 +304,109 @@ def test_databases(server, database):
         assert other.execute("SELECT COUNT(*) FROM my_sales.orders").fetchone() == (0,)
 
 
-def test_catalogs(server):
+# What clients send to learn of a database with the table `described`, and what they have to hear.
+CATALOG_QUERIES = {
+    "psql completes a table": (
+        r"""SELECT c.relname, NULL::pg_catalog.text FROM pg_catalog.pg_class c
+           WHERE c.relkind IN ('r', 'S', 'v', 'm', 'f', 'p') AND (c.relname) LIKE 'descr%'
+             AND pg_catalog.pg_table_is_visible(c.oid)
+             AND c.relnamespace <> (SELECT oid FROM pg_catalog.pg_namespace WHERE nspname = 'pg_catalog')
+           UNION ALL SELECT NULL::pg_catalog.text, n.nspname FROM pg_catalog.pg_namespace n
+           WHERE n.nspname LIKE 'descr%' AND n.nspname NOT LIKE E'pg\\_%' LIMIT 1000""",
+        [("described", None)],
+    ),
+    "psql completes a setting": (
+        "SELECT pg_catalog.lower(name) FROM pg_catalog.pg_settings WHERE pg_catalog.lower(name) "
+        "LIKE pg_catalog.lower('server_v%')",
+        [("server_version",)],
+    ),
+    "psqlODBC connects": ("select oid, typbasetype from pg_type where typname = 'int8'", [(20, 0)]),
+    "psqlODBC lists columns": (
+        """select c.relname, a.attname, t.typname, case t.typtype when 'd' then t.typbasetype else 0 end, attidentity
+           from (((pg_catalog.pg_class c inner join pg_catalog.pg_namespace n on n.oid = c.relnamespace
+             and c.relname = E'described' and n.nspname = E'public') inner join pg_catalog.pg_attribute a
+             on (not a.attisdropped) and a.attnum > 1 and a.attrelid = c.oid)
+             inner join pg_catalog.pg_type t on t.oid = a.atttypid)
+             left outer join pg_attrdef d on a.atthasdef and d.adrelid = a.attrelid and d.adnum = a.attnum
+           order by n.nspname, c.relname, attnum""",
+        [("described", "n", "int8", 0, ""), ("described", "s", "text", 0, "")],
+    ),
+    "ADBC connects": (
+        """SELECT typname, typreceive, typrelid, typarray FROM pg_catalog.pg_type
+           WHERE (typreceive != 0 OR typsend != 0) AND typtype != 'r' AND typreceive::TEXT != 'array_recv'
+           ORDER BY typname LIMIT 3""",
+        [("bool", "boolrecv", 0, 0), ("bytea", "bytearecv", 0, 0), ("date", "date_recv", 0, 0)],
+    ),
+    "ADBC reads a schema": (
+        """SELECT attname, atttypid FROM pg_catalog.pg_class AS cls INNER JOIN pg_catalog.pg_attribute AS attr
+           ON cls.oid = attr.attrelid WHERE attr.attnum >= 2 AND cls.oid = '"described"'::regclass::oid
+           ORDER BY attr.attnum""",
+        [("n", 20), ("s", 25)],
+    ),
+    "ADBC lists tables": (
+        "SELECT c.relname FROM pg_class c WHERE c.relkind = ANY('{p,r,v}') AND relname LIKE 'descr%'",
+        [("described",)],
+    ),
+    "SQLAlchemy lists schemas": (
+        "SELECT nspname FROM pg_catalog.pg_namespace WHERE (nspname NOT LIKE 'pg/_'::VARCHAR || '%' ESCAPE '/')",
+        [("public",)],
+    ),
+    "a tool lists databases": ("SELECT datname FROM pg_database WHERE datistemplate = false", [("corvane",)]),
+    "a tool asks for defaults": (
+        "SELECT c.column_name, c.column_default, is_nullable FROM information_schema.columns c "
+        "WHERE table_name = 'described' ORDER BY ordinal_position",
+        [("_id", None, "NO"), ("n", None, "YES"), ("s", None, "YES")],
+    ),
+    "a tool asks for schemas": (
+        "SELECT schema_name FROM information_schema.schemata WHERE schema_name = ANY (current_schemas(false))",
+        [("public",)],
+    ),
+    "where am I": ("SELECT current_schema AS s, current_user", [("public", "corv")]),
+}
+
+
+@pytest.mark.parametrize("case", CATALOG_QUERIES)
+def test_catalogs(server, case):
+    query, answer = CATALOG_QUERIES[case]
     with connect(server, autocommit=True) as connection:
-        connection.execute("CREATE TABLE described (n BIGINT, s TEXT)")
-        columns = """SELECT c.column_name, data_type, is_nullable FROM information_schema.columns c
-                     WHERE table_name = 'described' ORDER BY ordinal_position"""
-        assert connection.execute(columns).fetchall() == [
-            ("_id", "bigint", "NO"),
-            ("n", "bigint", "YES"),
-            ("s", "text", "YES"),
-        ]
+        connection.execute("CREATE TABLE IF NOT EXISTS described (n BIGINT, s TEXT)")
+        assert connection.execute(query).fetchall() == answer
+
+
+def test_empty_catalogs(server):
+    with connect(server, autocommit=True) as connection:
         for query in ("SELECT * FROM pg_index", "SELECT * FROM pg_catalog.pg_index AS i"):
             assert [column.name for column in connection.execute(query).description] == ["indexrelid", "indrelid"]
+
+
+def test_schema_public(server, database):
+    """Tables stand there for clients, unless a database has that name."""
+    with connect(server, autocommit=True) as connection:
+        connection.execute('CREATE TABLE public.placed (n BIGINT); INSERT INTO "public".placed VALUES (1)')
+        assert connection.execute("SELECT public.placed.n, placed.n FROM public.placed").fetchall() == [(1, 1)]
+        assert connection.execute("SELECT public.n FROM placed public").fetchall() == [(1,)]
+    engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
+    assert "public" in sqlalchemy.inspect(engine).get_schema_names()
+    pandas.DataFrame({"n": [7]}).to_sql("placed", engine, schema="public", if_exists="append", index=False)
+    assert list(pandas.read_sql_table("placed", engine, schema="public")["n"]) == [1, 7]
+    engine.dispose()
+    assert rows(open_database(database), "SELECT n FROM placed") == [(1,), (7,)]
+
+
+def test_values_that_only_clients_write(server):
+    """Strings with escapes, UUIDs, and JSON in its binary form."""
+    number, document = uuid.UUID("6F1C0E2A-0D5B-4C1E-8F3A-2B9D7E5C1A40"), {"a": [1, "ü"]}
+    with connect(server, autocommit=True) as connection:
+        for text in HARD_TEXTS:
+            assert psycopg.ClientCursor(connection).execute("SELECT %s", [text]).fetchone() == (text,)
+        assert connection.execute(r"SELECT E'\'\t\x41\101\u00fc''\q' AS e").fetchone() == ("'\tAAü'q",)
+        connection.execute("CREATE TABLE written (u TEXT, j TEXT)")
+        for binary in (False, True):
+            for wrapped in (psycopg.types.json.Jsonb(document), psycopg.types.json.Json(document)):
+                connection.execute("INSERT INTO written VALUES (%s, %s)", [number, wrapped], binary=binary)
+        found = connection.execute("SELECT u, j FROM written WHERE u = %s", [number]).fetchall()
+        assert [(u, json.loads(j)) for u, j in found] == 4 * [(str(number), document)]
+    assert psql(server, "-At", "-v", r"v=C:\temp", script="SELECT :'v'").stdout == "C:\\temp\n"
 
 
 def test_description_is_kept(server):

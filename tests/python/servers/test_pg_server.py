@@ -112,6 +112,9 @@ def test_protocol(tmp_path):
         client.sendall(execute + message(b"S"))
         assert read_messages(client)[:2] == [(b"D", b"\0\x01\0\0\0\x011"), (b"C", b"SELECT 1\0")]
 
+        client.sendall(message(b"E", b"no portal\0\0\0\0\0"))  # an error is told at once
+        assert read_messages(client, b"E")
+
         cancel = socket.create_connection(("127.0.0.1", server.port), 20)
         cancel.sendall(struct.pack(">IIII", 16, 80877102, 1, 2))
         assert cancel.recv(1) == b""
