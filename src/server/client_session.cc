@@ -3,6 +3,7 @@
 #include "query/parser/classify.h"
 #include "server/refusal.h"
 #include "storage/table_paths.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 namespace {
@@ -45,6 +46,14 @@ Status ClientSession::begin_in_engine() {
   return {};
 }
 
+Status ClientSession::isolate(Isolation isolation, bool is_for_all) {
+  if (is_for_all) usual_isolation_ = isolation;
+  if (is_for_all || isolation == Isolation::Newest || status_ != TransactionStatus::Open) return {};
+  TRY(begin_in_engine());
+  if (isolation == Isolation::Serializable) session_.state()->transaction->hold_reads();
+  return {};
+}
+
 Result<QueryOutput> ClientSession::end_transaction(const SqlStatement& statement) {
   const bool has_failed = std::exchange(status_, TransactionStatus::None) == TransactionStatus::Failed;
   if (!session_.state()->transaction) return QueryOutput::affected(0);
@@ -61,6 +70,7 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
   if (const auto* begin = statement.get_if<BeginTransaction>()) {
     if (status_ == TransactionStatus::None) read_only_ = begin->read_only;
     status_ = TransactionStatus::Open;
+    TRY(isolate(usual_isolation_, false));
     return QueryOutput::affected(0);
   }
   if (!only_reads(statement)) TRY(begin_in_engine());

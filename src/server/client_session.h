@@ -2,6 +2,7 @@
 #pragma once
 
 #include "query/executor/session.h"
+#include "server/client_text.h"
 #include "server/statement_slots.h"
 
 namespace corvane {
@@ -36,6 +37,8 @@ class ClientSession {
 
   // Begins the engine's transaction if the client is in one of its own.
   Status begin_in_engine();
+  // For the present transaction, if there is one, or for all that are to come.
+  Status isolate(Isolation isolation, bool is_for_all);
 
   Result<StatementSlots::Slot> take_slot() { return slots_.take(); }
   Session& engine() { return session_; }
@@ -47,6 +50,7 @@ class ClientSession {
   StatementSlots& slots_;
   TransactionStatus status_ = TransactionStatus::None;
   bool read_only_ = false;
+  Isolation usual_isolation_ = Isolation::Newest;
 };
 
 // What CommandComplete says of a statement that has changed `rows` rows; empty for one that answers with rows.

@@ -162,11 +162,14 @@ Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const
   return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
 }
 
-bool asks_for_one_state(const ClientStatement& statement) {
+std::optional<Isolation> isolation_named_in(const ClientStatement& statement) {
   const Tokens& tokens = statement.tokens;
-  return (is_begin(tokens) || tokens[0].kind == TokenKind::Set) && std::ranges::any_of(tokens, [](const Token& token) {
-           return token.is_word("repeatable") || token.is_word("serializable");
-         });
+  if (!is_begin(tokens) && tokens[0].kind != TokenKind::Set) return std::nullopt;
+  const auto has = [&](std::string_view word) {
+    return std::ranges::any_of(tokens, [&](const Token& token) { return token.is_word(word); });
+  };
+  if (!has("isolation")) return std::nullopt;
+  return has("serializable") ? Isolation::Serializable : has("repeatable") ? Isolation::OneState : Isolation::Newest;
 }
 
 Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters) {

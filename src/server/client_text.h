@@ -31,9 +31,15 @@ struct ClientStatement {
 // They point into `text`.
 Result<std::vector<ClientStatement>> split_statements(std::string_view text);
 
-// Whether a client begins a transaction that is to see one state throughout, as with `BEGIN ISOLATION LEVEL REPEATABLE
-// READ`, or says so at the beginning of one.
-bool asks_for_one_state(const ClientStatement& statement);
+enum class Isolation : uint8_t {
+  Newest,        // READ COMMITTED: each statement sees the newest state
+  OneState,      // REPEATABLE READ
+  Serializable,  // and COMMIT fails if what was read has changed
+};
+
+// What a client asks for as it begins a transaction, behind its BEGIN, or for all that are to come, with
+// `SET SESSION CHARACTERISTICS`.
+std::optional<Isolation> isolation_named_in(const ClientStatement& statement);
 
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.

@@ -196,14 +196,15 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
   }
   if (auto* output = std::get_if<QueryOutput>(&command)) {
     TRY(session_.check_open());
-    if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
+    const bool is_for_all = statement.tokens[1].is_word("session");
+    if (const auto isolation = isolation_named_in(statement)) TRY(session_.isolate(*isolation, is_for_all));
     WireColumns columns = TRY(wire_columns(*output->schema()));
     return Answer{"", output->batches(), std::move(columns)};
   }
   auto& sql = std::get<SqlStatement>(command);
   if (sql.is<statement::Commit>() && session_.status() == TransactionStatus::Failed) sql = statement::Rollback();
   QueryOutput output = TRY(session_.execute(sql));
-  if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
+  if (const auto isolation = isolation_named_in(statement)) TRY(session_.isolate(*isolation, false));
   std::string tag = command_tag(sql, output.rows_affected().value_or(0));
   if (!tag.empty()) return Answer{std::move(tag)};
   WireColumns columns = TRY(wire_columns(*output.schema()));

@@ -133,6 +133,11 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   return first_id;
 }
 
+void Transaction::rely_on_new_keys(const TablePtr& table, std::vector<std::string> columns) {
+  std::vector<std::vector<std::string>>& keys = find(table->path())->new_keys;
+  if (std::ranges::count(keys, columns) == 0) keys.push_back(std::move(columns));
+}
+
 Transaction::Mark Transaction::mark() {
   Mark mark{steps_.size()};
   const std::lock_guard lock(tables_mutex_);
@@ -200,9 +205,9 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   if (const Status carried = carry_over(); !carried) forget(table->path(), carried.error());
 }
 
-void Transaction::table_truncated(const TablePtr& table) { forget(table->path(), std::nullopt); }
+void Transaction::table_cleared(const Path& path) { forget(path, std::nullopt); }
 
-void Transaction::table_dropped(const Path& path) { forget(path, dropped(path).error()); }
+void Transaction::table_created(const Path& path) { forget(path, dropped(path).error()); }
 
 Failure Transaction::dropped(const Path& table) {
   return not_found("Table '", table_name_of_path(table), "' does not exist");

@@ -78,6 +78,11 @@ class Transaction {
   // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
   // has until COMMIT.
   Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);
+  // New rows were added to `table` because no row had their key in `columns`. COMMIT fails if one has it by then.
+  void rely_on_new_keys(const TablePtr& table, std::vector<std::string> columns);
+
+  // From now on COMMIT fails if a table has changed since the transaction has read it.
+  void hold_reads() { holds_reads_ = true; }
 
   // A savepoint is a mark with a name. Rolling back to one ends it, and all later ones.
   Mark mark();
@@ -89,8 +94,10 @@ class Transaction {
   // Definitions take effect at once. After one of the transaction's own it sees the table anew; changes that can't be
   // carried over make COMMIT fail, unless they are rolled back.
   void table_altered(const TablePtr& table, ColumnRename rename = {});
-  void table_truncated(const TablePtr& table);
-  void table_dropped(const Path& path);
+  // It has truncated or dropped the table, and with it all that it had done to it.
+  void table_cleared(const Path& path);
+  // It has created a table at the path. What it had done to an earlier one there was lost when another dropped that.
+  void table_created(const Path& path);
 
   // Both take their turn themselves, and end the transaction whatever comes of them.
   Status rollback();
@@ -108,6 +115,7 @@ class Transaction {
     uint64_t last_seen;    // when its state was last known to be the present one, by `BackendCache::tick`
     uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten = {};  // by others, since its base
+    std::vector<std::vector<std::string>> new_keys = {};             // see `rely_on_new_keys`
     bool was_replaced = false;                    // by a write of this process
     bool is_read = false;
   };
@@ -123,6 +131,9 @@ class Transaction {
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
   static Failure dropped(const Path& table);
+  static Failure read_conflict(const Path& table);
+  // Those that it has read, as it has read them.
+  std::vector<KeyedTable> tables_read();
   void end();
   void discard();
 
@@ -133,11 +144,13 @@ class Transaction {
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
+  static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes);
   std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 
   const uint64_t id_;
   const bool read_only_;
   std::atomic<bool> ended_ = false;
+  bool holds_reads_ = false;
 
   std::mutex turn_mutex_;
   std::chrono::steady_clock::time_point last_activity_ = std::chrono::steady_clock::now();

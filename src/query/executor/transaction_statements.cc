@@ -54,11 +54,9 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
     const bool existed = table->exists().value_or(true);
     QueryOutput output = TRY(handler());
     if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
-      if (!existed) transaction.table_dropped(*path);  // what it kept under this name was another table
-    } else if constexpr (std::same_as<Kind, DropTable>) {
-      transaction.table_dropped(*path);
-    } else if constexpr (std::same_as<Kind, TruncateTable>) {
-      transaction.table_truncated(table);
+      if (!existed) transaction.table_created(*path);
+    } else if constexpr (kIsOneOf<Kind, DropTable, TruncateTable>) {
+      transaction.table_cleared(*path);
     } else if constexpr (std::same_as<Kind, AlterTable>) {
       const auto* rename = node.operation.template get_if<alter::RenameColumn>();
       transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());

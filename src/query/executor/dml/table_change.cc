@@ -62,7 +62,9 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
     TRY(target.transaction->keep_first(target.table));
     TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
     const uint64_t count = count_of(change);
+    const bool relies_on_key = !change.new_key.empty() && !change.changes.new_rows.empty();
     const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));
+    if (relies_on_key) target.transaction->rely_on_new_keys(target.table, std::move(change.new_key));
     return Written{first_id, count};
   }
   TableLocks locks = TRY(TableLocks::take(target.table, target.durability));
