@@ -43,12 +43,12 @@ BackendCache::BackendCache() {
                  [] { instance().after_fork(true); });
 }
 
-TablePtr BackendCache::table(std::string_view path) {
+TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
   const std::lock_guard lock(mutex_);
   if (const auto found = tables_.find(path); found != tables_.end()) return found->second;
   const Path normal = normalised(path);
   TablePtr& table = tables_[normal];
-  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog());
+  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
   return table;
 }
 
