@@ -43,16 +43,15 @@ void TxnManager::leave(Transaction& transaction) {
   std::erase(open_, &transaction);
 }
 
-void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const {
-  const uint64_t now = BackendCache::instance().tick();
+void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
+                                  const std::optional<CommittedRows>& committed) const {
+  const Moment now = present_moment();
   for (Transaction* transaction : manager_.open_) {
     const std::lock_guard lock(transaction->tables_mutex_);
     Transaction::Table& kept =
-        transaction->tables_
-            .try_emplace(before.table()->path(),
-                         Transaction::Table{ChangeList(before), BackendCache::foreign_changes(*before.table()), now})
+        transaction->tables_.try_emplace(before.table()->path(), Transaction::Table{ChangeList(before), since, now})
             .first->second;
-    kept.was_replaced = true;
+    if (kept.since == since) kept.seen = std::max(kept.seen, now);
     if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
 }
@@ -98,12 +97,8 @@ Transaction::Table* Transaction::find(const Path& path) {
 }
 
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
-  for (;;) {
-    const ForeignChanges since = BackendCache::foreign_changes(*table);
-    const uint64_t now = BackendCache::instance().tick();
-    KeyedTable present = TRY(KeyedTable::of(table));
-    if (BackendCache::foreign_changes(*table) == since) return Table{ChangeList(std::move(present)), since, now};
-  }
+  const TableState present = TRY(table->state());
+  return Table{ChangeList(TRY(KeyedTable::of(table, present.snapshot))), present.since, present.seen};
 }
 
 Result<KeyedTable> Transaction::view(const TablePtr& table) {

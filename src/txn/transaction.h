@@ -1,7 +1,8 @@
 // Transactions are snapshots. Each keeps the state that a table had at BEGIN, and lays its own changes over it.
 //
 // A table is kept from its first use. A write of this process that comes earlier hands the old state over before the
-// new one is swapped in. Writes of other processes show until the first use; `keep` sees to it that the states fit.
+// new one is swapped in. Writes of other processes show until the first use, but `keep` sees to it that all states were
+// there at one moment.
 #pragma once
 
 #include <chrono>
@@ -55,13 +56,12 @@ class Transaction {
   Result<Turn> take_turn();
 
   // To be called with all tables that a statement reads, before it reads the first. Those that the transaction has not
-  // read yet are kept as they were at one moment, and of no COMMIT does it then see only a part. Fails as `WouldBlock`
-  // when that can't be had beside what it has read before. With `may_lock`, the thread holds no lock, and may take
-  // those of the tables.
+  // read yet are kept as they were at the moment to which all that it has read belongs. Fails as `WouldBlock` when there
+  // is none. With `may_lock`, the thread holds no lock, and may take those of the tables.
   Status keep(std::vector<TablePtr> tables, bool may_lock);
 
-  // To be called before new rows for `table`. If the transaction has used nothing yet, later reads will fit with it.
-  Status keep_first(const TablePtr& table);
+  // To be called at BEGIN, for a transaction that is to read many tables: then no later `keep` of these fails.
+  void keep_all(std::vector<TablePtr> tables);
 
   // The same as `keep` for one statement without a transaction: the states that `tables` had at one moment after the
   // call. Those that are missing are left out.
@@ -111,12 +111,11 @@ class Transaction {
     static Result<Table> now(const TablePtr& table);
 
     ChangeList changes;
-    ForeignChanges since;  // what others had done to it
-    uint64_t last_seen;    // when its state was last known to be the present one, by `BackendCache::tick`
+    Moment since;  // when its state came to show
+    Moment seen;   // when it was still there
     uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten = {};  // by others, since its base
     std::vector<std::vector<std::string>> new_keys = {};             // see `rely_on_new_keys`
-    bool was_replaced = false;                    // by a write of this process
     bool is_read = false;
   };
 
@@ -138,9 +137,12 @@ class Transaction {
   void discard();
 
   // These are in read_together.cc.
-  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ForeignChanges::*kind);
-  std::vector<TablePtr> forget_past(const std::vector<TablePtr>& tables, bool has_read);
-  Status fit(const std::vector<TablePtr>& tables, std::vector<TablePtr> others, bool has_read, bool may_lock);
+  // Those of which the state is not known to have been there when another one of them came to show.
+  std::vector<TablePtr> outdated(const std::vector<TablePtr>& tables);
+  Status look_again(const std::vector<TablePtr>& tables);
+  bool let_go(const TablePtr& table);
+  // Keeps `tables` so that their states fit together, and with the tables that were `read` before.
+  Status fit(const std::vector<TablePtr>& tables, const std::vector<TablePtr>& read, bool may_lock);
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
@@ -173,8 +175,8 @@ class TxnManager {
   // While one lives no transaction begins or ends. Any number may live at once.
   class Pause {
    public:
-    // Gives every open transaction the state of a table that is about to be replaced.
-    void hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const;
+    // Gives every open transaction the state that a table has had `since` then, and that is about to be replaced.
+    void hand_over(const KeyedTable& before, Moment since, const std::optional<CommittedRows>& committed) const;
 
    private:
     friend class TxnManager;

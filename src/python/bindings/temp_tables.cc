@@ -29,7 +29,7 @@ void drop_temp_table(CorvStorage& self, std::string_view name) {
     const Result<Path> path = temporary_table_path(name, *before);
     if (!path) return {};  // no table has such a name
     if (Transaction* transaction = before->transaction.get()) {
-      if (const Result<Transaction::Turn> turn = transaction->take_turn()) transaction->table_dropped(*path);
+      if (const Result<Transaction::Turn> turn = transaction->take_turn()) transaction->table_cleared(*path);
     }
     TRY(drop_table(*path, DurabilityLevel::Fast));
     self.session.update([&](SessionState& state) {

@@ -69,6 +69,18 @@ Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const
   }
 }
 
+std::vector<TablePtr> all_tables(const SessionState& state) {
+  std::vector<TablePtr> tables;
+  for (const std::string& name : list_databases(state.root)) {
+    const Result<Path> directory = database_directory(state.root, name);
+    if (!directory) continue;
+    for (const std::string& table : list_tables(*directory).value_or(std::vector<std::string>())) {
+      tables.push_back(open_table(concat(*directory / sanitized_name(table), kTableExtension)));
+    }
+  }
+  return tables;
+}
+
 bool takes_its_own_turn(const SqlStatement& node) {
   using namespace statement;
   return node.is<BeginTransaction>() || node.is<Commit>() || node.is<Rollback>() || node.is<Savepoint>() ||
@@ -83,9 +95,13 @@ Result<QueryOutput> run(const statement::BeginTransaction& begin, Execution& exe
   std::shared_ptr<Transaction> transaction;
   if (!refused) {
     transaction = std::make_shared<Transaction>(begin.read_only);
+    // Others would cost more to look at than they are likely to read.
+    if (begin.read_only || execution.state->had_read_conflict) transaction->keep_all(all_tables(*execution.state));
     execution.session.update([&](SessionState& state) {
       refused = is_open(state);
-      if (!refused) state.transaction = transaction;
+      if (refused) return;
+      state.transaction = transaction;
+      state.had_read_conflict = false;
     });
   }
   if (refused) return invalid_input("BEGIN inside an active transaction");
@@ -124,7 +140,11 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   if (!execution.state->transaction || takes_its_own_turn(statement)) return handler();
   const std::shared_ptr<const SessionState> state = execution.state;
   const Transaction::Turn turn = TRY(state->transaction->take_turn());
-  TRY(state->transaction->keep(tables_read_by(*execution.statement.tree, *state), true));
+  const Status kept = state->transaction->keep(tables_read_by(*execution.statement.tree, *state), true);
+  if (!kept && kept.error().kind == ErrorKind::WouldBlock) {
+    execution.session.update([](SessionState& next) { next.had_read_conflict = true; });
+  }
+  TRY(kept);
   return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
 }
 

@@ -58,7 +58,11 @@ Sync sync_for_store(DurabilityLevel durability) {
 
 }  // namespace
 
-FileCommit::FileCommit(WriteScope& scope) : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
+FileCommit::FileCommit(WriteScope& scope)
+    : scope_(scope),
+      durability_(scope.durability()),
+      table_(scope.snapshot()),
+      began_hidden_(scope.has_hidden_files()) {}
 
 Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
   scope.announce_change();
@@ -108,7 +112,12 @@ Status FileCommit::prepare() {
   }
   if (files().side.has_folded_rows) TRY(settle());
   if (table_->buffered_rows() > 0) TRY(save_buffered_rows());
+  show_files();
   return remove_statistics();  // saving may have been a rewrite
+}
+
+void FileCommit::show_files() const {
+  if (!began_hidden_ && scope_.has_hidden_files()) scope_.unhide_files();
 }
 
 Status FileCommit::remove_statistics() {
@@ -166,6 +175,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   }
   const File& file = *TRY(side.seen.held->writable());
   if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
+  scope_.hide_files();
   Status written = file.write_at(side.end, record.view());
   if (written && durability_ == Max) written = file.sync();
   if (!written) {
@@ -215,6 +225,7 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
   const File& file = *TRY(files().base->seen.held->writable());
   const uint64_t offset = *view->deletion_bits_offset() + position->row / 8;
   const uint8_t before = view->deletion_bits()[position->row / 8], with_bit = before | 1 << position->row % 8;
+  scope_.hide_files();
   TRY(file.write_at(offset, {&with_bit, 1}));
   if (const Status synced = durability_ == Fast ? Status() : file.sync(); !synced) {
     (void)file.write_at(offset, {&before, 1});
@@ -252,6 +263,7 @@ Result<DeltaStoreChange> FileCommit::draft_store(const TableSnapshot& next, cons
 Status FileCommit::show_store(SnapshotBuilder next, DeltaStoreChange draft) {
   TRY(seen_);
   TableFiles after = files();
+  scope_.hide_files();
   after.store = TRY(draft.show());
   has_draft_ = false;
   // Marking the deletions would spare this write their ids alone.
@@ -351,6 +363,7 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
   TRY(file.write_footer(extent == Extent::Deletions ? Trailers::One : Trailers::Two));
   for (const size_t index : to_mark) TRY(write_marks(state.segment(index)));
   if (drops_rows) TRY(scope_.keep_row_ids());
+  scope_.hide_files();
   TRY(file.switch_header(durability_ != Fast));
 
   if (extent != Extent::Deletions) removal_ = remove_folded_files(extent == Extent::Everything);
@@ -392,6 +405,7 @@ Status FileCommit::rewrite(const TableSnapshot& state, FileHeader header, FileSc
 
 Status FileCommit::finish(FileWriter& file) {
   TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
+  scope_.hide_files();
   if (!file.is_anew()) {
     TRY(file.switch_header(durability_ != Fast));
     follow();
@@ -450,6 +464,7 @@ Status FileCommit::fold() {
 Status FileCommit::settle() {
   TRY(fold());
   start_ = table_;
+  show_files();
   return remove_statistics();
 }
 

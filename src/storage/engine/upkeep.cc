@@ -1,5 +1,6 @@
 #include "storage/engine/upkeep.h"
 
+#include "storage/commit/apply_changes.h"
 #include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/fts/fts_index.h"
@@ -15,6 +16,8 @@ class Upkeep final : public TableUpkeep {
  public:
   Status begin(WriteScope& scope) const override {
     text_index(scope)->enter(scope);
+    // A dead writer may have been about to sync what others see from now on.
+    if (scope.has_hidden_files()) TRY(sync_table(*scope.snapshot()));
     return replay_and_truncate_wal(scope);
   }
 

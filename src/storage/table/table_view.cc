@@ -19,11 +19,20 @@ Result<SnapshotPtr> registered_table(const Path& path, const CatalogEntry& entry
   return TableSnapshot::empty(path, std::make_shared<const FileSchema>(std::move(schema)));
 }
 
+// Whoever can't write leaves what a dead writer has done as it is.
+bool must_wait(const TableFileLock& lock, const Path& path) {
+  return lock.is_ahead() && (lock.check_writable() || TableFileLock::is_held(path));
+}
+
 }  // namespace
 
 bool is_current(const TableView& view) {
-  return view.snapshot && view.lock->is_still_at(view.epoch) && view.lock->is_shared() && view.snapshot->has_file() &&
-         table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
+  if (!view.snapshot || !view.lock->is_shared()) return false;
+  if (view.lock->is_still_at(view.epoch)) {
+    return view.snapshot->has_file() && table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
+  }
+  return view.shown != kUnknownMoment && view.lock->last_shown() == view.shown && view.lock->epoch() == view.epoch &&
+         TableFileLock::is_held(view.snapshot->path());
 }
 
 bool FileWatch::is_unchanged(const TableView& view) {
@@ -68,7 +77,9 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
     view.lock = std::make_shared<TableFileLock>(path);
   }
   view.life = TRY(LifeFile::read(path, seen.life));
-  if (writers == Writers::Possible && view.life.life.is_guarded()) return std::nullopt;
+  if (writers == Writers::Possible && (view.life.life.is_guarded() || must_wait(*view.lock, path))) return std::nullopt;
+  view.shown = view.lock->last_shown();
+  if (view.shown == kUnknownMoment) view.shown = present_moment();  // a dead writer was about to show his work
   view.epoch = view.lock->epoch();
   view.modified_ns = TRY(stamp_of(path)).value_or(FileStamp()).modified_ns;
 
@@ -97,7 +108,9 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   if (!stored) return Failure(std::move(stored).error());
   if (!*stored) return std::nullopt;
   view.snapshot = std::move(**stored);
-  if (writers == Writers::Possible && TRY(LifeFile::read(path, view.life)).life != view.life.life) return std::nullopt;
+  if (writers == Writers::LockedOut) return view;
+  if (TRY(LifeFile::read(path, view.life)).life != view.life.life || must_wait(*view.lock, path)) return std::nullopt;
+  if (view.lock->epoch() != view.epoch) view.shown = kUnknownMoment;
   return view;
 }
 

@@ -13,13 +13,15 @@ struct TableView {
   LifeFile life;                        // read before the snapshot was, as are the next two
   SnapshotPtr snapshot;                 // null when there is no table
   uint64_t epoch = 0;
+  Moment shown = kUnknownMoment;  // when the snapshot came to show; unknown if a write has ended while it was read
   int64_t modified_ns = 0;  // when the table file was last written
   bool withdrawn = false;   // see `CatalogEntry`
   // It was seen under the table's lock. Only such a view is sure not to have missed a DROP that was killed half way.
   bool confirmed = false;
 };
 
-// Whether a reader may go on with `view`: a look at the epoch and one `stat`.
+// Whether a reader may go on with `view`: a look at the epoch and one `stat`. Beside a writer who has not shown his
+// work yet, a look at the lock.
 bool is_current(const TableView& view);
 
 // Tells a writer that has just taken the lock whether it may go on with its view. A killed writer never raised the
@@ -38,7 +40,7 @@ class FileWatch {
 int64_t modification_time_after_write(const TableView& before, const TableSnapshot& table);
 
 // The table on disk at `path`, at the cost of what has changed since `seen`. `nullopt` when writers were in the way, or
-// when a guarded write is under way or was left unfinished. Unless writers are locked out by it, the lock file of
+// when the files tell of a write that doesn't show yet, because it is guarded or under way, or was left unfinished. Unless writers are locked out by it, the lock file of
 // `seen` is opened anew where that is needed.
 ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const TableView& seen, Writers writers);
 

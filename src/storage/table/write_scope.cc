@@ -64,7 +64,6 @@ void WriteScope::adopt(TableView seen) {
   state.life = seen.life;
   state.has_seen_table = true;
   const std::lock_guard lock(table_->mutex_);
-  state.note_foreign_changes(*table_, seen);
   table_->note_life(seen.life.life);
   std::swap(state.view, seen);
   ++state.view_changes;
@@ -123,7 +122,12 @@ Result<std::optional<WriteScope>> WriteScope::try_begin(TablePtr table, Durabili
   return scope;
 }
 
-void WriteScope::reveal() {
+void WriteScope::announce() {
+  TableBackend::Impl& state = *table_->impl_;
+  if (state.depth == 1 && state.published) state.locked->begin_to_show();
+}
+
+void WriteScope::reveal(Moment shown) {
   TableBackend::Impl& state = *table_->impl_;
   if (state.depth > 1 || !std::exchange(state.published, false)) return;
   // The snapshot that is replaced goes after the mutex.
@@ -136,12 +140,13 @@ void WriteScope::reveal() {
     ++state.view_changes;
     return;
   }
-  state.locked->raise_epoch();
+  state.locked->raise_epoch(shown);
   if (!state.holder_has_view) return;
   state.holder_has_view = !state.view_dropped;
   std::swap(state.view.snapshot, snapshot);
   state.view.life = state.life;
   state.view.epoch = state.locked->epoch();
+  state.view.shown = shown;
   state.view.modified_ns = modified_ns;
   state.last_life = state.life.life;  // open transactions were handed what they need of this process's own writes
   ++state.view_changes;
@@ -151,7 +156,8 @@ void WriteScope::reveal() {
 
 WriteScope::~WriteScope() {
   if (!table_) return;
-  reveal();
+  announce();
+  reveal(present_moment());
   TableBackend::Impl& state = *table_->impl_;
   if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
@@ -193,6 +199,15 @@ void WriteScope::announce_change() {
   table_->impl_->locked->note_unfinished();
   table_->impl_->published = true;
 }
+
+Moment WriteScope::unchanged_since() const { return table_->impl_->view.shown; }
+
+void WriteScope::hide_files() {
+  announce_change();
+  table_->impl_->locked->note_ahead(true);
+}
+void WriteScope::unhide_files() { table_->impl_->locked->note_ahead(false); }
+bool WriteScope::has_hidden_files() const { return table_->impl_->locked->is_ahead(); }
 
 const TableLife& WriteScope::life() const { return table_->impl_->life.life; }
 bool WriteScope::is_guarded() const { return life().is_guarded(); }

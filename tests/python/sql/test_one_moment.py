@@ -76,12 +76,29 @@ def nearest(db, directory, table):
 
 @pytest.mark.parametrize("read", [exported, nearest])
 def test_every_way_to_read_a_table_counts(db, elsewhere, tmp_path, read):
-    db.execute("BEGIN READ ONLY")
+    db.execute("BEGIN")
     total = read(db, tmp_path, "a")
     elsewhere(TRANSFER)
     with pytest.raises(RuntimeError, match="Read-write conflict: table 'a'"):
         assert total + read(db, tmp_path, "b") == 100
     db.execute("ROLLBACK")
+
+
+@pytest.mark.parametrize("begin", ["BEGIN READ ONLY", "BEGIN"])
+def test_an_export_of_many_tables_beside_a_writer_succeeds(db, busy, begin):
+    """At once if it says that it only reads, else with its second try."""
+    tables = [f"t{i}" for i in range(70)]  # more than a process keeps open
+    for table in tables:
+        db.execute(f"CREATE TABLE {table} (n BIGINT); INSERT INTO {table} VALUES (0)")
+    busy("BEGIN; " + "".join(f"UPDATE {table} SET n = {{0}}; " for table in tables) + "COMMIT")
+    for _ in range(1 if begin == "BEGIN READ ONLY" else 2):
+        db.execute(begin)
+        try:
+            found = {scalar(db, f"SELECT n FROM {table}") for table in tables}
+        except RuntimeError as error:
+            assert "Read-write conflict" in str(error)
+        db.execute("ROLLBACK")
+    assert len(found) == 1
 
 
 @pytest.fixture

@@ -59,7 +59,6 @@ Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
 
 Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   if (target.transaction) {
-    TRY(target.transaction->keep_first(target.table));
     TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
     const uint64_t count = count_of(change);
     const bool relies_on_key = !change.new_key.empty() && !change.changes.new_rows.empty();
