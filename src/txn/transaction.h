@@ -114,8 +114,8 @@ class Transaction {
     Moment since;  // when its state came to show
     Moment seen;   // when it was still there
     uint64_t life = changes.base().table()->life();
-    std::vector<CommittedRows> overwritten = {};  // by others, since its base
-    std::vector<std::vector<std::string>> new_keys = {};             // see `rely_on_new_keys`
+    std::vector<CommittedRows> overwritten = {};          // by others, since its base
+    std::vector<std::vector<std::string>> new_keys = {};  // see `rely_on_new_keys`
     bool is_read = false;
   };
 

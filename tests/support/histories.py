@@ -14,6 +14,7 @@ explains.
 import json
 import os
 import random
+import signal
 import threading
 import time
 from bisect import bisect_left
@@ -105,6 +106,7 @@ class Client:
 
 def work(kind, number, directory, log, durability, start):
     """One process of clients: threads with objects of their own, or sessions of its PostgreSQL server."""
+    signal.alarm(60)  # whatever becomes of the parent
     log = os.open(log, os.O_WRONLY | os.O_APPEND | os.O_CREAT)
 
     def run(thread):

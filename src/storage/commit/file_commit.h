@@ -77,7 +77,7 @@ class FileCommit {
   // Folds side file and store in, and makes sure that they are gone.
   Status fold();
   // Folds side file and store in, where further steps of the commit follow.
-  Status settle();
+  Status fold_first();
   Status compact();
   // What folding `state` would cost, in bytes written or their equal in time.
   Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
@@ -113,9 +113,9 @@ class FileCommit {
   WriteScope& scope_;
   const DurabilityLevel durability_;
   SnapshotPtr table_;
-  SnapshotPtr start_;       // before the first step that readers could see
-  Status seen_;             // of the last look; after a failure `table_` is out of date
-  bool has_draft_ = false;  // the store is about to have cells
+  SnapshotPtr start_;        // before the first step that readers could see
+  Status seen_;              // of the last look; after a failure `table_` is out of date
+  bool has_draft_ = false;   // the store is about to have cells
   const bool began_hidden_;  // an earlier step of the scope's write, or of a dead writer, doesn't show yet
   // Why side file or store stayed after the last fold. The write has happened all the same.
   Status removal_;

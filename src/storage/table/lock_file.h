@@ -25,7 +25,9 @@ namespace corvane {
 // Nanoseconds of the machine's steady clock, which all processes share.
 using Moment = uint64_t;
 inline constexpr Moment kUnknownMoment = UINT64_MAX;
-inline Moment present_moment() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1); }
+inline Moment present_moment() {
+  return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
+}
 
 class TableFileLock {
  public:

@@ -52,7 +52,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Result<uint64_t> epoch();
   // The epoch of the known snapshot, if no process has begun a write since. What a reader finds in files that only
   // writers change belongs to the snapshot when this is the same before and after.
-  std::optional<uint64_t> settled_epoch() const;
+  std::optional<uint64_t> certain_epoch() const;
 
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }

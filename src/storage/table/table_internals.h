@@ -45,8 +45,8 @@ struct TableBackend::Impl {
 // The table as the process has it at hand.
 struct TableBackend::Known {
   TableView view;
-  uint64_t changes;            // `Impl::view_changes`
-  bool is_sure;                // no file can say otherwise
+  uint64_t changes;             // `Impl::view_changes`
+  bool is_sure;                 // no file can say otherwise
   bool is_about_to_go = false;  // a write of this process is coming to show
 };
 

@@ -109,10 +109,13 @@ Result<TableState> TableBackend::look(bool with_dates) {
 
     ScanOutcome<TableView> read = read_view(path_, *impl_->catalog, known.view, Writers::Possible);
     const Result<Outstanding> outstanding = read && *read ? left_in_log(known.view, **read) : Outstanding::Nothing;
-    if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
+    if (!outstanding) {
+      read = Failure(outstanding.error());
+    } else if (*outstanding == Outstanding::Guarded) {
+      *read = std::nullopt;
+    }
     if (!adopt(known, read)) continue;
     if (!read) return Failure(std::move(read).error());
-    if (!outstanding) return Failure(outstanding.error());
     if (!*read || *outstanding != Outstanding::Nothing) {
       const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
       if (finished && *finished && !with_dates) return TableState{**finished};

@@ -14,8 +14,8 @@ struct TableView {
   SnapshotPtr snapshot;                 // null when there is no table
   uint64_t epoch = 0;
   Moment shown = kUnknownMoment;  // when the snapshot came to show; unknown if a write has ended while it was read
-  int64_t modified_ns = 0;  // when the table file was last written
-  bool withdrawn = false;   // see `CatalogEntry`
+  int64_t modified_ns = 0;        // when the table file was last written
+  bool withdrawn = false;         // see `CatalogEntry`
   // It was seen under the table's lock. Only such a view is sure not to have missed a DROP that was killed half way.
   bool confirmed = false;
 };
