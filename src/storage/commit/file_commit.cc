@@ -77,6 +77,7 @@ Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write
       if (commit.seen_) return {};
     }
   }
+  if (!outcome) scope.note_failed_write();
   // Some steps may have been made, so the files are asked, as if another process had made them.
   commit.table_ = scope.snapshot();
   if (commit.look(nullptr)) {

@@ -34,7 +34,7 @@ Status PendingWrite::prepare(BufferedRows buffered_rows) {
   if (new_rows_) written_.first_id = TRY(scope_.reserve_row_ids(new_rows_));
   if (buffered_rows == BufferedRows::Save && scope_.snapshot()->buffered_rows() > 0) {
     // They have lower ids than the rows of this write, and must not be in the log's way.
-    TRY(prefixed(flush_table(scope_), "Failed to flush buffered row: "));
+    TRY(prefixed(save_buffered_rows(scope_), "Failed to flush buffered row: "));
   }
   indexes_ = TRY(IndexMaintenance::begin(scope_, &changes_));
   return {};

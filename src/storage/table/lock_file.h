@@ -41,8 +41,12 @@ class TableFileLock {
   bool is_still_at(uint64_t epoch) const { return cell(0).load(std::memory_order_acquire) == epoch; }
   // Whether a write is under way, or was left so by a writer that is gone.
   bool is_unfinished() const { return cell(0).load(std::memory_order_acquire) & kUnfinished; }
-  // Whether the files can't be read, since they tell of a write that doesn't show yet.
-  bool is_ahead() const { return is_about_to_show() || (cell(0).load(std::memory_order_acquire) & kAhead); }
+  // The epoch at which a write shows of which the files tell already; nothing if they are not ahead.
+  std::optional<uint64_t> epoch_to_come() const {
+    const uint64_t now = cell(0).load(std::memory_order_acquire);
+    const bool is_ahead = (now & kAhead) || (is_about_to_show() && (now & kUnfinished));
+    return is_ahead ? std::optional((now & ~(kUnfinished | kAhead)) + 1) : std::nullopt;
+  }
   // Whether a write is coming to show this very moment. It may be one of several tables, so all readers wait.
   bool is_about_to_show() const { return last_shown() == kUnknownMoment; }
   Moment last_shown() const { return cell(2).load(std::memory_order_acquire); }
@@ -83,8 +87,9 @@ class TableFileLock {
     note_unfinished();
     cell(2).store(kUnknownMoment, std::memory_order_seq_cst);
   }
-  void raise_epoch(Moment shown = present_moment()) {
-    cell(0).store(epoch() + 1, std::memory_order_release);
+  // After a write that was undone the epoch passes over the one to come, for those who have read its traces.
+  void raise_epoch(Moment shown = present_moment(), bool was_undone = false) {
+    cell(0).store(epoch() + 1 + was_undone, std::memory_order_release);
     cell(2).store(shown, std::memory_order_release);
   }
   void set_next_row_id(uint64_t id) { cell(1).store(id, std::memory_order_release); }

@@ -23,6 +23,7 @@ struct AutoFlush {
 };
 
 class Catalog;
+class Patience;
 class TableUpkeep;
 class WalWriter;
 struct TableLife;
@@ -84,6 +85,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   // Its steps: what the process has at hand, the adoption of what it has read instead, and the replay of
   // what a dead writer has left.
   Known recall();
+  Result<bool> comes_to_show(const TableView& view, std::optional<Patience>& patience) const;
   // False when another thread was faster.
   bool adopt(const Known& known, const Result<std::optional<TableView>>& read);
   // Nothing while the writer is at work.
@@ -121,7 +123,8 @@ using TablePtr = std::shared_ptr<TableBackend>;
 //   5. A batch of new rows is written to the log. If a step fails before anything shows, it is cut off again.
 //   6. Blobs, rows and cell changes are committed to the table's own files. The write has happened.
 //   7. `IndexMaintenance::finish` brings the indexes up to date and clears the mark. Folds and rewrites follow.
-//   8. The new snapshot is swapped in, the epoch raised, the lock released.
+//   8. The new snapshot is swapped in, the epoch raised, the lock released. Until then nobody sees the write: other
+//      processes go on with the state that they know, or wait.
 //
 // The write of a transaction may take several steps to show. Between `begin_guarded` and `end_guarded` nobody reads the
 // table, and whoever finds it so after its writer has died replays the log. Steps 5 and 6 are then:
@@ -173,6 +176,8 @@ class WriteScope {
   // Before columns are dropped.
   Status count_dropped_column();
 
+  // The files may have told of a write that has failed.
+  void note_failed_write();
   // A write has failed after steps that readers can see.
   void note_partial_write();
   bool has_partial_write() const;

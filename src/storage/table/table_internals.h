@@ -37,6 +37,7 @@ struct TableBackend::Impl {
   bool published = false;
   bool view_dropped = false;
   bool wrote_part = false;
+  bool undid_write = false;
 
   // Whether the calling thread may use what is marked as the holder's.
   bool is_held_here() const { return holder == std::this_thread::get_id(); }

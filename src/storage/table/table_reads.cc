@@ -49,6 +49,16 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
+// Waits for the write that the files were ahead by. False if it may have been undone, or is left for others to show.
+Result<bool> TableBackend::comes_to_show(const TableView& view, std::optional<Patience>& patience) const {
+  while (view.lock->epoch() < *view.epoch_to_come) {
+    if (!TableFileLock::is_held(path_)) return !view.lock->check_writable();
+    if (!patience) patience.emplace();
+    TRY(patience->wait(view.lock, path_));
+  }
+  return view.lock->epoch() == *view.epoch_to_come;
+}
+
 TableBackend::Known TableBackend::recall() {
   const std::lock_guard lock(mutex_);
   Impl& state = *impl_;
@@ -112,6 +122,8 @@ Result<TableState> TableBackend::look(bool with_dates) {
     if (!outstanding) {
       read = Failure(outstanding.error());
     } else if (*outstanding == Outstanding::Guarded) {
+      *read = std::nullopt;
+    } else if (*read && (*read)->epoch_to_come && !TRY(comes_to_show(**read, patience))) {
       *read = std::nullopt;
     }
     if (!adopt(known, read)) continue;

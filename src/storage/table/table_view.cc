@@ -19,11 +19,6 @@ Result<SnapshotPtr> registered_table(const Path& path, const CatalogEntry& entry
   return TableSnapshot::empty(path, std::make_shared<const FileSchema>(std::move(schema)));
 }
 
-// Whoever can't write leaves what a dead writer has done as it is.
-bool must_wait(const TableFileLock& lock, const Path& path) {
-  return lock.is_ahead() && (lock.check_writable() || TableFileLock::is_held(path));
-}
-
 }  // namespace
 
 bool is_current(const TableView& view) {
@@ -77,7 +72,7 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
     view.lock = std::make_shared<TableFileLock>(path);
   }
   view.life = TRY(LifeFile::read(path, seen.life));
-  if (writers == Writers::Possible && (view.life.life.is_guarded() || must_wait(*view.lock, path))) return std::nullopt;
+  if (writers == Writers::Possible && view.life.life.is_guarded()) return std::nullopt;
   view.shown = view.lock->last_shown();
   if (view.shown == kUnknownMoment) view.shown = present_moment();  // a dead writer was about to show his work
   view.epoch = view.lock->epoch();
@@ -109,8 +104,9 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   if (!*stored) return std::nullopt;
   view.snapshot = std::move(**stored);
   if (writers == Writers::LockedOut) return view;
-  if (TRY(LifeFile::read(path, view.life)).life != view.life.life || must_wait(*view.lock, path)) return std::nullopt;
-  if (view.lock->epoch() != view.epoch) view.shown = kUnknownMoment;
+  if (TRY(LifeFile::read(path, view.life)).life != view.life.life) return std::nullopt;
+  view.epoch_to_come = view.lock->epoch_to_come();
+  if (view.epoch_to_come || view.lock->epoch() != view.epoch) view.shown = kUnknownMoment;
   return view;
 }
 

@@ -13,6 +13,7 @@ struct TableView {
   LifeFile life;                        // read before the snapshot was, as are the next two
   SnapshotPtr snapshot;                 // null when there is no table
   uint64_t epoch = 0;
+  std::optional<uint64_t> epoch_to_come;  // the snapshot may not be used before
   Moment shown = kUnknownMoment;  // when the snapshot came to show; unknown if a write has ended while it was read
   int64_t modified_ns = 0;        // when the table file was last written
   bool withdrawn = false;         // see `CatalogEntry`
@@ -40,7 +41,7 @@ class FileWatch {
 int64_t modification_time_after_write(const TableView& before, const TableSnapshot& table);
 
 // The table on disk at `path`, at the cost of what has changed since `seen`. `nullopt` when writers were in the way, or
-// when the files tell of a write that doesn't show yet, because it is guarded or under way, or was left unfinished. Unless writers are locked out by it, the lock file of
+// when a guarded write is under way or was left unfinished. Unless writers are locked out by it, the lock file of
 // `seen` is opened anew where that is needed.
 ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const TableView& seen, Writers writers);
 

@@ -44,6 +44,8 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
       if (!wait && locked.error().kind == ErrorKind::WouldBlock) return std::nullopt;
       return Failure(std::move(locked).error());
     }
+    // What a dead writer has left may be a part of a COMMIT that shows in other tables already.
+    if (file->is_unfinished()) file->begin_to_show();
     lock.lock();
     TableView seen = state.view;
     lock.unlock();
@@ -102,6 +104,8 @@ Status WriteScope::open() {
     view->snapshot = state.working;
     view->life = state.life;
     adopt(std::move(*view));
+    announce();
+    reveal(present_moment());
   }
   return state.working ? Status() : missing(self.path());
 }
@@ -140,7 +144,7 @@ void WriteScope::reveal(Moment shown) {
     ++state.view_changes;
     return;
   }
-  state.locked->raise_epoch(shown);
+  state.locked->raise_epoch(shown, std::exchange(state.undid_write, false));
   if (!state.holder_has_view) return;
   state.holder_has_view = !state.view_dropped;
   std::swap(state.view.snapshot, snapshot);
@@ -207,7 +211,7 @@ void WriteScope::hide_files() {
   table_->impl_->locked->note_ahead(true);
 }
 void WriteScope::unhide_files() { table_->impl_->locked->note_ahead(false); }
-bool WriteScope::has_hidden_files() const { return table_->impl_->locked->is_ahead(); }
+bool WriteScope::has_hidden_files() const { return table_->impl_->locked->epoch_to_come().has_value(); }
 
 const TableLife& WriteScope::life() const { return table_->impl_->life.life; }
 bool WriteScope::is_guarded() const { return life().is_guarded(); }
@@ -237,6 +241,7 @@ Status WriteScope::count_dropped_column() {
   return change_life(next);
 }
 
+void WriteScope::note_failed_write() { table_->impl_->undid_write = true; }
 void WriteScope::note_partial_write() { table_->impl_->wrote_part = true; }
 bool WriteScope::has_partial_write() const { return table_->impl_->wrote_part; }
 
