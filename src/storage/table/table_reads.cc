@@ -51,6 +51,8 @@ class Patience {
 
 // Waits for the write that the files were ahead by. False if it may have been undone, or is left for others to show.
 Result<bool> TableBackend::comes_to_show(const TableView& view, std::optional<Patience>& patience) const {
+  constexpr int kShortWait = 100;  // a write at `fast` takes some microseconds
+  for (int i = 0; i < kShortWait && view.lock->epoch() < *view.epoch_to_come; ++i) std::this_thread::yield();
   while (view.lock->epoch() < *view.epoch_to_come) {
     if (!TableFileLock::is_held(path_)) return !view.lock->check_writable();
     if (!patience) patience.emplace();

@@ -148,7 +148,13 @@ def test_buffered_rows_meet_the_indexes_that_another_process_has_made(tmp_path):
     run_python(elsewhere, tmp_path, "CREATE UNIQUE INDEX by_k ON u (k)")
     with pytest.raises((OSError, RuntimeError), match="Duplicate key"):
         db.flush()
-    assert run_python("import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT COUNT(*) FROM u'))", tmp_path) == "1\n"
+    assert (
+        run_python(
+            "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT COUNT(*) FROM u'))",
+            tmp_path,
+        )
+        == "1\n"
+    )
 
 
 def test_durability_and_epoch_belong_to_the_write(tmp_path):

@@ -264,7 +264,12 @@ def test_a_client_may_ask_for_one_state(server, begin, second):
 
 
 @pytest.mark.parametrize(
-    "level", ["BEGIN ISOLATION LEVEL {}", "BEGIN; SET TRANSACTION ISOLATION LEVEL {}", "SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL {}"]
+    "level",
+    [
+        "BEGIN ISOLATION LEVEL {}",
+        "BEGIN; SET TRANSACTION ISOLATION LEVEL {}",
+        "SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL {}",
+    ],
 )
 @pytest.mark.parametrize(("name", "left"), [("SERIALIZABLE", 1), ("REPEATABLE READ", 0)])
 def test_of_two_doctors_on_call_one_stays(server, level, name, left):

@@ -1,5 +1,6 @@
 #include "query/executor/ddl/drop_table.h"
 
+#include "query/executor/constraints/foreign_keys.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
@@ -12,6 +13,7 @@ Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) 
   const bool is_temporary = std::ranges::any_of(state.temporary_tables, is_that);
 
   const Path path = is_temporary ? temporary : TRY(table_path(state.root, state.directory, drop.table));
+  if (TRY(table_exists(path))) TRY(check_no_reference(*open_table(path), "drop table"));
   const bool dropped = TRY(drop_table(path, state.durability));
   if (is_temporary)
     execution.session.update([&](SessionState& next) { std::erase_if(next.temporary_tables, is_that); });
