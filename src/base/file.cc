@@ -123,7 +123,16 @@ Result<BufferPtr> File::map(uint64_t size, bool writable) const {
   if (size == 0) return allocate<uint8_t>(0);
   void* address = mmap(nullptr, size, PROT_READ | (writable ? PROT_WRITE : 0), MAP_SHARED, descriptor_, 0);
   if (address == MAP_FAILED) return file_error(errno, path_);
+  // Around each page that is missing the system would read megabytes, most of them of other columns.
+  madvise(address, size, MADV_RANDOM);
   return std::make_shared<MappedBuffer>(address, size, writable);
+}
+
+void read_ahead(Bytes mapped) {
+  static const uintptr_t page_size = sysconf(_SC_PAGESIZE);
+  const uintptr_t begin = reinterpret_cast<uintptr_t>(mapped.data()) & ~(page_size - 1);
+  madvise(reinterpret_cast<void*>(begin), reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) - begin,
+          MADV_WILLNEED);
 }
 
 Status File::write_at(uint64_t offset, Bytes bytes) const {
@@ -161,8 +170,10 @@ Status File::sync() const {
 
 Result<AtomicFile> AtomicFile::create(const Path& target) {
   static std::atomic<uint64_t> counter = 0;
+  constexpr size_t kLongestStem = 200;
+  const Path stem = target.filename().native().size() > kLongestStem ? target.parent_path() / "" : target;
   for (;;) {  // a killed process with the same id may have left the name behind
-    Result<File> file = File::open(concat(target, '.', getpid(), '.', counter++, ".tmp"), OpenMode::CreateNew);
+    Result<File> file = File::open(concat(stem, '.', getpid(), '.', counter++, ".tmp"), OpenMode::CreateNew);
     if (file) return AtomicFile(std::move(*file), target);
     if (file.error().kind != ErrorKind::AlreadyExists) return Failure(file.error());
   }

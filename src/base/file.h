@@ -81,7 +81,7 @@ enum class Sync : uint8_t {
 // A file that is written under a temporary name beside its target, and removed unless it is put in place.
 class AtomicFile {
  public:
-  // The name is the target's with ".{pid}.{counter}.tmp" behind it.
+  // The name is the target's with ".{pid}.{counter}.tmp" behind it, or, where that may be too long, the latter alone.
   static Result<AtomicFile> create(const Path& target);
 
   AtomicFile(AtomicFile&& other) noexcept;
@@ -144,5 +144,8 @@ struct FileChange {
 // For tests: `hook` is asked before every change, and answers 0 or the `errno` with which the change fails.
 using FileHook = int (*)(const FileChange&);
 void set_file_hook(FileHook hook);
+
+// Begins to read a part of a map into memory, all of it at once. Doesn't wait.
+void read_ahead(Bytes mapped);
 
 }  // namespace corvane
