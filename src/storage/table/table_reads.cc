@@ -104,7 +104,7 @@ Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
 
 Result<TableState> TableBackend::look(bool with_dates) {
   for (std::optional<Patience> patience;;) {
-    const Moment now = present_moment();
+    const Moment now = with_dates ? present_moment() : 0;
     const Known known = recall();
     if (known.is_about_to_go) {
       std::this_thread::yield();

@@ -19,6 +19,12 @@ Result<SnapshotPtr> registered_table(const Path& path, const CatalogEntry& entry
   return TableSnapshot::empty(path, std::make_shared<const FileSchema>(std::move(schema)));
 }
 
+Moment moment_of_last_write(const TableFileLock& lock) {
+  const Moment shown = lock.last_shown(), now = present_moment();
+  if (shown == kUnknownMoment) return now;  // a dead writer was about to show his work
+  return shown > now ? 0 : shown;           // the machine has been started anew since
+}
+
 }  // namespace
 
 bool is_current(const TableView& view) {
@@ -73,8 +79,7 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   }
   view.life = TRY(LifeFile::read(path, seen.life));
   if (writers == Writers::Possible && view.life.life.is_guarded()) return std::nullopt;
-  view.shown = view.lock->last_shown();
-  if (view.shown == kUnknownMoment) view.shown = present_moment();  // a dead writer was about to show his work
+  view.shown = moment_of_last_write(*view.lock);
   view.epoch = view.lock->epoch();
   view.modified_ns = TRY(stamp_of(path)).value_or(FileStamp()).modified_ns;
 

@@ -5,7 +5,7 @@ import time
 
 import pyarrow.parquet as pq
 import pytest
-from support import finish, open_database, scalar, start_python
+from support import finish, open_database, run_python, scalar, start_python
 
 TRANSFER = "BEGIN; UPDATE a SET n = 0; UPDATE b SET n = 100; COMMIT"
 
@@ -99,6 +99,17 @@ def test_an_export_of_many_tables_beside_a_writer_succeeds(db, busy, begin):
             assert "Read-write conflict" in str(error)
         db.execute("ROLLBACK")
     assert len(found) == 1
+
+
+def test_the_clock_begins_anew_with_the_machine(db, tmp_path):
+    for table in "ab":
+        db.execute(f"CREATE TABLE {table} (n BIGINT); INSERT INTO {table} VALUES (1)")
+    db.close()
+    with open(tmp_path / "a.corv.lock", "r+b") as lock:
+        lock.seek(16)
+        lock.write((2**62).to_bytes(8, "little"))
+    total = "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT a.n + b.n FROM a CROSS JOIN b'))"
+    assert run_python(total, tmp_path) == "2\n"
 
 
 @pytest.fixture
