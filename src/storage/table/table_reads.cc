@@ -103,7 +103,9 @@ Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
 }
 
 Result<TableState> TableBackend::look(bool with_dates) {
-  for (std::optional<Patience> patience;;) {
+  constexpr int kRoundsWithoutPause = 8;
+  std::optional<Patience> patience;
+  for (int round = 1;; ++round) {
     const Moment now = with_dates ? present_moment() : 0;
     const Known known = recall();
     if (known.is_about_to_go) {
@@ -137,6 +139,7 @@ Result<TableState> TableBackend::look(bool with_dates) {
       if (!*read) TRY(finished);
     }
     if (*read && suffices(**read)) return found(**read);
+    if (*read && round <= kRoundsWithoutPause) continue;  // a busy writer has ended a write meanwhile
     if (!patience) patience.emplace();
     TRY(patience->wait(known.view.lock, path_));
   }
