@@ -127,7 +127,7 @@ Result<TableState> TableBackend::look(bool with_dates) {
       read = Failure(outstanding.error());
     } else if (*outstanding == Outstanding::Guarded) {
       *read = std::nullopt;
-    } else if (*read && (*read)->epoch_to_come && !TRY(comes_to_show(**read, patience))) {
+    } else if (read && *read && (*read)->epoch_to_come && !TRY(comes_to_show(**read, patience))) {
       *read = std::nullopt;
     }
     if (!adopt(known, read)) continue;
