@@ -124,11 +124,17 @@ def work(kind, number, directory, log, durability, start):
         client.run(float(start), Path(directory, "stop"))
 
     port = free_port()
-    threads = [threading.Thread(target=run, args=[thread]) for thread in range(3)]
-    for thread in threads:
-        thread.start()
+    clients = [threading.Thread(target=run, args=[thread]) for thread in range(3)]
+    for client in clients:
+        client.start()
+
+    def end_with_clients():
+        for client in clients:
+            client.join()
+        os._exit(0)
+
     if kind == "sessions":
-        threading.Thread(target=lambda: [thread.join() for thread in threads] and os._exit(0)).start()
+        threading.Thread(target=end_with_clients).start()
         corvane.start_pg_server(directory, port=port)
 
 
@@ -143,7 +149,7 @@ def read_log(log):
 
 
 def find_fault(transactions, final):
-    """What no one order of the transactions explains, or None. `final` is what every list was at the end."""
+    """Says what no order of the transactions explains, if there is such a thing. `final` has every list at the end."""
     final = defaultdict(list, final)
     writers = {value: name for name, t in transactions.items() for values in t["appends"].values() for value in values}
     for name, values in final.items():

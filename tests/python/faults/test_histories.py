@@ -49,4 +49,3 @@ def play_round(directory, durability, dice):
     assert not errors
     fault = find_fault(transactions, json.loads(run_python(READ_ALL, directory)))
     assert not fault, fault
-    print(len(transactions))
