@@ -47,8 +47,7 @@ Result<TableLocks> TableLocks::take(std::span<const TablePtr> tables, Durability
   }
 }
 
-TableLocks::~TableLocks() {
-  if (held_.empty()) return;
+void TableLocks::show() {
   const TxnManager::Pause no_begin = TxnManager::instance().pause();
   for (const Held& held : held_) {
     const bool has_changed = held.scope.snapshot() != held.before.snapshot() || held.scope.has_dropped_view();
@@ -58,6 +57,19 @@ TableLocks::~TableLocks() {
   for (Held& held : held_) held.scope.announce();
   const Moment shown = present_moment();
   for (Held& held : held_) held.scope.reveal(shown);
+}
+
+void TableLocks::reveal() {
+  show();
+  for (Held& held : held_) {
+    if (Result<KeyedTable> now = KeyedTable::of(held.scope)) held.before = std::move(*now);
+    held.committed.reset();
+  }
+}
+
+TableLocks::~TableLocks() {
+  if (held_.empty()) return;
+  show();
   while (!held_.empty()) held_.pop_back();
 }
 

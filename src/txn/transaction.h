@@ -10,6 +10,7 @@
 #include <shared_mutex>
 
 #include "storage/engine/write_rows.h"
+#include "storage/fts/fts_settings.h"
 #include "storage/table/backend_cache.h"
 #include "txn/change_list.h"
 
@@ -75,14 +76,22 @@ class Transaction {
   // What it has done to `table`; null when it has not used it. For all threads of a statement too.
   const ChangeList* changes_to(const TablePtr& table);
 
-  // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
-  // has until COMMIT.
+  // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id of the first new row; the
+  // others follow it.
   Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);
   // New rows were added to `table` because no row had their key in `columns`. COMMIT fails if one has it by then.
   void rely_on_new_keys(const TablePtr& table, std::vector<std::string> columns);
 
   // From now on COMMIT fails if a table has changed since the transaction has read it.
   void hold_reads() { holds_reads_ = true; }
+
+  // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
+  // answer, which is at least `last`. No other open transaction of the process gets them; that another process has used
+  // one is a conflict.
+  int64_t reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
+
+  // How the rows of `view(table)` are indexed for MATCH; null when they are not.
+  const FtsSettings* text_index(const TablePtr& table);
 
   // A savepoint is a mark with a name. Rolling back to one ends it, and all later ones.
   Mark mark();
@@ -98,6 +107,10 @@ class Transaction {
   void table_cleared(const Path& path);
   // It has created a table at the path. What it had done to an earlier one there was lost when another dropped that.
   void table_created(const Path& path);
+  void text_index_changed(const TablePtr& table);
+
+  // `error` is that of a statement which has read `tables`. If the content of a blob was gone with its table, it says so.
+  Error explained(Error error, std::span<const TablePtr> tables);
 
   // Both take their turn themselves, and end the transaction whatever comes of them.
   Status rollback();
@@ -106,6 +119,11 @@ class Transaction {
 
  private:
   friend class TxnManager;
+
+  struct Numbers {
+    std::string column;
+    int64_t first, last;
+  };
 
   struct Table {
     static Result<Table> now(const TablePtr& table);
@@ -117,6 +135,8 @@ class Transaction {
     std::vector<CommittedRows> overwritten = {};          // by others, since its base
     std::vector<std::vector<std::string>> new_keys = {};  // see `rely_on_new_keys`
     bool is_read = false;
+    std::optional<FtsSettings> text_index = {};
+    std::vector<Numbers> numbers = {};  // that new rows were given
   };
 
   struct Step {
@@ -147,6 +167,7 @@ class Transaction {
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
   static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes);
+  static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
   std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 
   const uint64_t id_;
@@ -172,6 +193,9 @@ class TxnManager {
   // Also for a write to several tables that is no transaction.
   uint64_t next_id() { return next_id_++; }
 
+  // The greatest number of the AUTOINCREMENT column that an open transaction has reserved, else 0.
+  int64_t greatest_reserved(const Path& table, const std::string& column);
+
   // While one lives no transaction begins or ends. Any number may live at once.
   class Pause {
    public:
@@ -189,6 +213,8 @@ class TxnManager {
 
  private:
   friend class Transaction;
+
+  int64_t greatest_reserved_locked(const Path& table, const std::string& column);
 
   // A transaction that may write also ends those that have been idle for too long.
   void enter(Transaction& transaction);

@@ -160,6 +160,16 @@ def find_fault(transactions, final):
         if (t["outcome"] == "ok" and not all(seen)) or (t["outcome"] == "failed" and any(seen)) or len(set(seen)) > 1:
             return f"{name} is not whole at the end: {t}"
 
+    # Rows have no order of their own, but each reader has seen all that came before some moment.
+    readers = [(name, key, values) for name, t in transactions.items() for found in t["reads"] for key, values in found.items()]
+    readers = [(name, key, [value for value in values if writers.get(value) != name]) for name, key, values in readers]
+    first_seen = {}
+    for _, _, values in sorted(readers, key=lambda reader: -len(reader[2])):
+        first_seen |= dict.fromkeys(values, len(values))
+    for key, values in final.items():
+        if key[0] not in TEXTS:
+            values.sort(key=lambda value: first_seen.get(value, len(first_seen) + 1))
+
     before = defaultdict(set)
 
     def add(earlier, later):
@@ -174,13 +184,12 @@ def find_fault(transactions, final):
                 add((name, i - 1), writers[value])
             before[writers[value], True].add(((name, i), "missed"))
             before[(name, i), "missed"].add(((name, i - 1), "missed"))
-    for name, t in transactions.items():
-        for key, values in ((key, values) for found in t["reads"] for key, values in found.items()):
-            others = [value for value in values if writers.get(value) != name]
-            if others != final[key][: len(others)] or values[: len(others)] != others:
-                return f"{name} has read {key} as it never was: {values}, and in the end {final[key]}"
-            add((key, len(others) - 1), name)
-            before[(key, len(others)), "missed"].add((name, False))
+    for name, key, values in readers:
+        there = final[key][: len(values)]
+        if values != there and (key[0] in TEXTS or set(values) != set(there)):
+            return f"{name} has read {key} as it never was: {values}, and in the end {final[key]}"
+        add((key, len(values) - 1), name)
+        before[(key, len(values)), "missed"].add((name, False))
     ends = sorted((t["end"], name) for name, t in transactions.items() if "end" in t)
     for i, (_, name) in enumerate(ends):
         add(name, i)

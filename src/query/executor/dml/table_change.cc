@@ -52,6 +52,7 @@ Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges
     ChangeList& list = lists.try_emplace(tables[i], locks.before(tables[i])).first->second;
     TableChange change = TRY(make(i, list.laid()));
     count = count_of(change);
+    TRY(ConstraintSet::number_rows(list.laid(), change.changes, nullptr));
     TRY(list.add(std::move(change.changes)));
   }
   std::vector<TableWrite> writes;
@@ -76,7 +77,9 @@ Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
 Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   StepClock clock(target);
   if (target.transaction) {
-    TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
+    const KeyedTable table = TRY(target.transaction->view(target.table));
+    TableChange change = TRY(make(table));
+    TRY(ConstraintSet::number_rows(table, change.changes, target.transaction));
     clock.end("find");
     const uint64_t count = count_of(change);
     const bool relies_on_key = !change.new_key.empty() && !change.changes.new_rows.empty();
