@@ -161,7 +161,9 @@ def find_fault(transactions, final):
             return f"{name} is not whole at the end: {t}"
 
     # Rows have no order of their own, but each reader has seen all that came before some moment.
-    readers = [(name, key, values) for name, t in transactions.items() for found in t["reads"] for key, values in found.items()]
+    readers = [
+        (name, key, values) for name, t in transactions.items() for found in t["reads"] for key, values in found.items()
+    ]
     readers = [(name, key, [value for value in values if writers.get(value) != name]) for name, key, values in readers]
     first_seen = {}
     for _, _, values in sorted(readers, key=lambda reader: -len(reader[2])):
