@@ -3,6 +3,7 @@
 #include "query/parser/classify.h"
 #include "server/refusal.h"
 #include "storage/table_paths.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 
@@ -55,8 +56,10 @@ void ClientSession::reset() {
 }
 
 Status ClientSession::begin_in_engine() {
-  if (session_.state()->transaction) return {};
-  TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
+  if (!session_.state()->transaction) {
+    TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
+  }
+  if (modes_.present.isolation == Isolation::Serializable) session_.state()->transaction->hold_reads();
   return {};
 }
 

@@ -32,6 +32,16 @@ RowIds written_ids(const RowChanges& changes) {
   return ids;
 }
 
+std::optional<KeyColumns> positions_in(const FileSchema& schema, const std::vector<std::string>& names) {
+  KeyColumns key;
+  for (const std::string& name : names) {
+    const std::optional<size_t> column = schema.column_index(name);
+    if (!column) return std::nullopt;
+    key.push_back(*column);
+  }
+  return key;
+}
+
 // Fails unless the rows `ids` still live, with the cells that they had in `base`.
 Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids,
                        ColumnRename rename) {
@@ -72,6 +82,22 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
   return check_unchanged(base, present, ids, rename);
 }
 
+// `changes` are conformed to `present`.
+Status Transaction::check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes) {
+  const KeyedTable& base = table.changes.base();
+  if (base.snapshot() == present.snapshot()) return {};
+  for (const std::vector<std::string>& names : table.new_keys) {
+    const std::optional<KeyColumns> now = positions_in(present.schema(), names);
+    if (!now || !TRY(present.would_repeat_key(*now, changes))) continue;
+    // Rows of its own that have one key are no conflict, since they would have it at the next try too.
+    const std::optional<KeyColumns> before = positions_in(base.schema(), names);
+    if (before && TRY(base.would_repeat_key(*before, TRY(table.changes.net())))) continue;
+    return fail(ErrorKind::WouldBlock, "Write-write conflict: a new key in column '", names[0], "' of table '",
+                table_name_of_path(base.table()->path()), "' was also inserted by another");
+  }
+  return {};
+}
+
 // The numbers were above all others when they were reserved, so whoever has one now was given it too.
 Status Transaction::check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present) {
   for (const auto& [name, first, last] : table.numbers) {
@@ -108,13 +134,20 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       tables.push_back(step.table->changes.base().table());
       writes.push_back({nullptr, std::move(net)});
     }
-    locks.emplace(TRY(TableLocks::take(tables, durability)));
+    std::vector<TablePtr> to_lock = tables;
+    const std::vector<KeyedTable> held = holds_reads_ && !tables.empty() ? tables_read() : std::vector<KeyedTable>();
+    for (const KeyedTable& read : held) to_lock.push_back(read.table());
+    locks.emplace(TRY(TableLocks::take(to_lock, durability)));
+    for (const KeyedTable& read : held) {
+      if (locks->before(read.table()).snapshot() != read.snapshot()) return read_conflict(read.table()->path());
+    }
     for (size_t i = 0; i < tables.size(); ++i) {
       const Table& table = *find(tables[i]->path());
       auto& [scope, changes] = writes[i];
       scope = &locks->scope(tables[i]);
       TRY(check_conflicts(table, changes, *scope->snapshot(), {}));
       changes = TRY(conform(std::move(changes), *table.changes.base().snapshot(), *scope->snapshot()));
+      TRY(check_new_keys(table, locks->before(tables[i]), changes));
       TRY(check_numbers(table, changes, locks->before(tables[i])));
       auto ids = std::make_shared<const RowIds>(written_ids(changes));
       if (!ids->empty()) locks->report(tables[i], {id_, std::move(ids)});

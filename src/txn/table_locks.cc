@@ -51,10 +51,12 @@ void TableLocks::show() {
   const TxnManager::Pause no_begin = TxnManager::instance().pause();
   for (const Held& held : held_) {
     const bool has_changed = held.scope.snapshot() != held.before.snapshot() || held.scope.has_dropped_view();
-    if (has_changed) no_begin.hand_over(held.before, held.committed);
+    if (has_changed) no_begin.hand_over(held.before, held.scope.unchanged_since(), held.committed);
   }
   // Whoever gets a parent's lock reads the children without theirs, so every table shows before any lock goes.
-  for (Held& held : held_) held.scope.reveal();
+  for (Held& held : held_) held.scope.announce();
+  const Moment shown = present_moment();
+  for (Held& held : held_) held.scope.reveal(shown);
 }
 
 void TableLocks::reveal() {

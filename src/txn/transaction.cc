@@ -60,19 +60,20 @@ int64_t TxnManager::greatest_reserved(const Path& table, const std::string& colu
   return greatest_reserved_locked(table, column);
 }
 
-void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const {
-  const uint64_t now = BackendCache::instance().tick();
+void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
+                                  const std::optional<CommittedRows>& committed) const {
+  const Moment now = present_moment();
   const Path& path = before.table()->path();
   for (Transaction* transaction : manager_.open_) {
     const std::lock_guard lock(transaction->tables_mutex_);
     auto entry = transaction->tables_.find(path.native());
     if (entry == transaction->tables_.end()) {
-      Transaction::Table table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now};
+      Transaction::Table table{ChangeList(before), since, now};
       table.text_index = fts_settings_of(path);
       entry = transaction->tables_.emplace(path, std::move(table)).first;
     }
     Transaction::Table& kept = entry->second;
-    kept.was_replaced = true;
+    if (kept.since == since) kept.seen = std::max(kept.seen, now);
     if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
 }
@@ -119,14 +120,12 @@ Transaction::Table* Transaction::find(const Path& path) {
 
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
   for (;;) {
-    const ChangesByOthers since = BackendCache::changes_by_others(*table);
-    const uint64_t now = BackendCache::instance().tick();
-    KeyedTable present = TRY(KeyedTable::of(table));
+    const TableState present = TRY(table->state());
     std::optional<FtsSettings> text_index = fts_settings_of(table->path());
     // The list of indexed columns follows a change of the table's columns once others see that.
-    const bool has_same_columns = !text_index || TRY(table->snapshot())->schema() == present.snapshot()->schema();
-    if (!has_same_columns || BackendCache::changes_by_others(*table) != since) continue;
-    Table state{ChangeList(std::move(present)), since, now};
+    const bool has_same_columns = !text_index || TRY(table->snapshot())->schema() == present.snapshot->schema();
+    if (!has_same_columns) continue;
+    Table state{ChangeList(TRY(KeyedTable::of(table, present.snapshot))), present.since, present.seen};
     state.text_index = std::move(text_index);
     return state;
   }
@@ -182,6 +181,11 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
 const FtsSettings* Transaction::text_index(const TablePtr& table) {
   const Table* const kept = find(table->path());
   return kept && kept->text_index ? &*kept->text_index : nullptr;
+}
+
+void Transaction::rely_on_new_keys(const TablePtr& table, std::vector<std::string> columns) {
+  std::vector<std::vector<std::string>>& keys = find(table->path())->new_keys;
+  if (std::ranges::count(keys, columns) == 0) keys.push_back(std::move(columns));
 }
 
 Transaction::Mark Transaction::mark() {
@@ -251,9 +255,9 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   if (const Status carried = carry_over(); !carried) forget(table->path(), carried.error());
 }
 
-void Transaction::table_truncated(const TablePtr& table) { forget(table->path(), std::nullopt); }
+void Transaction::table_cleared(const Path& path) { forget(path, std::nullopt); }
 
-void Transaction::table_dropped(const Path& path) { forget(path, dropped(path).error()); }
+void Transaction::table_created(const Path& path) { forget(path, dropped(path).error()); }
 
 void Transaction::text_index_changed(const TablePtr& table) {
   if (Table* const kept = find(table->path())) kept->text_index = fts_settings_of(table->path());

@@ -1,7 +1,8 @@
 // Transactions are snapshots. Each keeps the state that a table had at BEGIN, and lays its own changes over it.
 //
 // A table is kept from its first use. A write of this process that comes earlier hands the old state over before the
-// new one is swapped in. Writes of other processes show until the first use; `keep` sees to it that the states fit.
+// new one is swapped in. Writes of other processes show until the first use, but `keep` sees to it that all states were
+// there at one moment.
 #pragma once
 
 #include <chrono>
@@ -56,13 +57,12 @@ class Transaction {
   Result<Turn> take_turn();
 
   // To be called with all tables that a statement reads, before it reads the first. Those that the transaction has not
-  // read yet are kept as they were at one moment, and of no COMMIT does it then see only a part. Fails as `WouldBlock`
-  // when that can't be had beside what it has read before. With `may_lock`, the thread holds no lock, and may take
-  // those of the tables.
+  // read yet are kept as they were at the moment to which all that it has read belongs. Fails as `WouldBlock` when there
+  // is none. With `may_lock`, the thread holds no lock, and may take those of the tables.
   Status keep(std::vector<TablePtr> tables, bool may_lock);
 
-  // To be called before new rows for `table`. If the transaction has used nothing yet, later reads will fit with it.
-  Status keep_first(const TablePtr& table);
+  // To be called at BEGIN, for a transaction that is to read many tables: then no later `keep` of these fails.
+  void keep_all(std::vector<TablePtr> tables);
 
   // The same as `keep` for one statement without a transaction: the states that `tables` had at one moment after the
   // call. Those that are missing are left out.
@@ -79,6 +79,11 @@ class Transaction {
   // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id of the first new row; the
   // others follow it.
   Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);
+  // New rows were added to `table` because no row had their key in `columns`. COMMIT fails if one has it by then.
+  void rely_on_new_keys(const TablePtr& table, std::vector<std::string> columns);
+
+  // From now on COMMIT fails if a table has changed since the transaction has read it.
+  void hold_reads() { holds_reads_ = true; }
 
   // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
   // answer, which is at least `last`. No other open transaction of the process gets them; that another process has used
@@ -98,8 +103,10 @@ class Transaction {
   // Definitions take effect at once. After one of the transaction's own it sees the table anew; changes that can't be
   // carried over make COMMIT fail, unless they are rolled back.
   void table_altered(const TablePtr& table, ColumnRename rename = {});
-  void table_truncated(const TablePtr& table);
-  void table_dropped(const Path& path);
+  // It has truncated or dropped the table, and with it all that it had done to it.
+  void table_cleared(const Path& path);
+  // It has created a table at the path. What it had done to an earlier one there was lost when another dropped that.
+  void table_created(const Path& path);
   void text_index_changed(const TablePtr& table);
 
   // `error` is that of a statement which has read `tables`. If the content of a blob was gone with its table, it says so.
@@ -122,11 +129,11 @@ class Transaction {
     static Result<Table> now(const TablePtr& table);
 
     ChangeList changes;
-    ChangesByOthers since;  // what others had done to it
-    uint64_t last_seen;     // when its state was last known to be the present one, by `BackendCache::tick`
+    Moment since;  // when its state came to show
+    Moment seen;   // when it was still there
     uint64_t life = changes.base().table()->life();
-    std::vector<CommittedRows> overwritten = {};  // by others, since its base
-    bool was_replaced = false;                    // by a write of this process
+    std::vector<CommittedRows> overwritten = {};          // by others, since its base
+    std::vector<std::vector<std::string>> new_keys = {};  // see `rely_on_new_keys`
     bool is_read = false;
     std::optional<FtsSettings> text_index = {};
     std::vector<Numbers> numbers = {};  // that new rows were given
@@ -143,22 +150,30 @@ class Transaction {
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
   static Failure dropped(const Path& table);
+  static Failure read_conflict(const Path& table);
+  // Those that it has read, as it has read them.
+  std::vector<KeyedTable> tables_read();
   void end();
   void discard();
 
   // These are in read_together.cc.
-  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ChangesByOthers::*kind);
-  std::vector<TablePtr> forget_past(const std::vector<TablePtr>& tables, bool has_read);
-  Status fit(const std::vector<TablePtr>& tables, std::vector<TablePtr> others, bool has_read, bool may_lock);
+  // Those of which the state is not known to have been there when another one of them came to show.
+  std::vector<TablePtr> outdated(const std::vector<TablePtr>& tables);
+  Status look_again(const std::vector<TablePtr>& tables);
+  bool let_go(const TablePtr& table);
+  // Keeps `tables` so that their states fit together, and with the tables that were `read` before.
+  Status fit(const std::vector<TablePtr>& tables, const std::vector<TablePtr>& read, bool may_lock);
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
+  static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes);
   static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
   std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 
   const uint64_t id_;
   const bool read_only_;
   std::atomic<bool> ended_ = false;
+  bool holds_reads_ = false;
 
   std::mutex turn_mutex_;
   std::chrono::steady_clock::time_point last_activity_ = std::chrono::steady_clock::now();
@@ -184,8 +199,8 @@ class TxnManager {
   // While one lives no transaction begins or ends. Any number may live at once.
   class Pause {
    public:
-    // Gives every open transaction the state of a table that is about to be replaced.
-    void hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const;
+    // Gives every open transaction the state that a table has had `since` then, and that is about to be replaced.
+    void hand_over(const KeyedTable& before, Moment since, const std::optional<CommittedRows>& committed) const;
 
    private:
     friend class TxnManager;

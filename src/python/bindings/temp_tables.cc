@@ -28,7 +28,7 @@ void drop_temp_table(CorvStorage& self, std::string_view name) {
     const std::optional<Path> path = find_temporary_table(name, *before);
     if (!path) return {};
     if (Transaction* transaction = before->transaction.get()) {
-      if (const Result<Transaction::Turn> turn = transaction->take_turn()) transaction->table_dropped(*path);
+      if (const Result<Transaction::Turn> turn = transaction->take_turn()) transaction->table_cleared(*path);
     }
     TRY(drop_table(*path, DurabilityLevel::Fast));
     self.session.update([&](SessionState& state) {

@@ -46,11 +46,9 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   const bool existed = table->exists().value_or(true);
   QueryOutput output = TRY(handler());
   if constexpr (kCreates) {
-    if (!existed) transaction.table_dropped(*path);  // what it kept under this name was another table
-  } else if constexpr (std::same_as<Kind, DropTable>) {
-    transaction.table_dropped(*path);
-  } else if constexpr (std::same_as<Kind, TruncateTable>) {
-    transaction.table_truncated(table);
+    if (!existed) transaction.table_created(*path);
+  } else if constexpr (OneOf<Kind, DropTable, TruncateTable>) {
+    transaction.table_cleared(*path);
   } else if constexpr (std::same_as<Kind, AlterTable>) {
     const auto* rename = node.operation.template get_if<alter::RenameColumn>();
     transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());
@@ -62,6 +60,18 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   return output;
 }
 
+std::vector<TablePtr> all_tables(const SessionState& state) {
+  std::vector<TablePtr> tables;
+  for (const std::string& name : list_databases(state.root)) {
+    const Result<Path> directory = database_directory(state.root, name);
+    if (!directory) continue;
+    for (const std::string& table : list_tables(*directory).value_or(std::vector<std::string>())) {
+      tables.push_back(open_table(concat(*directory / sanitized_name(table), kTableExtension)));
+    }
+  }
+  return tables;
+}
+
 }  // namespace
 
 Result<QueryOutput> run(const statement::BeginTransaction& begin, Execution& execution) {
@@ -70,9 +80,13 @@ Result<QueryOutput> run(const statement::BeginTransaction& begin, Execution& exe
   std::shared_ptr<Transaction> transaction;
   if (!refused) {
     transaction = std::make_shared<Transaction>(begin.read_only);
+    // Any other transaction is likely to read less than this look at all tables costs.
+    if (begin.read_only || execution.state->had_read_conflict) transaction->keep_all(all_tables(*execution.state));
     execution.session.update([&](SessionState& state) {
       refused = is_open(state);
-      if (!refused) state.transaction = transaction;
+      if (refused) return;
+      state.transaction = transaction;
+      state.had_read_conflict = false;
     });
   }
   if (refused) return invalid_input("BEGIN inside an active transaction");
@@ -114,7 +128,11 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   Transaction& transaction = *state->transaction;
   const Transaction::Turn turn = TRY(transaction.take_turn());
   const std::vector<TablePtr> tables = tables_read_by(*execution.statement.tree, *state);
-  TRY(transaction.keep(tables, true));
+  const Status kept = transaction.keep(tables, true);
+  if (!kept && kept.error().kind == ErrorKind::WouldBlock) {
+    execution.session.update([](SessionState& next) { next.had_read_conflict = true; });
+  }
+  TRY(kept);
   if (effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable) {
     TRY(transaction.check_writable());
   }

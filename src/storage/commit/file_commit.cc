@@ -126,7 +126,11 @@ Result<uint64_t> cost_of_fold(const TableSnapshot& stored, const TableSnapshot& 
 }
 
 FileCommit::FileCommit(WriteScope& scope)
-    : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()), start_(scope.snapshot()) {}
+    : scope_(scope),
+      durability_(scope.durability()),
+      table_(scope.snapshot()),
+      start_(scope.snapshot()),
+      began_hidden_(scope.has_hidden_files()) {}
 
 Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
   scope.announce_change();
@@ -142,6 +146,7 @@ Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write
       return {};
     }
   }
+  if (!outcome) scope.note_failed_write();
   // Some steps may have been made, so the files are asked, as if another process had made them.
   commit.table_ = scope.snapshot();
   if (commit.reread()) {
@@ -177,7 +182,12 @@ Status FileCommit::prepare() {
   }
   if (TRY(table_)->files().side.has_folded_rows) TRY(fold_first());
   if (TRY(table_)->buffered_rows() > 0) TRY(save_buffered_rows());
+  show_files();
   return remove_statistics();  // saving may have been a rewrite
+}
+
+void FileCommit::show_files() const {
+  if (!began_hidden_ && scope_.has_hidden_files()) scope_.unhide_files();
 }
 
 Status FileCommit::remove_statistics() {
@@ -237,6 +247,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   }
   const File& file = *TRY(side.seen.held->writable());
   if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
+  scope_.hide_files();
   Status written = file.write_at(side.end, record.view());
   if (written && durability_ == Max) written = file.sync();
   if (!written) {
@@ -293,7 +304,7 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
     after.counts_behind = true;
     next.set_files(std::move(after));
   }
-
+  scope_.hide_files();
   TRY(file.write_at(offset, {&with_bit, 1}));
   if (const Status synced = durability_ == Fast ? Status() : file.sync(); !synced) {
     (void)file.write_at(offset, {&before, 1});
@@ -326,6 +337,7 @@ Status FileCommit::show_store(SnapshotBuilder next, DeltaStoreChange draft) {
   // A rename reaches the disk within seconds, and rows that nobody syncs after half a minute. Those that it hides may
   // live on in these alone.
   if (unsynced_rows_ && draft.replaces_file()) TRY(std::exchange(unsynced_rows_, nullptr)->file().sync());
+  scope_.hide_files();
   after.store = TRY(draft.show());
   has_draft_ = false;
   // Marking the deletions would spare this write their ids alone.
@@ -384,6 +396,7 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
   const HeldFilePtr& held = files.base->seen.held;
   for (const size_t index : to_mark) TRY(write_marks(held->file(), state.segment(index)));
   if (drops_rows) TRY(scope_.keep_row_ids());
+  scope_.hide_files();
   TRY(file.switch_header(durability_ != Fast));
   if (durability_ == Fast) unsynced_rows_ = held;
 
@@ -424,6 +437,7 @@ Status FileCommit::finish(FileWriter& file) {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
   TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
+  scope_.hide_files();
   if (!file.is_anew()) {
     // Files that name the table's columns may be replaced next, and that reaches the disk sooner than a header.
     TRY(file.switch_header(true));
@@ -466,6 +480,7 @@ Status FileCommit::fold() {
 Status FileCommit::fold_first() {
   TRY(fold());
   start_ = TRY(table_);
+  show_files();
   return remove_statistics();
 }
 

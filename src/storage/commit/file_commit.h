@@ -81,6 +81,8 @@ class FileCommit {
   explicit FileCommit(WriteScope& scope);
 
   Status prepare();
+  // The steps so far have changed no rows.
+  void show_files() const;
   Status remove_statistics();
   Status save_buffered_rows();
   Status fold_new_rows();
@@ -99,6 +101,7 @@ class FileCommit {
   SnapshotPtr start_;          // before the first step that readers could see
   HeldFilePtr unsynced_rows_;  // the file where this write's new rows are not on stable storage yet
   bool has_draft_ = false;     // the store is about to have cells
+  const bool began_hidden_;    // an earlier step of the scope's write, or of a dead writer, doesn't show yet
   // Why side file or store stayed after the last fold. The write has happened all the same.
   Status removal_;
 };

@@ -51,7 +51,7 @@ Status save(const TablePtr& table, DurabilityLevel durability) {
   const bool saves_indexes = known->row_count() <= kMostRowsIndexedAtClose && has_unsaved_indexes(*table);
   if (!needs_flush(*known) && !saves_indexes && !table->has_written_log()) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(prefixed(flush_table(scope), kFlushFailed));
+  TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
   return saves_indexes ? prefixed(save_index_files(scope), kFlushFailed) : Status();
 }
 
@@ -192,7 +192,7 @@ Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   Status synced;
   if (needs_flush(*present) || has_unsaved_indexes(*table) || has_log) {
     WriteScope scope = TRY(WriteScope::begin(table, durability));
-    TRY(prefixed(flush_table(scope), kFlushFailed));
+    TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
     TRY(prefixed(save_index_files(scope), kFlushFailed));
     synced = sync_table(*scope.snapshot());
     if (synced) synced = scope.log().empty(true);

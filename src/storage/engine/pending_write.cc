@@ -37,7 +37,7 @@ Status PendingWrite::prepare(BufferedRows buffered_rows) {
   if (!given.empty() && given.back() - given.front() + 1 == given.size()) given.clear();  // as if just reserved
   if (buffered_rows == BufferedRows::Save && scope_.snapshot()->buffered_rows() > 0) {
     // They have lower ids than the rows of this write, and must not be in the log's way.
-    TRY(prefixed(flush_table(scope_), "Failed to flush buffered row: "));
+    TRY(prefixed(save_buffered_rows(scope_), "Failed to flush buffered row: "));
   }
   indexes_ = TRY(IndexMaintenance::begin(scope_, &changes_));
   return {};

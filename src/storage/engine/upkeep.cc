@@ -17,6 +17,8 @@ class Upkeep final : public TableUpkeep {
  public:
   Status begin(WriteScope& scope) const override {
     text_index(scope)->enter(scope);
+    // A dead writer may have been about to sync what others see from now on.
+    if (scope.has_hidden_files()) TRY(sync_table(*scope.snapshot()));
     TRY(replay_and_truncate_wal(scope));
     // A failure only leaves the counts to the next writer.
     const TableSnapshot& table = *scope.snapshot();

@@ -100,6 +100,7 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
     return std::move(changes.new_rows);
   };
   TRY(replay_and_truncate_wal(scope));
+  if (scope.snapshot()->buffered_rows() > 0) TRY(save_buffered_rows(scope));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
   const Result<Appended> appended = apply_stream(scope, FileSchemaPtr(rows.schema()), next);
   if (!appended) {

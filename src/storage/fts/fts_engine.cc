@@ -91,10 +91,11 @@ void FtsEngine::remember(const SnapshotPtr& snapshot, const FtsState& state, con
 }
 
 // The state of the files that belongs to `snapshot`, if that is the table's present state and no write is under way.
+// Rows that this process has kept in memory since before another one made the index are in no file.
 std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotPtr& snapshot,
                                             const FtsFiles& files) const {
   const FtsState state = files.state();
-  if (state.is_stale()) return std::nullopt;
+  if (state.is_stale() || snapshot->buffered_rows() > 0) return std::nullopt;
   const Result<SnapshotPtr> present = table.snapshot();
   const Result<uint64_t> epoch = table.epoch();
   if (!present || *present != snapshot || !epoch || *epoch != state.epoch || files.state() != state ||

@@ -1,6 +1,7 @@
 #include "storage/index/index_maintenance.h"
 
 #include "base/caught.h"
+#include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/index/index_file.h"
@@ -111,6 +112,16 @@ void IndexMaintenance::save_if_cheap(uint64_t rows_written) {
   if (rows <= std::max(kSmallTableRows, rows_written * kRowsPerRowWritten)) {
     std::ignore = caught([&] { return save_index_files(*scope_); });
   }
+}
+
+Status save_buffered_rows(WriteScope& scope) {
+  if (scope.snapshot()->buffered_rows() == 0) return flush_table(scope);
+  const KeyedTable table = TRY(KeyedTable::of(scope));
+  for (const IndexMeta& index : *TRY(table.secondary_indexes())) TRY(check_stored_keys(table, index));
+  IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
+  TRY(flush_table(scope));
+  upkeep.finish();
+  return {};
 }
 
 bool has_unsaved_indexes(TableBackend& table) { return !table.in_memory() && is_index_stale(table.path()); }

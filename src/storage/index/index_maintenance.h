@@ -45,6 +45,9 @@ class IndexMaintenance {
   bool is_marked_ = false;
 };
 
+// Saves the rows that this process has kept in memory. Fails when an index that another has made since refuses them.
+Status save_buffered_rows(WriteScope& scope);
+
 // For flush and close. `has_unsaved_indexes` needs no lock, and opens nothing.
 bool has_unsaved_indexes(TableBackend& table);
 Status save_index_files(WriteScope& scope);

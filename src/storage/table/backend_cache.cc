@@ -74,15 +74,6 @@ std::vector<TablePtr> BackendCache::tables_under(const Path& directory) {
   return tables;
 }
 
-std::vector<TablePtr> BackendCache::open_tables_committed_with_others() {
-  const std::lock_guard lock(mutex_);
-  std::vector<TablePtr> tables;
-  for (const auto& [path, table] : tables_) {
-    if (table->known_snapshot() && table->was_committed_with_others()) tables.push_back(table);
-  }
-  return tables;
-}
-
 std::vector<std::string> BackendCache::directories_under(const Path& directory) {
   const std::lock_guard lock(mutex_);
   std::vector<std::string> directories;
@@ -90,10 +81,6 @@ std::vector<std::string> BackendCache::directories_under(const Path& directory) 
     if (is_under(path, directory.native())) directories.push_back(path);
   }
   return directories;
-}
-
-ChangesByOthers BackendCache::changes_by_others(const TableBackend& table) {
-  return {table.impl_->last_change_by_others, table.commits_by_others()};
 }
 
 void BackendCache::close(TableBackend& table, Reason reason) {

@@ -7,13 +7,6 @@
 
 namespace corvane {
 
-// When the process found out that others have changed a table, by `BackendCache::tick`; 0 for never.
-struct ChangesByOthers {
-  uint64_t any = 0;     // also when it opened the table, which others may have changed before
-  uint64_t commit = 0;  // by a COMMIT over several tables
-  bool operator==(const ChangesByOthers&) const = default;
-};
-
 class BackendCache {
  public:
   static BackendCache& instance();
@@ -24,14 +17,9 @@ class BackendCache {
   // Component by component: "data/db" is above "data/db/sales/t.corv" and not above "data/db2/t.corv".
   std::vector<TablePtr> tables_under(const Path& directory);
   std::vector<std::string> directories_under(const Path& directory);
-  // Those that a COMMIT has changed together with others.
-  std::vector<TablePtr> open_tables_committed_with_others();
 
-  // Orders the uses of tables, and what the process finds out about them.
+  // Orders the uses of tables.
   uint64_t tick() { return ++clock_; }
-
-  // The last ones that the process knows of. Whoever asks for the table's snapshot finds out about more.
-  static ChangesByOthers changes_by_others(const TableBackend& table);
 
   // After a table has been opened: closes those used least recently while more than 64 are open. Tables in memory,
   // with buffered rows or in the middle of a write stay.

@@ -10,7 +10,7 @@
 namespace corvane {
 namespace {
 
-constexpr uint64_t kCellBytes = 16;
+constexpr uint64_t kCellBytes = 24;
 constexpr std::chrono::microseconds kFirstLockPause(100);
 constexpr std::chrono::microseconds kLongestLockPause(5000);
 // How often a writer asks whether others wait, and how long it then leaves the lock to them at most.

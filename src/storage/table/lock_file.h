@@ -1,12 +1,13 @@
 // The file on which processes take turns at a table.
 //
-// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 16 bytes are mapped by all:
+// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 24 bytes are mapped by all:
 //
-//   0  u64  the write epoch: how many writes have finished
-//   8  u64  the next row id that nobody has reserved
+//    0  u64  the write epoch: how many writes have finished
+//    8  u64  the next row id that nobody has reserved
+//   16  u64  when the last write showed, as a `Moment`; all bits are set while it is about to
 //
 // Every write first sets the epoch's top bit, which raising clears: so a writer that is killed, or leaves its work to a
-// replay, cannot go unnoticed.
+// replay, cannot go unnoticed. The bit below it says that the table's files are ahead of what shows.
 //
 // Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on the file meanwhile. Writers ask for such
 // locks now and then, and stand back for a moment. Without that, a process that writes without pause would keep all
@@ -21,6 +22,13 @@
 
 namespace corvane {
 
+// Nanoseconds of the machine's steady clock, which all processes share.
+using Moment = uint64_t;
+inline constexpr Moment kUnknownMoment = UINT64_MAX;
+inline Moment present_moment() {
+  return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
+}
+
 class TableFileLock {
  public:
   // Where the file cannot be written it is only watched, and `lock` fails. On a full disk it may have no room for the
@@ -28,11 +36,20 @@ class TableFileLock {
   // this process's own.
   explicit TableFileLock(const Path& table);
 
-  uint64_t epoch() const { return cell(0).load(std::memory_order_acquire) & ~kUnfinished; }
+  uint64_t epoch() const { return cell(0).load(std::memory_order_acquire) & ~(kUnfinished | kAhead); }
   // Whether no write has finished since `epoch`, and none is unfinished.
   bool is_still_at(uint64_t epoch) const { return cell(0).load(std::memory_order_acquire) == epoch; }
   // Whether a write is under way, or was left so by a writer that is gone.
   bool is_unfinished() const { return cell(0).load(std::memory_order_acquire) & kUnfinished; }
+  // The epoch at which a write shows of which the files tell already; nothing if they are not ahead.
+  std::optional<uint64_t> epoch_to_come() const {
+    const uint64_t now = cell(0).load(std::memory_order_acquire);
+    const bool is_ahead = (now & kAhead) || (is_about_to_show() && (now & kUnfinished));
+    return is_ahead ? std::optional((now & ~(kUnfinished | kAhead)) + 1) : std::nullopt;
+  }
+  // Whether a write is coming to show this very moment. It may be one of several tables, so all readers wait.
+  bool is_about_to_show() const { return last_shown() == kUnknownMoment; }
+  Moment last_shown() const { return cell(2).load(std::memory_order_acquire); }
   uint64_t next_row_id() const { return cell(1).load(std::memory_order_acquire); }
 
   // Whether a process is writing the table, for those who may not write themselves.
@@ -65,8 +82,20 @@ class TableFileLock {
   uint64_t reserve_row_ids(uint64_t least, uint64_t count);
 
   // Under the lock.
-  void note_unfinished() { cell(0).store(epoch() | kUnfinished, std::memory_order_release); }
-  void raise_epoch() { cell(0).store(epoch() + 1, std::memory_order_release); }
+  void note_unfinished() { cell(0).fetch_or(kUnfinished, std::memory_order_release); }
+  void note_ahead(bool ahead) {
+    cell(0).store(epoch() | kUnfinished | (ahead ? kAhead : 0), std::memory_order_release);
+  }
+  // Whoever still reads the state before the write has then looked at the clock before the writer does.
+  void begin_to_show() {
+    note_unfinished();
+    cell(2).store(kUnknownMoment, std::memory_order_seq_cst);
+  }
+  // After a write that was undone the epoch passes over the one to come, for those who have read its traces.
+  void raise_epoch(Moment shown = present_moment(), bool was_undone = false) {
+    cell(0).store(epoch() + 1 + was_undone, std::memory_order_release);
+    cell(2).store(shown, std::memory_order_release);
+  }
   void set_next_row_id(uint64_t id) { cell(1).store(id, std::memory_order_release); }
   Status sync() const;
 
@@ -74,7 +103,7 @@ class TableFileLock {
   void close_inherited() { file_.reset(); }
 
  private:
-  static constexpr uint64_t kUnfinished = uint64_t{1} << 63;
+  static constexpr uint64_t kUnfinished = uint64_t{1} << 63, kAhead = kUnfinished >> 1;
 
   std::atomic_ref<uint64_t> cell(size_t index) const { return std::atomic_ref(cells_[index]); }
   Status map(OpenMode mode);
@@ -86,7 +115,7 @@ class TableFileLock {
   std::optional<FileStamp> identity_;
   std::optional<Error> failure_;
   BufferPtr map_;
-  uint64_t own_cells_[2] = {};
+  uint64_t own_cells_[3] = {};
   uint64_t* cells_ = own_cells_;
   std::mutex waiting_mutex_;
   int waiting_ = 0;  // threads of this process

@@ -19,11 +19,6 @@ void TableBackend::note_life(const TableLife& seen) {
   last = seen;
 }
 
-bool TableBackend::was_committed_with_others() const {
-  const std::lock_guard lock(mutex_);
-  return impl_->last_life && impl_->last_life->token != 0;
-}
-
 std::optional<uint64_t> TableBackend::certain_epoch() const {
   const std::lock_guard lock(mutex_);
   const TableView& view = impl_->view;

@@ -4,9 +4,17 @@
 #include <mutex>
 
 #include "storage/on_demand/snapshot/snapshot.h"
+#include "storage/table/lock_file.h"
 #include "storage/table/slots.h"
 
 namespace corvane {
+
+// A snapshot was the table's state from `since` on, and still at the moment `seen`.
+struct TableState {
+  SnapshotPtr snapshot;
+  Moment since = kUnknownMoment;
+  Moment seen = 0;
+};
 
 // When rows outside row groups are folded into the table file, sooner than they would be anyway. 0 is never.
 struct AutoFlush {
@@ -15,7 +23,7 @@ struct AutoFlush {
 };
 
 class Catalog;
-class TableFileLock;
+class Patience;
 class TableUpkeep;
 class WalWriter;
 struct TableLife;
@@ -34,7 +42,9 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
 
   // The table now, with the finished writes of every process; for a thread inside a `WriteScope`, with its own too.
   // Waits for no writer. A table that does not exist is `NotFound`, one that has no file yet is empty.
-  Result<SnapshotPtr> snapshot();
+  Result<SnapshotPtr> snapshot() { return TRY(look(false)).snapshot; }
+  // The same with its dates, for those who need the states of several tables at one moment.
+  Result<TableState> state() { return look(true); }
   Result<bool> exists();
   // The snapshot that the process has at hand, current or not; null when the table is closed. Opens nothing.
   SnapshotPtr known_snapshot() const;
@@ -50,10 +60,6 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
 
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }
-  // Rises when another process is found to have changed the table in one COMMIT with others.
-  uint64_t commits_by_others() const { return commits_by_others_; }
-  // Whether any COMMIT is known to have changed the table together with others.
-  bool was_committed_with_others() const;
 
   // Whether the log has records that this process has written and the table has.
   bool has_written_log() const;
@@ -78,9 +84,11 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   struct Impl;
   struct Known;
 
-  // The steps of `snapshot`: what the process has at hand, the adoption of what it has read instead, and the replay of
+  Result<TableState> look(bool with_dates);
+  // Its steps: what the process has at hand, the adoption of what it has read instead, and the replay of
   // what a dead writer has left.
   Known recall();
+  Result<bool> comes_to_show(const TableView& view, std::optional<Patience>& patience) const;
   // False when another thread was faster.
   bool adopt(const Known& known, const Result<std::optional<TableView>>& read);
   // Nothing while the writer is at work.
@@ -98,7 +106,6 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
-  std::atomic<uint64_t> commits_by_others_ = 0;
 };
 
 using TablePtr = std::shared_ptr<TableBackend>;
@@ -120,7 +127,8 @@ using TablePtr = std::shared_ptr<TableBackend>;
 //   5. A batch of new rows is written to the log. If a step fails before anything shows, it is cut off again.
 //   6. Blobs, rows and cell changes are committed to the table's own files. The write has happened.
 //   7. `IndexMaintenance::finish` brings the indexes up to date and clears the mark. Folds and rewrites follow.
-//   8. The new snapshot is swapped in, the epoch raised, the lock released.
+//   8. The new snapshot is swapped in, the epoch raised, the lock released. Until then nobody sees the write: other
+//      processes go on with the state that they know, or wait.
 //
 // The write of a transaction may take several steps to show. Between `begin_guarded` and `end_guarded` nobody reads the
 // table, and whoever finds it so after its writer has died replays the log. Steps 5 and 6 are then:
@@ -176,6 +184,8 @@ class WriteScope {
   bool may_have_statistics() const;
   void note_statistics(bool may_be_there);
 
+  // The files may have told of a write that has failed.
+  void note_failed_write();
   // A write has failed after steps that readers can see.
   void note_partial_write();
   bool has_partial_write() const;
@@ -188,8 +198,18 @@ class WriteScope {
   // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
   // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);
-  // Shows what was published to all and raises the epoch, as the end of the scope would, but keeps the locks.
-  void reveal();
+  // Shows what was published to all and raises the epoch, as the end of the scope would, but keeps the locks. What
+  // several tables are to show at one moment is announced for all of them before the first shows it.
+  void announce();
+  void reveal(Moment shown);
+  // Since when the table has been as the scope found it.
+  Moment unchanged_since() const;
+
+  // Between these two, other processes don't read the table's files, which tell of changes that don't show yet. Their
+  // state from before holds until the change is revealed.
+  void hide_files();
+  void unhide_files();
+  bool has_hidden_files() const;
 
  private:
   friend class TableLifecycle;

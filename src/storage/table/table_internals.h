@@ -24,12 +24,7 @@ struct TableBackend::Impl {
   std::condition_variable released;
   AutoFlush auto_flush;
   std::optional<Error> flush_failure;
-  std::optional<TableLife> last_life;               // also of a table that was closed since
-  std::atomic<uint64_t> last_change_by_others = 0;  // see `ChangesByOthers`
-
-  // Notes what others have done to the table of this state. `seen` is about to take the place of `view`, and its life
-  // that of `last_life`.
-  void note_changes_by_others(TableBackend& table, const TableView& seen);
+  std::optional<TableLife> last_life;  // also of a table that was closed since
 
   // For the holder alone.
   int depth = 0;
@@ -43,6 +38,7 @@ struct TableBackend::Impl {
   bool view_dropped = false;
   bool wrote_part = false;
   bool may_have_statistics = true;
+  bool undid_write = false;
 
   // Whether the calling thread may use what is marked as the holder's.
   bool is_held_here() const { return holder == std::this_thread::get_id(); }
@@ -51,8 +47,9 @@ struct TableBackend::Impl {
 // The table as the process has it at hand.
 struct TableBackend::Known {
   TableView view;
-  uint64_t changes;  // `Impl::view_changes`
-  bool is_sure;      // no file can say otherwise
+  uint64_t changes;             // `Impl::view_changes`
+  bool is_sure;                 // no file can say otherwise
+  bool is_about_to_go = false;  // a write of this process is coming to show
 };
 
 }  // namespace corvane

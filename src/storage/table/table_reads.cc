@@ -11,11 +11,6 @@ constexpr std::chrono::seconds kLongestWait(30);
 constexpr std::chrono::microseconds kFirstReloadPause(50);
 constexpr std::chrono::microseconds kLongestReloadPause(2000);
 
-Result<SnapshotPtr> existing(SnapshotPtr snapshot, const Path& path) {
-  if (snapshot) return snapshot;
-  return not_found("failed to open table '", path, "': No such file or directory (os error 2)");
-}
-
 // What a killed writer may have left in the log, for a reader who has gone from `known` to `read`.
 Result<Outstanding> left_in_log(const TableView& known, const TableView& read) {
   if (!read.snapshot) return Outstanding::Nothing;
@@ -54,19 +49,27 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
-void TableBackend::Impl::note_changes_by_others(TableBackend& table, const TableView& seen) {
-  const uint64_t token = seen.life.life.token, now = BackendCache::instance().tick();
-  const bool has_new_token = (!last_life || last_life->token != token) && token != 0;  // a new table has none
-  if (has_new_token) table.commits_by_others_ = now;
-  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_change_by_others = now;
+// Waits for the write that the files were ahead by. False if it may have been undone, or is left for others to show.
+Result<bool> TableBackend::comes_to_show(const TableView& view, std::optional<Patience>& patience) const {
+  constexpr int kShortWait = 100;  // a write at `fast` takes some microseconds
+  for (int i = 0; i < kShortWait && view.lock->epoch() < *view.epoch_to_come; ++i) std::this_thread::yield();
+  while (view.lock->epoch() < *view.epoch_to_come) {
+    if (!TableFileLock::is_held(path_)) return !view.lock->check_writable();
+    if (!patience) patience.emplace();
+    TRY(patience->wait(view.lock, path_));
+  }
+  return view.lock->epoch() == *view.epoch_to_come;
 }
 
 TableBackend::Known TableBackend::recall() {
   const std::lock_guard lock(mutex_);
   Impl& state = *impl_;
   state.last_use = BackendCache::instance().tick();
-  if (state.holder == std::this_thread::get_id() && state.has_seen_table) return {{.snapshot = state.working}, 0, true};
-  return {state.view, state.view_changes, state.holder_has_view || in_memory_};
+  if (state.holder == std::this_thread::get_id() && state.has_seen_table) {
+    return {{.snapshot = state.working, .shown = state.view.shown}, 0, true};
+  }
+  const bool is_sure = state.holder_has_view || in_memory_;
+  return {state.view, state.view_changes, is_sure, is_sure && state.view.lock && state.view.lock->is_about_to_show()};
 }
 
 bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read) {
@@ -80,10 +83,7 @@ bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read)
     const TableView& view = **read;
     // A writer that waits for its turn has its lock file from here.
     if (state.holder == std::thread::id() || view.lock == lock_before) {
-      if (view.snapshot) {
-        state.note_changes_by_others(*this, view);
-        note_life(view.life.life);
-      }
+      if (view.snapshot) note_life(view.life.life);
       state.view = view;
       ++state.view_changes;
     }
@@ -102,10 +102,24 @@ Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
   return fail(kind, "A write must be finished from ", log_path_, ": ", message);
 }
 
-Result<SnapshotPtr> TableBackend::snapshot() {
-  for (std::optional<Patience> patience;;) {
-    Known known = recall();
-    if (known.is_sure || is_current(known.view)) return existing(std::move(known.view.snapshot), path_);
+Result<TableState> TableBackend::look(bool with_dates) {
+  constexpr int kRoundsWithoutPause = 8;
+  std::optional<Patience> patience;
+  for (int round = 1;; ++round) {
+    const Moment now = with_dates ? present_moment() : 0;
+    const Known known = recall();
+    if (known.is_about_to_go) {
+      std::this_thread::yield();
+      continue;
+    }
+    const auto found = [&](const TableView& view) -> Result<TableState> {
+      if (view.snapshot) return TableState{view.snapshot, view.shown, std::max(now, view.shown)};
+      return not_found("failed to open table '", path_, "': No such file or directory (os error 2)");
+    };
+    const auto suffices = [&](const TableView& view) {
+      return !with_dates || !view.snapshot || view.shown != kUnknownMoment;
+    };
+    if (known.is_sure || is_current(known.view)) return found(known.view);
 
     ScanOutcome<TableView> read = read_view(path_, *impl_->catalog, known.view, Writers::Possible);
     const Result<Outstanding> outstanding = read && *read ? left_in_log(known.view, **read) : Outstanding::Nothing;
@@ -113,16 +127,19 @@ Result<SnapshotPtr> TableBackend::snapshot() {
       read = Failure(outstanding.error());
     } else if (*outstanding == Outstanding::Guarded) {
       *read = std::nullopt;
+    } else if (read && *read && (*read)->epoch_to_come && !TRY(comes_to_show(**read, patience))) {
+      *read = std::nullopt;
     }
     if (!adopt(known, read)) continue;
     if (!read) return Failure(std::move(read).error());
-    if (*read && *outstanding == Outstanding::Nothing) return existing((*read)->snapshot, path_);
-
-    const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
-    if (finished && *finished) return **finished;
-    // A batch that nobody has acknowledged may wait for the next writer.
-    if (*read) return existing((*read)->snapshot, path_);
-    TRY(finished);
+    if (!*read || *outstanding != Outstanding::Nothing) {
+      const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
+      if (finished && *finished && !with_dates) return TableState{**finished};
+      // A batch that nobody has acknowledged may wait for the next writer.
+      if (!*read) TRY(finished);
+    }
+    if (*read && suffices(**read)) return found(**read);
+    if (*read && round <= kRoundsWithoutPause) continue;  // a busy writer has ended a write meanwhile
     if (!patience) patience.emplace();
     TRY(patience->wait(known.view.lock, path_));
   }

@@ -19,11 +19,21 @@ Result<SnapshotPtr> registered_table(const Path& path, const CatalogEntry& entry
   return TableSnapshot::empty(path, std::make_shared<const FileSchema>(std::move(schema)));
 }
 
+Moment moment_of_last_write(const TableFileLock& lock) {
+  const Moment shown = lock.last_shown(), now = present_moment();
+  if (shown == kUnknownMoment) return now;  // a dead writer was about to show his work
+  return shown > now ? 0 : shown;           // the machine has been started anew since
+}
+
 }  // namespace
 
 bool is_current(const TableView& view) {
-  return view.snapshot && view.lock->is_still_at(view.epoch) && view.lock->is_shared() && view.snapshot->has_file() &&
-         table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
+  if (!view.snapshot || !view.lock->is_shared()) return false;
+  if (view.lock->is_still_at(view.epoch)) {
+    return view.snapshot->has_file() && table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
+  }
+  return view.shown != kUnknownMoment && view.lock->last_shown() == view.shown && view.lock->epoch() == view.epoch &&
+         TableFileLock::is_held(view.snapshot->path());
 }
 
 bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
@@ -70,6 +80,7 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   }
   view.life = TRY(LifeFile::read(path, seen.life));
   if (writers == Writers::Possible && view.life.life.is_guarded()) return std::nullopt;
+  view.shown = moment_of_last_write(*view.lock);
   view.epoch = view.lock->epoch();
   view.modified_ns = TRY(stamp_of(path)).value_or(FileStamp()).modified_ns;
 
@@ -99,7 +110,10 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   if (!stored) return Failure(std::move(stored).error());
   if (!*stored) return std::nullopt;
   view.snapshot = std::move(**stored);
-  if (writers == Writers::Possible && TRY(LifeFile::read(path, view.life)).life != view.life.life) return std::nullopt;
+  if (writers == Writers::LockedOut) return view;
+  if (TRY(LifeFile::read(path, view.life)).life != view.life.life) return std::nullopt;
+  view.epoch_to_come = view.lock->epoch_to_come();
+  if (view.epoch_to_come || view.lock->epoch() != view.epoch) view.shown = kUnknownMoment;
   return view;
 }
 

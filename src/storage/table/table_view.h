@@ -14,13 +14,16 @@ struct TableView {
   LifeFile life;                        // read before the snapshot was, as are the next two
   SnapshotPtr snapshot;                 // null when there is no table
   uint64_t epoch = 0;
-  int64_t modified_ns = 0;  // when the table file was last written
-  bool withdrawn = false;   // see `CatalogEntry`
+  std::optional<uint64_t> epoch_to_come;  // the snapshot may not be used before
+  Moment shown = kUnknownMoment;  // when the snapshot came to show; unknown if a write has ended while it was read
+  int64_t modified_ns = 0;        // when the table file was last written
+  bool withdrawn = false;         // see `CatalogEntry`
   // It was seen under the table's lock. Only such a view is sure not to have missed a DROP that was killed half way.
   bool confirmed = false;
 };
 
-// Whether a reader may go on with `view`: a look at the epoch and one `stat`.
+// Whether a reader may go on with `view`: a look at the epoch and one `stat`. Beside a writer who has not shown his
+// work yet, a look at the lock.
 bool is_current(const TableView& view);
 
 // Tells a writer that has just taken the lock whether it may go on with its view. A killed writer never raised the

@@ -44,6 +44,8 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
       if (!wait && locked.error().kind == ErrorKind::WouldBlock) return std::nullopt;
       return Failure(std::move(locked).error());
     }
+    // What a dead writer has left may be a part of a COMMIT that shows in other tables already.
+    if (file->is_unfinished()) file->begin_to_show();
     lock.lock();
     TableView seen = state.view;
     lock.unlock();
@@ -64,7 +66,6 @@ void WriteScope::adopt(TableView seen) {
   state.life = seen.life;
   state.has_seen_table = true;
   const std::lock_guard lock(table_->mutex_);
-  state.note_changes_by_others(*table_, seen);
   table_->note_life(seen.life.life);
   std::swap(state.view, seen);
   ++state.view_changes;
@@ -103,6 +104,8 @@ Status WriteScope::open() {
     view->snapshot = state.working;
     view->life = state.life;
     adopt(std::move(*view));
+    announce();
+    reveal(present_moment());
   }
   return state.working ? Status() : missing(self.path());
 }
@@ -123,7 +126,12 @@ Result<std::optional<WriteScope>> WriteScope::try_begin(TablePtr table, Durabili
   return scope;
 }
 
-void WriteScope::reveal() {
+void WriteScope::announce() {
+  TableBackend::Impl& state = *table_->impl_;
+  if (state.depth == 1 && state.published) state.locked->begin_to_show();
+}
+
+void WriteScope::reveal(Moment shown) {
   TableBackend::Impl& state = *table_->impl_;
   if (state.depth > 1 || !std::exchange(state.published, false)) return;
   // The snapshot that is replaced goes after the mutex.
@@ -136,12 +144,13 @@ void WriteScope::reveal() {
     ++state.view_changes;
     return;
   }
-  state.locked->raise_epoch();
+  state.locked->raise_epoch(shown, std::exchange(state.undid_write, false));
   if (!state.holder_has_view) return;
   state.holder_has_view = !state.view_dropped;
   std::swap(state.view.snapshot, snapshot);
   state.view.life = state.life;
   state.view.epoch = state.locked->epoch();
+  state.view.shown = shown;
   state.view.modified_ns = modified_ns;
   state.last_life = state.life.life;  // open transactions were handed what they need of this process's own writes
   ++state.view_changes;
@@ -151,7 +160,8 @@ void WriteScope::reveal() {
 
 WriteScope::~WriteScope() {
   if (!table_) return;
-  reveal();
+  announce();
+  reveal(present_moment());
   TableBackend::Impl& state = *table_->impl_;
   if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
@@ -210,6 +220,15 @@ void WriteScope::announce_change() {
   table_->impl_->published = true;
 }
 
+Moment WriteScope::unchanged_since() const { return table_->impl_->view.shown; }
+
+void WriteScope::hide_files() {
+  announce_change();
+  table_->impl_->locked->note_ahead(true);
+}
+void WriteScope::unhide_files() { table_->impl_->locked->note_ahead(false); }
+bool WriteScope::has_hidden_files() const { return table_->impl_->locked->epoch_to_come().has_value(); }
+
 const TableLife& WriteScope::life() const { return table_->impl_->life.life; }
 bool WriteScope::is_guarded() const { return life().is_guarded(); }
 
@@ -240,7 +259,7 @@ Status WriteScope::count_dropped_column() {
 
 bool WriteScope::may_have_statistics() const { return table_->impl_->may_have_statistics; }
 void WriteScope::note_statistics(bool may_be_there) { table_->impl_->may_have_statistics = may_be_there; }
-
+void WriteScope::note_failed_write() { table_->impl_->undid_write = true; }
 void WriteScope::note_partial_write() { table_->impl_->wrote_part = true; }
 bool WriteScope::has_partial_write() const { return table_->impl_->wrote_part; }
 

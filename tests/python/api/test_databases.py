@@ -185,7 +185,7 @@ def test_directory_that_is_removed_and_made_again(tmp_path):
         assert [db.store({f"c{round}": n}) for n in range(2)] == [1, 2]
         db.store_one_memtable({f"c{round}": 2})
         assert db.list_fields() == [f"c{round}"]
-        assert struct.unpack("<QQ", (tmp_path / "db" / "t.corv.lock").read_bytes()) == (4, 4)
+        assert struct.unpack("<QQ", (tmp_path / "db" / "t.corv.lock").read_bytes()[:16]) == (4, 4)
         shutil.rmtree(tmp_path / "db")
 
 

@@ -6,7 +6,7 @@ import threading
 import time
 
 import pytest
-from support import finish, open_database, rows, run_python, start_python
+from support import finish, open_database, rows, run_python, scalar, start_python
 from support.engine import testing
 
 WRITERS = """
@@ -134,6 +134,29 @@ def test_a_locked_table_holds_up_only_its_writers(tmp_path):
     assert db.row_count() == 2
 
 
+def test_buffered_rows_meet_the_indexes_that_another_process_has_made(tmp_path):
+    elsewhere = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (k BIGINT, s TEXT); INSERT INTO t VALUES (1, 'a cat')")
+    db.store_one_memtable({"k": 2, "s": "a dog"})
+    run_python(elsewhere, tmp_path, "CREATE FTS INDEX ON t (s)")
+    assert rows(db, "SELECT k FROM t WHERE MATCH('dog')") == [(2,)]
+
+    db.execute("CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1)")
+    db.use_table("u")
+    db.store_one_memtable({"k": 1})
+    run_python(elsewhere, tmp_path, "CREATE UNIQUE INDEX by_k ON u (k)")
+    with pytest.raises((OSError, RuntimeError), match="Duplicate key"):
+        db.flush()
+    assert (
+        run_python(
+            "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT COUNT(*) FROM u'))",
+            tmp_path,
+        )
+        == "1\n"
+    )
+
+
 def test_durability_and_epoch_belong_to_the_write(tmp_path):
     fast, careful = open_database(tmp_path), open_database(tmp_path, durability="max")
     fast.create_table("t")
@@ -152,6 +175,31 @@ def test_durability_and_epoch_belong_to_the_write(tmp_path):
     assert "t.corv.delta" in synced_by(lambda: careful.store({"n": 2}))
     assert synced_by(lambda: careful.store_batch([{"n": 3}, {"n": 4}])) == ["t.corv.wal", "t.corv.delta"]
     assert synced_by(lambda: fast.store_batch([{"n": 5}, {"n": 6}])) == []
+
+
+def test_a_row_is_synced_before_another_process_sees_it(tmp_path):
+    """Its writer is killed before the sync, so whoever finds the row makes up for it."""
+    db = open_database(tmp_path, durability="max")
+    db.create_table("t")
+    db.store_batch([{"n": 0}] * 10)
+    db.store({"n": 1})
+    testing.begin_trace()
+    db.store({"n": 2})
+    sync = [kind for kind, *_ in testing.take_trace()].index("sync")
+    store = """
+        import sys, support
+        from support.engine import testing
+        db = support.open_database(sys.argv[1], durability="max")
+        db.use_table("t")
+        db.store({"n": 3})
+        testing.kill_at(int(sys.argv[2]))
+        db.store({"n": 4})
+    """
+    assert start_python(store, tmp_path, sync).wait() == testing.KILLED
+    testing.begin_trace()
+    seen = scalar(db, "SELECT MAX(n) FROM t")
+    synced = [path.rpartition("/")[2] for kind, path, *_ in testing.take_trace() if kind == "sync"]
+    assert seen == 4 and "t.corv.delta" in synced
 
 
 @pytest.mark.parametrize("killed_write", ["db.store({'n': 7})", "db.replace(1, {'n': 7})"])

@@ -278,6 +278,35 @@ def test_a_client_may_ask_for_one_state(server, begin, second):
         assert connection.execute(total).fetchone() == (3,)
 
 
+@pytest.mark.parametrize(
+    "level",
+    [
+        "BEGIN ISOLATION LEVEL {}",
+        "BEGIN; SET TRANSACTION ISOLATION LEVEL {}",
+        "SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL {}",
+    ],
+)
+@pytest.mark.parametrize(("name", "left"), [("SERIALIZABLE", 1), ("REPEATABLE READ", 0)])
+def test_of_two_doctors_on_call_one_stays(server, level, name, left):
+    with connect(server, autocommit=True) as first, connect(server, autocommit=True) as second:
+        first.execute("DROP TABLE IF EXISTS doctors; CREATE TABLE doctors (name TEXT, on_call BIGINT)")
+        first.execute("INSERT INTO doctors VALUES ('Ada', 1), ('Bo', 1)")
+        count = "SELECT SUM(on_call) FROM doctors"
+        for doctor, name_of_doctor in [(first, "Ada"), (second, "Bo")]:
+            doctor.execute(level.format(name))
+            if "SESSION" in level:
+                doctor.execute("BEGIN")
+            assert doctor.execute(count).fetchone() == (2,)
+            doctor.execute(f"UPDATE doctors SET on_call = 0 WHERE name = '{name_of_doctor}'")
+        first.execute("COMMIT")
+        if left:
+            with pytest.raises(psycopg.Error, match="Read-write conflict"):
+                second.execute("COMMIT")
+        else:
+            second.execute("COMMIT")
+        assert first.execute(count).fetchone() == (left,)
+
+
 def test_temporary_tables_end_with_their_connection(server, database):
     for number in range(2):
         with connect(server, autocommit=True) as connection:

@@ -5,7 +5,7 @@ import time
 
 import pyarrow.parquet as pq
 import pytest
-from support import finish, open_database, scalar, start_python
+from support import finish, open_database, run_python, scalar, start_python
 
 TRANSFER = "BEGIN; UPDATE a SET n = 0; UPDATE b SET n = 100; COMMIT"
 
@@ -76,12 +76,40 @@ def nearest(db, directory, table):
 
 @pytest.mark.parametrize("read", [exported, nearest])
 def test_every_way_to_read_a_table_counts(db, elsewhere, tmp_path, read):
-    db.execute("BEGIN READ ONLY")
+    db.execute("BEGIN")
     total = read(db, tmp_path, "a")
     elsewhere(TRANSFER)
     with pytest.raises(RuntimeError, match="Read-write conflict: table 'a'"):
         assert total + read(db, tmp_path, "b") == 100
     db.execute("ROLLBACK")
+
+
+@pytest.mark.parametrize("begin", ["BEGIN READ ONLY", "BEGIN"])
+def test_an_export_of_many_tables_beside_a_writer_succeeds(db, busy, begin):
+    """At once if it says that it only reads, else with its second try."""
+    tables = [f"t{i}" for i in range(70)]  # more than a process keeps open
+    for table in tables:
+        db.execute(f"CREATE TABLE {table} (n BIGINT); INSERT INTO {table} VALUES (0)")
+    busy("BEGIN; " + "".join(f"UPDATE {table} SET n = {{0}}; " for table in tables) + "COMMIT")
+    for _ in range(1 if begin == "BEGIN READ ONLY" else 2):
+        db.execute(begin)
+        try:
+            found = {scalar(db, f"SELECT n FROM {table}") for table in tables}
+        except RuntimeError as error:
+            assert "Read-write conflict" in str(error)
+        db.execute("ROLLBACK")
+    assert len(found) == 1
+
+
+def test_the_clock_begins_anew_with_the_machine(db, tmp_path):
+    for table in "ab":
+        db.execute(f"CREATE TABLE {table} (n BIGINT); INSERT INTO {table} VALUES (1)")
+    db.close()
+    with open(tmp_path / "a.corv.lock", "r+b") as lock:
+        lock.seek(16)
+        lock.write((2**62).to_bytes(8, "little"))
+    total = "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT a.n + b.n FROM a CROSS JOIN b'))"
+    assert run_python(total, tmp_path) == "2\n"
 
 
 @pytest.fixture

@@ -89,6 +89,23 @@ def test_blobs_and_first_vectors_pass_through_a_transaction(db):
         assert rows(db, "SELECT k, content, v FROM files") == [(1, large, [1, 2]), (2, large, [1, 2])]
 
 
+@pytest.mark.parametrize(
+    ("insert", "error"),
+    [
+        ("INSERT INTO t (k, n) VALUES (9, 1) ON CONFLICT (k) DO UPDATE SET n = 1", "Write-write conflict"),
+        ("INSERT INTO t (k, n) VALUES (9, 1)", "PRIMARY KEY constraint violated"),
+    ],
+)
+def test_a_key_that_another_inserts_before_the_commit(db, other, insert, error):
+    db.execute(f"BEGIN; {insert}")
+    other.execute("INSERT INTO t (k, n) VALUES (9, 2)")
+    with pytest.raises(RuntimeError, match=error):
+        db.execute("COMMIT")
+    if "ON CONFLICT" in insert:
+        db.execute(f"BEGIN; {insert}; COMMIT")
+        assert scalar(db, "SELECT n FROM t WHERE k = 9") == 1
+
+
 def test_inserts_never_conflict(db, other):
     db.execute("BEGIN; INSERT INTO t (n) VALUES (40), (41); UPDATE t SET s = 'own' WHERE _id = 5")
     other.execute("BEGIN; INSERT INTO t (n) VALUES (50); COMMIT; ALTER TABLE t ADD COLUMN later BIGINT")

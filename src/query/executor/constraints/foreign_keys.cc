@@ -5,6 +5,7 @@
 #include "query/executor/constraints/key_rename.h"
 #include "storage/catalog/catalog.h"
 #include "storage/engine/database.h"
+#include "storage/on_demand/format/schema_bytes.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "txn/table_locks.h"
 
@@ -35,13 +36,21 @@ Result<std::vector<Path>> tables_in(const Path& directory) {
   return tables;
 }
 
+// As it was created, if that is on record; opening the table costs many times as much.
+Result<FileSchema> definition_of(const Path& table, Catalog& catalog) {
+  const CatalogEntry entry = TRY(catalog.find(table_name_of_path(table)));
+  if (!entry.schema.empty()) return parse_schema(as_bytes(entry.schema));
+  return *TRY(open_table(table)->snapshot())->schema();
+}
+
 Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
+  const std::shared_ptr<Catalog> catalog = database_state(directory)->catalog();
   std::multimap<std::string, Path> children;
   for (const Path& path : TRY(tables_in(directory))) {
-    const Result<SnapshotPtr> table = open_table(path)->snapshot();
-    if (!table) continue;  // a damaged neighbour doesn't stop every DELETE
+    const Result<FileSchema> schema = definition_of(path, *catalog);
+    if (!schema) continue;  // a damaged neighbour doesn't stop every DELETE
     std::set<std::string> parents;
-    for (const SchemaColumn& column : (*table)->schema()->columns) {
+    for (const SchemaColumn& column : schema->columns) {
       if (column.constraints.foreign_key) parents.insert(parent_path(path, *column.constraints.foreign_key));
     }
     for (const std::string& parent : parents) children.emplace(parent, path);
@@ -89,8 +98,14 @@ Status validate_foreign_keys(const FileSchema& schema, const Path& path) {
   for (const SchemaColumn& column : schema.columns) {
     const std::optional<ForeignKey>& key = column.constraints.foreign_key;
     if (!key) continue;
-    const Path parent = parent_path(path, *key);
+    const Path parent = parent_path(path, *key), directory = path.parent_path();
+    if (TRY(table_path(directory, directory, key->table)) != parent) {
+      return invalid_input("FOREIGN KEY of column '", column.name, "': '", key->table, "' is in another database");
+    }
     const Result<SnapshotPtr> stored = parent == path ? SnapshotPtr() : open_table(parent)->snapshot();
+    if (!stored && has_corv_tmp_entry(path)) {
+      return invalid_input("FOREIGN KEY of column '", column.name, "': '", key->table, "' is no temporary table");
+    }
     if (!stored) continue;
     const FileSchema& columns = *stored ? *(*stored)->schema() : schema;
     const std::string name = *stored ? TRY(referenced_column(**stored, *key)) : key->column;
@@ -125,6 +140,15 @@ Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
   const auto [first, end] = references->children.equal_range(table.path().native());
   for (auto entry = first; entry != end; ++entry) tables.push_back(open_table(entry->second));
   return tables;
+}
+
+Status check_no_reference(TableBackend& table, std::string_view action) {
+  for (const TablePtr& child : TRY(referring_tables(table))) {
+    if (child.get() == &table || !child->exists().value_or(false)) continue;
+    return invalid_input("Cannot ", action, " '", table_name_of_path(table.path()), "': a foreign key of '",
+                         table_name_of_path(child->path()), "' refers to it");
+  }
+  return {};
 }
 
 Failure ForeignKeys::Child::refusal(std::string_view action, const KeyedTable& parent, std::string_view reason) const {

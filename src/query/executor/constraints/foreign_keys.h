@@ -44,5 +44,7 @@ Status validate_foreign_keys(const FileSchema& schema, const Path& path);
 
 // The tables of its directory that have a foreign key to `table`, itself included. They may have been dropped since.
 Result<std::vector<TablePtr>> referring_tables(TableBackend& table);
+// Fails for `action` if another table has a foreign key to `table`.
+Status check_no_reference(TableBackend& table, std::string_view action);
 
 }  // namespace corvane

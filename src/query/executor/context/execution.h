@@ -30,6 +30,7 @@ struct SessionState {
   Path temp_dir;
   std::shared_ptr<const Variables> variables;    // by their names in lower case
   std::shared_ptr<Transaction> transaction;      // null when none is open
+  bool had_read_conflict = false;                // and begins the transaction again
   const std::atomic<bool>* cancelled = nullptr;  // set by whoever wants the session's statements to stop
 };
 

@@ -75,7 +75,7 @@ Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows,
   Batches batches = TRY(collect(rows, execution.context, kept));
   TRY(create_table_from(name, false, *source_of(rows.schema(), {}), execution, ColumnType::Binary));
   const WriteTarget target = TRY(write_target(name, execution));
-  target.transaction->table_dropped(target.table->path());  // what it kept under this name was another table
+  target.transaction->table_created(target.table->path());
   const Result<Written> written =
       insert_stream(target, *source_of(rows.schema(), std::move(batches)), execution.context);
   if (!written) (void)drop_table(target.table->path(), target.durability);

@@ -108,7 +108,9 @@ Result<TableChange> upsert(const statement::InsertOnConflict& statement, const K
   Batches& new_rows = change.changes.new_rows;
   if (new_rows.empty()) return change;
   const BatchPtr proposed = TRY(concatenate(new_rows[0]->schema(), new_rows));
-  Split split = TRY(split_rows(table, TRY(conflict_key(table.schema(), statement.conflict_columns)), *proposed));
+  const std::optional<KeyColumns> key = TRY(conflict_key(table.schema(), statement.conflict_columns));
+  if (key) change.new_key = statement.conflict_columns;
+  Split split = TRY(split_rows(table, key, *proposed));
   if (split.rounds.empty()) return change;
   new_rows.clear();
   if (!split.new_rows.empty()) new_rows.push_back(TRY(take(proposed, split.new_rows)));

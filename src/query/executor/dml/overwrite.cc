@@ -115,7 +115,7 @@ Result<QueryOutput> overwrite(std::span<const statement::InsertOverwrite* const>
   if (count) return QueryOutput::affected(*count);
   for (const Path& path : created) {
     std::ignore = drop_table(path, execution.state->durability);
-    if (execution.state->transaction) execution.state->transaction->table_dropped(path);
+    if (execution.state->transaction) execution.state->transaction->table_cleared(path);
   }
   return Failure(count.error());
 }

@@ -77,13 +77,14 @@ Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
 Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   StepClock clock(target);
   if (target.transaction) {
-    TRY(target.transaction->keep_first(target.table));
     const KeyedTable table = TRY(target.transaction->view(target.table));
     TableChange change = TRY(make(table));
     TRY(ConstraintSet::number_rows(table, change.changes, target.transaction));
     clock.end("find");
     const uint64_t count = count_of(change);
+    const bool relies_on_key = !change.new_key.empty() && !change.changes.new_rows.empty();
     const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));
+    if (relies_on_key) target.transaction->rely_on_new_keys(target.table, std::move(change.new_key));
     clock.end("buffer");
     return Written{first_id, count};
   }

@@ -26,6 +26,7 @@ struct TableChange {
   std::optional<uint64_t> count;  // what the statement reports, when that is not the rows of `changes`
   StatementFacts facts;
   WriteMode mode = WriteMode::Logged;
+  std::vector<std::string> new_key = {};  // the columns by which ON CONFLICT has found that its new rows are new
 };
 
 // Works out a change to the state that it is given.
