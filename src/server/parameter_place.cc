@@ -86,8 +86,8 @@ WireType type_at(const ColumnPlace& place, const arrow::Schema& table) {
   for (const auto& field : table.fields()) {
     const bool is_id = field->name() == kIdColumn;
     const std::string_view name = std::string_view(place.name).substr(place.name.rfind('.') + 1);
-    const bool is_it = place.name.empty() ? !is_id && position == place.position
-                                          : equals_ignoring_case(name, field->name());
+    const bool is_it =
+        place.name.empty() ? !is_id && position == place.position : equals_ignoring_case(name, field->name());
     const WireType type = wire_type_of(*field->type());
     if (is_it) return type == WireType::Varchar ? WireType::Unknown : type;
     position += !is_id;
