@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "server/catalog_query.h"
+#include "server/parameter_place.h"
 #include "server/parameters.h"
 #include "server/refusal.h"
 
@@ -371,9 +372,16 @@ Status Connection::bind(MessageBody body) {
     return refuse(SqlState::ProtocolViolation, "bind message supplies ", count,
                   " parameters, but prepared statement \"", name, "\" requires ", prepared.types.size());
   }
+  const auto is_unclear = [&](size_t i) {
+    return prepared.types[i] == WireType::Unknown && format_of(formats, i) == WireFormat::Binary;
+  };
+  std::vector<WireType> types = prepared.types;
+  if (prepared.statement && std::ranges::any_of(std::views::iota(size_t{0}, count), is_unclear)) {
+    types = typed_by_places(std::move(types), *prepared.statement, Places::All, session_.engine());
+  }
   for (size_t i = 0; i < count; ++i) {
     const auto size = TRY(body.read<int32_t>());
-    const WireType type = prepared.types[i];
+    const WireType type = is_unclear(i) ? as_sent(types[i], size) : prepared.types[i];
     portal.parameters.push_back(
         size < 0 ? typed_null(type) : TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), type, i + 1)));
   }
@@ -401,6 +409,11 @@ Status Connection::describe(MessageBody body) {
     return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
   PreparedStatement& prepared = *found->second;
   if (prepared.statement) {
+    // Clients that describe a statement send its values in the types that they are told.
+    const bool is_unclear = std::ranges::count(prepared.types, WireType::Unknown) > 0;
+    if (is_unclear) {
+      prepared.types = typed_by_places(prepared.types, *prepared.statement, Places::Stored, session_.engine());
+    }
     std::vector<Value> nulls;
     std::ranges::transform(prepared.types, std::back_inserter(nulls), typed_null);
     prepared.columns = TRY(columns_of(*prepared.statement, nulls));

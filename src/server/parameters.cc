@@ -192,6 +192,11 @@ Value typed_null(WireType type) {
   }
 }
 
+WireType as_sent(WireType type, int32_t size) {
+  if (type == WireType::Int8) return size == 2 ? WireType::Int2 : size == 4 ? WireType::Int4 : type;
+  return type == WireType::Float8 && size == 4 ? WireType::Float4 : type;
+}
+
 Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number) {
   const std::string_view text = as_text(bytes);
   if (format == WireFormat::Text || is_text_type(type)) {

@@ -13,6 +13,9 @@ Result<Value> value_of_text(std::string_view text, WireType type);
 // NULL of `type`.
 Value typed_null(WireType type);
 
+// The type of `size` bytes that a client sends for a column of `type`: numbers may be narrower.
+WireType as_sent(WireType type, int32_t size);
+
 // What a Bind message holds for the parameter `number`, which is not NULL.
 Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number);
 

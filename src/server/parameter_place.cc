@@ -1,0 +1,119 @@
+#include "server/parameter_place.h"
+
+#include "query/ast/tree_walk.h"
+#include "query/parser/classify.h"
+#include "storage/schema.h"
+
+namespace corvane {
+namespace {
+
+// A column by its name, or by its position among those that a client can write.
+struct ColumnPlace {
+  std::string name;
+  size_t position = 0;
+};
+
+// Finds literals that stand for parameters.
+class PlaceFinder {
+ public:
+  // Those of `marks` that are NULL are not looked for.
+  PlaceFinder(std::span<const Value> marks, Places wanted) : marks_(marks), wanted_(wanted), found_(marks.size()) {}
+
+  void find(const SqlStatement& statement) {
+    using namespace statement;
+    statement.visit(Overloaded{
+        [&](const Insert& insert) { look_in_rows(insert); },
+        [&](const InsertOnConflict& insert) { look_in_rows(insert); },
+        [&](const Update& update) {
+          table_ = update.table;
+          for (const auto& [column, value] : update.assignments) note(value, {column});
+          look_in_condition(update.where_clause);
+        },
+        [&](const Delete& deletion) {
+          table_ = deletion.table;
+          look_in_condition(deletion.where_clause);
+        },
+        [&](const Select& query) {
+          const auto* source = query.select.from ? query.select.from->get_if<from::Table>() : nullptr;
+          if (!source || !query.select.joins.empty()) return;
+          table_ = source->table;
+          look_in_condition(query.select.where_clause);
+        },
+        [](const auto&) {},
+    });
+  }
+
+  const std::string& table() const { return table_; }
+  const std::vector<std::optional<ColumnPlace>>& found() const { return found_; }
+
+ private:
+  void note(const Value& value, const ColumnPlace& place) {
+    const auto mark = value.is_null() ? marks_.end() : std::ranges::find(marks_, value);
+    if (mark != marks_.end()) found_[mark - marks_.begin()] = place;
+  }
+  void note(const SqlExpr& node, const ColumnPlace& place) {
+    if (const auto* literal = node.get_if<expr::Literal>()) note(literal->value, place);
+  }
+  void look_in_rows(const auto& insert) {
+    table_ = insert.table;
+    for (const auto& row : insert.values) {
+      for (size_t i = 0; i < row.size(); ++i) {
+        const auto* cell = row[i].template get_if<cell::Value>();
+        const bool is_named = insert.columns && i < insert.columns->size();
+        if (cell) note(cell->value, {is_named ? (*insert.columns)[i] : "", i});
+      }
+    }
+  }
+  void look_in_condition(const std::optional<SqlExpr>& condition) {
+    if (condition && wanted_ == Places::All) look_in(*condition);
+  }
+  void look_in(const SqlExpr& node) {
+    if (const auto* comparison = node.get_if<expr::BinaryOp>()) {
+      if (const auto* left = comparison->left->get_if<expr::Column>()) note(*comparison->right, {left->name});
+      if (const auto* right = comparison->right->get_if<expr::Column>()) note(*comparison->left, {right->name});
+    }
+    for_each_child(node, [&](const SqlExpr& child) { look_in(child); });
+  }
+
+  const std::span<const Value> marks_;
+  const Places wanted_;
+  std::string table_;
+  std::vector<std::optional<ColumnPlace>> found_;
+};
+
+WireType type_at(const ColumnPlace& place, const arrow::Schema& table) {
+  size_t position = 0;
+  for (const auto& field : table.fields()) {
+    const bool is_id = field->name() == kIdColumn;
+    const std::string_view name = std::string_view(place.name).substr(place.name.rfind('.') + 1);
+    const bool is_it =
+        place.name.empty() ? !is_id && position == place.position : equals_ignoring_case(name, field->name());
+    const WireType type = wire_type_of(*field->type());
+    if (is_it) return type == WireType::Varchar ? WireType::Unknown : type;
+    position += !is_id;
+  }
+  return WireType::Unknown;
+}
+
+}  // namespace
+
+std::vector<WireType> typed_by_places(std::vector<WireType> types, const ClientStatement& statement, Places places,
+                                      Session& session) {
+  std::vector<Value> marks(types.size());
+  for (size_t i = 0; i < types.size(); ++i) {
+    if (types[i] == WireType::Unknown) marks[i] = Value::string(concat("\1 parameter ", i));
+  }
+  const Result<SqlStatement> tree = parse_sql(statement, marks);
+  if (!tree) return types;
+  PlaceFinder finder(marks, places);
+  finder.find(behind_with(*tree));
+  if (std::ranges::none_of(finder.found(), [](const auto& place) { return place.has_value(); })) return types;
+  const SqlStatement all = statement::Select{{.columns = {item::All()}, .from = from::Table{finder.table()}}};
+  const Result<SchemaPtr> table = session.describe(all);
+  for (size_t i = 0; table && i < types.size(); ++i) {
+    if (const auto& place = finder.found()[i]) types[i] = type_at(*place, **table);
+  }
+  return types;
+}
+
+}  // namespace corvane

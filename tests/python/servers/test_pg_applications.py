@@ -1,0 +1,123 @@
+"""Small applications, written as for any PostgreSQL server."""
+
+import asyncio
+import datetime
+import struct
+
+import asyncpg
+import pandas
+import pytest
+import sqlalchemy
+from sqlalchemy.orm import DeclarativeBase, Mapped, Session, mapped_column, relationship
+from support.servers import message, open_client, read_messages, serving
+
+
+@pytest.fixture(scope="module")
+def server(tmp_path_factory):
+    with serving("start_pg_server", tmp_path_factory.mktemp("database")) as server:
+        yield server
+
+
+@pytest.fixture
+def engine(server):
+    engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
+    yield engine
+    engine.dispose()
+
+
+class Base(DeclarativeBase):
+    pass
+
+
+class Customer(Base):
+    __tablename__ = "customers"
+    number: Mapped[int] = mapped_column(sqlalchemy.BigInteger, primary_key=True, autoincrement=False)
+    name: Mapped[str]
+    orders: Mapped[list["Order"]] = relationship(back_populates="customer", cascade="all, delete-orphan")
+
+
+class Order(Base):
+    __tablename__ = "orders"
+    number: Mapped[int] = mapped_column(sqlalchemy.BigInteger, primary_key=True, autoincrement=False)
+    buyer: Mapped[int] = mapped_column(sqlalchemy.ForeignKey("customers.number"))
+    placed: Mapped[datetime.datetime]
+    total: Mapped[float]
+    customer: Mapped[Customer] = relationship(back_populates="orders")
+
+
+def test_orders(engine):
+    with (
+        engine.begin() as connection
+    ):  # SQLAlchemy's own CREATE TABLE has the key behind the columns, which isn't offered
+        connection.exec_driver_sql("CREATE TABLE customers (number BIGINT PRIMARY KEY, name TEXT)")
+        connection.exec_driver_sql(
+            "CREATE TABLE orders (number BIGINT PRIMARY KEY, buyer BIGINT REFERENCES customers(number),"
+            " placed TIMESTAMP, total DOUBLE)"
+        )
+    orders = [Order(number=n, placed=datetime.datetime(2024, 1, n), total=n * 1.5) for n in (1, 2)]
+    with Session(engine) as session:
+        session.add_all([Customer(number=1, name="Ada", orders=orders), Customer(number=2, name="Bob")])
+        session.commit()
+        ada = session.scalars(sqlalchemy.select(Customer).where(Customer.name == "Ada")).one()
+        assert sorted(order.total for order in ada.orders) == [1.5, 3.0]
+        ada.orders[0].total = 99
+        session.flush()
+        session.rollback()
+        totals = sqlalchemy.select(Customer.name, sqlalchemy.func.sum(Order.total)).join(Order).group_by(Customer.name)
+        assert session.execute(totals).all() == [("Ada", 4.5)]
+        session.delete(ada)
+        session.commit()
+        assert session.scalar(sqlalchemy.select(sqlalchemy.func.count()).select_from(Order)) == 0
+    found = sqlalchemy.MetaData()
+    found.reflect(engine)
+    assert {"number", "buyer", "placed", "total"} <= {column.name for column in found.tables["orders"].columns}
+
+
+def test_report(engine):
+    days = pandas.date_range("2024-01-01", periods=4)
+    pandas.DataFrame({"shop": ["a", "b", "a", "b"], "day": days, "sold": [1, 2, 3, 4]}).to_sql(
+        "sales", engine, index=False
+    )
+    sales = pandas.read_sql_table("sales", engine)
+    report = sales.groupby("shop", as_index=False)["sold"].sum()
+    for _ in range(2):
+        report.to_sql("report", engine, if_exists="replace", index=False)
+        assert pandas.read_sql("SELECT shop, sold FROM report ORDER BY shop", engine).equals(
+            report.astype({"shop": "str"})
+        )
+
+
+def test_collector(server):
+    async def work():
+        async with asyncpg.create_pool(host="127.0.0.1", port=server.port, user="me", min_size=2, max_size=4) as pool:
+            await pool.execute("CREATE TABLE readings (sensor BIGINT, value DOUBLE, at TIMESTAMP, note TEXT)")
+            now = datetime.datetime(2024, 2, 29, 12)
+
+            async def collect(sensor):
+                batch = [(sensor, number / 2, now, "ok") for number in range(50)]
+                await pool.executemany("INSERT INTO readings (sensor, value, at, note) VALUES ($1, $2, $3, $4)", batch)
+
+            await asyncio.gather(*[collect(sensor) for sensor in range(10)])
+            query = "SELECT COUNT(*), MAX(value) FROM readings WHERE note = $1"
+            assert await pool.fetchrow(query, "ok") == (500, 24.5)
+
+    asyncio.run(asyncio.wait_for(work(), 60))
+
+
+def test_binary_values_without_a_type(server):
+    """They are read as the column wants them, as a Buffer of node-pg."""
+    client, _ = open_client(server)
+    client.sendall(message(b"Q", b"CREATE TABLE raw (b BYTEA, n BIGINT)\0"))
+    read_messages(client)
+    values = [b"\\x00", struct.pack(">I", 825373492)]
+    sent = b"".join(struct.pack(">I", len(value)) + value for value in values)
+    client.sendall(
+        message(b"P", b"\0INSERT INTO raw VALUES ($1, $2)\0\0\0")
+        + message(b"B", b"\0\0" + struct.pack(">HHH", 1, 1, 2) + sent + b"\0\0")
+        + message(b"E", b"\0\0\0\0\0")
+        + message(b"S")
+        + message(b"Q", b"SELECT b, n FROM raw\0")
+    )
+    answers = dict(read_messages(client, times=2))
+    assert b"\\x5c783030" in answers[b"D"] and b"825373492" in answers[b"D"]
+    client.close()

@@ -1,0 +1,77 @@
+"""What clients can make the PostgreSQL server hold."""
+
+import asyncio
+import resource
+import socket
+import time
+
+import asyncpg
+import psycopg
+import pytest
+from support import open_database
+from support.servers import serving
+
+ROWS = 1 << 18
+
+
+@pytest.fixture(scope="module")
+def server(tmp_path_factory):
+    directory = tmp_path_factory.mktemp("database")
+    db = open_database(directory)
+    db.execute("CREATE TABLE t (i BIGINT, s TEXT)")
+    db.store_columnar({"i": list(range(ROWS)), "s": ["text"] * ROWS})
+    db.execute("CREATE TABLE documents (a TEXT, b TEXT)")
+    db.store_columnar({"a": ["a", "x" * 9_000_000], "b": ["b", "y" * 9_000_000]})
+    db.close()
+    with serving("start_pg_server", directory, CORV_QUERY_MEMORY_MB="16") as server:
+        yield server
+
+
+def connect(server):
+    return psycopg.connect(host="127.0.0.1", port=server.port, user="me", autocommit=True)
+
+
+def test_open_cursors_count_as_working_memory(server):
+    async def work():
+        connection = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
+        with pytest.raises(asyncpg.PostgresError, match="open cursors hold"):
+            async with connection.transaction():
+                for _ in range(40):
+                    cursor = await connection.cursor("SELECT * FROM t")
+                    assert len(await cursor.fetch(1)) == 1
+        assert await connection.fetchval("SELECT COUNT(*) FROM t") == ROWS
+        await connection.close()
+
+    asyncio.run(asyncio.wait_for(work(), 60))
+
+
+def test_a_row_that_does_not_fit(server):
+    with connect(server) as connection:
+        with pytest.raises(psycopg.errors.ProgramLimitExceeded, match="a row of 18000000 bytes can't be sent"):
+            connection.execute("SELECT a, b FROM documents")
+        assert connection.execute("SELECT LENGTH(a) FROM documents ORDER BY 1").fetchall() == [(1,), (9_000_000,)]
+
+
+def test_memory_goes_back_while_clients_idle(server):
+    with connect(server) as connection:
+        for _ in range(3):
+            connection.execute("SELECT i, i + 1, i + 2, i * 2, i * 3, s FROM t")
+        used = server.memory()
+        deadline = time.monotonic() + 20
+        while server.memory() > 0.8 * used and time.monotonic() < deadline:
+            time.sleep(0.1)
+        assert server.memory() <= 0.8 * used
+
+
+def test_silent_clients_leave_room_for_the_others(server):
+    """They end after a minute, which is too long for a test."""
+    with connect(server) as connection:
+        limits = resource.prlimit(server.process.pid, resource.RLIMIT_NOFILE)
+        resource.prlimit(server.process.pid, resource.RLIMIT_NOFILE, (200, limits[1]))
+        silent = [socket.create_connection(("127.0.0.1", server.port), 20) for _ in range(250)]
+        for number in range(5):
+            connection.execute(f"CREATE TABLE new{number} (i BIGINT)")
+            connection.execute(f"INSERT INTO new{number} VALUES (1)")
+        for client in silent:
+            client.close()
+        resource.prlimit(server.process.pid, resource.RLIMIT_NOFILE, limits)
