@@ -6,11 +6,12 @@ namespace corvane {
 namespace {
 
 constexpr size_t kBlockPairs = 2 * kBatchRows;
-constexpr size_t kBlockBytes = 8 << 20;
+constexpr size_t kBlockBytes = crossover(8 << 20);
 
-// Blocks are cut by the average length of rows, so one huge value among short ones can still be too much.
+// Blocks are cut by the average length of rows, so one huge value among short ones can still be too much. Nothing else
+// makes the rows of a join invalid.
 Result<ArrayPtr> within_offsets(Result<ArrayPtr> gathered) {
-  if (gathered || !gathered.error().message.contains("overflow")) return gathered;
+  if (gathered || gathered.error().kind != ErrorKind::InvalidData) return gathered;
   return invalid_data(
       "JOIN intermediate exceeds Arrow Utf8/Binary 32-bit offset capacity; use an equality join key or materialize "
       "normalized keys before joining");

@@ -19,7 +19,7 @@ namespace {
 // Rows are cut apart where the blobs of one column would be longer.
 constexpr uint64_t kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
-constexpr uint64_t kFirstMorselRows = 1024;
+constexpr uint64_t kFirstMorselRows = crossover(1024);
 // As long as this share of the rows passes, all are decoded and the gaps closed afterwards.
 constexpr double kShareWorthDecodingAll = 0.75;
 // Finding and gathering a row by its id costs about as much as scanning this many.
