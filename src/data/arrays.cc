@@ -53,16 +53,16 @@ Result<ArrayPtr> take_views(const arrow::Array& views, RowSpan rows) {
   return array_of(views.type_id() == arrow::Type::STRING_VIEW ? arrow::utf8() : arrow::binary(), cells);
 }
 
-// Whether the rows have more text than the whole array, so that some of it would be copied again and again.
+// Whether the rows have much more text than the whole array, so that some of it would be copied again and again.
 bool repeat_long_texts(const arrow::Array& array, RowSpan rows) {
-  constexpr int64_t kLongTexts = 1 << 20;
+  constexpr int64_t kMuchText = 1 << 20;
   if (array.type_id() != arrow::Type::STRING) return false;
   const auto& texts = static_cast<const arrow::StringArray&>(array);
-  const int64_t all = texts.total_values_length();
-  if (all < kLongTexts) return false;
+  const int64_t all = texts.total_values_length(), most = all * std::ssize(rows);
+  if (most <= kMuchText) return false;
   int64_t size = 0;
   for (const uint32_t row : rows) size += texts.value_length(row);
-  return size > all;
+  return size > all + kMuchText;
 }
 
 }  // namespace

@@ -57,9 +57,9 @@ Status add_texts(Cells cells, arrow::BufferVector& buffers) {
 
 // Dictionary-encoded, with each text once that cells share where it lies. Null where they share little.
 Result<ArrayPtr> shared_texts(Cells cells) {
-  constexpr uint64_t kLongTexts = 8 << 20;
+  constexpr uint64_t kMuchText = 1 << 20;
   const uint64_t size = text_bytes(cells);
-  if (size < kLongTexts) return nullptr;
+  if (size < kMuchText) return nullptr;
   std::unordered_map<const char*, uint32_t> codes;
   Vector<Cell> entries;
   Vector<uint32_t> keys(cells.size());

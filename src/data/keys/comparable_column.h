@@ -57,7 +57,8 @@ class ComparableColumn {
   // Of a row that is not NULL.
   std::string_view bytes(size_t row) const { return entry_bytes(codes_ ? codes_[row] : row); }
   std::string_view entry_bytes(size_t entry) const {
-    if (views_) [[unlikely]] return arrow::util::FromBinaryView(views_[entry], &array_->data()->buffers[2]);
+    if (views_) [[unlikely]]
+      return arrow::util::FromBinaryView(views_[entry], &array_->data()->buffers[2]);
     return {static_cast<const char*>(values_) + offsets_[entry],
             static_cast<size_t>(offsets_[entry + 1] - offsets_[entry])};
   }

@@ -15,7 +15,8 @@ const Result<SubqueryOnce::Outcome>& SubqueryOnce::outcome() const {
     if (subquery_.use != SubqueryUse::In) {
       return Outcome{TRY(subquery_.as_one_row(TRY(subquery_.run(subquery_.select, arrow::ArrayVector()))))};
     }
-    return Outcome{nullptr, TRY(members())};
+    AnswerTable table = TRY(members());
+    return Outcome{nullptr, std::move(table)};
   });
 }
 

@@ -54,13 +54,14 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
 }  // namespace
 
 Result<std::vector<FoundRows>> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
-                            const QueryContext& context) {
-  return collect_rows(*TRY(scan(table, {.columns = with_ids(fields), .filter = std::move(filter), .context = &context})),
-                      context);
+                                         const QueryContext& context) {
+  return collect_rows(
+      *TRY(scan(table, {.columns = with_ids(fields), .filter = std::move(filter), .context = &context})), context);
 }
 
-Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
-                            const std::vector<int>& fields, Execution& execution) {
+Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_view name,
+                                         const std::optional<SqlExpr>& condition, const std::vector<int>& fields,
+                                         Execution& execution) {
   const SnapshotPtr& snapshot = table.snapshot();
   if (!condition) return find_rows(snapshot, ScanPredicate(), fields, execution.context);
   if (const std::optional<int64_t> id = sought_id(*condition)) {
@@ -78,7 +79,8 @@ Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_vi
   Expressions conditions;
   if (ids) conditions.push_back(TRY(has_id_among(*ids)));
   std::ranges::move(predicate.conjuncts(), std::back_inserter(conditions));
-  const SourcePtr rows = TRY(filtered(scanned(snapshot, nullptr, &execution.context), std::move(conditions))->open({.columns = with_ids(fields)}));
+  const SourcePtr rows = TRY(filtered(scanned(snapshot, nullptr, &execution.context), std::move(conditions))
+                                 ->open({.columns = with_ids(fields)}));
   return collect_rows(*rows, execution.context);
 }
 

@@ -273,8 +273,7 @@ Status PairMaker::find_first_partners(const ProbedBatch& probed, uint32_t begin,
 Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) {
   if (join_.type == JoinType::Semi || join_.type == JoinType::Anti) return emit_by_partner(probed, begin, end, sink);
   if (needs_few_partners()) {
-    return find_first_partners(probed, begin, end,
-                               [&](const Pairs& pairs) { return give(probed.batch, pairs, sink); });
+    return find_first_partners(probed, begin, end, [&](const Pairs& pairs) { return give(probed.batch, pairs, sink); });
   }
   Pairs pairs;
   uint32_t first_open = begin;

@@ -255,8 +255,8 @@ SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryCont
   return deferred(schema, [schema, ordering, input = std::move(input)]() mutable -> Result<SourcePtr> {
     TRY(ordering->read(*std::exchange(input, nullptr)));
     const size_t morsels = TRY(ordering->sort());
-    return generated_in_batches(
-        schema, morsels, [ordering](size_t index, BatchSink sink) { return ordering->morsel(index, sink); });
+    return generated_in_batches(schema, morsels,
+                                [ordering](size_t index, BatchSink sink) { return ordering->morsel(index, sink); });
   });
 }
 

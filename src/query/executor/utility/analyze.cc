@@ -92,10 +92,11 @@ class ColumnSummary {
 
 Status for_each_morsel(const SnapshotPtr& table, int field, const QueryContext& context,
                        FunctionRef<Status(const ArrayPtr&)> visit) {
-  return for_each_batch(*TRY(scan(table, {.columns = {field}, .context = &context})), context, [&](const BatchPtr& batch) -> Result<Flow> {
-    TRY(visit(batch->column(0)));
-    return Flow::Continue;
-  });
+  return for_each_batch(*TRY(scan(table, {.columns = {field}, .context = &context})), context,
+                        [&](const BatchPtr& batch) -> Result<Flow> {
+                          TRY(visit(batch->column(0)));
+                          return Flow::Continue;
+                        });
 }
 
 // The buckets depend on the extremes, so a column of numbers is read a second time.

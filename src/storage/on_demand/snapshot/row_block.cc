@@ -105,8 +105,9 @@ const ArrayData* values_at(std::span<const ArrayPtr> columns, size_t column) {
 
 // Whether a column is dictionary-encoded, and would be far larger if each row had its own text.
 bool names_long_texts(const std::shared_ptr<ArrayData>& column) {
-  constexpr uint64_t kLongTexts = 8 << 20;
-  return column->dictionary && text_size(*arrow::MakeArray(column)) > kLongTexts;
+  constexpr uint64_t kMuchText = 1 << 20, kLongText = 1 << 10;
+  return column->dictionary &&
+         text_size(*arrow::MakeArray(column)) > std::max<uint64_t>(kMuchText, kLongText * column->length);
 }
 
 }  // namespace
@@ -165,6 +166,7 @@ uint64_t RowBlock::byte_size(std::span<const ArrayPtr> columns) {
   uint64_t bytes = 0;
   for (size_t index = 0; index < columns.size(); ++index) {
     bytes += column_bytes(values_at(columns, index), columns[index]->length());
+    if (columns[index]->data()->dictionary) bytes += text_size(*columns[index]);
   }
   return bytes;
 }

@@ -125,7 +125,8 @@ RowChoice part_of(RowChoice rows, uint32_t begin, uint32_t count) {
 }
 
 // In several batches where one column has too much text for an array.
-Status read_piece(const TableSnapshot& table, uint32_t segment, RowChoice rows, const ColumnPlan& plan, GroupRows& out) {
+Status read_piece(const TableSnapshot& table, uint32_t segment, RowChoice rows, const ColumnPlan& plan,
+                  GroupRows& out) {
   const uint32_t first = rows[0], count = rows[rows.size() - 1] - first + 1;
   for (int column = 1; column < table.arrow_schema()->num_fields(); ++column) {
     if (rows.size() == 1 || !TRY(table.segment(segment).is_too_long(column, first, count))) continue;
@@ -144,7 +145,8 @@ Status sort_by_id(GroupRows& rows) {
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](uint32_t row) { return rows.ids[row]; });
   std::ranges::sort(rows.ids);
-  const BatchPtr whole = TRY(line_up(rows.batches[0]->schema(), std::exchange(rows.batches, {})));
+  const BatchPtr whole = TRY(line_up(rows.batches[0]->schema(), rows.batches));
+  rows.batches.clear();
   return take_in_batches(whole, order, [&](const BatchPtr& batch) {
     rows.batches.push_back(batch);
     return Status();
