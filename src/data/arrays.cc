@@ -10,6 +10,8 @@
 
 #include "base/check.h"
 #include "data/bitmap.h"
+#include "data/cell.h"
+#include "data/concatenation.h"
 
 namespace corvane {
 namespace {
@@ -45,6 +47,24 @@ Result<BufferPtr> take_fixed_width(const arrow::Array& array, RowSpan rows) {
   }
 }
 
+Result<ArrayPtr> take_views(const arrow::Array& views, RowSpan rows) {
+  Vector<Cell> cells(rows.size());
+  std::ranges::transform(rows, cells.begin(), [&](uint32_t row) { return cell_at(*views.data(), row); });
+  return array_of(views.type_id() == arrow::Type::STRING_VIEW ? arrow::utf8() : arrow::binary(), cells);
+}
+
+// Whether the rows have much more text than the whole array, so that some of it would be copied again and again.
+bool repeat_long_texts(const arrow::Array& array, RowSpan rows) {
+  constexpr int64_t kMuchText = 1 << 20;
+  if (array.type_id() != arrow::Type::STRING) return false;
+  const auto& texts = static_cast<const arrow::StringArray&>(array);
+  const int64_t all = texts.total_values_length(), most = all * std::ssize(rows);
+  if (most <= kMuchText) return false;
+  int64_t size = 0;
+  for (const uint32_t row : rows) size += texts.value_length(row);
+  return size > all + kMuchText;
+}
+
 }  // namespace
 
 Status initialize_arrow() {
@@ -54,6 +74,7 @@ Status initialize_arrow() {
 
 Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows) {
   DCHECK(std::ranges::all_of(rows, [&](uint32_t row) { return row < array->length(); }));
+  if (arrow::is_binary_view_like(array->type_id())) return take_views(*array, rows);
   if (rows.empty()) return array->Slice(0, 0);
   if (rows.size() == 1) return array->Slice(rows[0], 1);
   // Where there are NULLs, Arrow's kernel branches at every row and takes 7 ns for one.
@@ -64,6 +85,11 @@ Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows) {
     taken->dictionary = array->data()->dictionary;
     return arrow::MakeArray(taken);
   }
+  if (repeat_long_texts(*array, rows)) {
+    BufferPtr validity = array->null_count() > 0 ? take_bits(*array->null_bitmap(), array->offset(), rows) : nullptr;
+    const ArrayPtr codes = make_array(arrow::uint32(), Vector<uint32_t>(rows.begin(), rows.end()), std::move(validity));
+    return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(), codes, as_dictionary(*array));
+  }
   const arrow::UInt32Array indices(std::ssize(rows), arrow::Buffer::Wrap(rows.data(), rows.size()));
   return to_result(arrow::compute::Take(*array, indices, arrow::compute::TakeOptions::NoBoundsCheck()));
 }
@@ -72,6 +98,11 @@ Result<BatchPtr> take(const BatchPtr& batch, RowSpan rows) {
   arrow::ArrayVector columns;
   for (const ArrayPtr& column : batch->columns()) columns.push_back(TRY(take(column, rows)));
   return arrow::RecordBatch::Make(batch->schema(), std::ssize(rows), std::move(columns));
+}
+
+ArrayPtr as_dictionary(const arrow::Array& texts) {
+  const arrow::ArrayData& data = *texts.data();
+  return std::make_shared<arrow::StringArray>(data.length, data.buffers[1], data.buffers[2], nullptr, 0, data.offset);
 }
 
 Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length) {

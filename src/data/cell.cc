@@ -1,6 +1,9 @@
 #include "data/cell.h"
 
+#include <arrow/util/binary_view_util.h>
 #include <arrow/util/bit_util.h>
+
+#include <unordered_map>
 
 #include "data/array_value.h"
 #include "data/bitmap.h"
@@ -30,9 +33,14 @@ Result<BufferPtr> payloads_of(Cells cells, size_t width) {
   return payloads;
 }
 
-Status add_texts(Cells cells, arrow::BufferVector& buffers) {
-  int64_t size = 0;
+uint64_t text_bytes(Cells cells) {
+  uint64_t size = 0;
   for (const Cell& cell : cells) size += cell.number;
+  return size;
+}
+
+Status add_texts(Cells cells, arrow::BufferVector& buffers) {
+  const uint64_t size = text_bytes(cells);
   if (size > INT32_MAX) return invalid_input("the values of one column in one batch exceed 2 GiB");
   buffers.push_back(TRY(allocate<int32_t>(cells.size() + 1)));
   buffers.push_back(TRY(allocate<char>(size)));
@@ -45,6 +53,27 @@ Status add_texts(Cells cells, arrow::BufferVector& buffers) {
     ++offset;
   }
   return {};
+}
+
+// Dictionary-encoded, with each text once that cells share where it lies. Null where they share little.
+Result<ArrayPtr> shared_texts(Cells cells) {
+  constexpr uint64_t kMuchText = 1 << 20;
+  const uint64_t size = text_bytes(cells);
+  if (size < kMuchText) return nullptr;
+  std::unordered_map<const char*, uint32_t> codes;
+  Vector<Cell> entries;
+  Vector<uint32_t> keys(cells.size());
+  for (size_t row = 0; row < cells.size(); ++row) {
+    const Cell cell = cells[row].number > 0 ? cells[row] : Cell::of_bytes({});
+    const auto [entry, is_new] = codes.try_emplace(cell.bytes, entries.size());
+    if (is_new) entries.push_back(cell);
+    keys[row] = entry->second;
+  }
+  if (text_bytes(entries) > size / 2) return nullptr;
+  BufferPtr valid = Bitmap::from(cells.size(), [&](size_t row) { return cells[row].valid; }).into_buffer();
+  return std::make_shared<arrow::DictionaryArray>(dictionary_text_type(),
+                                                  make_array(arrow::uint32(), std::move(keys), std::move(valid)),
+                                                  TRY(array_of(arrow::utf8(), entries)));
 }
 
 }  // namespace
@@ -67,6 +96,10 @@ Cell cell_at(const arrow::ArrayData& array, int64_t row) {
       const int32_t* offsets = array.GetValues<int32_t>(1) + row;
       return Cell::of_bytes({array.GetValues<char>(2, offsets[0]), static_cast<size_t>(offsets[1] - offsets[0])});
     }
+    case Id::STRING_VIEW:
+    case Id::BINARY_VIEW:
+      return Cell::of_bytes(
+          arrow::util::FromBinaryView(array.GetValues<arrow::BinaryViewType::c_type>(1)[row], &array.buffers[2]));
     case Id::DICTIONARY:
       return cell_at(*array.dictionary, array.GetValues<uint32_t>(1)[row]);
     case Id::EXTENSION: {
@@ -102,6 +135,9 @@ Result<Value> value_of(const Cell& cell, const arrow::DataType& type) {
 }
 
 Result<ArrayPtr> array_of(const TypePtr& type, Cells cells) {
+  if (type->id() == Id::STRING) {
+    if (ArrayPtr texts = TRY(shared_texts(cells))) return texts;
+  }
   const int64_t nulls = std::ranges::count(cells, false, &Cell::valid);
   arrow::BufferVector buffers(1);
   buffers.reserve(3);

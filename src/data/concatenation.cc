@@ -2,6 +2,7 @@
 
 #include <arrow/array/concatenate.h>
 #include <arrow/compute/api.h>
+#include <arrow/util/binary_view_util.h>
 #include <arrow/util/bit_util.h>
 #include <arrow/util/bitmap_ops.h>
 
@@ -9,9 +10,13 @@
 
 #include "base/parallel.h"
 #include "data/array_value.h"
+#include "data/cell.h"
+#include "data/text_size.h"
 
 namespace corvane {
 namespace {
+
+bool has_offsets(const arrow::DataType& type) { return is_text(type) || type.id() == arrow::Type::BINARY; }
 
 using Pieces = std::span<const ArrayPtr>;
 // Where each piece begins, and at last where all end.
@@ -20,8 +25,9 @@ using Starts = std::vector<int64_t>;
 // Copying so many rows takes some tens of microseconds, which is worth another thread.
 constexpr int64_t kRowsPerTask = 4 * kBatchRows;
 
-// Whether joined text or binary may have offsets of 64 bits.
-enum class WideOffsets : uint8_t { Never, WhereNeeded, Always };
+// How text or binary is joined: in any encoding, without a dictionary, or so but with offsets of 64 bits where one
+// array needs them or always.
+enum class JoinedText : uint8_t { Any, Plain, WideWhereNeeded, Wide };
 
 Starts row_starts(Pieces pieces) {
   Starts starts{0};
@@ -82,13 +88,6 @@ void for_each_dictionary_text(const arrow::Array& encoded, auto visit) {
   }
 }
 
-int64_t text_size(const arrow::Array& piece) {
-  if (!piece.data()->dictionary) return static_cast<const arrow::BinaryArray&>(piece).total_values_length();
-  int64_t size = 0;
-  for_each_dictionary_text(piece, [&](int64_t, int32_t, int32_t length) { size += length; });
-  return size;
-}
-
 // Fills `data` from `position` to `end`, and `ends` with where each text ends.
 template <class Offset>
 void copy_texts(const arrow::Array& piece, uint8_t* data, int64_t position, int64_t end, Offset* __restrict ends) {
@@ -129,30 +128,101 @@ Result<ArrayPtr> join_measured_texts(const TypePtr& type, Pieces pieces, const S
       arrow::ArrayData::Make(type, rows.back(), {std::move(validity), std::move(offsets), std::move(data)}));
 }
 
-// Coded pieces go straight into the whole, without becoming plain first.
-Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, WideOffsets wide) {
+// The texts themselves, where they lie: plain pieces, and each dictionary once for neighbours that share it.
+arrow::ArrayVector held_texts(Pieces pieces) {
+  arrow::ArrayVector held;
+  const std::shared_ptr<arrow::ArrayData>* last = nullptr;
+  for (const ArrayPtr& piece : pieces) {
+    const std::shared_ptr<arrow::ArrayData>& dictionary = piece->data()->dictionary;
+    if (!dictionary || !last || dictionary != *last) held.push_back(dictionary ? arrow::MakeArray(dictionary) : piece);
+    last = &dictionary;
+  }
+  return held;
+}
+
+uint64_t text_size(Pieces pieces) {
+  uint64_t size = 0;
+  for (const ArrayPtr& piece : pieces) size += corvane::text_size(*piece);
+  return size;
+}
+
+Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, JoinedText form);
+
+// Under one dictionary of all texts that are held.
+Result<ArrayPtr> join_codes(Pieces pieces, const Starts& rows) {
+  const ArrayPtr entries = TRY(join_texts(held_texts(pieces), JoinedText::Plain));
+  Vector<uint32_t> codes(rows.back());
+  uint32_t first = 0, next = 0;
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    const std::shared_ptr<arrow::ArrayData>& dictionary = pieces[i]->data()->dictionary;
+    if (i == 0 || !dictionary || dictionary != pieces[i - 1]->data()->dictionary) {
+      first = std::exchange(next, next + (dictionary ? dictionary->length : pieces[i]->length()));
+    }
+    const uint32_t* own = dictionary ? values_of<uint32_t>(*pieces[i]).data() : nullptr;
+    for (int64_t row = 0; row < pieces[i]->length(); ++row) codes[rows[i] + row] = first + (own ? own[row] : row);
+  }
+  return std::make_shared<arrow::DictionaryArray>(
+      dictionary_text_type(), make_array(arrow::uint32(), std::move(codes), TRY(joined_validity(pieces, rows))),
+      as_dictionary(*entries));
+}
+
+// Dictionaries with a NULL among their entries are rare, and come from outside.
+Status decode_null_entries(arrow::ArrayVector& pieces) {
   for (ArrayPtr& piece : pieces) {
     if (!piece->data()->dictionary || piece->data()->dictionary->GetNullCount() == 0) continue;
     const auto& encoded = static_cast<const arrow::DictionaryArray&>(*piece);
     piece = TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices()));
   }
+  return {};
+}
+
+// Coded pieces go straight into the whole, without becoming plain first.
+Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, JoinedText form) {
+  constexpr int64_t kRepeatedBytes = 8 << 20;
+  TRY(decode_null_entries(pieces));
   const Starts rows = row_starts(pieces);
   Starts bytes(rows.size());
-  TRY(for_each_piece(rows, [&](size_t i) { bytes[i + 1] = text_size(*pieces[i]); }));
+  TRY(for_each_piece(rows, [&](size_t i) { bytes[i + 1] = corvane::text_size(*pieces[i]); }));
   std::partial_sum(bytes.begin(), bytes.end(), bytes.begin());
 
   const bool text = is_text(*pieces[0]->type());
-  if (bytes.back() <= INT32_MAX && wide != WideOffsets::Always) {
+  if (form == JoinedText::Any && text && bytes.back() > kRepeatedBytes &&
+      static_cast<uint64_t>(bytes.back() - kRepeatedBytes) > text_size(held_texts(pieces))) {
+    return join_codes(pieces, rows);
+  }
+  if (bytes.back() <= INT32_MAX && form != JoinedText::Wide) {
     return join_measured_texts<int32_t>(text ? arrow::utf8() : arrow::binary(), pieces, rows, bytes);
   }
-  if (wide == WideOffsets::Never) return invalid_input("the values of one column in one batch exceed 2 GiB");
+  if (form < JoinedText::WideWhereNeeded) return invalid_input("the values of one column in one batch exceed 2 GiB");
   return join_measured_texts<int64_t>(text ? arrow::large_utf8() : arrow::large_binary(), pieces, rows, bytes);
 }
 
-bool has_offsets(const arrow::DataType& type) { return is_text(type) || type.id() == arrow::Type::BINARY; }
+Result<ArrayPtr> view_texts(arrow::ArrayVector pieces) {
+  using View = arrow::BinaryViewType::c_type;
+  TRY(decode_null_entries(pieces));
+  const Starts rows = row_starts(pieces);
+  BufferPtr views = TRY(allocate<View>(rows.back()));
+  arrow::BufferVector buffers = {TRY(joined_validity(pieces, rows)), views};
+  for (const ArrayPtr& piece : pieces) {
+    const arrow::ArrayData& texts = piece->data()->dictionary ? *piece->data()->dictionary : *piece->data();
+    buffers.push_back(texts.buffers[2] ? texts.buffers[2] : std::make_shared<arrow::Buffer>(nullptr, 0));
+  }
+  TRY(for_each_piece(rows, [&](size_t i) {
+    View* out = views->mutable_data_as<View>() + rows[i];
+    const char* start = buffers[2 + i]->data_as<char>();
+    for (int64_t row = 0; row < pieces[i]->length(); ++row) {
+      const Cell cell = cell_at(*pieces[i]->data(), row);
+      out[row] = cell.valid ? arrow::util::ToBinaryView(cell.view(), static_cast<int32_t>(i),
+                                                        static_cast<int32_t>(cell.bytes - start))
+                            : View{};
+    }
+  }));
+  const TypePtr type = is_text(*pieces[0]->type()) ? arrow::utf8_view() : arrow::binary_view();
+  return arrow::MakeArray(arrow::ArrayData::Make(type, rows.back(), std::move(buffers)));
+}
 
 // At least one piece.
-Result<ArrayPtr> join(const arrow::ArrayVector& pieces, WideOffsets wide) {
+Result<ArrayPtr> join(const arrow::ArrayVector& pieces, JoinedText form) {
   const TypePtr& type = pieces[0]->type();
   if (pieces.size() == 1 && type->id() != arrow::Type::DICTIONARY) return pieces[0];
   for (const ArrayPtr& piece : pieces) {
@@ -160,7 +230,7 @@ Result<ArrayPtr> join(const arrow::ArrayVector& pieces, WideOffsets wide) {
       return invalid_data("cannot join arrays of the types ", type->ToString(), " and ", piece->type()->ToString());
     }
   }
-  if (has_offsets(*type)) return join_texts(pieces, wide);
+  if (has_offsets(*type)) return join_texts(pieces, form);
   const VectorType* vectors = as_vector_type(*type);
   const int width = vectors ? vectors->storage_type()->byte_width() : type->byte_width();
   return width > 0 ? join_fixed_width(type, width, pieces) : to_result(arrow::Concatenate(pieces));
@@ -183,8 +253,28 @@ Result<arrow::ArrayVector> join_columns(int count, const Batches& batches, auto 
 
 }  // namespace
 
+uint64_t text_size(const arrow::Array& array) {
+  if (arrow::is_binary_view_like(array.type_id())) {
+    uint64_t size = 0;
+    for (int64_t row = 0; row < array.length(); ++row) size += cell_at(*array.data(), row).number;
+    return size;
+  }
+  if (!array.data()->dictionary) {
+    return has_offsets(*array.type()) ? static_cast<const arrow::BinaryArray&>(array).total_values_length() : 0;
+  }
+  uint64_t size = 0;
+  for_each_dictionary_text(array, [&](int64_t, int32_t, int32_t length) { size += length; });
+  return size;
+}
+
+uint64_t coded_text_size(const arrow::RecordBatch& batch) {
+  uint64_t size = 0;
+  for (const ArrayPtr& column : batch.columns()) size += column->data()->dictionary ? text_size(*column) : 0;
+  return size;
+}
+
 Result<ArrayPtr> plain(const ArrayPtr& array) {
-  return array->type_id() == arrow::Type::DICTIONARY ? join_texts({array}, WideOffsets::Never) : array;
+  return array->type_id() == arrow::Type::DICTIONARY ? join_texts({array}, JoinedText::Plain) : array;
 }
 
 Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& pieces) {
@@ -195,7 +285,7 @@ Result<ArrayPtr> concatenate(const TypePtr& type, const arrow::ArrayVector& piec
   if (dictionary && std::ranges::all_of(pieces, shares_dictionary)) {
     return join_fixed_width(dictionary_text_type(), sizeof(uint32_t), pieces);
   }
-  return join(pieces, WideOffsets::Never);
+  return join(pieces, JoinedText::Any);
 }
 
 Result<BatchPtr> concatenate(const SchemaPtr& schema, const Batches& batches) {
@@ -206,16 +296,47 @@ Result<BatchPtr> concatenate(const SchemaPtr& schema, const Batches& batches) {
   return make_batch(schema, count_rows(batches), std::move(columns));
 }
 
+Result<ArrayPtr> line_up(const TypePtr& type, const arrow::ArrayVector& pieces) {
+  constexpr uint64_t kMostJoinedBytes = 1 << 30;
+  const bool is_long = pieces.size() > 1 && has_offsets(*type) && text_size(held_texts(pieces)) > kMostJoinedBytes;
+  return is_long ? view_texts(pieces) : concatenate(type, pieces);
+}
+
+Result<BatchPtr> line_up(const SchemaPtr& schema, const Batches& batches) {
+  const auto line_up_column = [&](int column, const arrow::ArrayVector& pieces) {
+    return line_up(schema->field(column)->type(), pieces);
+  };
+  return make_batch(schema, count_rows(batches), TRY(join_columns(schema->num_fields(), batches, line_up_column)));
+}
+
+Status take_in_batches(const BatchPtr& lined_up, RowSpan rows, FunctionRef<Status(const BatchPtr&)> sink) {
+  constexpr uint64_t kMostBytes = 256 << 20;
+  do {
+    size_t count = rows.size();
+    for (const ArrayPtr& column : lined_up->columns()) {
+      if (!arrow::is_binary_view_like(column->type_id())) continue;
+      uint64_t size = 0;
+      for (size_t i = 0; i < count; ++i) {
+        size += cell_at(*column->data(), rows[i]).number;
+        if (i > 0 && size > kMostBytes) count = i;
+      }
+    }
+    TRY(sink(TRY(take(lined_up, rows.first(count)))));
+    rows = rows.subspan(count);
+  } while (!rows.empty());
+  return {};
+}
+
 Result<BatchPtr> exported_as_one(const arrow::Schema& schema, const Batches& batches) {
   const SchemaPtr outside = exported_schema(schema);
   const auto join_column = [&](int column, arrow::ArrayVector pieces) -> Result<ArrayPtr> {
     if (pieces.empty()) return to_result(arrow::MakeEmptyArray(outside->field(column)->type()));
-    if (schema.field(column)->type() == blob_type()) return join_texts(pieces, WideOffsets::Always);
+    if (schema.field(column)->type() == blob_type()) return join_texts(pieces, JoinedText::Wide);
     // The items of lists may be dictionary-encoded in one piece and plain in the next.
     if (pieces[0]->type_id() == arrow::Type::LIST) {
       for (ArrayPtr& piece : pieces) piece = TRY(exported(piece));
     }
-    return exported(TRY(join(pieces, WideOffsets::WhereNeeded)));
+    return exported(TRY(join(pieces, JoinedText::WideWhereNeeded)));
   };
   arrow::ArrayVector columns = TRY(join_columns(schema.num_fields(), batches, join_column));
   return make_batch(outside, count_rows(batches), std::move(columns));

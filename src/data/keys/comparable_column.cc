@@ -63,6 +63,11 @@ Result<ArrayPtr> comparable(const ArrayPtr& array) {
 ComparableColumn::ComparableColumn(ArrayPtr array) : array_(std::move(array)), first_bit_(array_->offset()) {
   const arrow::ArrayData& data = *array_->data();
   if (array_->null_count() > 0) validity_ = array_->null_bitmap_data();
+  if (arrow::is_binary_view_like(data.type->id())) {
+    kind_ = Kind::Bytes;
+    views_ = data.GetValues<arrow::BinaryViewType::c_type>(1);
+    return;
+  }
   if (!data.dictionary && !arrow::is_binary_like(data.type->id())) {
     kind_ = data.type->id() == arrow::Type::DOUBLE ? Kind::Float : Kind::Integer;
     values_ = data.GetValues<int64_t>(1);

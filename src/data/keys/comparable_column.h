@@ -1,6 +1,7 @@
 // Columns as keys and sorts read them. Every type is brought to one of three kinds that compare as it does.
 #pragma once
 
+#include <arrow/util/binary_view_util.h>
 #include <arrow/util/bit_util.h>
 
 #include <bit>
@@ -56,6 +57,8 @@ class ComparableColumn {
   // Of a row that is not NULL.
   std::string_view bytes(size_t row) const { return entry_bytes(codes_ ? codes_[row] : row); }
   std::string_view entry_bytes(size_t entry) const {
+    if (views_) [[unlikely]]
+      return arrow::util::FromBinaryView(views_[entry], &array_->data()->buffers[2]);
     return {static_cast<const char*>(values_) + offsets_[entry],
             static_cast<size_t>(offsets_[entry + 1] - offsets_[entry])};
   }
@@ -70,6 +73,7 @@ class ComparableColumn {
   const void* values_ = nullptr;
   const uint32_t* codes_ = nullptr;
   const int32_t* offsets_ = nullptr;
+  const arrow::BinaryViewType::c_type* views_ = nullptr;
   const char* bytes_end_ = nullptr;
 };
 

@@ -83,7 +83,8 @@ double equality_selectivity(const expr::BinaryOp& equality, const TableStats& st
   const ColumnStats* column = comparison ? find_stats(stats, comparison->column) : nullptr;
   if (!column) return kEqual;
   const Value& value = comparison->literal.get_if<expr::Literal>()->value;
-  const std::string text = value.kind() == ValueKind::String ? value.as_bytes() : render_sql_expr(value);
+  const std::string text =
+      text_for_statistics(value.kind() == ValueKind::String ? value.as_bytes() : render_sql_expr(value));
   const auto common = std::ranges::find(column->most_common, text, &std::pair<std::string, uint64_t>::first);
   if (common != column->most_common.end()) {
     return std::min(static_cast<double>(common->second) / std::max<uint64_t>(stats.row_count, 1), 1.0);

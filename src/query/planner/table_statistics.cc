@@ -201,6 +201,20 @@ void count_up(uint64_t& count) { count += count < UINT64_MAX; }
 
 }  // namespace
 
+std::string_view beginning_for_statistics(std::string_view text) {
+  constexpr size_t kLongest = 128;
+  if (text.size() <= kLongest) return text;
+  size_t end = kLongest;
+  while (end > 0 && is_utf8_continuation(text[end])) --end;
+  return text.substr(0, end);
+}
+
+std::string text_for_statistics(std::string_view text) {
+  const std::string_view beginning = beginning_for_statistics(text);
+  if (beginning.size() == text.size()) return std::string(text);
+  return concat(beginning, "... ", siphash13(as_bytes(text)));
+}
+
 std::shared_ptr<const TableStats> load_table_stats(TableBackend& table) {
   const SnapshotPtr present = table.known_snapshot();
   if (!present) return nullptr;

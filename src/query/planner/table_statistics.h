@@ -16,6 +16,11 @@
 
 namespace corvane {
 
+// The beginning of a long text, and all of a short one.
+std::string_view beginning_for_statistics(std::string_view text);
+// How the statistics name a text: a long one by its beginning and a hash.
+std::string text_for_statistics(std::string_view text);
+
 struct HistogramBucket {
   double low, high;
   uint64_t count;
@@ -24,10 +29,10 @@ struct HistogramBucket {
 struct ColumnStats {
   uint64_t ndv = 0;  // distinct values, NULL aside
   uint64_t null_count = 0;
-  std::string min_value, max_value;  // in the order of their texts
+  std::string min_value, max_value;  // in the order of their texts, of which long ones are cut
   std::optional<double> min_numeric, max_numeric;
   std::vector<HistogramBucket> histogram;
-  std::vector<std::pair<std::string, uint64_t>> most_common;  // the most frequent first
+  std::vector<std::pair<std::string, uint64_t>> most_common;  // by `text_for_statistics`, the most frequent first
 };
 
 struct TableStats {

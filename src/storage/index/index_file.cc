@@ -32,27 +32,40 @@ Status write_key(ByteWriter& out, const arrow::ArrayVector& columns, int64_t row
   return {};
 }
 
-// `_id`, then the columns of the key.
-Result<BatchPtr> read_keys(const SnapshotPtr& table, const KeyColumns& columns) {
-  ScanRequest request{.columns = {0}};
+// All rows of a table, numbered through its batches. These stay apart: their text may be more than an array can hold.
+struct KeyRows {
+  RowIds ids;
+  std::vector<arrow::ArrayVector> batches;  // the columns of the key
+  std::vector<size_t> begins;               // the first row of each batch
+};
+
+Result<KeyRows> read_keys(const SnapshotPtr& table, const KeyColumns& columns) {
+  ScanRequest request;
   for (const size_t column : columns) request.columns.push_back(column + 1);
-  const SourcePtr rows = TRY(scan(table, std::move(request)));
-  return concatenate(rows->schema(), TRY(collect(*rows, QueryContext())));
+  request.columns.push_back(0);
+  KeyRows rows;
+  for (const BatchPtr& batch : TRY(collect(*TRY(scan(table, std::move(request))), QueryContext()))) {
+    arrow::ArrayVector keys = batch->columns();
+    const std::span<const RowId> ids = values_of<RowId>(*keys.back());
+    rows.begins.push_back(rows.ids.size());
+    rows.ids.insert(rows.ids.end(), ids.begin(), ids.end());
+    keys.pop_back();
+    for (ArrayPtr& column : keys) {
+      // The file has no key for a vector.
+      if (as_vector_type(*column->type())) column = std::make_shared<arrow::NullArray>(column->length());
+    }
+    rows.batches.push_back(std::move(keys));
+  }
+  return rows;
 }
 
 }  // namespace
 
 Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool sync) {
-  const BatchPtr rows = TRY(read_keys(table, index.key_columns(*table->schema())));
-  const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
-  arrow::ArrayVector columns(rows->columns().begin() + 1, rows->columns().end());
-  for (ArrayPtr& column : columns) {
-    // The file has no key for a vector.
-    if (as_vector_type(*column->type())) column = std::make_shared<arrow::NullArray>(column->length());
-  }
+  const auto [ids, batches, begins] = TRY(read_keys(table, index.key_columns(*table->schema())));
   KeyList sorted;
   sorted.reserve(ids.size());
-  sorted.add(columns, RowId{0}, KeyList::Nulls::KeepInParts);
+  for (size_t i = 0; i < batches.size(); ++i) sorted.add(batches[i], RowId{begins[i]}, KeyList::Nulls::KeepInParts);
   TRY(sorted.sort());
 
   ByteWriter out;
@@ -65,14 +78,17 @@ Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool s
     ++key_count;
     out.write<uint32_t>(kNull);
     out.write<uint64_t>(nulls);
-    for (size_t row = 0; row < ids.size(); ++row) {
-      if (columns[0]->IsNull(row)) out.write<uint64_t>(ids[row]);
+    for (size_t i = 0; i < batches.size(); ++i) {
+      for (int64_t row = 0; row < batches[i][0]->length(); ++row) {
+        if (batches[i][0]->IsNull(row)) out.write<uint64_t>(ids[begins[i] + row]);
+      }
     }
   }
   for (size_t first = 0; first < sorted.size(); ++key_count) {
     size_t end = first + 1;
     while (end < sorted.size() && sorted.key(end) == sorted.key(first)) ++end;
-    TRY(write_key(out, columns, sorted.id(first)));
+    const size_t batch = std::ranges::upper_bound(begins, sorted.id(first)) - begins.begin() - 1;
+    TRY(write_key(out, batches[batch], sorted.id(first) - begins[batch]));
     out.write<uint64_t>(end - first);
     for (; first < end; ++first) out.write<uint64_t>(ids[sorted.id(first)]);
   }

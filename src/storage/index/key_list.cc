@@ -1,6 +1,7 @@
 #include "storage/index/key_list.h"
 
 #include <cmath>
+#include <unordered_map>
 
 #include "base/functional.h"
 #include "base/parallel.h"
@@ -78,6 +79,8 @@ class KeyColumn {
   }
 
   bool is_null(int64_t row) const { return has_nulls_ && array_->IsNull(row); }
+  // Null unless the texts are dictionary-encoded.
+  const uint32_t* codes() const { return codes_; }
   bool has_words() const { return !texts_ && !vectors_; }
   uint64_t word(int64_t row) const { return words_[row]; }
   std::string_view text(int64_t row) const {
@@ -142,8 +145,19 @@ void KeyList::add_rows(const arrow::ArrayVector& columns, IdOf id_of, Nulls null
   const int64_t rows = columns[0]->length();
   if (columns.size() == 1) {
     const KeyColumn column(*columns[0]);
+    std::unordered_map<uint32_t, Entry> known;  // by code: long texts may be named by many rows
     for (int64_t row = 0; row < rows; ++row) {
       if (column.is_null(row)) continue;
+      if (column.codes()) {
+        const auto [entry, is_new] = known.try_emplace(column.codes()[row]);
+        if (!is_new) {
+          entries_.push_back({entry->second.head, id_of(row), entry->second.text});
+          continue;
+        }
+        add(Key{head_of(column.text(row)), column.text(row)}, id_of(row));
+        entry->second = entries_.back();
+        continue;
+      }
       if (column.has_words()) {
         entries_.push_back({column.word(row), id_of(row), 0});
       } else {
@@ -184,7 +198,8 @@ void KeyList::sort_from(std::span<Entry> entries, size_t depth) const {
   constexpr size_t kFewEntries = 16, kDeepest = 64;
   const auto by_head = [](const Entry& a, const Entry& b) { return std::tie(a.head, a.id) < std::tie(b.head, b.id); };
   const auto by_text = [&](const Entry& a, const Entry& b) {
-    return std::pair(key_of(a).text, a.id) < std::pair(key_of(b).text, b.id);
+    const int order = a.text == b.text ? 0 : key_of(a).text.compare(key_of(b).text);
+    return order != 0 ? order < 0 : a.id < b.id;
   };
   std::ranges::sort(entries, by_head);
   if (texts_.empty()) return;
@@ -208,7 +223,7 @@ void KeyList::sort_from(std::span<Entry> entries, size_t depth) const {
 Status KeyList::sort() {
   const auto before = [this](const Entry& a, const Entry& b) {
     if (a.head != b.head) return a.head < b.head;
-    const int order = key_of(a).text.compare(key_of(b).text);
+    const int order = a.text == b.text ? 0 : key_of(a).text.compare(key_of(b).text);
     return order != 0 ? order < 0 : a.id < b.id;
   };
   if (std::ranges::is_sorted(entries_, before)) return {};

@@ -3,6 +3,7 @@
 #include "base/calendar.h"
 #include "base/open_directory.h"
 #include "data/array_value.h"
+#include "data/text_size.h"
 #include "data/vector_codec.h"
 #include "storage/delta/stored_value.h"
 #include "storage/rows/cells.h"
@@ -154,15 +155,7 @@ void for_each_column(const RowChanges& changes, FunctionRef<void(size_t position
 uint64_t content_bytes(const arrow::Array& values) {
   if (const VectorType* type = as_vector_type(*values.type()))
     return values.length() * type->dimension() * sizeof(float);
-  if (arrow::is_binary_like(values.type_id()))
-    return static_cast<const arrow::BinaryArray&>(values).total_values_length();
-  if (values.type_id() != arrow::Type::DICTIONARY) return 0;
-  const auto& entries =
-      static_cast<const arrow::StringArray&>(*static_cast<const arrow::DictionaryArray&>(values).dictionary());
-  const std::span<const uint32_t> keys = values_of<uint32_t>(values);
-  uint64_t bytes = 0;
-  for (size_t row = 0; row < keys.size(); ++row) bytes += values.IsNull(row) ? 0 : entries.value_length(keys[row]);
-  return bytes;
+  return text_size(values);
 }
 
 uint64_t estimate_logged_bytes(const RowChanges& changes) {

@@ -48,6 +48,7 @@ class SubqueryOnce {
   };
 
   const Result<Outcome>& outcome() const;
+  Result<AnswerTable> members() const;
 
   const Subquery& subquery_;
   Once<Result<Outcome>> outcome_;

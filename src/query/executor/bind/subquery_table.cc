@@ -6,10 +6,15 @@
 
 namespace corvane {
 
+Status AnswerTable::add(std::span<const arrow::ArrayVector> keys) {
+  TRY(keys_.insert_all(keys));
+  return reservation_.resize(keys_.byte_size());
+}
+
 Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys) {
-  TRY(keys_.insert_once(keys));
+  if (keys_.size() == 0) TRY(keys_.insert_once(keys));
   TRY(keys_.prepare_to_find());
-  return reservation_.grow(keys_.byte_size());
+  return reservation_.resize(keys_.byte_size());
 }
 
 Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys, const arrow::ArrayVector& values,

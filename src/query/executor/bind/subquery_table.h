@@ -13,6 +13,8 @@ class AnswerTable {
   AnswerTable(std::vector<TypePtr> key_types, QueryContext& context)
       : keys_(std::move(key_types), KeyEquality::Comparison), reservation_(context.budget) {}
 
+  // Keys that come before those of `fill`.
+  Status add(std::span<const arrow::ArrayVector> keys);
   // One of these two, once. Each item of `keys` holds the key columns of some rows.
   Status fill(std::span<const arrow::ArrayVector> keys);
   // Beside each item a value for its rows. `otherwise` is one row: the value of a key that is not there.

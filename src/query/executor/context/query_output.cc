@@ -3,20 +3,20 @@
 #include "data/array_value.h"
 #include "data/concatenation.h"
 #include "data/stream/batch_source.h"
+#include "data/text_size.h"
 
 namespace corvane {
 namespace {
 
-// What the long texts of dictionaries take when each row has its own. GROUP_CONCAT without GROUP BY puts one text on
-// all rows, which may then need terabytes.
+// What the long texts of dictionaries take when each row has its own. GROUP_CONCAT without GROUP BY puts one text on all rows,
+// which may then need terabytes.
 uint64_t bytes_of_repeated_texts(const Batches& batches) {
   constexpr uint64_t kLongText = 1024;
   uint64_t bytes = 0;
   for (const BatchPtr& batch : batches) {
-    for (const std::shared_ptr<arrow::ArrayData>& column : batch->column_data()) {
-      if (!column->dictionary || column->dictionary->length == 0) continue;
-      const uint64_t average = byte_size(*column->dictionary) / column->dictionary->length;
-      if (average >= kLongText) bytes += average * batch->num_rows();
+    for (const ArrayPtr& column : batch->columns()) {
+      const uint64_t texts = column->data()->dictionary ? text_size(*column) : 0;
+      if (texts >= kLongText * column->length()) bytes += texts;
     }
   }
   return bytes;

@@ -7,7 +7,7 @@ namespace corvane {
 
 Result<QueryOutput> run(const statement::Delete& statement, Execution& execution) {
   const auto make = [&](const KeyedTable& table) -> Result<TableChange> {
-    RowIds ids = TRY(find_rows(table, statement.table, statement.where_clause, {}, execution)).ids;
+    RowIds ids = std::move(TRY(find_rows(table, statement.table, statement.where_clause, {}, execution))[0].ids);
     return TableChange{.changes = {.schema = table.snapshot()->schema(), .deleted = std::move(ids)},
                        .facts = {.deletes_all = !statement.where_clause}};
   };

@@ -1,6 +1,7 @@
 #include "query/executor/dml/find_rows.h"
 
 #include "data/array_value.h"
+#include "data/text_size.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/index_access.h"
 #include "query/executor/bind/query.h"
@@ -19,30 +20,55 @@ std::vector<int> with_ids(std::vector<int> fields) {
 }
 
 // `source` gives the fields that were asked for, and behind them the ids.
-Result<FoundRows> collect_rows(BatchSource& source, const QueryContext& context) {
-  FoundRows found{.cells = TRY(concatenate(source.schema(), TRY(collect(source, context))))->columns()};
-  const std::span<const RowId> ids = values_of<RowId>(*found.cells.back());
-  found.ids.assign(ids.begin(), ids.end());
-  found.cells.pop_back();
-  return found;
+Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryContext& context) {
+  constexpr uint64_t kMostBytes = 256 << 20;
+  std::vector<FoundRows> parts(1);
+  Batches batches;
+  uint64_t bytes = 0;
+  const auto end_part = [&]() -> Status {
+    parts.back().cells = TRY(concatenate(source.schema(), std::exchange(batches, {})))->columns();
+    parts.back().cells.pop_back();
+    return {};
+  };
+  TRY(for_each_batch(source, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    // They are needed until the statement ends, and its budget with it.
+    TRY(context.budget.charge(batch->num_rows() * sizeof(RowId)));
+    const std::span<const RowId> ids = values_of<RowId>(*batch->columns().back());
+    if (batch->num_columns() > 1) {
+      const uint64_t more = byte_size(*batch) + coded_text_size(*batch);
+      if (bytes > 0 && bytes + more > kMostBytes) {
+        TRY(end_part());
+        parts.emplace_back();
+        bytes = 0;
+      }
+      bytes += more;
+      batches.push_back(batch);
+    }
+    parts.back().ids.insert(parts.back().ids.end(), ids.begin(), ids.end());
+    return Flow::Continue;
+  }));
+  TRY(end_part());
+  return parts;
 }
 
 }  // namespace
 
-Result<FoundRows> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
-                            const QueryContext& context) {
-  return collect_rows(*TRY(scan(table, {.columns = with_ids(fields), .filter = std::move(filter)})), context);
+Result<std::vector<FoundRows>> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
+                                         const QueryContext& context) {
+  return collect_rows(
+      *TRY(scan(table, {.columns = with_ids(fields), .filter = std::move(filter), .context = &context})), context);
 }
 
-Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
-                            const std::vector<int>& fields, Execution& execution) {
+Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_view name,
+                                         const std::optional<SqlExpr>& condition, const std::vector<int>& fields,
+                                         Execution& execution) {
   const SnapshotPtr& snapshot = table.snapshot();
   if (!condition) return find_rows(snapshot, ScanPredicate(), fields, execution.context);
   if (const std::optional<int64_t> id = sought_id(*condition)) {
     FoundRows found;
     if (TRY(snapshot->locate(static_cast<RowId>(*id)))) found.ids = {static_cast<RowId>(*id)};
     if (!fields.empty()) found.cells = TRY(gather(*snapshot, TRY(locate(*snapshot, found.ids)), fields))->columns();
-    return found;
+    return std::vector{std::move(found)};
   }
   Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
   scope.set_text_search(
@@ -53,7 +79,8 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
   Expressions conditions;
   if (ids) conditions.push_back(TRY(has_id_among(*ids)));
   std::ranges::move(predicate.conjuncts(), std::back_inserter(conditions));
-  const SourcePtr rows = TRY(filtered(scanned(snapshot), std::move(conditions))->open({.columns = with_ids(fields)}));
+  const SourcePtr rows = TRY(filtered(scanned(snapshot, nullptr, &execution.context), std::move(conditions))
+                                 ->open({.columns = with_ids(fields)}));
   return collect_rows(*rows, execution.context);
 }
 

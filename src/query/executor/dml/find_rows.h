@@ -13,11 +13,12 @@ struct FoundRows {
 };
 
 // Returns the rows that meet `condition`. `fields` are positions in the table's Arrow schema. `name` qualifies the
-// columns in the condition.
-Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, const std::optional<SqlExpr>& condition,
-                            const std::vector<int>& fields, Execution& execution);
+// columns in the condition. Only fields with very much text make several parts.
+Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_view name,
+                                         const std::optional<SqlExpr>& condition, const std::vector<int>& fields,
+                                         Execution& execution);
 
-Result<FoundRows> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
-                            const QueryContext& context);
+Result<std::vector<FoundRows>> find_rows(const SnapshotPtr& table, ScanPredicate filter, const std::vector<int>& fields,
+                                         const QueryContext& context);
 
 }  // namespace corvane

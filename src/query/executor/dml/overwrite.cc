@@ -59,7 +59,7 @@ Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& rep
   const Names targets = TRY(target_columns(table.schema(), replacement.schema->field_names()));
   TableChange change = TRY(rows_of_batches(*snapshot, targets, replacement.rows));
   ScanPredicate old_rows = TRY(partition_filter(*snapshot, replacement.statement->partition));
-  change.changes.deleted = TRY(find_rows(snapshot, std::move(old_rows), {}, context)).ids;
+  change.changes.deleted = std::move(TRY(find_rows(snapshot, std::move(old_rows), {}, context))[0].ids);
   change.count = count_rows(replacement.rows);
   return change;
 }

@@ -84,9 +84,10 @@ ScanOutcome<std::vector<uint8_t>> update_numbers(const WriteTarget& target, std:
 Result<QueryOutput> run(const statement::Update& update, Execution& execution) {
   const auto make = [&](const KeyedTable& table) -> Result<TableChange> {
     const SetList assignments = TRY(SetList::bind(update.assignments, table.snapshot(), update.table, false));
-    FoundRows found = TRY(find_rows(table, update.table, update.where_clause, assignments.stored_fields(), execution));
     TableChange change{.changes = {.schema = table.snapshot()->schema()}};
-    if (!found.ids.empty()) {
+    for (FoundRows& found :
+         TRY(find_rows(table, update.table, update.where_clause, assignments.stored_fields(), execution))) {
+      if (found.ids.empty()) continue;
       CellChanges changed = TRY(assignments.apply(std::move(found.ids), found.cells, nullptr));
       change.changes.changed.push_back(TRY(without_recoding(*table.snapshot(), std::move(changed))));
     }

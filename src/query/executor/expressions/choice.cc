@@ -1,6 +1,7 @@
 #include "query/executor/expressions/choice.h"
 
 #include "base/bytes.h"
+#include "data/cell.h"
 #include "data/common_type.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/comparison.h"
@@ -107,14 +108,23 @@ Result<ArrayPtr> blend_bytes(std::span<const Taken> branches, const Bitmap& vali
               [number = static_cast<uint32_t>(values.size())](size_t) { return number; });
     values.emplace_back(branch.value);
   }
+  // Long texts may come again and again, which `array_of` sees.
+  constexpr size_t kMostWritten = 8 << 20;
   TextWriter writer(validity.size());
-  for (size_t row = 0; row < validity.size(); ++row) {
+  for (size_t row = 0; row < validity.size() && writer.text().size() < kMostWritten; ++row) {
     if (validity[row]) {
       writer.text() += values[branch_of[row]][row];
       TRY(writer.end_row());
     } else {
       writer.end_null_row();
     }
+  }
+  if (writer.text().size() >= kMostWritten) {
+    Vector<Cell> cells(validity.size());
+    for (size_t row = 0; row < cells.size(); ++row) {
+      if (validity[row]) cells[row] = Cell::of_bytes(values[branch_of[row]][row]);
+    }
+    return array_of(type, cells);
   }
   return std::move(writer).finish(type);
 }

@@ -1,5 +1,6 @@
 #include "query/executor/files/parquet_group.h"
 
+#include <parquet/column_page.h>
 #include <parquet/file_reader.h>
 
 #include "base/parallel.h"
@@ -102,6 +103,28 @@ bool has_few_values(const parquet::ColumnChunkMetaData& chunk) {
          chunk.total_uncompressed_size() / 2 <= chunk.num_values();
 }
 
+// The bytes of a chunk whose rows each have their own text. Newer writers note it; for others the average entry of the
+// dictionary stands for all, where a large one is named by few bytes a row.
+uint64_t plain_size(const ParquetFooter& footer, int group, int leaf, const parquet::ColumnChunkMetaData& chunk) {
+  constexpr uint64_t kFewBytes = 16;
+  const uint64_t stored = std::max<int64_t>(chunk.total_uncompressed_size(), 0), values = chunk.num_values();
+  if (chunk.type() != parquet::Type::BYTE_ARRAY || !chunk.has_dictionary_page()) return stored;
+  const std::shared_ptr<parquet::SizeStatistics> noted = chunk.size_statistics();
+  if (noted && noted->unencoded_byte_array_data_bytes) {
+    return std::max<uint64_t>(stored, std::max<int64_t>(*noted->unencoded_byte_array_data_bytes, 0));
+  }
+  if (stored <= kLargestDictionaryBytes || stored / kFewBytes > values) return stored;
+  // A fault is left to whoever reads the column.
+  return std::max(stored, caught([&] -> Result<uint64_t> {
+                            const auto reader = TRY(footer.open_reader(largest_page_of(chunk, footer.file.size)));
+                            const auto pages = reader->parquet_reader()->RowGroup(group)->GetColumnPageReader(leaf);
+                            const std::shared_ptr<parquet::Page> first = pages->NextPage();
+                            if (!first || first->type() != parquet::PageType::DICTIONARY_PAGE) return 0;
+                            const uint64_t entries = static_cast<const parquet::DictionaryPage&>(*first).num_values();
+                            return values * (first->size() / std::max<uint64_t>(entries, 1));
+                          }).value_or(0));
+}
+
 }  // namespace
 
 uint64_t parquet_run_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (16 << 20); }
@@ -143,14 +166,19 @@ ParquetGroup::ParquetGroup(const ParquetFooter& footer, const FileScan& scan, in
     columns_.push_back({column, is_tested, std::ranges::count(scan.request().columns, column) > 0});
     for (const int leaf : footer.leaves[column]) {
       const auto chunk = metadata->ColumnChunk(leaf);
+      // Long texts that many rows name are worth the copies of their dictionary.
+      constexpr uint64_t kRepetitions = 4;
+      const uint64_t stored = std::max<int64_t>(chunk->total_uncompressed_size(), 0);
+      const uint64_t plain = plain_size(footer, group, leaf, *chunk);
+      const bool is_coded = is_plain_text(*footer.fields[column]->type()) &&
+                            (has_few_values(*chunk) || (plain > kBatchBytes && plain / kRepetitions > stored));
       // What is dictionary-encoded or packed takes at least a word once it is read.
-      const uint64_t bytes =
-          std::clamp<double>(std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_,
-                             0, parquet_run_bytes());
+      const uint64_t bytes = std::clamp<double>(
+          std::max<double>(is_coded ? stored : plain, 8.0 * chunk->num_values()) / rows_left_, 0, parquet_run_bytes());
       row_bytes_ += bytes;
       largest_page_ = std::max(largest_page_, largest_page_of(*chunk, footer.file.size));
       if (is_tested) tested_bytes_ += bytes;
-      if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) dictionary_leaves_.push_back(leaf);
+      if (is_coded) dictionary_leaves_.push_back(leaf);
     }
   }
   const uint64_t wanted = has_filter_ ? UINT64_MAX : rows_wanted_;

@@ -1,6 +1,7 @@
 #include "query/executor/joins/build_side.h"
 
 #include "base/parallel.h"
+#include "data/text_size.h"
 
 namespace corvane {
 
@@ -21,8 +22,10 @@ Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Bat
     return {};
   }));
   for (const int column : columns) {
-    const arrow::ArrayData& values = *side->columns_[column].values()->data();
-    side->row_bytes_ += is_text(*values.type) ? sizeof(uint32_t) : byte_size(values) / std::max<size_t>(side->size_, 1);
+    const arrow::Array& values = *side->columns_[column].values();
+    const bool is_view = arrow::is_binary_view_like(values.type_id());
+    const uint64_t bytes = is_view ? text_size(values) : byte_size(*values.data());
+    side->row_bytes_ += is_text(*values.type()) ? sizeof(uint32_t) : bytes / std::max<size_t>(side->size_, 1);
   }
   return side;
 }

@@ -152,6 +152,30 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
   pairs.resize(count);
 }
 
+// Calls `use` with pairs that one batch can hold: all at once, unless the build side has very much text.
+Status PairMaker::for_each_part(std::span<const PairColumn> columns, const Pairs& pairs,
+                                FunctionRef<Status(const Pairs&)> use) const {
+  for (size_t first = 0; first < pairs.size();) {
+    RowSpan build = RowSpan(pairs.build).subspan(std::min(first, pairs.build.size()));
+    for (const PairColumn& column : columns) {
+      if (column.from_build_side) build = build.first(build_side_->column(column.index).fitting_rows(build));
+    }
+    if (build.size() == pairs.build.size()) return use(pairs);
+    Pairs part;
+    part.build.assign(build.begin(), build.end());
+    part.probe.assign(pairs.probe.begin() + first, pairs.probe.begin() + first + build.size());
+    TRY(use(part));
+    first += build.size();
+  }
+  return {};
+}
+
+Status PairMaker::give(const BatchPtr& batch, const Pairs& pairs, BatchSink sink) const {
+  return for_each_part(join_.output, pairs, [&](const Pairs& part) -> Status {
+    return sink(TRY(gather(join_.output_schema, join_.output, batch, part)));
+  });
+}
+
 Result<BatchPtr> PairMaker::gather(const SchemaPtr& schema, std::span<const PairColumn> columns, const BatchPtr& batch,
                                    const Pairs& pairs) const {
   const RowSpan rows = pairs.probe;
@@ -173,13 +197,18 @@ Result<BatchPtr> PairMaker::gather(const SchemaPtr& schema, std::span<const Pair
 
 Status PairMaker::apply_residual(const BatchPtr& batch, Pairs& pairs) const {
   if (!join_.residual || pairs.size() == 0) return {};
-  const Selection kept =
-      TRY(join_.residual->select(TRY(gather(join_.residual_schema, join_.residual_columns, batch, pairs))));
-  for (size_t i = 0; i < kept.size(); ++i) {
-    pairs.probe[i] = pairs.probe[kept[i]];
-    pairs.build[i] = pairs.build[kept[i]];
-  }
-  pairs.resize(kept.size());
+  size_t begin = 0, count = 0;
+  TRY(for_each_part(join_.residual_columns, pairs, [&](const Pairs& part) -> Status {
+    const Selection kept =
+        TRY(join_.residual->select(TRY(gather(join_.residual_schema, join_.residual_columns, batch, part))));
+    for (const uint32_t i : kept) {
+      pairs.probe[count] = pairs.probe[begin + i];
+      pairs.build[count++] = pairs.build[begin + i];
+    }
+    begin += part.size();
+    return {};
+  }));
+  pairs.resize(count);
   return {};
 }
 
@@ -199,7 +228,7 @@ Status PairMaker::emit_by_partner(const ProbedBatch& probed, uint32_t begin, uin
   if (join_.type == JoinType::Anti) matched.invert();
   Pairs pairs;
   for (const uint32_t row : matched.rows()) pairs.probe.push_back(begin + row);
-  return pairs.size() == 0 ? Status() : sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs)));
+  return give(probed.batch, pairs, sink);
 }
 
 // The first partners of all rows, then more of those that still need some: most rows are done soon.
@@ -247,10 +276,7 @@ Status PairMaker::find_first_partners(const ProbedBatch& probed, uint32_t begin,
 Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) {
   if (join_.type == JoinType::Semi || join_.type == JoinType::Anti) return emit_by_partner(probed, begin, end, sink);
   if (needs_few_partners()) {
-    return find_first_partners(probed, begin, end, [&](const Pairs& pairs) -> Status {
-      if (pairs.size() == 0) return {};
-      return sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs)));
-    });
+    return find_first_partners(probed, begin, end, [&](const Pairs& pairs) { return give(probed.batch, pairs, sink); });
   }
   Pairs pairs;
   uint32_t first_open = begin;
@@ -266,7 +292,7 @@ Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, 
     if (join_.type == JoinType::Left || join_.type == JoinType::Full) {
       pairs.add_rows_without_partner(first_open, cursor.row);
     }
-    if (pairs.size() > 0) TRY(sink(TRY(gather(join_.output_schema, join_.output, probed.batch, pairs))));
+    TRY(give(probed.batch, pairs, sink));
   }
   return {};
 }

@@ -62,6 +62,9 @@ class PairMaker {
   size_t next_partners(const Partners& partners, Cursor& cursor, size_t room, uint32_t* rows) const;
   void next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const;
   Status apply_residual(const BatchPtr& batch, Pairs& pairs) const;
+  Status for_each_part(std::span<const PairColumn> columns, const Pairs& pairs,
+                       FunctionRef<Status(const Pairs&)> use) const;
+  Status give(const BatchPtr& batch, const Pairs& pairs, BatchSink sink) const;
   Result<BatchPtr> gather(const SchemaPtr& schema, std::span<const PairColumn> columns, const BatchPtr& batch,
                           const Pairs& pairs) const;
   Status emit_by_partner(const ProbedBatch& probed, uint32_t begin, uint32_t end, BatchSink sink) const;

@@ -4,7 +4,10 @@
 
 #include "base/parallel.h"
 #include "data/bitmap.h"
+#include "data/cell.h"
+#include "data/concatenation.h"
 #include "data/keys/row_keys.h"
+#include "data/text_size.h"
 
 namespace corvane {
 namespace {
@@ -13,14 +16,16 @@ namespace {
 std::vector<arrow::ArrayVector> dictionaries_to_merge(const arrow::ArrayVector& pieces, int64_t rows) {
   std::vector<arrow::ArrayVector> dictionaries;
   int64_t entries = 0;
+  uint64_t bytes = 0;
   for (const ArrayPtr& piece : pieces) {
     const std::shared_ptr<arrow::ArrayData>& dictionary = piece->data()->dictionary;
     if (!dictionary || dictionary->GetNullCount() > 0) return {};
     if (!dictionaries.empty() && dictionaries.back()[0]->data() == dictionary) continue;
     dictionaries.push_back({arrow::MakeArray(dictionary)});
     entries += dictionary->length;
+    bytes += text_size(*dictionaries.back()[0]);
   }
-  if (dictionaries.size() == 1 || entries > rows / 2) return {};
+  if (dictionaries.size() == 1 || entries > rows / 2 || bytes > INT32_MAX) return {};
   return dictionaries;
 }
 
@@ -49,15 +54,15 @@ Result<ArrayPtr> merge_dictionaries(const arrow::ArrayVector& pieces,
 
 class GeneratedSource final : public BatchSource {
  public:
-  GeneratedSource(SchemaPtr schema, size_t pieces, std::function<Result<BatchPtr>(size_t)> make_piece)
+  GeneratedSource(SchemaPtr schema, size_t pieces, std::function<Status(size_t, BatchSink)> make_piece)
       : BatchSource(std::move(schema)), pieces_(pieces), make_piece_(std::move(make_piece)) {}
 
   Result<size_t> next_run() override { return std::exchange(pieces_, 0); }
-  Status read(size_t piece, BatchSink sink) override { return sink(TRY(make_piece_(piece))); }
+  Status read(size_t piece, BatchSink sink) override { return make_piece_(piece, sink); }
 
  private:
   size_t pieces_;
-  std::function<Result<BatchPtr>(size_t)> make_piece_;
+  std::function<Status(size_t, BatchSink)> make_piece_;
 };
 
 }  // namespace
@@ -72,7 +77,7 @@ Result<ArrayPtr> hold(const TypePtr& type, const arrow::ArrayVector& pieces) {
   for (const ArrayPtr& piece : pieces) rows += piece->length();
   TRY(check_holdable(rows));
   const std::vector<arrow::ArrayVector> dictionaries = dictionaries_to_merge(pieces, rows);
-  return dictionaries.empty() ? concatenate(type, pieces) : merge_dictionaries(pieces, dictionaries);
+  return dictionaries.empty() ? line_up(type, pieces) : merge_dictionaries(pieces, dictionaries);
 }
 
 Result<ArrayPtr> materialize_column(const arrow::Schema& schema, const Batches& batches, int column) {
@@ -97,13 +102,28 @@ Result<BatchPtr> hold(const SchemaPtr& schema, const Batches& batches) {
 
 MaterializedColumn::MaterializedColumn(ArrayPtr values) : values_(std::move(values)) {
   if (values_->type_id() != arrow::Type::STRING || values_->length() == 0) return;
-  const arrow::ArrayData& data = *values_->data();
-  entries_ =
-      std::make_shared<arrow::StringArray>(data.length, data.buffers[1], data.buffers[2], nullptr, 0, data.offset);
+  entries_ = as_dictionary(*values_);
+}
+
+size_t MaterializedColumn::fitting_rows(RowSpan rows) const {
+  constexpr uint64_t kMostBytes = 256 << 20;
+  if (!values_ || !arrow::is_binary_view_like(values_->type_id())) return rows.size();
+  uint64_t size = 0;
+  for (size_t i = 0; i < rows.size(); ++i) {
+    size += rows[i] == kNoRow ? 0 : cell_at(*values_->data(), rows[i]).number;
+    if (i > 0 && size > kMostBytes) return i;
+  }
+  return rows.size();
 }
 
 Result<ArrayPtr> MaterializedColumn::gather(RowSpan rows) const {
   if (values_->length() == 0) return to_result(arrow::MakeArrayOfNull(logical_type(values_->type()), std::ssize(rows)));
+  if (arrow::is_binary_view_like(values_->type_id())) {
+    Vector<Cell> cells(rows.size());
+    std::ranges::transform(rows, cells.begin(),
+                           [&](uint32_t row) { return row == kNoRow ? Cell() : cell_at(*values_->data(), row); });
+    return array_of(values_->type_id() == arrow::Type::STRING_VIEW ? arrow::utf8() : arrow::binary(), cells);
+  }
   Bitmap valid = Bitmap::from(rows.size(), [&](size_t i) { return rows[i] != kNoRow; });
   if (!entries_ && valid.count() == rows.size()) return take(values_, rows);
 
@@ -154,6 +174,13 @@ SchemaPtr with_columns(const arrow::Schema& schema, std::span<const TypePtr> typ
 }
 
 SourcePtr generated(SchemaPtr schema, size_t pieces, std::function<Result<BatchPtr>(size_t)> make_piece) {
+  const auto make = [make_piece = std::move(make_piece)](size_t piece, BatchSink sink) -> Status {
+    return sink(TRY(make_piece(piece)));
+  };
+  return generated_in_batches(std::move(schema), pieces, make);
+}
+
+SourcePtr generated_in_batches(SchemaPtr schema, size_t pieces, std::function<Status(size_t, BatchSink)> make_piece) {
   return std::make_unique<GeneratedSource>(std::move(schema), pieces, std::move(make_piece));
 }
 

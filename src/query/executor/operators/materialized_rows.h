@@ -11,7 +11,7 @@ inline constexpr uint32_t kNoRow = UINT32_MAX;
 Status check_holdable(uint64_t rows);
 
 // `pieces` as one column. Text stays dictionary-encoded, under one dictionary, where the pieces are dictionary-encoded
-// and that saves work.
+// and that saves work. Text of any size fits; see `line_up`.
 Result<ArrayPtr> hold(const TypePtr& type, const arrow::ArrayVector& pieces);
 Result<ArrayPtr> materialize_column(const arrow::Schema& schema, const Batches& batches, int column);
 Result<BatchPtr> hold(const SchemaPtr& schema, const Batches& batches);
@@ -23,6 +23,8 @@ class MaterializedColumn {
   explicit MaterializedColumn(ArrayPtr values);
 
   const ArrayPtr& values() const { return values_; }
+  // How many of `rows`, from the first on, `gather` can put into one array.
+  size_t fitting_rows(RowSpan rows) const;
   // NULL for `kNoRow`. Text comes dictionary-encoded, so that a long one is not copied for each row that gets it.
   Result<ArrayPtr> gather(RowSpan rows) const;
 
@@ -43,5 +45,7 @@ SchemaPtr with_columns(const arrow::Schema& schema, std::span<const TypePtr> typ
 
 // One run whose pieces `make_piece` builds when they are read. It is called from many threads.
 SourcePtr generated(SchemaPtr schema, size_t pieces, std::function<Result<BatchPtr>(size_t piece)> make_piece);
+SourcePtr generated_in_batches(SchemaPtr schema, size_t pieces,
+                               std::function<Status(size_t piece, BatchSink)> make_piece);
 
 }  // namespace corvane

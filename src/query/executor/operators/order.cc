@@ -6,6 +6,7 @@
 #include "base/parallel.h"
 #include "data/array_value.h"
 #include "data/bitmap.h"
+#include "data/concatenation.h"
 #include "data/stream/wave_reader.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/operators/sort_rows.h"
@@ -32,6 +33,12 @@ SourcePtr take_page(SourcePtr input, Page page, const QueryContext& context) {
                       }
                       return taken;
                     });
+}
+
+uint64_t size_of(std::span<const BatchPtr> batches) {
+  uint64_t bytes = 0;
+  for (const BatchPtr& batch : batches) bytes += byte_size(*batch);
+  return bytes;
 }
 
 // How many of `rows` rows are worth a look to find the first `end`; 0 if it is better to sort all.
@@ -112,15 +119,18 @@ class Ordering {
     end_ = std::min<uint64_t>(end_, held_->num_rows());
     if (begin_ >= end_) return 0;
     sorted_.emplace(TRY(sort_batch(*held_, begin_, end_)));
+    arrow::ArrayVector columns = held_->columns();
+    columns.resize(output_schema_->num_fields());
+    held_ = make_batch(output_schema_, held_->num_rows(), std::move(columns));
     return (end_ - begin_ + kBatchRows - 1) / kBatchRows;
   }
 
-  Result<BatchPtr> morsel(size_t index) const {
+  Status morsel(size_t index, BatchSink sink) const {
     const size_t first = begin_ + index * kBatchRows;
     const Selection rows = sorted_->rows(first, std::min<uint64_t>(first + kBatchRows, end_));
-    arrow::ArrayVector columns;
-    for (int i = 0; i < output_schema_->num_fields(); ++i) columns.push_back(TRY(take(held_->column(i), rows)));
-    return make_batch(output_schema_, std::ssize(rows), std::move(columns));
+    return take_in_batches(held_, rows, [&](const BatchPtr& batch) {
+      return sink(make_batch(output_schema_, batch->num_rows(), batch->columns()));
+    });
   }
 
  private:
@@ -140,8 +150,11 @@ class Ordering {
   }
 
   // The first `end_` rows of a longer batch: the last of them last, and ties in their order.
-  Result<BatchPtr> best_rows(const BatchPtr& batch) const {
-    return take(batch, TRY(sort_batch(*batch, end_ - 1, end_)).rows(0, end_));
+  Status best_rows(const BatchPtr& batch, Batches& best) const {
+    return take_in_batches(batch, TRY(sort_batch(*batch, end_ - 1, end_)).rows(0, end_), [&](const BatchPtr& rows) {
+      best.push_back(rows);
+      return Status();
+    });
   }
 
   // Whether a row whose first key lies between these may still be wanted.
@@ -191,9 +204,13 @@ class Ordering {
     if (!batch) return {};
     const uint64_t rows = batch->num_rows();
     if (top_) batch = with_places(batch, std::exchange(morsel.next_place, morsel.next_place + rows));
-    if (rows >= kFewRows && rows / 2 > end_) batch = TRY(best_rows(batch));
-    morsel.batches.push_back(batch);
-    return reservation_.grow(byte_size(*batch));
+    const size_t first = morsel.batches.size();
+    if (rows >= kFewRows && rows / 2 > end_) {
+      TRY(best_rows(batch, morsel.batches));
+    } else {
+      morsel.batches.push_back(batch);
+    }
+    return reservation_.grow(size_of(std::span(morsel.batches).subspan(first)));
   }
 
   // Once the wanted rows are held, and later whenever twice as many are, keeps the best and takes the bound from the
@@ -201,10 +218,11 @@ class Ordering {
   Status tighten_bound() {
     const auto rows = static_cast<uint64_t>(count_rows(batches_));
     if (rows < end_ || (bound_ && rows / 2 < end_)) return {};
-    const BatchPtr best = TRY(best_rows(TRY(hold(schema_, std::exchange(batches_, {})))));
-    batches_ = {best};
-    TRY(key_column(*best->Slice(end_ - 1), 0)).with_words(0, [&](auto word_of) { bound_ = word_of(0); });
-    return reservation_.resize(byte_size(*best));
+    const BatchPtr held = TRY(hold(schema_, std::exchange(batches_, {})));
+    TRY(best_rows(held, batches_));
+    const BatchPtr& last = batches_.back();
+    TRY(key_column(*last->Slice(last->num_rows() - 1), 0)).with_words(0, [&](auto word_of) { bound_ = word_of(0); });
+    return reservation_.resize(size_of(batches_));
   }
 
   static constexpr uint64_t kFewRows = crossover(256);
@@ -236,7 +254,9 @@ SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryCont
   auto ordering = std::make_shared<Ordering>(schema, std::move(keys), page, context, std::move(top));
   return deferred(schema, [schema, ordering, input = std::move(input)]() mutable -> Result<SourcePtr> {
     TRY(ordering->read(*std::exchange(input, nullptr)));
-    return generated(schema, TRY(ordering->sort()), [ordering](size_t index) { return ordering->morsel(index); });
+    const size_t morsels = TRY(ordering->sort());
+    return generated_in_batches(schema, morsels,
+                                [ordering](size_t index, BatchSink sink) { return ordering->morsel(index, sink); });
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "data/concatenation.h"
 #include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
@@ -51,13 +52,14 @@ SourcePtr rows_by_id(SourcePtr ids, RelationPtr input, Columns columns, QueryCon
     const ArrayPtr wanted = TRY(materialize_column(*ids->schema(), TRY(collect(*ids, context)), 0));
     FoundRows found = TRY(find_rows(values_of<int64_t>(*wanted), *input, columns, context));
     const size_t pieces = (found.order.size() + kBatchRows - 1) / kBatchRows;
-    return generated(schema, pieces, [schema, found = std::move(found)](size_t piece) -> Result<BatchPtr> {
+    arrow::ArrayVector arrays;
+    for (const int position : found.positions) arrays.push_back(found.batch->column(position));
+    const BatchPtr found_rows = make_batch(schema, found.batch->num_rows(), std::move(arrays));
+    const auto take_piece = [found_rows, found = std::move(found)](size_t piece, BatchSink sink) {
       const RowSpan rest = RowSpan(found.order).subspan(piece * kBatchRows);
-      const RowSpan rows = rest.first(std::min<size_t>(rest.size(), kBatchRows));
-      arrow::ArrayVector arrays;
-      for (const int position : found.positions) arrays.push_back(TRY(take(found.batch->column(position), rows)));
-      return make_batch(schema, std::ssize(rows), std::move(arrays));
-    });
+      return take_in_batches(found_rows, rest.first(std::min<size_t>(rest.size(), kBatchRows)), sink);
+    };
+    return generated_in_batches(schema, pieces, take_piece);
   };
   return deferred(schema, std::move(open));
 }

@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/parallel.h"
 #include "data/array_value.h"
+#include "data/cell.h"
 #include "data/common_type.h"
 #include "query/executor/context/table_names.h"
 #include "query/planner/table_statistics.h"
@@ -32,13 +33,12 @@ void for_each_number(const arrow::Array& cells, auto visit) {
 // What one pass learns of a column. Distinct and frequent values are counted in every `stride`-th row.
 class ColumnSummary {
  public:
-  explicit ColumnSummary(uint64_t stride) : stride_(stride) {}
+  ColumnSummary(uint64_t stride, const QueryContext& context) : stride_(stride), reservation_(context.budget) {}
 
-  Status add(const ArrayPtr& column) {
-    const ArrayPtr cells = TRY(plain(column));
+  Status add(const ArrayPtr& cells) {
     stats_.null_count += cells->null_count();
     for (int64_t row = 0; row < cells->length(); ++row, ++rows_) {
-      if (cells->IsValid(row)) add_text(TRY(text_at(*cells, row)));
+      if (cells->IsValid(row)) TRY(add_text(TRY(text_at(*cells, row))));
     }
     for_each_number(*cells, [&](double number) {
       stats_.min_numeric = std::fmin(stats_.min_numeric.value_or(number), number);
@@ -60,7 +60,7 @@ class ColumnSummary {
 
  private:
   Result<std::string_view> text_at(const arrow::Array& cells, int64_t row) {
-    if (cells.type_id() == arrow::Type::STRING) return static_cast<const arrow::StringArray&>(cells).GetView(row);
+    if (is_text(*cells.type())) return cell_at(*cells.data(), row).view();
     text_.clear();
     if (cells.type_id() == arrow::Type::INT64) {
       append_integer(text_, values_of<int64_t>(cells)[row]);
@@ -70,14 +70,19 @@ class ColumnSummary {
     return text_;
   }
 
-  void add_text(std::string_view text) {
-    if (!has_value_ || text < stats_.min_value) stats_.min_value = text;
-    if (!has_value_ || text > stats_.max_value) stats_.max_value = text;
+  Status add_text(std::string_view text) {
+    const std::string_view beginning = beginning_for_statistics(text);
+    if (!has_value_ || beginning < stats_.min_value) stats_.min_value = beginning;
+    if (!has_value_ || beginning > stats_.max_value) stats_.max_value = beginning;
     has_value_ = true;
-    if (rows_ % stride_ == 0) counts_[std::string(text)] += stride_;
+    if (rows_ % stride_ > 0) return {};
+    const auto [entry, is_new] = counts_.try_emplace(text_for_statistics(text));
+    entry->second += stride_;
+    return is_new ? reservation_.grow(sizeof *entry + 4 * sizeof(void*) + entry->first.capacity()) : Status();
   }
 
   const uint64_t stride_;
+  MemoryReservation reservation_;  // for `counts_`
   uint64_t rows_ = 0;
   bool has_value_ = false;
   std::string text_;
@@ -87,10 +92,11 @@ class ColumnSummary {
 
 Status for_each_morsel(const SnapshotPtr& table, int field, const QueryContext& context,
                        FunctionRef<Status(const ArrayPtr&)> visit) {
-  return for_each_batch(*TRY(scan(table, {.columns = {field}})), context, [&](const BatchPtr& batch) -> Result<Flow> {
-    TRY(visit(batch->column(0)));
-    return Flow::Continue;
-  });
+  return for_each_batch(*TRY(scan(table, {.columns = {field}, .context = &context})), context,
+                        [&](const BatchPtr& batch) -> Result<Flow> {
+                          TRY(visit(batch->column(0)));
+                          return Flow::Continue;
+                        });
 }
 
 // The buckets depend on the extremes, so a column of numbers is read a second time.
@@ -109,7 +115,7 @@ Status add_histogram(const SnapshotPtr& table, int field, ColumnStats& stats, co
 }
 
 Result<ColumnStats> analyze_column(const SnapshotPtr& table, int field, const QueryContext& context) {
-  ColumnSummary summary(std::max<uint64_t>(table->row_count() / kSampleRows, 1));
+  ColumnSummary summary(std::max<uint64_t>(table->row_count() / kSampleRows, 1), context);
   TRY(for_each_morsel(table, field, context, [&](const ArrayPtr& cells) { return summary.add(cells); }));
   ColumnStats stats = std::move(summary).finish();
   TRY(add_histogram(table, field, stats, context));

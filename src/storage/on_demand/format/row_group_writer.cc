@@ -3,6 +3,7 @@
 #include "base/parallel.h"
 #include "data/bitmap.h"
 #include "data/stream/batch_source.h"
+#include "data/text_size.h"
 #include "storage/on_demand/format/column_encoding.h"
 #include "storage/on_demand/format/row_group.h"
 #include "storage/on_demand/format/zone_map.h"
@@ -16,15 +17,7 @@ constexpr size_t kCodecOffset = 28, kVersionOffset = 29;
 
 // Not less than what the rows take in a body, however their text will be stored.
 uint64_t stored_size(const arrow::RecordBatch& batch) {
-  uint64_t row_size = sizeof(RowId) + 5 * batch.num_columns();
-  for (const auto& column : batch.column_data()) {
-    if (!column->dictionary || column->dictionary->length == 0) continue;
-    const int32_t* offsets = column->dictionary->GetValues<int32_t>(1);
-    int32_t longest = 0;
-    for (int64_t i = 0; i < column->dictionary->length; ++i) longest = std::max(longest, offsets[i + 1] - offsets[i]);
-    row_size += longest;
-  }
-  return byte_size(batch) + row_size * batch.num_rows();
+  return byte_size(batch) + coded_text_size(batch) + (sizeof(RowId) + 5 * batch.num_columns()) * batch.num_rows();
 }
 
 // One column of each batch. Where a batch has no vector yet, its rows get the others' dimension.

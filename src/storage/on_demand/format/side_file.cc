@@ -6,6 +6,7 @@
 #include "base/unicode.h"
 #include "data/bitmap.h"
 #include "data/stream/batch_source.h"
+#include "data/text_size.h"
 
 namespace corvane {
 namespace {
@@ -146,7 +147,7 @@ class ColumnCollector {
 bool fits_side_file(const FileSchema& schema, const Batches& rows) {
   const int64_t row_count = count_rows(rows);
   uint64_t bytes = 0;
-  for (const BatchPtr& batch : rows) bytes += byte_size(*batch);
+  for (const BatchPtr& batch : rows) bytes += byte_size(*batch) + coded_text_size(*batch);
   if (row_count > kMostRows || bytes > kMostBytes) return false;
 
   for (int column = 0; column < std::ssize(schema.columns); ++column) {

@@ -16,8 +16,8 @@
 namespace corvane {
 namespace {
 
-// Rows are cut apart where one column's text, or its blobs, would be longer. Arrow's end at 2 GiB.
-constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
+// Rows are cut apart where the blobs of one column would be longer.
+constexpr uint64_t kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
 constexpr uint64_t kFirstMorselRows = crossover(1024);
 // As long as this share of the rows passes, all are decoded and the gaps closed afterwards.
@@ -129,7 +129,7 @@ class SegmentScan final : public BatchSource {
     const ScanPredicate filter = undecided_filter(morsel.segment, view.get());
     for (uint32_t done = 0; done < morsel.count; done += batch_rows_) {
       const uint32_t count = std::min(batch_rows_, morsel.count - done);
-      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, view.get(), filter, sink));
+      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, filter, sink));
     }
     return {};
   }
@@ -187,17 +187,9 @@ class SegmentScan final : public BatchSource {
     return !stored || stored->has_nulls() || segment.has_changes(top.column);
   }
 
-  bool has_texts(int column) const {
-    const StorageClass storage = info(table_->schema()->columns[column - 1].type).storage;
-    return storage == StorageClass::String || storage == StorageClass::Binary;
-  }
-
-  Result<bool> is_too_long(Morsel morsel, const RowGroupView* view) const {
+  Result<bool> is_too_long(Morsel morsel) const {
     for (const int column : columns_read_) {
-      if (view && column > 0 && has_texts(column) && view->body_size() > kMostTextBytes) {
-        const StoredColumn* stored = TRY(view->column(column - 1));
-        if (stored && stored->text_size(morsel.first, morsel.count) > kMostTextBytes) return true;
-      }
+      if (TRY(table_->segment(morsel.segment).is_too_long(column, morsel.first, morsel.count))) return true;
       if (is_blob_column(*table_, column) &&
           blob_bytes(*TRY(table_->column(morsel.segment, column, {morsel.first, morsel.count}))) > kMostBlobBytes) {
         return true;
@@ -220,11 +212,11 @@ class SegmentScan final : public BatchSource {
     });
   }
 
-  Status read_in_parts(Morsel morsel, const RowGroupView* view, const ScanPredicate& filter, BatchSink sink) const {
-    if (morsel.count == 1 || !TRY(is_too_long(morsel, view))) return read_batch(morsel, filter, sink);
+  Status read_in_parts(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {
+    if (morsel.count == 1 || !TRY(is_too_long(morsel))) return read_batch(morsel, filter, sink);
     const uint32_t half = morsel.count / 2;
-    TRY(read_in_parts({morsel.segment, morsel.first, half}, view, filter, sink));
-    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, view, filter, sink);
+    TRY(read_in_parts({morsel.segment, morsel.first, half}, filter, sink));
+    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, filter, sink);
   }
 
   Status read_batch(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {

@@ -183,10 +183,15 @@ uint32_t Overlay::longest_log() const {
   return longest;
 }
 
+uint64_t Overlay::byte_size() const {
+  uint64_t bytes = 0;
+  for (const Log& log : logs_) bytes += log.entries.byte_size();
+  return bytes;
+}
+
 Status Overlay::record(int column, RowSpan rows, const ArrayPtr& values) {
   const auto with_entries = [](const RowBlock& entries, RowSpan more, const ArrayPtr& cells) {
-    const auto numbers = arrow::Buffer::Wrap(more.data(), more.size());
-    const ArrayPtr columns[] = {std::make_shared<arrow::UInt32Array>(more.size(), numbers), cells};
+    const ArrayPtr columns[] = {make_array(arrow::uint32(), Selection(more.begin(), more.end())), cells};
     return entries.appended(columns, more.size());
   };
 
@@ -227,6 +232,18 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   for (size_t i = 0; i < patches.places.size(); ++i) sources[patches.places[i]] = rows.size() + i;
   const ArrayPtr patched = TRY(take(values, patches.entries));
   return take(TRY(concatenate(values->type(), {stored, patched})), sources);
+}
+
+uint64_t Overlay::text_size(int column, uint32_t first, uint32_t count) const {
+  const Log* log = find(column);
+  const ArrayPtr values = log ? log->entries.column(kValueColumn) : nullptr;
+  if (!values || !arrow::is_binary_like(values->type_id())) return 0;
+  const RowSpan changed = log->entries.values<uint32_t>(kRowColumn);
+  uint64_t size = 0;
+  for (size_t entry = 0; entry < changed.size(); ++entry) {
+    if (changed[entry] - first < count) size += static_cast<const arrow::BinaryArray&>(*values).value_length(entry);
+  }
+  return size;
 }
 
 std::optional<Cell> Overlay::cell(int column, uint32_t row) const {

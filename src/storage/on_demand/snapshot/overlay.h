@@ -21,10 +21,16 @@ class Overlay {
   // The most changes recorded for one column, among them some that later ones have replaced.
   uint32_t longest_log() const;
 
+  // About how much memory the changes take.
+  uint64_t byte_size() const;
+
   Status record(int column, RowSpan rows, const ArrayPtr& values);
 
   // `stored` holds the stored cells of `rows`.
   Result<ArrayPtr> lay_over(int column, const ArrayPtr& stored, RowChoice rows) const;
+
+  // How many bytes of text `lay_over` may add to some consecutive rows.
+  uint64_t text_size(int column, uint32_t first, uint32_t count) const;
 
   // `nullopt` where the cell is as it is stored.
   std::optional<Cell> cell(int column, uint32_t row) const;

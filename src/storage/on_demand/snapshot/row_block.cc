@@ -6,6 +6,8 @@
 #include <atomic>
 #include <cstring>
 
+#include "data/text_size.h"
+
 namespace corvane {
 namespace {
 
@@ -101,6 +103,13 @@ const ArrayData* values_at(std::span<const ArrayPtr> columns, size_t column) {
   return column < columns.size() && !is_valueless(*columns[column]->type()) ? columns[column]->data().get() : nullptr;
 }
 
+// Whether a column is dictionary-encoded, and would be far larger if each row had its own text.
+bool names_long_texts(const std::shared_ptr<ArrayData>& column) {
+  constexpr uint64_t kMuchText = 1 << 20, kLongText = 1 << 10;
+  return column->dictionary &&
+         text_size(*arrow::MakeArray(column)) > std::max<uint64_t>(kMuchText, kLongText * column->length);
+}
+
 }  // namespace
 
 struct RowBlock::Storage {
@@ -157,8 +166,14 @@ uint64_t RowBlock::byte_size(std::span<const ArrayPtr> columns) {
   uint64_t bytes = 0;
   for (size_t index = 0; index < columns.size(); ++index) {
     bytes += column_bytes(values_at(columns, index), columns[index]->length());
+    if (columns[index]->data()->dictionary) bytes += text_size(*columns[index]);
   }
   return bytes;
+}
+
+bool RowBlock::repeats_long_texts() const {
+  if (!storage_) return false;
+  return std::ranges::any_of(storage_->columns, [](const auto& column) { return column && names_long_texts(column); });
 }
 
 const void* RowBlock::first_value(size_t column, size_t width) const {
@@ -167,7 +182,27 @@ const void* RowBlock::first_value(size_t column, size_t width) const {
   return data.buffers[1]->data() + data.offset * width;
 }
 
+Result<RowBlock> RowBlock::joined(std::span<const ArrayPtr> columns, uint32_t rows) const {
+  arrow::ArrayVector whole;
+  for (size_t index = 0; index < std::max(columns.size(), storage_->columns.size()); ++index) {
+    ArrayPtr earlier = column(index), more = values_at(columns, index) ? columns[index] : nullptr;
+    if (!earlier && !more) {
+      whole.push_back(std::make_shared<arrow::NullArray>(rows_ + rows));
+      continue;
+    }
+    const TypePtr type = logical_type((earlier ? earlier : more)->type());
+    if (!earlier) earlier = TRY(arrow::MakeArrayOfNull(type, rows_));
+    if (!more) more = TRY(arrow::MakeArrayOfNull(type, rows));
+    whole.push_back(TRY(concatenate(type, {earlier, more})));
+  }
+  return RowBlock(whole, rows_ + rows);
+}
+
 Result<RowBlock> RowBlock::appended(std::span<const ArrayPtr> columns, uint32_t rows) const {
+  const auto repeats = [](const ArrayPtr& column) { return names_long_texts(column->data()); };
+  if (repeats_long_texts() || std::ranges::any_of(columns, repeats)) {
+    return rows_ == 0 ? RowBlock(columns, rows) : joined(columns, rows);
+  }
   const auto is_dictionary_encoded = [](const ArrayPtr& column) {
     return column->type_id() == arrow::Type::DICTIONARY;
   };

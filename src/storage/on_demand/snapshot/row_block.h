@@ -29,6 +29,8 @@ class RowBlock {
   // About how much memory the rows take.
   uint64_t byte_size() const;
   static uint64_t byte_size(std::span<const ArrayPtr> columns);
+  // Whether it keeps long texts dictionary-encoded, as many rows name them. Then `appended` copies the whole block.
+  bool repeats_long_texts() const;
 
   // The values of a fixed-width column.
   template <class T>
@@ -42,6 +44,8 @@ class RowBlock {
 
  private:
   struct Storage;
+
+  Result<RowBlock> joined(std::span<const ArrayPtr> columns, uint32_t rows) const;
 
   const void* first_value(size_t column, size_t width) const;
 

@@ -2,6 +2,9 @@
 
 #include <numeric>
 
+#include "data/text_size.h"
+#include "storage/on_demand/format/stored_column.h"
+
 namespace corvane {
 namespace {
 
@@ -65,6 +68,20 @@ Result<ArrayPtr> Segment::column(int column, const TypePtr& type, RowChoice rows
   ArrayPtr stored = TRY(stored_column(column, type, rows));
   if (overlay_.empty()) return stored;
   return overlay_.lay_over(column, stored, rows);
+}
+
+Result<bool> Segment::is_too_long(int column, uint32_t first, uint32_t count) const {
+  constexpr uint64_t kMostTextBytes = 1 << 30;  // Arrow's offsets end at 2 GiB
+  if (column == 0 || count <= 1) return false;
+  uint64_t size = overlay_.text_size(column, first, count);
+  if (group_) {
+    const RowGroupViewPtr view = TRY(group_->view());
+    const StoredColumn* stored = size + view->body_size() > kMostTextBytes ? TRY(view->column(column - 1)) : nullptr;
+    if (stored) size += stored->text_size(first, count);
+  } else if (const ArrayPtr whole = block_.column(column - 1); whole && !whole->data()->dictionary) {
+    size += corvane::text_size(*whole->Slice(first, count));
+  }
+  return size > kMostTextBytes;
 }
 
 Result<Cell> Segment::cell(const RowGroupView* view, int column, uint32_t row) const {

@@ -65,6 +65,8 @@ class Segment {
   // a column that the segment lacks is NULLs of it. Text may be dictionary-encoded. Blobs come as cells, see
   // `resolve_blobs`.
   Result<ArrayPtr> column(int column, const TypePtr& type, RowChoice rows) const;
+  // Whether so many consecutive rows have more text in a column than `column` should return at once.
+  Result<bool> is_too_long(int column, uint32_t first, uint32_t count) const;
   // One cell, where it lies. `view` is that of `group()`; the caller holds it for as long as it needs the cell.
   Result<Cell> cell(const RowGroupView* view, int column, uint32_t row) const;
 
@@ -96,6 +98,8 @@ class Segment {
   Status change_cells(int column, RowSpan rows, const ArrayPtr& values);
   // Back to what the table file and the side file say.
   void forget_pending();
+  // Whether adding a row to the block costs no more than that row.
+  bool can_grow() const { return !block_.repeats_long_texts(); }
   // Adds rows to a block.
   Status append(std::span<const ArrayPtr> columns, uint32_t rows, RowGroupIds ids);
 

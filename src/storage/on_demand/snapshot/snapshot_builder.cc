@@ -143,7 +143,7 @@ Status SnapshotBuilder::append_rows(std::span<const ArrayPtr> columns, int64_t r
   const size_t count = table_->segment_count();
   const Segment* last = count > 0 ? &table_->segment(count - 1) : nullptr;
   const bool extends_last = !is_large && last && last->source() == source && last->rows() + rows <= kBlockRows &&
-                            last->byte_size() < kBlockBytes;
+                            last->byte_size() < kBlockBytes && last->can_grow();
   Segment segment = extends_last ? *last : Segment(source);
   TRY(segment.append(columns, rows, ids));
   set_segment(count - extends_last, std::move(segment));

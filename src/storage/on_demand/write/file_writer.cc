@@ -124,7 +124,8 @@ Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const 
   if (is_anew() && entries().empty() && earlier.empty() && !groups.empty()) {
     const GroupRows sample =
         TRY(read_planned(table, *std::ranges::max_element(groups, {}, &PlannedGroup::rows), columns));
-    footer_.schema = std::make_shared<FileSchema>(TRY(choose_text_coding(*footer_.schema, sample.batches)));
+    const std::vector<Batches> records = cut_into_row_groups(sample.batches, sample.ids.size());
+    footer_.schema = std::make_shared<FileSchema>(TRY(choose_text_coding(*footer_.schema, records[0])));
   }
 
   uint64_t largest = 0;

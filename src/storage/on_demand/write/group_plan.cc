@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "data/bitmap.h"
+#include "data/concatenation.h"
 #include "data/vector_codec.h"
 
 namespace corvane {
@@ -11,7 +12,9 @@ namespace {
 // A group is in memory twice while it is encoded. Only rows of many kilobytes come near this.
 constexpr uint64_t kMostGroupBytes = 256 << 20;
 
-uint64_t row_bytes(const Segment& segment) { return segment.byte_size() / segment.rows() + 1; }
+uint64_t row_bytes(const Segment& segment) {
+  return (segment.byte_size() + segment.overlay().byte_size()) / segment.rows() + 1;
+}
 
 bool is_untouched_row_group(const Segment& segment) {
   return segment.group() && segment.deleted_rows() == 0 && segment.overlay().empty();
@@ -116,14 +119,38 @@ Result<BatchPtr> read_columns(const TableSnapshot& table, uint32_t segment, RowC
   return make_batch(arrow::schema(std::move(fields)), rows.size(), std::move(columns));
 }
 
+RowChoice part_of(RowChoice rows, uint32_t begin, uint32_t count) {
+  return rows.is_range() ? RowChoice(rows.first() + begin, count)
+                         : RowChoice(rows.list().subspan(begin, count), rows.first());
+}
+
+// In several batches where one column has too much text for an array.
+Status read_piece(const TableSnapshot& table, uint32_t segment, RowChoice rows, const ColumnPlan& plan,
+                  GroupRows& out) {
+  const uint32_t first = rows[0], count = rows[rows.size() - 1] - first + 1;
+  for (int column = 1; column < table.arrow_schema()->num_fields(); ++column) {
+    if (rows.size() == 1 || !TRY(table.segment(segment).is_too_long(column, first, count))) continue;
+    const uint32_t half = rows.size() / 2;
+    TRY(read_piece(table, segment, part_of(rows, 0, half), plan, out));
+    return read_piece(table, segment, part_of(rows, half, rows.size() - half), plan, out);
+  }
+  const ArrayPtr ids = TRY(table.column(segment, 0, rows));
+  out.ids.insert(out.ids.end(), values_of<RowId>(*ids).begin(), values_of<RowId>(*ids).end());
+  out.batches.push_back(TRY(read_columns(table, segment, rows, plan)));
+  return {};
+}
+
 Status sort_by_id(GroupRows& rows) {
   Selection order(rows.ids.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](uint32_t row) { return rows.ids[row]; });
   std::ranges::sort(rows.ids);
-  const BatchPtr whole = TRY(concatenate(rows.batches[0]->schema(), rows.batches));
-  rows.batches = {TRY(take(whole, order))};
-  return {};
+  const BatchPtr whole = TRY(line_up(rows.batches[0]->schema(), rows.batches));
+  rows.batches.clear();
+  return take_in_batches(whole, order, [&](const BatchPtr& batch) {
+    rows.batches.push_back(batch);
+    return Status();
+  });
 }
 
 }  // namespace
@@ -169,9 +196,7 @@ Result<GroupRows> read_planned(const TableSnapshot& table, const PlannedGroup& g
     const std::optional<Selection> some = TRY(rows_of(table, piece));
     if (some && some->empty()) continue;
     const RowChoice choice = some ? RowChoice(*some, piece.begin) : RowChoice(piece.begin, piece.end - piece.begin);
-    const ArrayPtr ids = TRY(table.column(piece.segment, 0, choice));
-    rows.ids.insert(rows.ids.end(), values_of<RowId>(*ids).begin(), values_of<RowId>(*ids).end());
-    rows.batches.push_back(TRY(read_columns(table, piece.segment, choice, columns)));
+    TRY(read_piece(table, piece.segment, choice, columns, rows));
   }
   if (rows.ids.size() != group.rows)
     return invalid_data("Corrupt Corv file: ids lie outside their range: ", table.path());

@@ -13,7 +13,13 @@ bool is_untidy(const Segment& segment) {
 Status copy_live_rows(const TableSnapshot& table, size_t segment, const ColumnPlan& columns, SnapshotBuilder& next) {
   if (table.segment(segment).live_rows() == 0) return {};
   const GroupRows rows = TRY(read_planned(table, plan_as_it_is(table, segment), columns));
-  return next.append_rows(rows.batches[0]->columns(), rows.ids.size(), rows.ids, Segment::Source::Memory);
+  std::span<const RowId> ids = rows.ids;
+  for (const BatchPtr& batch : rows.batches) {
+    const size_t count = batch->num_rows();
+    TRY(next.append_rows(batch->columns(), count, ids.first(count), Segment::Source::Memory));
+    ids = ids.subspan(count);
+  }
+  return {};
 }
 
 }  // namespace

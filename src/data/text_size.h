@@ -1,0 +1,15 @@
+// How much text rows have, which the size of a dictionary does not say: few long entries may be named by many rows.
+#pragma once
+
+#include "data/arrays.h"
+
+namespace corvane {
+
+// The bytes of text or binary where each row has its own: an entry of a dictionary counts for each row that names it.
+// 0 for other types.
+uint64_t text_size(const arrow::Array& array);
+
+// The same for the dictionary-encoded columns of a batch.
+uint64_t coded_text_size(const arrow::RecordBatch& batch);
+
+}  // namespace corvane
