@@ -192,7 +192,7 @@ Status FileCommit::delete_one(RowId id) {
   TRY(seen_);
   if (TRY(delete_by_bit(id))) return {};
   SnapshotBuilder next(*table_);
-  TRY(next.delete_rows({&id, 1}));
+  TRY(next.apply_to_stored_rows({.deleted = {id}}));
   TRY(save_store(std::move(next)));
 
   // Folding and marking would have spared this write its new store. They spare no other write that replaces the store,
