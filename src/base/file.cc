@@ -75,8 +75,10 @@ std::string system_text(const Error& error) {
 bool is_out_of_space(const Error& error) { return error.system_code == ENOSPC || error.system_code == EDQUOT; }
 
 Result<File> File::open(const Path& path, OpenMode mode) {
-  constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT, O_RDWR | O_CREAT | O_EXCL, O_WRONLY};
-  const int flags = kFlags[std::to_underlying(mode)] | O_CLOEXEC;
+  constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT, O_RDWR | O_CREAT | O_EXCL, O_RDONLY, O_WRONLY};
+  const bool follows_links = mode == OpenMode::Input || mode == OpenMode::Stream;
+  // Nor does a pipe among the files of a database hold anybody up.
+  const int flags = kFlags[std::to_underlying(mode)] | O_CLOEXEC | (follows_links ? 0 : O_NOFOLLOW | O_NONBLOCK);
   if (path.native().contains('\0')) return invalid_input("file name contains a NUL byte");
   if (flags & O_CREAT) TRY(announce({Kind::Create, path}));
   const int64_t descriptor = TRY(checked(path, [&] { return ::open(path.c_str(), flags, 0666); }));
@@ -238,7 +240,7 @@ Status rename_file(const Path& from, const Path& to) {
 Status sync_directory(const Path& directory) { return TRY(OpenDirectory::open(directory)).sync(); }
 
 Result<OpenDirectory> OpenDirectory::open(const Path& directory) {
-  return OpenDirectory(directory, TRY(File::open(directory.empty() ? "." : directory, OpenMode::Read)));
+  return OpenDirectory(directory, TRY(File::open(directory.empty() ? "." : directory, OpenMode::Input)));
 }
 
 Status OpenDirectory::sync() const {

@@ -25,11 +25,13 @@ struct FileStamp {
   bool operator==(const FileStamp&) const = default;
 };
 
+// Only the last two follow a link: the databases of others may hold links to files that are no part of them.
 enum class OpenMode : uint8_t {
   Read,
   Write,      // reading and writing; the file must exist
   Create,     // reading and writing; created when missing
   CreateNew,  // reading and writing; the file must not exist
+  Input,      // reading a directory, or a file that the user names
   Stream,     // writing alone, for a pipe or a device
 };
 

@@ -10,6 +10,13 @@ namespace {
 constexpr uint32_t kMatchLimit = 10'000'000;
 constexpr uint32_t kHeapLimitKiB = 256 << 10;
 
+// The slow matcher keeps a list of states, and compares each new one with all others. PCRE2 limits neither their number
+// nor the steps, so both are limited here: to few states over many characters, or many over few. It takes seconds at
+// worst, and mostly some tens of milliseconds.
+constexpr uint64_t kFewestStates = 64, kMostStates = 4096, kIntsPerState = 6;
+constexpr uint64_t kComparisonsPerText = uint64_t{1} << 34, kComparisonsPerSearch = 16 * kComparisonsPerText;
+constexpr uint32_t kDeepestRecursion = 1000;  // each level takes stack
+
 pcre2_match_context* limits() {
   static pcre2_match_context* const context = [] {
     pcre2_match_context* made = pcre2_match_context_create(nullptr);
@@ -18,6 +25,10 @@ pcre2_match_context* limits() {
     return made;
   }();
   return context;
+}
+
+int count_step(pcre2_callout_block*, void* steps) {
+  return (*static_cast<uint64_t*>(steps))-- == 0 ? PCRE2_ERROR_MATCHLIMIT : 0;
 }
 
 std::string error_text(int code) {
@@ -83,13 +94,30 @@ Result<bool> RegexpSearch::matches(std::string_view text) {
     text_ = text;
     const int outcome = run(0, 0);
     if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
-    slow_code_ = TRY(compiled(*regexp_.pattern_, kOptions));  // that matcher refuses PCRE2_MATCH_INVALID_UTF
+    // That matcher refuses PCRE2_MATCH_INVALID_UTF. Callouts count its steps.
+    slow_code_ = TRY(compiled(*regexp_.pattern_, kOptions | PCRE2_AUTO_CALLOUT));
   }
-  std::vector<int> workspace(64 << 10);
-  const int outcome = pcre2_dfa_match(slow_code_.get(), units(text), text.size(), 0, PCRE2_DFA_SHORTEST, match_.get(),
-                                      limits(), workspace.data(), workspace.size());
+  const int outcome = run_slowly(text);
   if (outcome >= PCRE2_ERROR_NOMATCH) return outcome != PCRE2_ERROR_NOMATCH;  // 0 is a match as well
   return invalid_data("Regular expression failed: ", error_text(outcome));
+}
+
+int RegexpSearch::run_slowly(std::string_view text) {
+  const std::unique_ptr<pcre2_match_context, void (*)(pcre2_match_context*)> context(pcre2_match_context_copy(limits()),
+                                                                                     pcre2_match_context_free);
+  pcre2_set_depth_limit(context.get(), kDeepestRecursion);
+  int outcome = PCRE2_ERROR_DFA_WSSIZE;
+  for (uint64_t states = kFewestStates; outcome == PCRE2_ERROR_DFA_WSSIZE && states <= kMostStates; states *= 4) {
+    const uint64_t cost = states * states;
+    const uint64_t most_steps = std::min(kComparisonsPerText, kComparisonsPerSearch - comparisons_) / cost;
+    uint64_t steps = most_steps;
+    pcre2_set_callout(context.get(), count_step, &steps);
+    std::vector<int> workspace(2 + kIntsPerState * states);
+    outcome = pcre2_dfa_match(slow_code_.get(), units(text), text.size(), 0, PCRE2_DFA_SHORTEST, match_.get(),
+                              context.get(), workspace.data(), workspace.size());
+    comparisons_ += (most_steps - std::min(steps, most_steps)) * cost;
+  }
+  return outcome;
 }
 
 std::optional<std::string_view> RegexpSearch::group(uint64_t number) const {

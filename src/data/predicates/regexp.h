@@ -52,9 +52,11 @@ class RegexpSearch {
 
   int run(size_t start, uint32_t options);
   Result<bool> search(size_t start, uint32_t options);
+  int run_slowly(std::string_view text);
 
   Regexp regexp_;
   std::shared_ptr<pcre2_real_code_8> slow_code_;  // null until backtracking has taken too long
+  uint64_t comparisons_ = 0;                      // that the slower matcher may have made
   std::unique_ptr<pcre2_real_match_data_8, Release> match_;
   std::string_view text_;
   size_t groups_ = 0;

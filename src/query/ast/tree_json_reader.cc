@@ -1,3 +1,4 @@
+#include "base/stack.h"
 #include "query/ast/tree_fields.h"
 #include "query/ast/tree_json.h"
 #include "query/ast/tree_json_cursor.h"
@@ -46,7 +47,7 @@ class TreeReader {
 
  private:
   bool enter_level() {
-    if (++depth_ > kMaxTreeDepth) json_.fail("Statement is nested too deeply");
+    if (++depth_ > most_levels_) json_.fail("Statement is nested too deeply");
     return !json_.failure();
   }
 
@@ -194,6 +195,7 @@ class TreeReader {
   }
 
   TreeJsonCursor& json_;
+  const size_t most_levels_ = affordable_levels(kMaxTreeDepth);
   size_t depth_ = 0;
 };
 

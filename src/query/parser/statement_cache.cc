@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/stack.h"
 #include "query/ast/tree_walk.h"
 #include "query/parser/classify.h"
 #include "query/parser/parser.h"
@@ -73,7 +74,9 @@ Result<ParsedStatements> parse_shared(std::string_view sql) {
 }  // namespace
 
 Result<ParsedStatements> parse_cached(std::string_view sql) {
-  if (sql.size() > kLargestEntry) return parse_shared(sql);
+  // A thread with little stack can't take every tree that another has parsed.
+  const bool takes_all = affordable_levels(kMaxTreeDepth) == kMaxTreeDepth;
+  if (sql.size() > kLargestEntry || !takes_all) return parse_shared(sql);
   static StatementCache& cache = *new StatementCache;  // threads may still use it while the process ends
   const size_t hash = std::hash<std::string_view>()(sql);
   if (ParsedStatements known = cache.find(hash, sql)) return known;

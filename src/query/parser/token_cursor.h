@@ -6,6 +6,7 @@
 
 #include <span>
 
+#include "base/stack.h"
 #include "query/ast/syntax_tree.h"
 #include "query/parser/lexer.h"
 
@@ -76,7 +77,7 @@ class SqlParser {
   // The nodes that `deepest` measures get `levels` new ones above them, as a left operand does. It is this that makes
   // trees deeper than the parser's own recursion.
   void push_down(size_t levels) {
-    if ((deepest_ += levels) > kMaxTreeDepth) syntax_error("Statement is nested too deeply");
+    if ((deepest_ += levels) > most_levels_) syntax_error("Statement is nested too deeply");
   }
 
   void begin_statement() { copied_nodes_ = 0; }
@@ -94,6 +95,7 @@ class SqlParser {
   std::span<const Value> parameters_;
   std::optional<Failure> failure_;
   bool keeps_digits_ = false;
+  const size_t most_levels_ = affordable_levels(kMaxTreeDepth);
   size_t depth_ = 0;
   size_t deepest_ = 0;
   size_t copied_nodes_ = 0;

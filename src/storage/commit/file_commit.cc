@@ -271,7 +271,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
 Status FileCommit::delete_one(RowId id) {
   if (TRY(delete_by_bit(id))) return {};
   SnapshotBuilder next(*TRY(table_));
-  TRY(next.delete_rows({&id, 1}));
+  TRY(next.apply_to_stored_rows({.deleted = {id}}));
   TRY(save_store(std::move(next)));
 
   // Folding and marking would have spared this write its new store. They spare no other write that replaces the store,

@@ -11,7 +11,9 @@ Result<arrow::ArrayVector> stored_cells(const TableSnapshot& table, std::span<co
                                         const ColumnPositions& columns) {
   std::vector<int> fields;
   for (const size_t column : columns) fields.push_back(column + 1);
-  return TRY(gather(table, TRY(locate(table, ids)), fields))->columns();
+  const Vector<RowPosition> positions = TRY(locate(table, ids));
+  if (positions.size() < ids.size()) return damaged_ids(table);
+  return TRY(gather(table, positions, fields))->columns();
 }
 
 Result<arrow::ArrayVector> finished_cells(const TableSnapshot& table, const CellChanges& changed,

@@ -251,6 +251,9 @@ class TablePass {
                       TRY(side.seen.held->file().read_at(side.end, buffer->mutable_span_as<uint8_t>())));
     SideRows rows =
         TRY(naming(files_.paths->side, prefixed(parse_side_records(bytes, *table().schema()), "Corrupt side file: ")));
+    // The next write would cut it off.
+    if (side.end + rows.end == 0 && !may_begin_record(bytes))
+      return invalid_data("Not a side file: ", files_.paths->side);
     if (rows.end < bytes.size()) TRY(check_torn_end(bytes.subspan(rows.end)));
     if (rows.end == 0) return UINT64_MAX;
     side.last_record = side.end + rows.last_record;

@@ -45,6 +45,7 @@ Status TableFileLock::map(OpenMode mode) {
   const bool writable = mode != OpenMode::Read;
   File file = TRY(File::open(path_, mode));
   identity_ = TRY(file.stamp());
+  if (identity_->size > kCellBytes) return invalid_data("Not a lock file: ", path_);
   // A map keeps its open file alive, and with it a lock. So the lock gets an open file of its own.
   if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
   // A page without room on disk would end the process that touches it.

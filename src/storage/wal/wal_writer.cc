@@ -167,6 +167,13 @@ uint64_t estimate_logged_bytes(const RowChanges& changes) {
   return bytes;
 }
 
+// What a checkpoint says of a log holds only for a log.
+Status check_magic(const SeenFile& log) {
+  std::array<uint8_t, kLogMagic.size()> magic = {};
+  TRY(log.held->file().read_at(0, magic));
+  return as_text(magic) == kLogMagic ? Status() : invalid_data("Invalid WAL header: ", log.held->file().path());
+}
+
 }  // namespace
 
 bool LogRecords::can_hold(const FileSchema& before, const RowChanges& changes, uint64_t most_bytes) {
@@ -250,6 +257,7 @@ Bytes LogRecords::with_header(RowId next_row_id) {
 Status WalWriter::look() {
   if (is_known_) return {};
   const SeenFile seen = TRY(SeenFile::look(with_suffix(table_, suffix::kLog), log_));
+  if (seen.held != log_ && seen.size > kLogHeaderBytes) TRY(check_magic(seen));
   if (!seen || seen.held != log_) {
     checkpoint_ = nullptr;
     is_name_synced_ = false;

@@ -286,6 +286,7 @@ HOSTILE = {
     "s REGEXP '^(a|aa)+b?(?!$)$'": False,
     "REGEXP_EXTRACT(s, '^(a|aa)+b?(?!$)$')": "Regular expression failed",
     "REGEXP_LIKE(s, '^(a|b)*$')": True,
+    r"REGEXP_LIKE(CONCAT(s, '!'), '^(\w+\s?)*$')": "Regular expression failed",
     "INSTR(REPEAT(s, 1000), CONCAT(REPEAT(s, 500), 'b'))": 0,
     "GET_JSON_OBJECT(REPEAT('[', 1000000), '$.a')": None,
     "GET_JSON_OBJECT('{\"a\":1}', REPEAT('.a', 3000000))": None,

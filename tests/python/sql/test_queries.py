@@ -2,10 +2,11 @@
 
 import random
 import re
+import resource
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
-from support import arrow, finish, open_database, rows, scalar, start_python
+from support import SANITIZED, arrow, finish, open_database, rows, run_python, scalar, start_python
 
 
 def store(db, name, **columns):
@@ -134,6 +135,46 @@ def test_deep_queries_end_in_an_answer_or_an_error(db):
     for sql in (chain(300, 100), joins(50_000)):
         with pytest.raises(RuntimeError, match="nested too deeply"):
             db.execute(sql)
+
+
+DEEP_QUERIES = """
+    import threading
+    from support import open_memory_database
+    def run(sql):
+        try:
+            db.execute(sql)
+            print("answer")
+        except RuntimeError as error:
+            print("nested too deeply" in str(error))
+    db = open_memory_database()
+    subqueries, sums = "SELECT (" * 198 + "SELECT 1" + ")" * 198, "SELECT " + "(1 + " * 450 + "1" + ")" * 450
+    for stack in 0, 1 << 20, 256 << 10:
+        threading.stack_size(stack)
+        for sql in subqueries, sums:
+            thread = threading.Thread(target=run, args=[sql])
+            thread.start()
+            thread.join()
+"""
+
+
+def test_the_depth_of_a_query_is_held_to_the_stack_of_its_thread():
+    unlimited = [resource.RLIM_INFINITY] * 2
+    output = run_python(DEEP_QUERIES, preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_STACK, unlimited))
+    assert output.split("\n")[:6] == ["answer"] * 2 + ["True"] * 4
+
+
+def test_rounds_of_a_recursion_take_no_more_memory_than_their_rows():
+    code = """
+        import sys
+        from support import open_memory_database
+        db = open_memory_database()
+        sql = "WITH RECURSIVE n(v) AS (SELECT 1 UNION ALL SELECT v + 1 FROM n WHERE v < {}) SELECT v FROM n"
+        for rounds in 10, 100_000:
+            db.execute(sql.format(rounds))
+            print(next(line.split()[1] for line in open("/proc/self/status") if line.startswith("VmHWM")))
+    """
+    before, after = map(int, run_python(code).split())
+    assert SANITIZED or after - before < 60_000
 
 
 CREATE_VIEWS = """

@@ -209,6 +209,8 @@ def test_damage_is_named(db):
         (footer + 17, b"\x09", "V4 footer: RG meta overflow"),
         (footer + 21, b"\0\0", "row group lies outside the data region"),
         (footer + 37, b"\3", "header/footer row counts differ"),
+        (footer + 41, b"\0", "RG head and directory name different rows"),
+        (footer + 49, b"\7", "RG head and directory name different rows"),
         (256 + 28, b"\1", "LZ4 decompress failed: "),
         (256 + 28, b"\2", "Zstd decompress failed: "),
         (256 + 28, b"\3", "Unknown compression flag: 3"),
@@ -221,6 +223,23 @@ def test_damage_is_named(db):
             install(db, whole[:offset] + patch + whole[offset + len(patch) :])
             db.execute("SELECT * FROM t WHERE a <> 0")
         assert "t.corv" in str(error.value)
+
+
+def test_a_row_that_is_not_found_by_its_id_is_not_passed_over(db):
+    whole = tf.write_table(
+        TableFile([Column("a", tf.INT64), Column("s", tf.STRING)], [RowGroup([1, 2], [[5, 6], "xy"])])
+    )
+    install(db, whole[:288] + b"\7" + whole[289:])
+    db.execute("CREATE FTS INDEX ON t (s)")
+    for sql in (
+        "UPDATE t SET a = 7",
+        "UPDATE t SET s = 'z' WHERE a = 5",
+        "DELETE FROM t",
+        "DELETE FROM t WHERE a = 5",
+    ):
+        with pytest.raises(RuntimeError, match=r"The ids of its rows are damaged: .*t\.corv"):
+            db.execute(sql)
+    assert select(db, "SELECT SUM(a) FROM t") == [(11,)]
 
 
 @pytest.mark.parametrize(

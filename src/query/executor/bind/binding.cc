@@ -8,7 +8,6 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kMaxBindingDepth = 2 * kMaxTreeDepth;
 // A subquery runs inside the evaluation of the expression around it, and so takes the stack of many levels.
 constexpr size_t kLevelsOfSubquery = 10;
 
@@ -21,7 +20,7 @@ bool has_columns_of(const BoundQuery& query, const arrow::Schema& schema) {
 }  // namespace
 
 Result<Binding> Binding::deeper(size_t levels) const {
-  if (depth + levels > kMaxBindingDepth) return invalid_input("Statement is nested too deeply");
+  if (depth + levels > execution.statement.most_levels) return invalid_input("Statement is nested too deeply");
   Binding deeper = *this;
   deeper.depth += levels;
   return deeper;

@@ -101,7 +101,30 @@ class RecursionRounds {
     if (recursion->unique) seen_.emplace(std::move(types));
   }
 
+  // The rows of one round at first, and then of as many as there have been: a batch takes a hundred times as much memory
+  // as a row. Where those of fewer rounds are enough, nobody learns of an error in the others.
   Result<std::optional<Batches>> next() {
+    Batches rows;
+    uint64_t bytes = 0;
+    for (const int last = 2 * round_; outcome_ && !has_ended_ && round_ <= last;) {
+      outcome_ = run_round();
+      has_ended_ = latest_.empty();
+      if (!outcome_) break;
+      rows.insert(rows.end(), latest_.begin(), latest_.end());
+      for (const BatchPtr& batch : latest_) bytes += byte_size(*batch);
+      if (bytes > kBytesTogether || rows.size() > kBatchesTogether) break;
+    }
+    if (rows.empty()) return outcome_ ? Result<std::optional<Batches>>(std::nullopt) : Failure(outcome_.error());
+    if (rows.size() > 1 && bytes <= kBytesTogether) rows = {TRY(concatenate(recursion_->schema, rows))};
+    return rows;
+  }
+
+ private:
+  static constexpr uint64_t kBytesTogether = 1 << 20;
+  static constexpr size_t kBatchesTogether = 1000;
+
+  // Leaves its rows in `latest_`.
+  Status run_round() {
     if (round_++ > kMostRounds) {
       return invalid_data("Recursive CTE '", recursion_->entry.name, "' has not ended after ", kMostRounds, " rounds");
     }
@@ -116,10 +139,9 @@ class RecursionRounds {
     }
     latest_ = std::move(rows);
     latest_held_.emplace(std::move(held));
-    return latest_.empty() ? std::nullopt : std::optional(latest_);
+    return {};
   }
 
- private:
   Status add_rows_of(const BoundQuery& query, Batches& rows, MemoryReservation& held) {
     const SourcePtr source = widen(TRY(open(query)), recursion_->schema);
     for (BatchPtr batch : TRY(collect(*source, recursion_->binding.context(), {}, &held))) {
@@ -136,6 +158,8 @@ class RecursionRounds {
 
   std::shared_ptr<const Recursion> recursion_;
   int round_ = 0;
+  Status outcome_;
+  bool has_ended_ = false;
   Batches latest_;
   std::optional<MemoryReservation> latest_held_;
   std::optional<RowKeys> seen_;

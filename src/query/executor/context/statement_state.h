@@ -4,6 +4,7 @@
 #include <chrono>
 #include <mutex>
 
+#include "base/stack.h"
 #include "query/ast/syntax_tree.h"
 #include "query/executor/context/text_search.h"
 #include "storage/table/table_backend.h"
@@ -30,6 +31,7 @@ struct CommonMoment {
 };
 
 struct StatementState {
+  const size_t most_levels = affordable_levels(2 * kMaxTreeDepth);  // see `Binding::deeper`
   std::mutex mutex;
   std::vector<NamedSource> sources;
   std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run

@@ -1,5 +1,6 @@
 #include "query/executor/context/views.h"
 
+#include "base/stack.h"
 #include "base/unicode.h"
 #include "query/ast/tree_json.h"
 #include "query/ast/tree_walk.h"
@@ -81,7 +82,7 @@ class ViewExpander {
 
     // The way down to the innermost view recurses through all the bodies around it.
     const size_t levels = measure(&view->second).depth;
-    if ((depth_ += levels) > 2 * kMaxTreeDepth) return invalid_input("Statement is nested too deeply");
+    if ((depth_ += levels) > most_levels_) return invalid_input("Statement is nested too deeply");
     auto body = std::make_shared<SqlStatement>(statement::Select{view->second});
     TRY(expand(*body));
     depth_ -= levels;
@@ -92,6 +93,7 @@ class ViewExpander {
   const ViewMap& views_;
   const SessionState& state_;
   std::map<std::string, std::shared_ptr<const SqlStatement>> expanded_;  // null while it is being expanded
+  const size_t most_levels_ = affordable_levels(2 * kMaxTreeDepth);
   size_t depth_ = 0;
 };
 

@@ -15,7 +15,7 @@ Result<InputFile> open_regular(const std::string& path) {
   if (const auto status = std::filesystem::status(path, ignored); exists(status) && !is_regular_file(status)) {
     return invalid_input("not a regular file");
   }
-  const File file = TRY(File::open(path, OpenMode::Read));
+  const File file = TRY(File::open(path, OpenMode::Input));
   const uint64_t size = TRY(file.stamp()).size;
   const int descriptor = fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0);
   if (descriptor < 0) return file_error(errno, path);

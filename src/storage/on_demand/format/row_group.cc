@@ -67,6 +67,9 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
                         kNewestEncodingVersion, ")");
   }
   if (load<uint32_t>(&head[4]) != entry.rows) return invalid_data("RG head and directory count different rows");
+  if (entry.rows > 0 && (load<RowId>(&head[12]) != entry.min_id || load<RowId>(&head[20]) != entry.max_id)) {
+    return invalid_data("RG head and directory name different rows");
+  }
   rows_ = entry.rows;
   min_id_ = entry.min_id;
   has_encoding_bytes_ = version >= 1;

@@ -184,6 +184,12 @@ Status write_side_record(const FileSchema& schema, const arrow::RecordBatch& row
   return {};
 }
 
+bool may_begin_record(Bytes bytes) {
+  uint64_t rows = 0;
+  std::memcpy(&rows, bytes.data(), std::min(bytes.size(), sizeof rows));
+  return rows <= UINT32_MAX;
+}
+
 bool has_later_record(Bytes bytes, RowId last_id) {
   const auto id_bytes = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(last_id);
   const std::boyer_moore_horspool_searcher search(id_bytes.begin(), id_bytes.end());

@@ -30,6 +30,9 @@ struct SideRows {
   uint64_t last_record = 0;    // where that begins
 };
 
+// Whether `bytes` may be all that was written of a file's first record.
+bool may_begin_record(Bytes bytes);
+
 // Errors do not name the file.
 Result<SideRows> parse_side_records(Bytes bytes, FileSchema schema);
 

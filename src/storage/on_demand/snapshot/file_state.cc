@@ -6,6 +6,17 @@
 #include "storage/table_paths.h"
 
 namespace corvane {
+namespace {
+
+// Of a table's files, only the table file itself may be a link.
+Path without_table_link(const Path& path) {
+  std::error_code error;
+  if (!path.native().ends_with(kTableExtension) || !std::filesystem::is_symlink(path, error)) return path;
+  Path target = std::filesystem::canonical(path, error);
+  return error ? path : target;
+}
+
+}  // namespace
 
 Result<HeldFilePtr> HeldFile::open(const Path& path) {
   Result<std::optional<File>> for_writing = File::open_if_present(path, OpenMode::Write);
@@ -36,7 +47,7 @@ Result<SeenFile> SeenFile::look(const Path& path, const HeldFilePtr& known) {
   const std::optional<FileStamp> stamp = TRY(stamp_of(path));
   if (!stamp) return SeenFile();
   if (known && known->is(*stamp)) return SeenFile{known, stamp->size};
-  const HeldFilePtr held = TRY(HeldFile::open(path));
+  const HeldFilePtr held = TRY(HeldFile::open(without_table_link(path)));
   const uint64_t size = held ? TRY(held->file().stamp()).size : 0;
   return SeenFile{held, size};
 }

@@ -99,4 +99,9 @@ class TableSnapshot {
   RowId next_row_id_ = 1;
 };
 
+// For a row that the table holds but does not find by its id.
+inline Failure damaged_ids(const TableSnapshot& table) {
+  return invalid_data("The ids of its rows are damaged: ", table.path());
+}
+
 }  // namespace corvane

@@ -248,9 +248,10 @@ Status SnapshotBuilder::revive_rows(std::span<const RowId> ids) {
 }
 
 Status SnapshotBuilder::apply_to_stored_rows(const RowChanges& changes) {
-  for (const CellChanges& cells : changes.changed) TRY(change_cells(cells));
-  if (!changes.deleted.empty()) TRY(delete_rows(changes.deleted));
-  return {};
+  RowId missing = 0;
+  for (const CellChanges& cells : changes.changed) missing = std::max(missing, TRY(change_cells(cells)));
+  if (!changes.deleted.empty()) missing = std::max(missing, TRY(delete_rows(changes.deleted)));
+  return missing == 0 ? Status() : damaged_ids(*table_);
 }
 
 Status SnapshotBuilder::apply(const RowChanges& changes, RowId first_id) {

@@ -1,0 +1,47 @@
+#include "base/stack.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace corvane {
+namespace {
+
+constexpr size_t kOrdinaryStack = 8 << 20;
+// What may be in use when a thread first calls the engine, and what the deepest level still needs.
+constexpr size_t kOutside = 1 << 20, kLastLevel = 256 << 10;
+
+// Where `ulimit -s` is "unlimited", threads would get 2 MiB.
+[[maybe_unused]] const bool kIsDefaultRaised = [] {
+  pthread_attr_t attributes;
+  if (pthread_getattr_default_np(&attributes) != 0) return false;
+  size_t size = 0;
+  pthread_attr_getstacksize(&attributes, &size);
+  const bool is_raised = size < kOrdinaryStack && pthread_attr_setstacksize(&attributes, kOrdinaryStack) == 0 &&
+                         pthread_setattr_default_np(&attributes) == 0;
+  pthread_attr_destroy(&attributes);
+  return is_raised;
+}();
+
+// The lowest address of the calling thread's stack; 0 where nobody knows it.
+uintptr_t end_of_stack() {
+  pthread_attr_t attributes;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+  void* end = nullptr;
+  size_t size = 0;
+  pthread_attr_getstack(&attributes, &end, &size);
+  pthread_attr_destroy(&attributes);
+  return reinterpret_cast<uintptr_t>(end);
+}
+
+}  // namespace
+
+size_t affordable_levels(size_t levels) {
+  thread_local const uintptr_t end = end_of_stack();
+  const size_t left = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - end;
+  if (left >= kOrdinaryStack - kOutside) return levels;
+  return levels * (std::max(left, kLastLevel) - kLastLevel) / (kOrdinaryStack - kOutside);
+}
+
+}  // namespace corvane
