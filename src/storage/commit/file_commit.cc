@@ -125,7 +125,7 @@ Status FileCommit::save_buffered_rows() {
   while (first > 0 && table_->segment(first - 1).source() == Source::Memory) --first;
   if (first > 0 && first + 1 == table_->segment_count()) {
     const GroupRows rows = TRY(read_planned(*table_, plan_as_it_is(*table_, first), {}));
-    if (fits_side_file(*table_->schema(), rows.batches)) {
+    if (fits_side_file(*table_->schema(), rows.batches, files().side.end)) {
       return append_to_side_file(SnapshotBuilder(*table_), *rows.batches[0], rows.ids);
     }
   }
@@ -150,9 +150,7 @@ Status FileCommit::reread() { return seen_ = look(nullptr); }
 void FileCommit::follow(const HeldFilePtr& placed) { seen_ = look(placed); }
 
 Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids) {
-  ByteWriter record;
-  record.reserve(512);
-  TRY(write_side_record(*table_->schema(), rows, ids, record));
+  SideRecords records = TRY(to_side_records(*table_->schema(), rows, ids));
   TRY(seen_);
   next.remove_segments(Source::Memory);
   TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
@@ -166,15 +164,15 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   }
   const File& file = *TRY(side.seen.held->writable());
   if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
-  Status written = file.write_at(side.end, record.view());
+  Status written = file.write_at(side.end, records.bytes.view());
   if (written && durability_ == Max) written = file.sync();
   if (!written) {
     (void)file.resize(side.end);
     return written;
   }
-  side.last_record = side.end;
-  side.last_record_id = load<RowId>(&record.view()[sizeof(uint64_t)]);
-  side.seen.size = side.end += record.size();
+  side.last_record = side.end + records.last;
+  side.last_record_id = records.first_id;
+  side.seen.size = side.end += records.bytes.size();
 
   // The companion only saves others a walk over the file, so no failure counts.
   if (!side.meta) {
@@ -182,8 +180,10 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
       side.meta = HeldFile::hold(std::move(*meta)).value_or(nullptr);
     }
   }
-  if (side.meta)
-    (void)side.meta->file().write_at(0, record.view().subspan(rows.num_rows() * sizeof(RowId), sizeof(RowId)));
+  if (side.meta) {
+    const auto last_id = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(records.last_id);
+    (void)side.meta->file().write_at(0, last_id);
+  }
   advance(std::move(next), std::move(after));
   return {};
 }
