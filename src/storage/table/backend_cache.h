@@ -33,8 +33,8 @@ class BackendCache {
   // The last ones that the process knows of. Whoever asks for the table's snapshot finds out about more.
   static ChangesByOthers changes_by_others(const TableBackend& table);
 
-  // After a table has been opened: closes those used least recently while more than 64 are open. Tables in memory,
-  // with buffered rows or in the middle of a write stay.
+  // After a table has been opened, or many names were asked for: closes the tables used least recently while more than
+  // 64 are open, and forgets what nobody uses. Tables in memory, with buffered rows or in the middle of a write stay.
   void trim();
 
   // Closes the tables and directories under `directory`, and forgets those that nobody else holds.
@@ -58,6 +58,7 @@ class BackendCache {
 
   std::mutex mutex_;  // taken before those of tables and directories
   Map<TableBackend> tables_;
+  size_t most_tables_ = 0;  // with more, it is time for `trim`
   Map<DatabaseState> databases_;
   std::atomic<uint64_t> clock_ = 0;
 };

@@ -5,6 +5,7 @@
 #include "query/executor/constraints/key_rename.h"
 #include "storage/catalog/catalog.h"
 #include "storage/engine/database.h"
+#include "storage/on_demand/format/schema_bytes.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "txn/table_locks.h"
 
@@ -38,13 +39,21 @@ Result<std::vector<Path>> tables_in(const Path& directory) {
   return tables;
 }
 
+// As it was created, if that is on record; opening the table costs many times as much.
+Result<FileSchema> definition_of(const Path& table, Catalog& catalog) {
+  const CatalogEntry entry = TRY(catalog.find(table_name_of_path(table)));
+  if (!entry.schema.empty()) return parse_schema(as_bytes(entry.schema));
+  return *TRY(open_table(table)->snapshot())->schema();
+}
+
 Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
+  const std::shared_ptr<Catalog> catalog = database_state(directory)->catalog();
   std::multimap<std::string, Path> children;
   for (const Path& path : TRY(tables_in(directory))) {
-    const Result<SnapshotPtr> table = open_table(path)->snapshot();
-    if (!table) continue;  // a damaged neighbour doesn't stop every DELETE
+    const Result<FileSchema> schema = definition_of(path, *catalog);
+    if (!schema) continue;  // a damaged neighbour doesn't stop every DELETE
     std::set<std::string> parents;
-    for (const SchemaColumn& column : (*table)->schema()->columns) {
+    for (const SchemaColumn& column : schema->columns) {
       if (column.constraints.foreign_key) parents.insert(parent_path(path, *column.constraints.foreign_key));
     }
     for (const std::string& parent : parents) children.emplace(parent, path);
