@@ -6,6 +6,7 @@
 #include <oneapi/tbb/task_scheduler_observer.h>
 #include <pthread.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -56,18 +57,36 @@ std::atomic<size_t>& pool_size() {
   return size;
 }
 
-// Called before the first loop that runs in parallel, since oneTBB then starts its workers, and ends the process if the
-// system refuses one.
-void set_up_workers() {
-  [[maybe_unused]] static const bool is_set_up = [] {
-    using Control = tbb::global_control;
-    const size_t threads = 1 + startable_threads(pool_size() - 1);
-    pool_size() = threads;
-    // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
-    [[gnu::used]] static const Control* const controls[] = {new Control(Control::thread_stack_size, kWorkerStackBytes),
-                                                            new Control(Control::max_allowed_parallelism, threads)};
-    return true;
-  }();
+// How many of `threads` the process has room for, now.
+size_t threads_with_room(size_t threads) {
+  for (; threads > 1; threads /= 2) {
+    const size_t bytes = threads * kLimitPerThread;
+    void* const room = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (room == MAP_FAILED) continue;
+    munmap(room, bytes);
+    break;
+  }
+  return threads;
+}
+
+// Called before each loop that would run in parallel. On the first one oneTBB starts its workers, and ends the process if
+// the system refuses one. While there is no room for any, a loop runs in its own thread.
+bool set_up_workers() {
+  static std::atomic<bool> is_set_up = false;
+  if (is_set_up.load(std::memory_order_acquire)) return true;
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  if (is_set_up) return true;
+  const size_t threads = threads_with_room(pool_size());
+  if (threads == 1) return false;
+  using Control = tbb::global_control;
+  pool_size() = 1 + startable_threads(threads - 1);
+  // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
+  [[gnu::used]] static const Control* const controls[] = {
+      new Control(Control::thread_stack_size, kWorkerStackBytes),
+      new Control(Control::max_allowed_parallelism, pool_size().load())};
+  is_set_up = true;
+  return true;
 }
 
 // Names each worker when it first works.
@@ -137,8 +156,8 @@ size_t startable_threads(size_t wanted) try {
 }
 
 Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
-  if (count > 1 && thread_count() > 1) set_up_workers();
-  const size_t threads = count <= 1 ? 1 : std::min(count, thread_count());
+  const bool has_workers = count > 1 && thread_count() > 1 && set_up_workers();
+  const size_t threads = has_workers ? std::min(count, thread_count()) : 1;
   if (threads == 1) {
     for (size_t index = 0; index < count; ++index) TRY(call(body, index));
     return {};

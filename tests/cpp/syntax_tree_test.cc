@@ -26,7 +26,7 @@ TEST_CASE("tree JSON: the bytes of a views file") {
       {"a\"b", parsed_select("SELECT *, t.*, lag(v, 1) OVER () FROM t WHERE a IN (1.0, NULL) LIMIT 2")},
       {"g", parsed_select("SELECT a GROUP BY a WITH ROLLUP")}};
   const std::string json =
-      R"json({"views":{"a\"b":{"distinct":false,"distinct_on":null,"columns":["All",{"All":"t"},{"WindowFunction":)json"
+      R"json({"views":{"a\"b":{"distinct":false,"distinct_on":null,"columns":["All",{"Column":"t.*"},{"WindowFunction":)json"
       R"json({"name":"LAG","args":["v","Int64(1)"],"partition_by":[],"order_by":[],"alias":null,"wrapper":null,)json"
       R"json("frame":null}}],"from":{"Table":{"table":"t","alias":null}},"joins":[],"where_clause":{"In":{"column":)json"
       R"json("a","values":[{"Float64":1.0},"Null"],"negated":false}},"group_by":[],"group_by_exprs":[],"having":null,)json"
@@ -44,8 +44,8 @@ TEST_CASE("tree JSON: a file written by hand") {
     "v": [true, null, [{"Column": "lost"}], null, [], null, [], [], null, [], 1, null, null],
     "v": {"order_by": [["a", true, null, null]], "group_by_exprs": [], "group_by": [], "joins": [], "Limit": 7,
           "where_clause": {"BinaryOp": [{"Column": "\u0061"}, {"Gt": null}, {"Literal": {"Float64": 3}}]},
-          "from": {"Table": {"table": "t"}}, "columns": [{"All": null}], "distinct": false}}})"));
-  CHECK(views == ViewMap{{"v", parsed_select("SELECT * FROM t WHERE a > 3.0 ORDER BY a DESC")}});
+          "from": {"Table": {"table": "t"}}, "columns": [{"All": null}, {"All": "t"}], "distinct": false}}})"));
+  CHECK(views == ViewMap{{"v", parsed_select("SELECT *, t.* FROM t WHERE a > 3.0 ORDER BY a DESC")}});
 }
 
 TEST_CASE("tree JSON: constants of every payload, and resolved searches") {

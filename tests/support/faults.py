@@ -49,6 +49,7 @@ class Scenario:
     table: str | None = "t"  # the current one when the steps begin
     observe: Callable[[CorvStorage], object] = contents
     write_again: Callable[[CorvStorage], object] = store_in_every_table
+    may_be_split: bool = False  # by a power cut below `max`, as a COMMIT
 
 
 class Rehearsal:
@@ -99,7 +100,8 @@ class Rehearsal:
         """The database is in one of the `allowed` states, also after the next write and for the next process."""
         db = self.open()
         try:
-            assert allowed is None or self.scenario.observe(db) in allowed
+            seen = self.scenario.observe(db)
+            assert allowed is None or seen in allowed
             self.scenario.write_again(db)
             written = self.scenario.observe(db)
             db.close()
@@ -171,13 +173,13 @@ class DiskFile:
     synced: bytes = b""
     unsynced: list = field(default_factory=list)
 
-    def content(self, survives: Callable[[bool], bool]) -> bytes:
-        """`survives` is asked for each change, and told whether it moves the end of the file."""
+    def content(self, survives: Callable[[bool, int], bool]) -> bytes:
+        """`survives` is asked for each change, and told whether it moves the end of the file, and when it was made."""
         data, length = bytearray(self.synced), len(self.synced)
-        for kind, offset, size, written in self.unsynced:
+        for kind, offset, size, written, time in self.unsynced:
             end = size if kind == "resize" else max(length, offset + len(written))
             moves_end, length = end != length, end
-            if not survives(moves_end):
+            if not survives(moves_end, time):
                 continue
             if kind == "resize":
                 data = data[:size].ljust(size, b"\0")
@@ -190,24 +192,24 @@ class DiskFile:
 
     def sync(self, content=b""):
         """A mapped file changes without a trace, so that its `content` has to be told."""
-        self.synced, self.unsynced = content or self.content(lambda _: True), []
+        self.synced, self.unsynced = content or self.content(lambda *_: True), []
 
 
 class Disk:
     """What a power cut may leave of a trace.
 
     Unless `like_ext4`, any part of what is not synced may be undone. There, names change in order, a file's end moves
-    in order, and a file that replaces another is written first.
+    in order and never before an earlier change of names, and a file that replaces another is written first.
     """
 
     def __init__(self, start: Path, place: Path, like_ext4: bool):
         files = [path for path in start.rglob("*") if path.is_file()]
         self.names = {place / path.relative_to(start): DiskFile(path.read_bytes()) for path in files}
         self.synced_names, self.unsynced_names = dict(self.names), []
-        self.place, self.like_ext4 = place, like_ext4
+        self.place, self.like_ext4, self.time = place, like_ext4, 0
 
     def apply(self, kind, path, target, offset, size, written):
-        path = Path(path)
+        path, self.time = Path(path), self.time + 1
         if kind == "create" and path not in self.names:
             self.change_names({path: DiskFile()})
         elif kind == "rename":
@@ -225,52 +227,64 @@ class Disk:
         elif kind == "write":  # the disk takes it page by page
             cuts = [offset, *range(offset // 4096 * 4096 + 4096, offset + len(written), 4096), offset + len(written)]
             for begin, end in itertools.pairwise(cuts):
-                self.names[path].unsynced.append((kind, begin, size, written[begin - offset : end - offset]))
+                change = (kind, begin, size, written[begin - offset : end - offset], self.time)
+                self.names[path].unsynced.append(change)
         elif kind in ("resize", "punch_hole"):
-            self.names[path].unsynced.append((kind, offset, size, written))
+            self.names[path].unsynced.append((kind, offset, size, written, self.time))
 
     def change_names(self, change: dict):
         self.names = {name: file for name, file in (self.names | change).items() if file}
-        self.unsynced_names.append(change)
+        self.unsynced_names.append((change, self.time))
 
     def sync_names(self, directory):
-        for change in list(self.unsynced_names):
+        for change, time in list(self.unsynced_names):
             if self.like_ext4 or any(name.parent == directory for name in change):
                 self.synced_names |= change
-                self.unsynced_names.remove(change)
+                self.unsynced_names.remove((change, time))
 
-    def cut_power(self, chance: Callable[[], bool]):
-        def in_order():
+    def cut_power(self, chance: Callable[[], bool], chance_of_names: Callable[[], bool] | None = None):
+        first_lost = self.time + 1  # among the changes of names
+
+        def in_order(chance):
             going = True
 
-            def survives(is_ordered):
+            def survives(is_ordered, time):
                 nonlocal going
                 if not (is_ordered and self.like_ext4):
                     return chance() and going
-                going = going and chance()
+                going = going and chance() and time < first_lost
                 return going
 
             return survives
 
-        names, survives = dict(self.synced_names), in_order()
-        for change in self.unsynced_names:
-            names |= change if survives(True) else {}
+        names, survives = dict(self.synced_names), in_order(chance_of_names or chance)
+        for change, time in self.unsynced_names:
+            if survives(True, time):
+                names |= change
+            else:
+                first_lost = min(first_lost, time)
         shutil.rmtree(self.place)
         self.place.mkdir()
         for name, file in names.items():
             if file:
                 name.parent.mkdir(parents=True, exist_ok=True)
-                name.write_bytes(file.content(in_order()))
+                name.write_bytes(file.content(in_order(chance)))
 
 
 def check_power_cuts(scenario: Scenario, directory: Path, durability: str):
-    """At `max` nothing acknowledged is lost. Otherwise the last changes may be, but never a table."""
+    """At `max` nothing acknowledged is lost. Otherwise the last changes may be, but nothing that was safe before."""
     run = Rehearsal(scenario, directory, durability)
     disk, dice = Disk(run.start, run.place, like_ext4=durability != "max"), random.Random(0)
     for index, changes in enumerate(run.changes):
         for number, change in enumerate(changes, 1):
             disk.apply(*change)
-            allowed = run.states[index + (number == len(changes)) : index + 2] if durability == "max" else None
-            for share in [0, 0.7]:
-                disk.cut_power(lambda share=share: dice.random() < share)
-                run.check(allowed, f"power cut after {change[:3]} in step {index}, {share} of the rest kept")
+            allowed = run.states[index + (number == len(changes)) : index + 2]
+            if durability != "max":
+                allowed = run.states[:2] if index == 0 and not scenario.may_be_split else None
+            # Names reach the disk within seconds, what nobody syncs after half a minute.
+            for share, share_of_names in [(0, 0), (0.7, 0.7), (0, 1)]:
+                disk.cut_power(
+                    lambda share=share: dice.random() < share, lambda share=share_of_names: dice.random() < share
+                )
+                kept = f"{share} of the rest and {share_of_names} of the names kept"
+                run.check(allowed, f"power cut after {change[:3]} in step {index}, {kept}")

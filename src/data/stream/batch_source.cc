@@ -141,6 +141,14 @@ SourcePtr deferred(SchemaPtr schema, std::move_only_function<Result<SourcePtr>()
   return std::make_unique<DeferredSource>(std::move(schema), std::move(open));
 }
 
+SourcePtr or_else(SourcePtr attempt, const QueryContext& context, std::move_only_function<Result<SourcePtr>()> open) {
+  const SchemaPtr schema = attempt->schema();
+  return deferred(schema, [attempt = std::move(attempt), &context, open = std::move(open)]() mutable {
+    Result<Batches> rows = collect(*attempt, context);
+    return rows ? Result<SourcePtr>(source_of(attempt->schema(), *std::move(rows))) : open();
+  });
+}
+
 SourcePtr transform(SourcePtr input, SchemaPtr schema, BatchStep step) {
   return std::make_unique<TransformedSource>(std::move(input), std::move(schema), std::move(step));
 }

@@ -52,6 +52,10 @@ SourcePtr source_of(SchemaPtr schema, Batches batches);
 // The source that `open` gives when the first run is asked for.
 SourcePtr deferred(SchemaPtr schema, std::move_only_function<Result<SourcePtr>()> open);
 
+// The rows of `attempt`, which are all read before the first one is given; if that fails, those of the source that
+// `open` gives.
+SourcePtr or_else(SourcePtr attempt, const QueryContext& context, std::move_only_function<Result<SourcePtr>()> open);
+
 // `step` turns each batch of `input` into any number of batches. It is called from many threads.
 using BatchStep = std::function<Status(const BatchPtr&, BatchSink)>;
 SourcePtr transform(SourcePtr input, SchemaPtr schema, BatchStep step);

@@ -119,6 +119,15 @@ class TreeReader {
     check(record);
   }
 
+  // `a.*` has the form of a column. The older form {"All":"a"} is read too.
+  void read_content(SelectColumn& item) {
+    read_choice(item, item.kind);
+    const auto* column = item.get_if<item::Column>();
+    if (!column || !column->name.ends_with(".*")) return;
+    std::string table = column->name.substr(0, column->name.size() - 2);
+    item = item::All{std::move(table)};
+  }
+
   // What the parser guarantees of a node and the engine relies on.
   void check(const auto&) {}
 

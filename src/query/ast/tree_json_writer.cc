@@ -76,6 +76,7 @@ class JsonWriter {
   void write_content(const TreeChoice auto& choice) {
     choice.visit([this]<class Node>(const Node& node) {
       if (is_written_as_unit(node)) return write_content(Node::kName);
+      if constexpr (std::same_as<Node, item::All>) return write_content(SelectColumn(item::Column{*node.table + ".*"}));
       add_key(Node::kName, true);
       if constexpr (Node::kShape == NodeShape::Wrapper) write(wrapped(node));
       if constexpr (Node::kShape == NodeShape::Record) write(node);

@@ -92,12 +92,12 @@ class JoinOrder {
     return joined.rows;
   }
 
-  // The inputs of `part`, each connected with another. Appends the steps of the best tree and returns the last one's
-  // number, or nothing when a condition that spans three inputs is all that connects them.
-  std::optional<int> search(const std::vector<size_t>& part, Steps& steps) const {
-    const size_t count = part.size();
-    Steps found(size_t{1} << count);  // by the set of inputs, a bit for each
-    for (size_t i = 0; i < count; ++i) found[size_t{1} << i] = leaf(part[i]);
+  // Joins the trees that end at `roots`, each connected with another. Appends the steps of the best way and returns the
+  // last one's number, or nothing when a condition that spans three trees is all that connects them.
+  std::optional<int> search(const std::vector<int>& roots, Steps& steps) const {
+    const size_t count = roots.size();
+    Steps found(size_t{1} << count);  // by the set of trees, a bit for each
+    for (size_t i = 0; i < count; ++i) found[size_t{1} << i] = steps[roots[i]];
     for (size_t set = 1; set < found.size(); ++set) {
       if (std::has_single_bit(set)) continue;
       std::optional<double> rows;  // one estimate for a set, however it came about
@@ -116,7 +116,7 @@ class JoinOrder {
       }
     }
     if (found.back().inputs == Set()) return std::nullopt;
-    return append(found, static_cast<int>(found.size()) - 1, steps);
+    return append(found, found.size() - 1, roots, steps);
   }
 
   // Joins the trees that end at `roots`, the cheapest pair first.
@@ -192,18 +192,40 @@ class JoinOrder {
     return parts;
   }
 
-  // Appends a step and those below it.
-  static int append(const Steps& from, int number, Steps& steps) {
-    Step step = from[number];
-    if (step.input < 0) {
-      step.build = append(from, step.build, steps);
-      step.probe = append(from, step.probe, steps);
+  // First joins each tree that knows only one other with that one, where it adds no rows to it. So a table of names
+  // takes no part in the search.
+  void join_lookups(std::vector<int>& roots, Steps& steps) const {
+    for (int& root : roots) {
+      Set partners = {};
+      for (const std::vector<Set>* sets : {&keys_, &conditions_}) {
+        for (const Set& inputs : *sets) {
+          if (meet(inputs, steps[root].inputs)) partners |= inputs & ~steps[root].inputs;
+        }
+      }
+      for (int& other : roots) {
+        if (other < 0 || partners == Set() || (partners | steps[other].inputs) != steps[other].inputs) continue;
+        const Estimate pairs = estimate(steps[root], steps[other]);
+        if (steps[root].rows > steps[other].rows || pairs.rows > steps[other].rows) continue;
+        steps.push_back(join(steps, root, other, pairs));
+        other = static_cast<int>(steps.size()) - 1;
+        root = -1;
+        break;
+      }
     }
+    std::erase(roots, -1);
+  }
+
+ private:
+  // Appends the steps that join a set of `roots`.
+  static int append(const Steps& found, size_t set, const std::vector<int>& roots, Steps& steps) {
+    if (std::has_single_bit(set)) return roots[std::countr_zero(set)];
+    Step step = found[set];
+    step.build = append(found, step.build, roots, steps);
+    step.probe = append(found, step.probe, roots, steps);
     steps.push_back(step);
     return static_cast<int>(steps.size()) - 1;
   }
 
- private:
   static Set set_of(const JoinGraph::Inputs& inputs) {
     Set set = {};
     for (const int input : inputs) set |= Set(1) << input;
@@ -226,15 +248,16 @@ std::vector<JoinStep> choose(const JoinGraph& graph) {
   typename JoinOrder<Set>::Steps steps;
   std::vector<int> roots;
   for (const std::vector<size_t>& part : order.connected_parts()) {
-    const std::optional<int> root = part.size() <= kMostForSearch ? order.search(part, steps) : std::nullopt;
-    if (root) {
-      roots.push_back(*root);
-      continue;
-    }
+    std::vector<int> of_part;
     for (const size_t input : part) {
       steps.push_back(order.leaf(input));
-      roots.push_back(static_cast<int>(steps.size()) - 1);
+      of_part.push_back(static_cast<int>(steps.size()) - 1);
     }
+    if (part.size() > kMostForSearch) order.join_lookups(of_part, steps);
+    if (of_part.size() <= kMostForSearch) {
+      if (const std::optional<int> root = order.search(of_part, steps)) of_part = {*root};
+    }
+    std::ranges::copy(of_part, std::back_inserter(roots));
   }
   order.merge(std::move(roots), steps);
   return {steps.begin(), steps.end()};

@@ -6,6 +6,7 @@
 #include "storage/on_demand/format/side_file.h"
 #include "storage/on_demand/snapshot/blob_store.h"
 #include "storage/on_demand/write/memory_table.h"
+#include "storage/rows/cells.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {
@@ -39,14 +40,19 @@ Result<BatchPtr> side_file_rows(const TableSnapshot& table, const RowChanges& ch
   return rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
 }
 
+RowGroupIds ids_in_record(const RowChanges& changes, RowId first_id) {
+  return changes.new_ids.empty() ? RowGroupIds(first_id) : RowGroupIds(std::span(changes.new_ids));
+}
+
 Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
-  if (const BatchPtr rows = TRY(side_file_rows(commit.table(), changes))) {
-    return commit.append_to_side_file(SnapshotBuilder(commit.table()), *rows, first_id);
+  const SnapshotPtr table = TRY(commit.table());
+  if (const BatchPtr rows = TRY(side_file_rows(*table, changes))) {
+    return commit.append_to_side_file(SnapshotBuilder(*table), *rows, ids_in_record(changes, first_id));
   }
   TRY(commit.reread());
-  SnapshotBuilder state(commit.table());
+  SnapshotBuilder state(*TRY(commit.table()));
   if (changes.schema) state.add_columns_of(*changes.schema);
-  TRY(state.append_rows(changes.new_rows, first_id, Source::Memory));
+  TRY(state.append_rows(changes.new_rows, first_id, Source::Memory, changes.new_ids));
   return may_rewrite ? commit.write_in_row_groups(state.table(), Extent::NewRows)
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
@@ -54,55 +60,56 @@ Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, boo
 // All in one new footer or file, without the store. `laid` has the changes to stored rows already, over the table as it
 // was last reread; it may be null.
 Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id, SnapshotBuilder* laid) {
-  if (laid && commit.has_no_pending_changes()) {
-    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory));
+  if (laid && !has_changes_beside_file(*TRY(commit.table()))) {
+    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory, changes.new_ids));
     return commit.write_in_row_groups(laid->table(), Extent::Everything);
   }
   TRY(commit.fold_first());
-  SnapshotBuilder state(commit.table());
+  SnapshotBuilder state(*TRY(commit.table()));
   TRY(state.apply(changes, first_id));
   return commit.write_in_row_groups(state.table(), Extent::Everything);
 }
 
 // New rows and other changes lie in two files, and appear together with the last rename of the store.
 Status write_mixed(FileCommit& commit, const RowChanges& changes, RowId first_id) {
-  const uint64_t rows = count_rows(changes.new_rows);
-  TRY(commit.save_store(SnapshotBuilder(commit.table()), first_id, rows));
+  const RowIds ids = ids_of_new_rows(changes, first_id);
+  TRY(commit.save_store(SnapshotBuilder(*TRY(commit.table())), ids));
   TRY(append(commit, changes, first_id, false));  // a rewrite would remove the store that hides them
-  SnapshotBuilder next(commit.table());
-  TRY(next.revive_rows(first_id, rows));
+  SnapshotBuilder next(*TRY(commit.table()));
+  TRY(next.revive_rows(ids));
   TRY(next.apply_to_stored_rows(changes));
   return commit.save_store(std::move(next));
 }
 
-Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first_id, bool is_guarded) {
+Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first_id, bool would_be_finished) {
   const bool has_rows = count_rows(changes.new_rows) > 0;
   if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
   if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1) return commit.delete_one(changes.deleted[0]);
 
-  const uint64_t store_bytes = delta_store_bytes(changes.schema ? *changes.schema : *commit.table().schema(), changes);
+  const FileSchemaPtr schema = TRY(commit.table())->schema();
+  const uint64_t store_bytes = delta_store_bytes(changes.schema ? *changes.schema : *schema, changes);
   const bool is_small = store_bytes <= kSmallChange;
   if (!is_small) TRY(commit.reread());
-  const TableSnapshot& table = commit.table();
-  SnapshotBuilder next(table);
+  const SnapshotPtr table = TRY(commit.table());
+  SnapshotBuilder next(*table);
   if (changes.schema) next.add_columns_of(*changes.schema);
   TRY(next.apply_to_stored_rows(changes));
   // New columns, and the dimension that a column gets with its first vector, stand only in the table file.
-  const bool changes_columns = brings_columns(table, changes) || next.table().arrow_schema() != table.arrow_schema();
-  if (changes_columns || (!is_small && store_bytes > TRY(commit.cost_of_fold(next.table())))) {
+  const bool changes_columns = brings_columns(*table, changes) || next.table().arrow_schema() != table->arrow_schema();
+  if (changes_columns || (!is_small && store_bytes > TRY(cost_of_fold(*table, next.table())))) {
     return write_through(commit, changes, first_id, is_small ? nullptr : &next);
   }
-  if (has_rows && !is_guarded) return write_mixed(commit, changes, first_id);
+  if (has_rows && !would_be_finished) return write_mixed(commit, changes, first_id);
 
   DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes));
   if (!has_rows) return commit.show_store(std::move(next), std::move(draft));
   // Nobody sees the new rows before the changes, and what can lack room has come first.
-  if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
-    TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
-    return commit.show_store(SnapshotBuilder(commit.table()), std::move(draft));
+  if (const BatchPtr rows = TRY(side_file_rows(*table, changes))) {
+    TRY(commit.append_to_side_file(std::move(next), *rows, ids_in_record(changes, first_id)));
+    return commit.show_store(SnapshotBuilder(*TRY(commit.table())), std::move(draft));
   }
   TRY(append(commit, changes, first_id, false));
-  SnapshotBuilder with_rows(commit.table());
+  SnapshotBuilder with_rows(*TRY(commit.table()));
   TRY(with_rows.apply_to_stored_rows(changes));
   return commit.show_store(std::move(with_rows), std::move(draft));
 }
@@ -167,21 +174,22 @@ class StreamedRows {
 
 // Where the first rows alone outnumber the table's, the file is written anew with all.
 Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
-  SnapshotBuilder first_rows(commit.table());
+  const SnapshotPtr table = TRY(commit.table());
+  SnapshotBuilder first_rows(*table);
   TRY(first_rows.apply(stream.rows(), stream.first_id()));
   const SnapshotPtr start = first_rows.finish();
-  if (start->rows_outside_row_groups() > commit.table().stored_rows()) {
-    return FileWriter::anew(start->path(), commit.header_for_new_rows(*start), start->schema());
+  if (start->rows_outside_row_groups() > table->stored_rows()) {
+    return FileWriter::anew(start->path(), header_for_new_rows(*start), start->schema());
   }
-  FileWriter file = TRY(FileWriter::behind(commit.files(), start->schema()));
-  file.entries() = commit.present_entries();
+  FileWriter file = TRY(FileWriter::behind(table->files(), start->schema()));
+  file.entries() = present_entries(*table);
   return file;
 }
 
 Status append_stream(FileCommit& commit, StreamedRows& stream) {
   TRY(commit.fold_first());
   FileWriter file = TRY(writer_for(commit, stream));
-  SnapshotBuilder wave(commit.table());
+  SnapshotBuilder wave(*TRY(commit.table()));
   wave.add_columns_of(*stream.rows().schema);
   if (!file.is_anew()) wave.remove_segments(Source::RowGroup);
   for (;; TRY(stream.pull())) {
@@ -199,7 +207,7 @@ Status append_stream(FileCommit& commit, StreamedRows& stream) {
 
 }  // namespace
 
-Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id, bool is_logged) {
   const SnapshotPtr table = scope.snapshot();
   const bool changes_rows = changes_stored_rows(changes);
   if (!changes_rows && count_rows(changes.new_rows) == 0) return {};
@@ -210,7 +218,7 @@ Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_i
   }
   const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
   return FileCommit::run(scope, [&](FileCommit& commit) {
-    return write_to_files(commit, stored ? *stored : changes, first_id, scope.is_guarded());
+    return write_to_files(commit, stored ? *stored : changes, first_id, is_logged && scope.is_guarded());
   });
 }
 
@@ -264,9 +272,11 @@ bool needs_flush(const TableSnapshot& table) {
 }
 
 Status flush_table(WriteScope& scope) {
-  if (!needs_flush(*scope.snapshot())) return {};
-  return FileCommit::run(scope, [](FileCommit& commit) {
-    return commit.files().counts_behind ? commit.write_behind(commit.table(), Extent::Deletions) : Status();
+  const TableSnapshot& now = *scope.snapshot();
+  const bool counts_are_behind = now.has_file() && (now.files().counts_behind || now.files().found_counts_behind);
+  if (!needs_flush(now) && !counts_are_behind) return {};
+  return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
+    return counts_are_behind ? commit.write_behind(*TRY(commit.table()), Extent::Deletions) : Status();
   });
 }
 

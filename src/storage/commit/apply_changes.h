@@ -10,8 +10,8 @@
 //   mixed    store with the new ids as deleted → append → store with the changes and without these ids
 //   guarded  store with the changes, not yet shown → append → store shown
 //
-// The last stands for new rows with other changes while the scope is guarded: nobody looks, and a replay would finish
-// it. A write has happened with the step that makes it visible. The maintenance that follows (folds, rewrites) is left
+// The last stands for new rows with other changes that are logged while the scope is guarded: nobody looks, and a replay
+// would finish it. A write has happened with the step that makes it visible. The maintenance that follows (folds, rewrites) is left
 // to the next write when it fails, and not reported.
 #pragma once
 
@@ -22,8 +22,8 @@ namespace corvane {
 
 class WriteScope;
 
-// The new rows get the ids from `first_id` on.
-Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id);
+// The new rows get the ids from `first_id` on. `is_logged` says that a replay would finish this write in a guarded scope.
+Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id, bool is_logged = false);
 
 // Runs the maintenance that a guarded write has put off.
 Status maintain_table(WriteScope& scope);

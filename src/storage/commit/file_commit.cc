@@ -1,5 +1,6 @@
 #include "storage/commit/file_commit.h"
 
+#include "base/caught.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/format/side_file.h"
@@ -56,28 +57,96 @@ Sync sync_for_store(DurabilityLevel durability) {
   return durability == Max ? Sync::All : durability == Safe ? Sync::Content : Sync::None;
 }
 
+// Whether the deletions of `state` in a row group can be bits of it. Bits of a row group that has some already count at
+// once, one after the other. So they may be set only for deletions that `stored`, what the files say, has in the store.
+Result<bool> can_mark(const TableSnapshot& stored, const TableSnapshot& state, size_t index) {
+  const Segment& segment = state.segment(index);
+  const bool are_saved = segment.deleted_rows() == stored.segment(index).deleted_rows();
+  if (segment.unmarked_rows() == 0 || (segment.marked() && !are_saved)) return false;
+  return TRY(segment.group()->view())->deletion_bits_offset().has_value();
+}
+
+Result<bool> needs_writing_anew(const TableSnapshot& stored, const TableSnapshot& state, size_t index) {
+  const Segment& segment = state.segment(index);
+  if (segment.live_rows() == 0) return false;
+  return !segment.overlay().empty() || (segment.unmarked_rows() > 0 && !TRY(can_mark(stored, state, index)));
+}
+
+Result<uint64_t> bytes_to_write_anew(const TableSnapshot& stored, const TableSnapshot& state) {
+  uint64_t bytes = 0;
+  for (size_t index = 0; index < row_group_count(state); ++index) {
+    if (TRY(needs_writing_anew(stored, state, index))) bytes += plan_as_it_is(state, index).bytes;
+  }
+  return bytes;
+}
+
+Result<bool> has_deletions_to_mark(const TableSnapshot& table) {
+  for (size_t index = 0; table.files().store.seen && index < row_group_count(table); ++index) {
+    if (TRY(can_mark(table, table, index))) return true;
+  }
+  return false;
+}
+
+// The bitmap is written whole, so that a bit left by a killed process does not come to count. Where the bits count
+// already, those are kept.
+Status write_marks(const File& table, const Segment& segment) {
+  const RowGroupViewPtr view = TRY(segment.group()->view());
+  const Bytes stored = view->deletion_bits();
+  std::vector<uint8_t> bits(segment.deletion_bits(), segment.deletion_bits() + stored.size());
+  if (segment.marked()) std::ranges::transform(bits, stored, bits.begin(), std::bit_or());
+  return table.write_at(*view->deletion_bits_offset(), bits);
+}
+
 }  // namespace
 
-FileCommit::FileCommit(WriteScope& scope) : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
+bool has_changes_beside_file(const TableSnapshot& table) { return table.files().side.seen || table.files().store.seen; }
+
+std::vector<RowGroupEntry> present_entries(const TableSnapshot& table) {
+  std::vector<RowGroupEntry> entries = table.files().base->footer.row_groups;
+  for (size_t index = 0; index < entries.size(); ++index) {
+    entries[index].deleted = table.segment(index).deleted_rows() - table.segment(index).unmarked_rows();
+  }
+  return entries;
+}
+
+FileHeader header_for_new_rows(const TableSnapshot& state) {
+  FileHeader header = state.files().base->header;
+  const uint64_t rows = state.rows_outside_row_groups();
+  const uint64_t width = rows == 0 ? 0 : state.bytes_outside_row_groups() / rows - sizeof(RowId);
+  header.rows_per_row_group = state.row_count() < 65'536 ? 65'536
+                              : width < 20               ? 131'072
+                              : width <= 100             ? 65'536
+                                                         : 32'768;
+  header.rows_per_row_group = FileWriter::rows_per_group(header);
+  return header;
+}
+
+Result<uint64_t> cost_of_fold(const TableSnapshot& stored, const TableSnapshot& state) {
+  return kCostOfFolding + TRY(bytes_to_write_anew(stored, state)) + state.bytes_outside_row_groups();
+}
+
+FileCommit::FileCommit(WriteScope& scope)
+    : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()), start_(scope.snapshot()) {}
 
 Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
   scope.announce_change();
   FileCommit commit(scope);
-  Status outcome = commit.prepare();
-  commit.start_ = commit.table_;
-  if (outcome) outcome = write(commit);
-  if (outcome && commit.seen_) {
-    scope.publish(commit.table_);
-    if (scope.is_guarded() || commit.run_maintenance()) {
-      if (commit.table_ != scope.snapshot()) scope.publish(commit.table_);
-      if (commit.seen_) return {};
+  Status outcome = caught([&] { return commit.prepare(); });
+  if (commit.table_) commit.start_ = *commit.table_;
+  if (outcome) outcome = caught([&] { return write(commit); });
+  if (outcome && commit.table_) {
+    scope.publish(*commit.table_);
+    const bool is_done = scope.is_guarded() || caught([&] { return commit.run_maintenance(); });
+    if (is_done && commit.table_) {
+      if (*commit.table_ != scope.snapshot()) scope.publish(*commit.table_);
+      return {};
     }
   }
   // Some steps may have been made, so the files are asked, as if another process had made them.
   commit.table_ = scope.snapshot();
-  if (commit.look(nullptr)) {
-    if (commit.table_ != scope.snapshot()) scope.publish(commit.table_);
-    if (!outcome && commit.shows_part_of_write(*commit.table_)) scope.note_partial_write();
+  if (commit.reread()) {
+    if (*commit.table_ != scope.snapshot()) scope.publish(*commit.table_);
+    if (!outcome && commit.shows_part_of_write(**commit.table_)) scope.note_partial_write();
   } else {
     scope.drop_view();
     if (!outcome) scope.note_partial_write();
@@ -95,67 +164,69 @@ bool FileCommit::shows_part_of_write(const TableSnapshot& present) const {
 
 Status FileCommit::prepare() {
   if (scope_.has_dropped_view()) TRY(reread());
-  if (!table_->has_file()) {
-    TRY(create_table_file(table_->path(), *table_->schema(), durability_));
+  if (SnapshotPtr table = TRY(table_); !table->has_file()) {
+    TRY(create_table_file(table->path(), *table->schema(), durability_));
     TRY(reread());
   }
   TRY(remove_statistics());
-  if (durability_ == Max && !files().names_synced) {
-    TRY(sync_table(*table_));  // what this write builds on may have been stored at `fast`
-    TableFiles synced = files();
+  if (SnapshotPtr table = TRY(table_); durability_ == Max && !table->files().names_synced) {
+    TRY(sync_table(*table));  // what this write builds on may have been stored at `fast`
+    TableFiles synced = table->files();
     synced.names_synced = true;
-    advance(SnapshotBuilder(*table_), std::move(synced));
+    advance(SnapshotBuilder(*table), std::move(synced));
   }
-  if (files().side.has_folded_rows) TRY(fold_first());
-  if (table_->buffered_rows() > 0) TRY(save_buffered_rows());
+  if (TRY(table_)->files().side.has_folded_rows) TRY(fold_first());
+  if (TRY(table_)->buffered_rows() > 0) TRY(save_buffered_rows());
   return remove_statistics();  // saving may have been a rewrite
 }
 
 Status FileCommit::remove_statistics() {
-  if (files().statistics_removed) return {};
-  TRY(remove_file(files().paths->statistics));
-  TableFiles after = files();
-  after.statistics_removed = true;
-  advance(SnapshotBuilder(*table_), std::move(after));
+  if (scope_.may_have_statistics()) TRY(remove_file(TRY(table_)->files().paths->statistics));
+  scope_.note_statistics(false);
   return {};
 }
 
 Status FileCommit::save_buffered_rows() {
-  size_t first = table_->segment_count();
-  while (first > 0 && table_->segment(first - 1).source() == Source::Memory) --first;
-  if (first > 0 && first + 1 == table_->segment_count()) {
-    const GroupRows rows = TRY(read_planned(*table_, plan_as_it_is(*table_, first), {}));
-    if (fits_side_file(*table_->schema(), rows.batches, files().side.end)) {
-      return append_to_side_file(SnapshotBuilder(*table_), *rows.batches[0], rows.ids);
+  const SnapshotPtr table = TRY(table_);
+  size_t first = table->segment_count();
+  while (first > 0 && table->segment(first - 1).source() == Source::Memory) --first;
+  if (first > 0 && first + 1 == table->segment_count()) {
+    const GroupRows rows = TRY(read_planned(*table, plan_as_it_is(*table, first), {}));
+    if (fits_side_file(*table->schema(), rows.batches, table->files().side.end)) {
+      return append_to_side_file(SnapshotBuilder(*table), *rows.batches[0], rows.ids);
     }
   }
   return fold_new_rows();
 }
 
 void FileCommit::advance(SnapshotBuilder next, TableFiles files) {
-  next.set_files(std::move(files));
-  table_ = next.finish();
+  table_ = caught([&]() -> Result<SnapshotPtr> {
+    next.set_files(std::move(files));
+    return next.finish();
+  });
 }
 
-Status FileCommit::look(const HeldFilePtr& placed) {
-  ScanOutcome<SnapshotPtr> present = read_table(table_->path(), table_, Writers::LockedOut,
-                                                {.placed = placed, .dropped_columns = scope_.life().dropped_columns});
-  if (!present) return Failure(std::move(present).error());
-  table_ = std::move(**present);
+void FileCommit::follow(const HeldFilePtr& placed) {
+  table_ = caught([&]() -> Result<SnapshotPtr> {
+    const SnapshotPtr& known = table_ ? *table_ : scope_.snapshot();
+    const ReadHints hints{.placed = placed, .dropped_columns = scope_.life().dropped_columns};
+    return *TRY(read_table(known->path(), known, Writers::LockedOut, hints));
+  });
+}
+
+Status FileCommit::reread() {
+  follow();
+  TRY(table_);
   return {};
 }
 
-Status FileCommit::reread() { return seen_ = look(nullptr); }
-
-void FileCommit::follow(const HeldFilePtr& placed) { seen_ = look(placed); }
-
 Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids) {
-  SideRecords records = TRY(to_side_records(*table_->schema(), rows, ids));
-  TRY(seen_);
+  const SnapshotPtr table = TRY(table_);
+  SideRecords records = TRY(to_side_records(*table->schema(), rows, ids));
   next.remove_segments(Source::Memory);
   TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
 
-  TableFiles after = files();
+  TableFiles after = table->files();
   SideFileState& side = after.side;
   if (!side.seen) {
     side.seen.held = TRY(HeldFile::hold(TRY(File::open(after.paths->side, OpenMode::Create))));
@@ -173,152 +244,112 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   side.last_record = side.end + records.last;
   side.last_record_id = records.first_id;
   side.seen.size = side.end += records.bytes.size();
+  if (durability_ != Max) unsynced_rows_ = side.seen.held;
 
   // The companion only saves others a walk over the file, so no failure counts.
-  if (!side.meta) {
-    if (Result<File> meta = File::open(after.paths->side_meta, OpenMode::Create)) {
-      side.meta = HeldFile::hold(std::move(*meta)).value_or(nullptr);
-    }
-  }
-  if (side.meta) {
+  (void)caught([&]() -> Status {
+    if (!side.meta) side.meta = TRY(HeldFile::hold(TRY(File::open(after.paths->side_meta, OpenMode::Create))));
     const auto last_id = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(records.last_id);
-    (void)side.meta->file().write_at(0, last_id);
-  }
+    return side.meta->file().write_at(0, last_id);
+  });
   advance(std::move(next), std::move(after));
   return {};
 }
 
 Status FileCommit::delete_one(RowId id) {
-  TRY(seen_);
   if (TRY(delete_by_bit(id))) return {};
-  SnapshotBuilder next(*table_);
+  SnapshotBuilder next(*TRY(table_));
   TRY(next.delete_rows({&id, 1}));
   TRY(save_store(std::move(next)));
 
   // Folding and marking would have spared this write its new store. They spare no other write that replaces the store,
   // so there only the bytes count towards them.
-  TableFiles after = files();
+  if (!table_) return {};
+  TableFiles after = (*table_)->files();
   after.store.cost += kCostOfReplacing;
   after.store.cost_of_deletions += kCostOfReplacing;
-  advance(SnapshotBuilder(*table_), std::move(after));
+  advance(SnapshotBuilder(**table_), std::move(after));
   return {};
 }
 
 // False where one bit is not enough: the row lies in no row group whose bits count and can be set.
 Result<bool> FileCommit::delete_by_bit(RowId id) {
-  const std::optional<RowPosition> position = TRY(table_->locate(id));
-  if (!position || !table_->segment(position->segment).marked()) return false;
-  Segment segment = table_->segment(position->segment);
+  const SnapshotPtr table = TRY(table_);
+  const std::optional<RowPosition> position = TRY(table->locate(id));
+  if (!position || !table->segment(position->segment).marked()) return false;
+  Segment segment = table->segment(position->segment);
   const RowGroupViewPtr view = TRY(segment.group()->view());
   if (!view->deletion_bits_offset()) return false;
 
-  const File& file = *TRY(files().base->seen.held->writable());
+  const File& file = *TRY(table->files().base->seen.held->writable());
   const uint64_t offset = *view->deletion_bits_offset() + position->row / 8;
   const uint8_t before = view->deletion_bits()[position->row / 8], with_bit = before | 1 << position->row % 8;
+  segment.mark(position->row);
+  SnapshotBuilder next(*table);
+  next.set_segment(position->segment, std::move(segment));
+  if (!table->files().counts_behind) {
+    TableFiles after = table->files();
+    after.counts_behind = true;
+    next.set_files(std::move(after));
+  }
+
   TRY(file.write_at(offset, {&with_bit, 1}));
   if (const Status synced = durability_ == Fast ? Status() : file.sync(); !synced) {
     (void)file.write_at(offset, {&before, 1});
     return Failure(synced.error());
   }
-
-  segment.mark(position->row);
-  SnapshotBuilder next(*table_);
-  next.set_segment(position->segment, std::move(segment));
-  if (!files().counts_behind) {
-    TableFiles after = files();
-    after.counts_behind = true;
-    next.set_files(std::move(after));
-  }
   table_ = next.finish();
   return true;
 }
 
-Status FileCommit::sync_side_file() const {
-  return durability_ == Max && files().side.seen ? files().side.seen.held->file().sync() : Status();
+// What this write builds on may have been stored at `fast`.
+Status FileCommit::sync_side_file(const TableFiles& files) const {
+  return durability_ == Max && files.side.seen ? files.side.seen.held->file().sync() : Status();
 }
 
 Result<DeltaStoreChange> FileCommit::draft_store(const TableSnapshot& next, const RowChanges& changes) {
-  TRY(seen_);
-  TRY(sync_side_file());
+  const SnapshotPtr table = TRY(table_);
+  const DeltaStore& store = table->files().store;
+  TRY(sync_side_file(table->files()));
   has_draft_ = true;
-  const DeltaStore& store = files().store;
   const uint64_t bytes = delta_store_bytes(*next.schema(), changes);
   if (changes.deleted.empty() && store.ends_cleanly() && bytes < std::max(kSmallAppend, store.seen.size)) {
-    return DeltaStoreChange::append(store, *table_->schema(), changes.changed, durability_ == Max);
+    return DeltaStoreChange::append(store, *table->schema(), changes.changed, durability_ == Max);
   }
-  return DeltaStoreChange::replace(store, files().paths->store, next, sync_for_store(durability_));
+  return DeltaStoreChange::replace(store, table->files().paths->store, next, sync_for_store(durability_));
 }
 
 Status FileCommit::show_store(SnapshotBuilder next, DeltaStoreChange draft) {
-  TRY(seen_);
-  TableFiles after = files();
+  const SnapshotPtr table = TRY(table_);
+  TableFiles after = table->files();
+  // A rename reaches the disk within seconds, and rows that nobody syncs after half a minute. Those that it hides may
+  // live on in these alone.
+  if (unsynced_rows_ && draft.replaces_file()) TRY(std::exchange(unsynced_rows_, nullptr)->file().sync());
   after.store = TRY(draft.show());
   has_draft_ = false;
   // Marking the deletions would spare this write their ids alone.
-  if (next.table().row_count() < table_->row_count()) after.store.cost_of_deletions += after.store.count_offset;
+  if (next.table().row_count() < table->row_count()) after.store.cost_of_deletions += after.store.count_offset;
   after.names_synced &= durability_ == Max;
   advance(std::move(next), std::move(after));
   return {};
 }
 
-Status FileCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
-  TRY(seen_);
-  TRY(sync_side_file());
-  DeltaStoreChange draft = TRY(DeltaStoreChange::replace(files().store, files().paths->store, next.table(),
-                                                         sync_for_store(durability_), first_hidden, hidden_rows));
+Status FileCommit::save_store(SnapshotBuilder next, std::span<const RowId> hidden) {
+  const SnapshotPtr table = TRY(table_);
+  const TableFiles& files = table->files();
+  TRY(sync_side_file(files));
+  DeltaStoreChange draft = TRY(
+      DeltaStoreChange::replace(files.store, files.paths->store, next.table(), sync_for_store(durability_), hidden));
   return show_store(std::move(next), std::move(draft));
 }
 
-// Bits of a row group that has some already count at once, one after the other. So they may be set only for deletions
-// that have happened before, in the store.
-Result<bool> FileCommit::can_mark(const TableSnapshot& state, size_t index) const {
-  const Segment& segment = state.segment(index);
-  const bool are_saved = segment.deleted_rows() == table_->segment(index).deleted_rows();
-  if (segment.unmarked_rows() == 0 || (segment.marked() && !are_saved)) return false;
-  return TRY(segment.group()->view())->deletion_bits_offset().has_value();
-}
-
-Result<bool> FileCommit::needs_writing_anew(const TableSnapshot& state, size_t index) const {
-  const Segment& segment = state.segment(index);
-  if (segment.live_rows() == 0) return false;
-  return !segment.overlay().empty() || (segment.unmarked_rows() > 0 && !TRY(can_mark(state, index)));
-}
-
-Result<uint64_t> FileCommit::bytes_to_write_anew(const TableSnapshot& state) const {
-  uint64_t bytes = 0;
-  for (size_t index = 0; index < row_group_count(state); ++index) {
-    if (TRY(needs_writing_anew(state, index))) bytes += plan_as_it_is(state, index).bytes;
-  }
-  return bytes;
-}
-
-Result<uint64_t> FileCommit::cost_of_fold(const TableSnapshot& state) const {
-  return kCostOfFolding + TRY(bytes_to_write_anew(state)) + state.bytes_outside_row_groups();
-}
-
-Result<bool> FileCommit::has_deletions_to_mark() const {
-  for (size_t index = 0; files().store.seen && index < row_group_count(*table_); ++index) {
-    if (TRY(can_mark(*table_, index))) return true;
-  }
-  return false;
-}
-
-// The bitmap is written whole, so that a bit left by a killed process does not come to count. Where the bits count
-// already, those are kept.
-Status FileCommit::write_marks(const Segment& segment) {
-  const RowGroupViewPtr view = TRY(segment.group()->view());
-  const Bytes stored = view->deletion_bits();
-  std::vector<uint8_t> bits(segment.deletion_bits(), segment.deletion_bits() + stored.size());
-  if (segment.marked()) std::ranges::transform(bits, stored, bits.begin(), std::bit_or());
-  return files().base->seen.held->file().write_at(*view->deletion_bits_offset(), bits);
-}
-
 Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
-  TRY(seen_);
-  FileWriter file = TRY(FileWriter::behind(files(), state.schema()));
+  const SnapshotPtr table = TRY(table_);
+  const TableFiles& files = table->files();
+  FileWriter file = TRY(FileWriter::behind(files, state.schema()));
   // The store holds a coded vector without its dimension, which only the row groups tell. So while it stays and has
   // cells, none of these may go, even if all its rows are deleted.
-  const bool keeps_groups = extent != Extent::Everything && (has_draft_ || files().store.count > 0) &&
+  const bool keeps_groups = extent != Extent::Everything && (has_draft_ || files.store.count > 0) &&
                             std::ranges::any_of(state.schema()->columns, is_vector, &SchemaColumn::type);
   const size_t tail = extent == Extent::Deletions || keeps_groups ? row_group_count(state)
                                                                   : start_of_tail(state, file.rows_per_group());
@@ -333,14 +364,14 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
       drops_rows = true;
       continue;
     }
-    if (extent == Extent::Everything && TRY(needs_writing_anew(state, index))) {
+    if (extent == Extent::Everything && TRY(needs_writing_anew(*table, state, index))) {
       run.push_back(plan_as_it_is(state, index));
       continue;
     }
     TRY(file.write_groups(state, std::exchange(run, {})));
-    const bool marks = TRY(can_mark(state, index));
+    const bool marks = TRY(can_mark(*table, state, index));
     if (marks) to_mark.push_back(index);
-    RowGroupEntry& entry = file.entries().emplace_back(files().base->footer.row_groups[index]);
+    RowGroupEntry& entry = file.entries().emplace_back(files.base->footer.row_groups[index]);
     entry.deleted = segment.deleted_rows() - (marks ? 0 : segment.unmarked_rows());
   }
   if (extent != Extent::Deletions) {
@@ -349,29 +380,28 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
   }
   TRY(file.write_groups(state, run));
   TRY(file.write_footer(extent == Extent::Deletions ? Trailers::One : Trailers::Two));
-  for (const size_t index : to_mark) TRY(write_marks(state.segment(index)));
+  const HeldFilePtr& held = files.base->seen.held;
+  for (const size_t index : to_mark) TRY(write_marks(held->file(), state.segment(index)));
   if (drops_rows) TRY(scope_.keep_row_ids());
   TRY(file.switch_header(durability_ != Fast));
+  if (durability_ == Fast) unsynced_rows_ = held;
 
-  if (extent != Extent::Deletions) removal_ = remove_folded_files(extent == Extent::Everything);
+  if (extent != Extent::Deletions) removal_ = remove_folded_files(files, extent == Extent::Everything);
   follow();
-  if (seen_ && extent == Extent::Deletions && files().store.seen) {
-    if (durability_ == Fast) TRY(files().base->seen.held->file().sync());
-    TRY(save_store(SnapshotBuilder(*table_)));
-  }
-  return {};
+  if (extent != Extent::Deletions || !table_ || !(*table_)->files().store.seen) return {};
+  return save_store(SnapshotBuilder(**table_));
 }
 
 // What they held may have been flushed long ago, so at every durability its new place is synced first.
-Status FileCommit::remove_folded_files(bool store_too) {
-  const FilePaths& paths = *files().paths;
-  store_too = store_too && files().store.seen;
-  if (!files().side.seen && !store_too) return {};
+Status FileCommit::remove_folded_files(const TableFiles& files, bool store_too) {
+  const FilePaths& paths = *files.paths;
+  store_too = store_too && files.store.seen;
+  if (!files.side.seen && !store_too) return {};
   if (durability_ == Fast) {
-    const bool was_replaced = !TRY(files().base->seen.is_at(paths.table));
-    TRY(was_replaced ? sync_directory(paths.directory) : files().base->seen.held->file().sync());
+    const bool was_replaced = !TRY(files.base->seen.is_at(paths.table));
+    TRY(was_replaced ? sync_directory(paths.directory) : files.base->seen.held->file().sync());
   }
-  if (files().side.seen) {
+  if (files.side.seen) {
     TRY(remove_file(paths.side));
     (void)remove_file(paths.side_meta);
     // Without the store, its deleted rows would come back.
@@ -384,57 +414,41 @@ Status FileCommit::remove_folded_files(bool store_too) {
 
 Status FileCommit::rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema,
                            const ColumnPlan& columns) {
-  TRY(seen_);
   FileWriter file = TRY(FileWriter::anew(state.path(), header, std::move(schema)));
   TRY(file.write_groups(state, TRY(plan_row_groups(state, 0, file.rows_per_group())), columns));
   return finish(file);
 }
 
 Status FileCommit::finish(FileWriter& file) {
+  const SnapshotPtr table = TRY(table_);
+  const TableFiles& files = table->files();
   TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
   if (!file.is_anew()) {
-    TRY(file.switch_header(durability_ != Fast));
+    // Files that name the table's columns may be replaced next, and that reaches the disk sooner than a header.
+    TRY(file.switch_header(true));
     follow();
     return {};
   }
 
-  const bool replaces_rows = files().base->stored_rows > 0 || files().side.seen;
+  const bool replaces_rows = files.base->stored_rows > 0 || files.side.seen;
   if (replaces_rows) TRY(scope_.keep_row_ids());
   const HeldFilePtr placed = TRY(file.replace(durability_ != Fast ? Sync::All
                                               : replaces_rows     ? Sync::Content
                                                                   : Sync::None));
-  removal_ = remove_folded_files(true);
-  (void)file.write_statistics(files().paths->statistics, placed->file());
+  removal_ = remove_folded_files(files, true);
+  scope_.note_statistics(true);
+  (void)file.write_statistics(files.paths->statistics, placed->file());
   follow(placed);
   return {};
 }
 
-std::vector<RowGroupEntry> FileCommit::present_entries() const {
-  std::vector<RowGroupEntry> entries = files().base->footer.row_groups;
-  for (size_t index = 0; index < entries.size(); ++index) {
-    entries[index].deleted = table_->segment(index).deleted_rows() - table_->segment(index).unmarked_rows();
-  }
-  return entries;
-}
-
-FileHeader FileCommit::header_for_new_rows(const TableSnapshot& state) const {
-  FileHeader header = files().base->header;
-  const uint64_t rows = state.rows_outside_row_groups();
-  const uint64_t width = rows == 0 ? 0 : state.bytes_outside_row_groups() / rows - sizeof(RowId);
-  header.rows_per_row_group = state.row_count() < 65'536 ? 65'536
-                              : width < 20               ? 131'072
-                              : width <= 100             ? 65'536
-                                                         : 32'768;
-  header.rows_per_row_group = FileWriter::rows_per_group(header);
-  return header;
-}
-
 Status FileCommit::write_in_row_groups(const TableSnapshot& state, Extent extent) {
-  const BaseFile& base = *files().base;
+  const SnapshotPtr table = TRY(table_);
+  const BaseFile& base = *table->files().base;
   // How text is coded is fixed for a whole file, and should be chosen on the bulk of its rows.
   if (state.rows_outside_row_groups() > base.stored_rows)
     return rewrite(state, header_for_new_rows(state), state.schema());
-  if (extent == Extent::Everything && TRY(bytes_to_write_anew(state)) > base.row_group_bytes / 4 * 3) {
+  if (extent == Extent::Everything && TRY(bytes_to_write_anew(*table, state)) > base.row_group_bytes / 4 * 3) {
     return rewrite(state, base.header, state.schema());
   }
   return write_behind(state, extent);
@@ -442,52 +456,55 @@ Status FileCommit::write_in_row_groups(const TableSnapshot& state, Extent extent
 
 Status FileCommit::fold() {
   TRY(reread());
-  if (has_no_pending_changes()) return {};
-  TRY(write_in_row_groups(*table_, Extent::Everything));
+  const SnapshotPtr table = TRY(table_);
+  if (!has_changes_beside_file(*table)) return {};
+  TRY(write_in_row_groups(*table, Extent::Everything));
   return removal_;
 }
 
 Status FileCommit::fold_first() {
   TRY(fold());
-  start_ = table_;
+  start_ = TRY(table_);
   return remove_statistics();
 }
 
 Status FileCommit::compact() {
   TRY(reread());
-  const bool is_mostly_new = table_->rows_outside_row_groups() > files().base->stored_rows;
-  return rewrite(*table_, is_mostly_new ? header_for_new_rows(*table_) : files().base->header, table_->schema());
+  const SnapshotPtr table = TRY(table_);
+  const BaseFile& base = *table->files().base;
+  const bool is_mostly_new = table->rows_outside_row_groups() > base.stored_rows;
+  return rewrite(*table, is_mostly_new ? header_for_new_rows(*table) : base.header, table->schema());
 }
 
 Status FileCommit::fold_new_rows() {
   TRY(reread());
-  return write_in_row_groups(*table_, Extent::NewRows);
+  return write_in_row_groups(*TRY(table_), Extent::NewRows);
 }
 
 Status FileCommit::run_maintenance() {
-  const SnapshotPtr state = table_;
-  if (is_mostly_waste(*state)) return compact();
+  const SnapshotPtr table = TRY(table_);
+  const TableFiles& files = table->files();
+  if (is_mostly_waste(*table)) return compact();
 
-  const DeltaStore& store = files().store;
-  if (store.cost > std::max(store.cost_of_fold, kCostOfFolding)) {
-    TableFiles after = files();
-    after.store.cost_of_fold = TRY(cost_of_fold(*state));
-    if (store.cost > after.store.cost_of_fold) return fold();
-    advance(SnapshotBuilder(*state), std::move(after));
+  if (files.store.cost > std::max(files.store.cost_of_fold, kCostOfFolding)) {
+    TableFiles after = files;
+    after.store.cost_of_fold = TRY(cost_of_fold(*table, *table));
+    if (files.store.cost > after.store.cost_of_fold) return fold();
+    advance(SnapshotBuilder(*table), std::move(after));
   }
-  if (files().side.end > kLongestSideFile ||
-      (files().side.seen && state->bytes_outside_row_groups() > kMostSideMemory)) {
+  if (files.side.end > kLongestSideFile || (files.side.seen && table->bytes_outside_row_groups() > kMostSideMemory)) {
     return fold_new_rows();
   }
 
-  const bool wants_marks = store.cost_of_deletions > (durability_ == Fast ? kCostOfMarking : 0);
-  if ((durability_ != Fast && files().counts_behind) || (wants_marks && TRY(has_deletions_to_mark()))) {
-    TRY(write_behind(*table_, Extent::Deletions));
+  const bool wants_marks = files.store.cost_of_deletions > (durability_ == Fast ? kCostOfMarking : 0);
+  if ((durability_ != Fast && files.counts_behind) || (wants_marks && TRY(has_deletions_to_mark(*table)))) {
+    TRY(write_behind(*table, Extent::Deletions));
   }
   if (!wants_marks) return {};
-  TableFiles after = files();
+  const SnapshotPtr marked = TRY(table_);
+  TableFiles after = marked->files();
   after.store.cost_of_deletions = 0;
-  advance(SnapshotBuilder(*table_), std::move(after));
+  advance(SnapshotBuilder(*marked), std::move(after));
   return {};
 }
 

@@ -23,7 +23,7 @@ class WriteScope;
 //
 // Some steps take a `state`: `table()` with the write's own changes laid over in memory. Side file and delta store go
 // only after the step that makes the write visible, and until then lie over its result. So `state` may bring changes
-// to stored rows only where `has_no_pending_changes()`; new rows it may always bring. It is not used once `table()` has
+// to stored rows only where there are no such files; new rows it may always bring. It is not used once `table()` has
 // moved on, so it may be that very snapshot.
 class FileCommit {
  public:
@@ -31,8 +31,9 @@ class FileCommit {
   // runs the maintenance that is due, unless the write is guarded.
   static Status run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write);
 
-  const TableSnapshot& table() const { return *table_; }
-  const TableFiles& files() const { return table_->files(); }
+  // The table after the last step. Where its files could not be read again after that, this is the failure: no step can
+  // build on an older state.
+  const Result<SnapshotPtr>& table() const { return table_; }
   DurabilityLevel durability() const { return durability_; }
 
   // Small steps, which cost what they change.
@@ -45,9 +46,8 @@ class FileCommit {
   // `table()` with the changes. A guarded write appends its new rows in between.
   Result<DeltaStoreChange> draft_store(const TableSnapshot& next, const RowChanges& changes);
   Status show_store(SnapshotBuilder next, DeltaStoreChange draft);
-  // Replaces the store by one with all that lies over `next`. Another `hidden_rows` ids, from `first_hidden` on, count
-  // as deleted.
-  Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+  // Replaces the store by one with all that lies over `next`. The ids `hidden`, which ascend, count as deleted too.
+  Status save_store(SnapshotBuilder next, std::span<const RowId> hidden = {});
 
   // Steps that end in a new header.
 
@@ -66,21 +66,13 @@ class FileCommit {
   // One of the two, whichever suits the amount.
   Status write_in_row_groups(const TableSnapshot& state, Extent extent);
 
-  // The header for a file that is written anew for the rows of `state`.
-  FileHeader header_for_new_rows(const TableSnapshot& state) const;
   // Ends what `FileWriter::anew` began, or `behind` with the `present_entries` and rows that lie in no other file.
   Status finish(FileWriter& file);
-  // The footer's directory, with counts that are up to the deletion bits.
-  std::vector<RowGroupEntry> present_entries() const;
-
-  bool has_no_pending_changes() const { return !files().side.seen && !files().store.seen; }
   // Folds side file and store in, and makes sure that they are gone.
   Status fold();
   // Folds side file and store in, where further steps of the commit follow.
   Status fold_first();
   Status compact();
-  // What folding `state` would cost, in bytes written or their equal in time.
-  Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;
 
   // Folds, marks deletions or rewrites, where waiting would cost more.
   Status run_maintenance();
@@ -93,29 +85,31 @@ class FileCommit {
   Status save_buffered_rows();
   Status fold_new_rows();
   Result<bool> delete_by_bit(RowId id);
+  // Each goes on to the table as a step has left it, by what the step knows or by a look at the files. The step has
+  // happened, so a failure is left to the next one, or to whoever needs the table next.
   void advance(SnapshotBuilder next, TableFiles files);
-  // Looks at the files after a step that has made the write. A failure is no longer the write's: it is left to the next
-  // step, or to whoever needs the table next.
   void follow(const HeldFilePtr& placed = nullptr);
-  Status look(const HeldFilePtr& placed);
   bool shows_part_of_write(const TableSnapshot& present) const;
-  Status sync_side_file() const;
-
-  Result<bool> can_mark(const TableSnapshot& state, size_t segment) const;
-  Result<bool> needs_writing_anew(const TableSnapshot& state, size_t segment) const;
-  Result<uint64_t> bytes_to_write_anew(const TableSnapshot& state) const;
-  Result<bool> has_deletions_to_mark() const;
-  Status write_marks(const Segment& segment);
-  Status remove_folded_files(bool store_too);
+  Status sync_side_file(const TableFiles& files) const;
+  Status remove_folded_files(const TableFiles& files, bool store_too);
 
   WriteScope& scope_;
   const DurabilityLevel durability_;
-  SnapshotPtr table_;
-  SnapshotPtr start_;       // before the first step that readers could see
-  Status seen_;             // of the last look; after a failure `table_` is out of date
-  bool has_draft_ = false;  // the store is about to have cells
+  Result<SnapshotPtr> table_;
+  SnapshotPtr start_;          // before the first step that readers could see
+  HeldFilePtr unsynced_rows_;  // the file where this write's new rows are not on stable storage yet
+  bool has_draft_ = false;     // the store is about to have cells
   // Why side file or store stayed after the last fold. The write has happened all the same.
   Status removal_;
 };
+
+// Whether there is a side file or a delta store.
+bool has_changes_beside_file(const TableSnapshot& table);
+// The directory of the table's footer, with counts that are up to the deletion bits.
+std::vector<RowGroupEntry> present_entries(const TableSnapshot& table);
+// The header for a file that is written anew for the rows of `state`.
+FileHeader header_for_new_rows(const TableSnapshot& state);
+// What folding `state` would cost, in bytes written or their equal in time. `stored` is what the files say.
+Result<uint64_t> cost_of_fold(const TableSnapshot& stored, const TableSnapshot& state);
 
 }  // namespace corvane

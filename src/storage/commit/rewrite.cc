@@ -34,7 +34,8 @@ Status rewrite_columns(WriteScope& scope, FileSchema schema, const ColumnPlan& c
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
     TRY(commit.fold_first());
-    return commit.rewrite(commit.table(), commit.files().base->header, shared, columns);
+    const SnapshotPtr table = TRY(commit.table());
+    return commit.rewrite(*table, table->files().base->header, shared, columns);
   });
 }
 
@@ -48,9 +49,10 @@ SnapshotPtr emptied(const TableSnapshot& table) {
 Status rewrite_without_rows(WriteScope& scope, Compression compression) {
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
     TRY(commit.fold_first());
-    FileHeader header = commit.files().base->header;
+    const SnapshotPtr table = TRY(commit.table());
+    FileHeader header = table->files().base->header;
     header.set_compression(compression);
-    return commit.rewrite(*emptied(commit.table()), header, commit.table().schema());
+    return commit.rewrite(*emptied(*table), header, table->schema());
   });
 }
 
@@ -58,8 +60,7 @@ Status rewrite_without_rows(WriteScope& scope, Compression compression) {
 
 Status fold_table(WriteScope& scope) {
   const TableSnapshot& table = *scope.snapshot();
-  if (!table.has_file() || (table.buffered_rows() == 0 && !table.files().side.seen && !table.files().store.seen))
-    return {};
+  if (!table.has_file() || (table.buffered_rows() == 0 && !has_changes_beside_file(table))) return {};
   return FileCommit::run(scope, [](FileCommit& commit) { return commit.fold(); });
 }
 
@@ -84,11 +85,12 @@ Status change_schema(WriteScope& scope, FileSchema schema) {
     return {};
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    const std::vector<SchemaColumn>& columns = commit.table().schema()->columns;
+    const std::vector<SchemaColumn>& columns = scope.snapshot()->schema()->columns;
     const auto same_name = [](const SchemaColumn& a, const SchemaColumn& b) { return a.name == b.name; };
     if (!std::equal(columns.begin(), columns.end(), schema.columns.begin(), same_name)) TRY(commit.fold_first());
-    FileWriter file = TRY(FileWriter::behind(commit.files(), with_schema(commit.table())->schema()));
-    file.entries() = commit.present_entries();
+    const SnapshotPtr table = TRY(commit.table());
+    FileWriter file = TRY(FileWriter::behind(table->files(), with_schema(*table)->schema()));
+    file.entries() = present_entries(*table);
     return commit.finish(file);
   });
 }

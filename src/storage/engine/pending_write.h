@@ -32,11 +32,11 @@ class PendingWrite {
   Status log_transaction(uint64_t transaction, std::optional<uint64_t> token);
   Status log_commit(uint64_t transaction);
 
-  // Makes the changes.
+  // Makes the changes. From here on nothing is thrown: whoever calls these knows the outcome, and has to tell it.
   Status apply();
   // After `apply`: notes in the log that they were made, and lowers the guard. A failure only leaves work to a replay.
   void conclude();
-  // After the guards of all tables: indexes, folds and rewrites.
+  // After the guards of all tables: indexes, folds and rewrites. What fails is done when it is next needed.
   void maintain();
 
   // After a failure, as long as nobody can have seen the changes: makes sure that no replay brings them.
@@ -44,7 +44,7 @@ class PendingWrite {
 
  private:
   bool syncs() const { return scope_.durability() == DurabilityLevel::Max; }
-  RowId next_row_id() const { return new_rows_ ? written_.first_id : scope_.snapshot()->next_row_id(); }
+  RowId next_row_id() const { return std::max(written_.first_id, scope_.snapshot()->next_row_id()); }
 
   WriteScope& scope_;
   RowChanges& changes_;

@@ -82,7 +82,7 @@ Status apply(WriteScope& scope, Replay replay) {
       changes.changed = TRY(replayed_cells(*table, replay));
       changes.deleted.assign(replay.deletes.begin(), replay.deletes.end());
     }
-    TRY(apply_changes(scope, changes, first_id));
+    TRY(apply_changes(scope, changes, first_id, true));
   } while (!replay.inserts.empty());
   upkeep.finish();
   return {};

@@ -150,7 +150,7 @@ Result<std::optional<TableTotals>> load_statistics(const TableSnapshot& table) {
 // A failure only means that the next process reads the rows again.
 Status leave_statistics(const TablePtr& table, const SnapshotPtr& snapshot, std::span<const int> columns,
                         const std::vector<ColumnTotals>& totals) {
-  const std::optional<WriteScope> scope = TRY(WriteScope::try_begin(table, DurabilityLevel::Fast));
+  std::optional<WriteScope> scope = TRY(WriteScope::try_begin(table, DurabilityLevel::Fast));
   if (!scope || scope->snapshot() != snapshot) return {};
   const File& file = snapshot->files().base->seen.held->file();
   // A change within the same tick of the clock would leave the same modification time.
@@ -159,6 +159,9 @@ Status leave_statistics(const TablePtr& table, const SnapshotPtr& snapshot, std:
   for (size_t i = 0; i < columns.size(); ++i) {
     if (columns[i] > 0) all[columns[i] - 1] = totals[i];
   }
+  // Else the next writer would not know that it has a file to remove.
+  scope->announce_change();
+  scope->note_statistics(true);
   return write_statistics_file(snapshot->files().paths->statistics, *snapshot->schema(), all, file);
 }
 

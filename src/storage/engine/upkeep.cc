@@ -1,5 +1,7 @@
 #include "storage/engine/upkeep.h"
 
+#include "base/caught.h"
+#include "storage/commit/apply_changes.h"
 #include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/fts/fts_index.h"
@@ -15,18 +17,24 @@ class Upkeep final : public TableUpkeep {
  public:
   Status begin(WriteScope& scope) const override {
     text_index(scope)->enter(scope);
-    return replay_and_truncate_wal(scope);
+    TRY(replay_and_truncate_wal(scope));
+    // A failure only leaves the counts to the next writer.
+    const TableSnapshot& table = *scope.snapshot();
+    if (table.has_file() && table.files().found_counts_behind) std::ignore = flush_table(scope);
+    return {};
   }
 
-  void follow(WriteScope& scope) const override { text_index(scope)->keep_state(scope); }
+  // The write has happened by now. What fails, as for want of memory, is left to the next search.
+  void follow(WriteScope& scope) const override {
+    std::ignore = caught([&] { return text_index(scope)->keep_state(scope), Status(); });
+  }
 
   void end(WriteScope& scope, bool is_present) const override {
-    const std::shared_ptr<FtsEngine> text = text_index(scope);
     if (is_present) {
-      text->keep_state(scope);  // a write that was refused has left the index as it was
-      compact_long_fts_log(scope);
+      follow(scope);  // a write that was refused has left the index as it was
+      std::ignore = caught([&] { return compact_long_fts_log(scope), Status(); });
     }
-    text->leave();
+    text_index(scope)->leave();
   }
 
   // The text index is marked first, so that other processes notice.

@@ -1,5 +1,6 @@
 #include "storage/engine/write_rows.h"
 
+#include "base/caught.h"
 #include "data/stream/wave_reader.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/engine/pending_write.h"
@@ -72,7 +73,9 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
   TRY(write.prepare());
   const bool is_batch = mode == WriteMode::Logged && write.only_inserts() && write.written().rows > 1;
   Status status;
-  if (is_batch && scope.durability() != DurabilityLevel::Fast && write.can_be_logged()) status = write.log_batch();
+  if (is_batch && scope.durability() != DurabilityLevel::Fast && write.can_be_logged()) {
+    status = caught([&] { return write.log_batch(); });
+  }
   if (status) status = write.apply();
   if (!status) {
     TRY(prefixed(write.undo(), status.error().message, "; the rows may yet appear: "));

@@ -1,4 +1,5 @@
 // The write of a transaction, in the order that `WriteScope` gives.
+#include "base/caught.h"
 #include "storage/engine/pending_write.h"
 #include "storage/table/life_file.h"
 #include "storage/wal/decision_file.h"
@@ -28,7 +29,7 @@ Outcome commit_one(PendingWrite& write, uint64_t transaction, bool is_fast) {
     TRY(write.scope().begin_guarded());
     return write.log_transaction(transaction, std::nullopt);
   };
-  if (const Status logged = is_logged ? log() : Status(); !logged) return undo(writes, logged.error());
+  if (const Status logged = is_logged ? caught(log) : Status(); !logged) return undo(writes, logged.error());
   if (const Status applied = write.apply(); !applied) {
     // Once a part can be seen, a replay must bring the rest.
     if (is_logged && write.scope().has_partial_write()) return unknown(applied.error());
@@ -65,7 +66,7 @@ Outcome commit_several(Writes writes, uint64_t transaction, bool syncs) {
     TRY(apply_unlogged(writes, has_begun));
     return decision ? decision->place() : Status();
   };
-  if (const Status decided = decide(); !decided) {
+  if (const Status decided = caught(decide); !decided) {
     if (decision && decision->is_placed()) return unknown(decided.error());
     Outcome undone = undo(writes, decided.error());
     undone.error().may_have_happened |= has_begun;
@@ -79,7 +80,7 @@ Outcome commit_several(Writes writes, uint64_t transaction, bool syncs) {
     return status.has_value();
   };
   for (PendingWrite* const write : writes) {
-    if (write->is_logged() && !note(write->log_commit(transaction))) return unknown(*failure);
+    if (write->is_logged() && !note(caught([&] { return write->log_commit(transaction); }))) return unknown(*failure);
   }
   if (decision) std::ignore = decision->remove();
   for (PendingWrite* const write : writes) {
@@ -107,8 +108,12 @@ std::expected<std::vector<Written>, CommitFailure> write_together(std::span<Tabl
 
   const DurabilityLevel durability = tables.empty() ? DurabilityLevel::Fast : tables[0].scope->durability();
   Outcome outcome;
-  if (stored.size() == 1) outcome = commit_one(*stored[0], transaction, durability == DurabilityLevel::Fast);
-  if (stored.size() > 1) outcome = commit_several(stored, transaction, durability == DurabilityLevel::Max);
+  try {
+    if (stored.size() == 1) outcome = commit_one(*stored[0], transaction, durability == DurabilityLevel::Fast);
+    if (stored.size() > 1) outcome = commit_several(stored, transaction, durability == DurabilityLevel::Max);
+  } catch (...) {
+    outcome = unknown(from_current_exception().error());
+  }
   if (!outcome && !outcome.error().may_have_happened) return std::unexpected(outcome.error());
 
   for (PendingWrite* const write : in_memory) {

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "storage/on_demand/snapshot/file_state.h"
 #include "storage/rows/cells.h"
 #include "storage/table_paths.h"
 
@@ -17,6 +18,20 @@ bool has_same_documents(const FtsState& a, const FtsState& b) {
 uint64_t new_generation() {
   std::random_device random;
   return uint64_t{random()} << 32 | random() | 1;  // 0 is no generation
+}
+
+// Every process gets the same for the same files.
+uint32_t print_of(const TableSnapshot& table) {
+  if (!table.has_file()) return 0;
+  const auto& [base, side, store] = std::tie(*table.files().base, table.files().side, table.files().store);
+  const uint64_t numbers[] = {crc32(base.header_bytes),
+                              side.end,
+                              side.last_record_id,
+                              store.count_offset,
+                              store.records,
+                              store.next_seq,
+                              table.row_count() - table.buffered_rows()};
+  return crc32({reinterpret_cast<const uint8_t*>(numbers), sizeof numbers});
 }
 
 bool is_that(const std::weak_ptr<const TableSnapshot>& known, const SnapshotPtr& snapshot) {
@@ -82,8 +97,10 @@ std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotP
   if (state.is_stale()) return std::nullopt;
   const Result<SnapshotPtr> present = table.snapshot();
   const Result<uint64_t> epoch = table.epoch();
-  if (!present || *present != snapshot || !epoch || *epoch != state.epoch || files.state() != state)
+  if (!present || *present != snapshot || !epoch || *epoch != state.epoch || files.state() != state ||
+      state.table_print != print_of(*snapshot)) {
     return std::nullopt;
+  }
   return state;
 }
 
@@ -139,7 +156,8 @@ void FtsEngine::enter(WriteScope& scope) {
   state_ = held_->state();
   // Rows that this process has kept in memory since before another one made the index are in nobody's log.
   const bool has_unlogged_rows = scope.snapshot() && scope.snapshot()->buffered_rows() > 0;
-  is_current_ = state_.epoch == scope.epoch() && !has_unlogged_rows;
+  const bool has_print = scope.snapshot() && state_.table_print == print_of(*scope.snapshot());
+  is_current_ = state_.epoch == scope.epoch() && has_print && !has_unlogged_rows;
   // A lost lock file begins its epochs anew, and would come to this one some day.
   if (!is_current_ && !state_.is_stale()) mark_stale(scope);
 }
@@ -147,12 +165,14 @@ void FtsEngine::enter(WriteScope& scope) {
 void FtsEngine::keep_state(WriteScope& scope) {
   const uint64_t epoch = scope.epoch();
   if (const std::lock_guard lock(mutex_); is_entered_ && held_ == files_) seen_epoch_ = epoch;
-  if (!held_ || !is_current_) return;
-  if (state_.epoch != epoch) {
+  if (!held_ || !is_current_ || !scope.snapshot()) return;
+  const uint32_t print = print_of(*scope.snapshot());
+  if (state_.epoch != epoch || state_.table_print != print) {
     state_.epoch = epoch;
+    state_.table_print = print;
     held_->set_state(state_);
   }
-  if (scope.snapshot()) note(scope.snapshot(), state_, held_->columns());
+  note(scope.snapshot(), state_, held_->columns());
 }
 
 void FtsEngine::leave() {
@@ -191,17 +211,14 @@ Status FtsEngine::append(WriteScope& scope, const DocumentRecords& records) {
   return {};
 }
 
-void FtsEngine::finish(WriteScope& scope, const Result<DocumentRecords>& records) {
-  is_writing_ = false;
-  if (records) std::ignore = append(scope, *records);
+Status FtsEngine::finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+  if (!std::exchange(is_writing_, false)) return {};
+  return append(scope, TRY(record_changes(*scope.snapshot(), changes, first_id, held_->columns())));
 }
 
-void FtsEngine::finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id) {
-  if (is_writing_) finish(scope, record_changes(*scope.snapshot(), changes, first_id, held_->columns()));
-}
-
-void FtsEngine::finish_append(WriteScope& scope, RowId first_id, uint64_t rows) {
-  if (is_writing_) finish(scope, record_rows(scope.snapshot(), first_id, first_id + rows, held_->columns()));
+Status FtsEngine::finish_append(WriteScope& scope, RowId first_id, uint64_t rows) {
+  if (!std::exchange(is_writing_, false)) return {};
+  return append(scope, TRY(record_rows(scope.snapshot(), first_id, first_id + rows, held_->columns())));
 }
 
 Status FtsEngine::write_documents(WriteScope& scope, const DocumentRecords& records) {

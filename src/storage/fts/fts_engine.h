@@ -57,9 +57,9 @@ class FtsEngine {
 
   // Around a write. The index is stale in between, and stays so without a `finish_write`.
   void begin_write(WriteScope& scope, const RowChanges* changes);
-  void finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id);
+  Status finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id);
   // After an append of `rows` rows with the ids from `first_id` on.
-  void finish_append(WriteScope& scope, RowId first_id, uint64_t rows);
+  Status finish_append(WriteScope& scope, RowId first_id, uint64_t rows);
   // After a write that was refused before it changed anything.
   void cancel_write();
   // Changes documents that are no rows.
@@ -101,7 +101,6 @@ class FtsEngine {
   void note(const SnapshotPtr& snapshot, const FtsState& state, const IndexedColumns& columns,
             std::optional<FtsIndex> index = {});
   std::shared_ptr<FtsFiles> look_for_files(const TableBackend& table, uint64_t epoch);
-  void finish(WriteScope& scope, const Result<DocumentRecords>& records);
   Status append(WriteScope& scope, const DocumentRecords& records);
   void begin_generation(WriteScope& scope);
   void hold(std::shared_ptr<FtsFiles> files);

@@ -131,8 +131,8 @@ class StoredFiles final : public FtsFiles {
     for (int read = 0; read < kMostReads; ++read) {
       std::array<uint64_t, 6> words;
       for (size_t i = 0; i < words.size(); ++i) words[i] = word(i + 1).load(std::memory_order_acquire);
-      state = {words[0], words[1], words[2], words[3]};
-      if (checksum(words) == words[5]) return state;
+      state = {words[0], words[1], words[2], words[3], static_cast<uint32_t>(words[5] >> 32)};
+      if (last_word(words, state.table_print) == words[5]) return state;
     }
     return {};
   }
@@ -232,13 +232,14 @@ class StoredFiles final : public FtsFiles {
     return std::atomic_ref(reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()))[index]);
   }
 
-  static uint32_t checksum(const std::array<uint64_t, 6>& words) {
-    return crc32({reinterpret_cast<const uint8_t*>(words.data()), 40});
+  static uint64_t last_word(const std::array<uint64_t, 6>& words, uint32_t table_print) {
+    const uint32_t checksum = crc32({reinterpret_cast<const uint8_t*>(words.data()), 40});
+    return (checksum ^ table_print) | uint64_t{table_print} << 32;
   }
 
   static std::array<uint64_t, 6> to_words(const FtsState& state, uint64_t list_word) {
     std::array<uint64_t, 6> words = {state.epoch, state.generation, state.log_bytes, state.log_records, list_word};
-    words[5] = checksum(words);
+    words[5] = last_word(words, state.table_print);
     return words;
   }
 

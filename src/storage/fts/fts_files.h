@@ -13,7 +13,9 @@
 //   32  u64      records among them
 //   40  u32      size of the list of columns
 //   44  u32      its CRC-32
-//   48  u32      CRC-32 of the bytes 8 to 48
+//   48  u32      CRC-32 of the bytes 8 to 48, XOR the next number
+//   52  u32      a print of the table's files at that epoch. After a power cut, this file and the one that counts the
+//                epochs may be older than the table, and agree all the same
 //   64           the list of columns: u32 count, all ones for every text column; then each name behind its u32 length
 //
 // The list never changes: other columns come with another state file. An in-memory table has the same in memory.
@@ -34,6 +36,7 @@ struct FtsState {
   uint64_t generation = 0;
   uint64_t log_bytes = 0;
   uint64_t log_records = 0;
+  uint32_t table_print = 0;
 
   bool is_stale() const { return epoch == kStale; }
   bool operator==(const FtsState&) const = default;

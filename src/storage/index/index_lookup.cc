@@ -105,9 +105,6 @@ Result<std::optional<IndexMeta>> find_index(const KeyedTable& table, const std::
   for (const IndexMeta& index : *indexes) {
     if (index.columns == columns && (!found || found->kind == IndexKind::Hash)) found = index;
   }
-  if (found && columns.size() > 1 && found->key_format != 1) {
-    return invalid_data("composite index '", found->name, "' uses a legacy key format; rebuild the index");
-  }
   return found;
 }
 

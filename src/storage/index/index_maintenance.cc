@@ -1,5 +1,6 @@
 #include "storage/index/index_maintenance.h"
 
+#include "base/caught.h"
 #include "storage/commit/rewrite.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/index/index_file.h"
@@ -85,9 +86,9 @@ Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowCha
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
   if (scope_->has_dropped_view()) return KeyedTable::forget(*scope_);
-  std::ignore = before_.hand_on(*scope_, changes, first_id);
+  std::ignore = caught([&] { return before_.hand_on(*scope_, changes, first_id); });
   save_if_cheap(rows_of(changes));
-  text_->finish_write(*scope_, changes, first_id);
+  std::ignore = caught([&] { return text_->finish_write(*scope_, changes, first_id); });
 }
 
 void IndexMaintenance::finish() {
@@ -98,7 +99,8 @@ void IndexMaintenance::finish() {
 
 void IndexMaintenance::finish_append(RowId first_id, uint64_t rows) {
   finish();
-  if (!scope_->has_dropped_view()) text_->finish_append(*scope_, first_id, rows);
+  if (scope_->has_dropped_view()) return;
+  std::ignore = caught([&] { return text_->finish_append(*scope_, first_id, rows); });
 }
 
 void IndexMaintenance::cancel() { text_->cancel_write(); }
@@ -106,7 +108,9 @@ void IndexMaintenance::cancel() { text_->cancel_write(); }
 void IndexMaintenance::save_if_cheap(uint64_t rows_written) {
   if (!is_marked_) return;
   const uint64_t rows = scope_->snapshot()->row_count();
-  if (rows <= std::max(kSmallTableRows, rows_written * kRowsPerRowWritten)) std::ignore = save_index_files(*scope_);
+  if (rows <= std::max(kSmallTableRows, rows_written * kRowsPerRowWritten)) {
+    std::ignore = caught([&] { return save_index_files(*scope_); });
+  }
 }
 
 bool has_unsaved_indexes(TableBackend& table) { return !table.in_memory() && is_index_stale(table.path()); }

@@ -219,6 +219,8 @@ class TablePass {
       const Segment& segment = table().segment(index);
       const DeletionBitsPtr bits =
           entries[index].deleted > 0 ? TRY(read_marks(*segment.group(), segment.marked())) : nullptr;
+      // Only when the process opens the table: of those that write by turns, each counts its own in the end.
+      if (!known_ && bits && bits->count != entries[index].deleted) files_.found_counts_behind = true;
       if (bits == segment.marked()) continue;
       Segment marked = segment;
       marked.set_marked(bits);
@@ -299,8 +301,8 @@ class TablePass {
   void keep_flags_of(const TableFiles& before) {
     const bool same_file = before.base && before.base->seen.held == files_.base->seen.held;
     const bool same_header = same_file && before.base->header_bytes == files_.base->header_bytes;
-    files_.statistics_removed &= same_file;
     files_.counts_behind &= same_header;
+    files_.found_counts_behind &= same_header || !known_;
     files_.names_synced &= same_header && before.side.seen.held == files_.side.seen.held &&
                            before.store.seen.held == files_.store.seen.held;
   }
@@ -398,10 +400,12 @@ Result<bool> files_unchanged(const TableSnapshot& table, int64_t modified_ns) {
          TRY(store.seen.is_unchanged_at(paths.store));
 }
 
-bool sizes_unchanged(const TableSnapshot& table) {
+bool open_files_unchanged(const TableSnapshot& table, int64_t modified_ns) {
   const TableFiles& files = table.files();
-  return files.base->seen.has_same_size() && has_same_header(*files.base) && ends_cleanly(files) &&
-         files.side.seen.has_same_size() && files.store.seen.has_same_size();
+  const Result<FileStamp> stamp = files.base->seen.held->file().stamp();
+  return stamp && stamp->size == files.base->seen.size && stamp->modified_ns == modified_ns &&
+         has_same_header(*files.base) && ends_cleanly(files) && files.side.seen.has_same_size() &&
+         files.store.seen.has_same_size();
 }
 
 Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability) {

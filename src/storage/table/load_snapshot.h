@@ -32,9 +32,8 @@ Result<bool> files_unchanged(const TableSnapshot& table, int64_t modified_ns);
 // `files_unchanged` for the table file alone. Without a file, both ask whether there is still none.
 Result<bool> table_file_unchanged(const TableSnapshot& table, int64_t modified_ns);
 
-// `files_unchanged` for a caller who knows that no name of the directory has changed. It follows no path, and leaves it
-// to the next reader to notice a file of the same size that was copied over the table's.
-bool sizes_unchanged(const TableSnapshot& table);
+// `files_unchanged` for a caller who knows that no name of the directory has changed. It follows no path.
+bool open_files_unchanged(const TableSnapshot& table, int64_t modified_ns);
 
 // Creates the file of a table without rows; fails as `AlreadyExists` when there is one.
 Status create_table_file(const Path& path, const FileSchema& schema, DurabilityLevel durability);

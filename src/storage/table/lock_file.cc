@@ -86,6 +86,14 @@ void TableFileLock::unlock() {
   if (file_) flock(file_->descriptor(), LOCK_UN);
 }
 
+uint64_t TableFileLock::reserve_row_ids(uint64_t least, uint64_t count) {
+  const std::atomic_ref<uint64_t> next = cell(1);
+  uint64_t known = next.load(std::memory_order_acquire), first;
+  do first = std::max(known, least);
+  while (!next.compare_exchange_weak(known, first + count, std::memory_order_acq_rel));
+  return first;
+}
+
 bool TableFileLock::is_held(const Path& table) {
   const Result<File> file = File::open(with_suffix(table, suffix::kLock), OpenMode::Read);
   return file && flock(file->descriptor(), LOCK_SH | LOCK_NB) != 0;  // closing the file gives the lock back

@@ -60,6 +60,10 @@ class TableFileLock {
     TableFileLock& lock_;
   };
 
+  // Reserves `count` row ids that are at least `least`, and returns the first. With `check_writable`, but without the
+  // lock: a transaction gives its rows their ids long before it writes them.
+  uint64_t reserve_row_ids(uint64_t least, uint64_t count);
+
   // Under the lock.
   void note_unfinished() { cell(0).store(epoch() | kUnfinished, std::memory_order_release); }
   void raise_epoch() { cell(0).store(epoch() + 1, std::memory_order_release); }

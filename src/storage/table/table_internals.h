@@ -42,6 +42,7 @@ struct TableBackend::Impl {
   bool published = false;
   bool view_dropped = false;
   bool wrote_part = false;
+  bool may_have_statistics = true;
 
   // Whether the calling thread may use what is marked as the holder's.
   bool is_held_here() const { return holder == std::this_thread::get_id(); }

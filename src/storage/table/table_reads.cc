@@ -118,31 +118,31 @@ Result<SnapshotPtr> TableBackend::snapshot() {
     if (!read) return Failure(std::move(read).error());
     if (*read && *outstanding == Outstanding::Nothing) return existing((*read)->snapshot, path_);
 
-      const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
-      if (finished && *finished) return **finished;
-      // A batch that nobody has acknowledged may wait for the next writer.
-      if (*read) return existing((*read)->snapshot, path_);
-      TRY(finished);
-      if (!patience) patience.emplace();
-      TRY(patience->wait(known.view.lock, path_));
-    }
+    const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
+    if (finished && *finished) return **finished;
+    // A batch that nobody has acknowledged may wait for the next writer.
+    if (*read) return existing((*read)->snapshot, path_);
+    TRY(finished);
+    if (!patience) patience.emplace();
+    TRY(patience->wait(known.view.lock, path_));
   }
+}
 
-  Result<bool> TableBackend::exists() {
-    std::unique_lock lock(mutex_);
-    if (impl_->holder == std::this_thread::get_id() && impl_->has_seen_table) return impl_->working != nullptr;
-    if (impl_->holder_has_view || in_memory_) return impl_->view.snapshot != nullptr;
-    const TableView seen = impl_->view;
-    lock.unlock();
-    return is_current(seen) ? true : table_is_present(path_, *impl_->catalog);
-  }
+Result<bool> TableBackend::exists() {
+  std::unique_lock lock(mutex_);
+  if (impl_->holder == std::this_thread::get_id() && impl_->has_seen_table) return impl_->working != nullptr;
+  if (impl_->holder_has_view || in_memory_) return impl_->view.snapshot != nullptr;
+  const TableView seen = impl_->view;
+  lock.unlock();
+  return is_current(seen) ? true : table_is_present(path_, *impl_->catalog);
+}
 
-  Result<uint64_t> TableBackend::epoch() {
-    for (bool opened = false;; opened = true) {
-      if (const std::lock_guard lock(mutex_); impl_->view.lock) return impl_->view.lock->epoch();
-      if (opened) return TableFileLock(path_).epoch();
-      TRY(snapshot());
-    }
+Result<uint64_t> TableBackend::epoch() {
+  for (bool opened = false;; opened = true) {
+    if (const std::lock_guard lock(mutex_); impl_->view.lock) return impl_->view.lock->epoch();
+    if (opened) return TableFileLock(path_).epoch();
+    TRY(snapshot());
   }
+}
 
 }  // namespace corvane

@@ -26,7 +26,7 @@ bool is_current(const TableView& view) {
          table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
 }
 
-bool FileWatch::is_unchanged(const TableView& view) {
+bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
   const std::optional<FileStamp> before = std::exchange(directory_, std::nullopt);
   if (!view.snapshot || !view.confirmed || !view.lock->is_shared() || !view.lock->is_still_at(view.epoch) ||
       !view.snapshot->has_file()) {
@@ -37,8 +37,9 @@ bool FileWatch::is_unchanged(const TableView& view) {
   const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> directory = stamp_of(table.files().paths->directory).value_or(std::nullopt);
   const bool has_same_names = before && before == directory;
-  const bool has_same_files =
-      has_same_names ? sizes_unchanged(table) : files_unchanged(table, view.modified_ns).value_or(false);
+  const bool has_same_files = has_same_names ? open_files_unchanged(table, view.modified_ns)
+                                             : files_unchanged(table, view.modified_ns).value_or(false);
+  if (has_same_files) log.forget_if_changed(has_same_names);
   if (has_same_files && directory && is_stamp_final(*directory, now)) directory_ = directory;
   return has_same_files;
 }
@@ -72,13 +73,14 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   view.epoch = view.lock->epoch();
   view.modified_ns = TRY(stamp_of(path)).value_or(FileStamp()).modified_ns;
 
-  // Another process may have dropped the table and made a new one. Or someone has copied another file over the table's,
-  // which says nothing to the epoch.
+  // Another process may have dropped the table and made a new one. Or someone has copied other files over the table's:
+  // that says nothing to the epoch, or sets it back.
   const bool is_same_table = seen.life.life.number == view.life.life.number;
   const SnapshotPtr known = is_same_table ? seen.snapshot : nullptr;
+  const bool is_restored =
+      view.epoch < seen.epoch || (view.lock->is_still_at(seen.epoch) && view.modified_ns != seen.modified_ns);
   const ReadHints hints{
-      .begins_anew =
-          known && known->has_file() && view.lock->is_still_at(seen.epoch) && view.modified_ns != seen.modified_ns,
+      .begins_anew = known && known->has_file() && is_restored,
       .dropped_columns = view.life.life.dropped_columns,
   };
 

@@ -5,6 +5,7 @@
 #include "storage/table/life_file.h"
 #include "storage/table/load_snapshot.h"
 #include "storage/table/lock_file.h"
+#include "storage/wal/wal.h"
 
 namespace corvane {
 
@@ -23,11 +24,12 @@ struct TableView {
 bool is_current(const TableView& view);
 
 // Tells a writer that has just taken the lock whether it may go on with its view. A killed writer never raised the
-// epoch, so the files are looked at too. Following their four paths would be a third of a one-row write: while the
-// directory's stamp says that no name has changed, the sizes of the open files are enough.
+// epoch, so the files are looked at too. Following their paths would be a third of a one-row write: while the directory's
+// stamp says that no name has changed, the open files are enough.
 class FileWatch {
  public:
-  bool is_unchanged(const TableView& view);
+  // Where this is true, `log` has looked for what others have left in it.
+  bool is_unchanged(const TableView& view, WalWriter& log);
 
  private:
   std::optional<FileStamp> directory_;  // when the paths were last followed

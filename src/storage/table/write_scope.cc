@@ -47,7 +47,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
     lock.lock();
     TableView seen = state.view;
     lock.unlock();
-    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen);
+    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen, state.log);
     if (unchanged || file->is_in_place()) {
       state.locked = std::move(file);
       unchanged ? scope.adopt(std::move(seen)) : state.log.forget();
@@ -95,7 +95,7 @@ Status WriteScope::open() {
     }
     state.working = view->snapshot;
     state.life = view->life;
-    state.has_seen_table = true;
+    state.has_seen_table = state.may_have_statistics = true;
   }
   if (state.working) TRY(self.upkeep_.begin(*this));
   if (view) {
@@ -175,12 +175,26 @@ const SnapshotPtr& WriteScope::snapshot() const {
 uint64_t WriteScope::epoch() const { return table_->impl_->locked->epoch(); }
 
 Result<RowId> WriteScope::reserve_row_ids(uint64_t count) {
-  TableFileLock& file = *table_->impl_->locked;
-  const RowId first = std::max(file.next_row_id(), snapshot()->next_row_id());
+  return table_->reserve_row_ids(*table_->impl_->locked, snapshot()->next_row_id(), count);
+}
+
+Result<RowId> TableBackend::reserve_row_ids(TableFileLock& file, RowId least, uint64_t count) const {
   constexpr RowId kEnd = INT64_MAX;  // `_id` is read as a signed number
-  if (first > kEnd || count > kEnd - first) return invalid_data("table '", table_->path(), "' has no row ids left");
-  file.set_next_row_id(first + count);
-  return first;
+  const RowId first = std::max(file.next_row_id(), least);
+  if (first > kEnd || count > kEnd - first) return invalid_data("table '", path_, "' has no row ids left");
+  return file.reserve_row_ids(least, count);
+}
+
+Result<RowId> TableBackend::reserve_row_ids(uint64_t count) {
+  for (;;) {
+    const SnapshotPtr present = TRY(snapshot());
+    std::unique_lock lock(mutex_);
+    const std::shared_ptr<TableFileLock> file = impl_->view.lock;
+    lock.unlock();
+    if (!file) continue;  // the table has been closed meanwhile
+    TRY(file->check_writable());
+    return reserve_row_ids(*file, present->next_row_id(), count);
+  }
 }
 
 Status WriteScope::keep_row_ids() {
@@ -221,6 +235,9 @@ Status WriteScope::count_dropped_column() {
   ++next.dropped_columns;
   return change_life(next);
 }
+
+bool WriteScope::may_have_statistics() const { return table_->impl_->may_have_statistics; }
+void WriteScope::note_statistics(bool may_be_there) { table_->impl_->may_have_statistics = may_be_there; }
 
 void WriteScope::note_partial_write() { table_->impl_->wrote_part = true; }
 bool WriteScope::has_partial_write() const { return table_->impl_->wrote_part; }

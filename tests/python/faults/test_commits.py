@@ -12,7 +12,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
-from support import open_database, rows, run_python, scalar, start_python
+from support import compact, open_database, rows, run_python, scalar, start_python
 from support.engine import testing
 from support.faults import Disk, Scenario, check_failures, check_kills, check_power_cuts, contents
 
@@ -65,9 +65,37 @@ TWO_DATABASES = Scenario("two databases", set_up("t", "other.u"), [transfer(1, "
 SCENARIOS = [ONE_TABLE, TWO_TABLES, TWO_DATABASES]
 
 
+def by_id(db):
+    return {
+        name: (fields, sorted(stored, key=lambda row: row["_id"])) for name, (fields, stored) in contents(db).items()
+    }
+
+
+def store_one_more(db):
+    before = by_id(db)
+    db.use_table("t")
+    assert db.delete(db.store({"k": 0}))
+    compact(db)
+    assert by_id(db) == before
+
+
+# The rows of the transaction have lower ids than one that is in a row group before them.
+LATER_ROWS_FIRST = Scenario(
+    "later rows first",
+    set_up("t"),
+    [
+        lambda db: db.execute("BEGIN; INSERT INTO t VALUES (4, 1)") and db.store({"k": 9}),
+        compact,
+        sql("INSERT INTO t VALUES (5, 1); UPDATE t SET n = 49 WHERE k = 1; COMMIT"),
+    ],
+    observe=by_id,
+    write_again=store_one_more,
+)
+
+
 @pytest.mark.parametrize("durability", ["fast", "max"])
 @pytest.mark.parametrize("check", [check_kills, check_failures])
-@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("scenario", [*SCENARIOS, LATER_ROWS_FIRST], ids=lambda scenario: scenario.name)
 def test_a_commit_is_whole(scenario, check, durability, quick_path):
     check(scenario, quick_path, durability)
 
@@ -100,6 +128,30 @@ def run_killed(number, directory, durability, work) -> bool:
         finally:
             os._exit(1)
     return os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]) == testing.KILLED
+
+
+@pytest.mark.parametrize("durability", ["fast", "max"])
+def test_a_killed_commit_leaves_no_table_half_changed_that_is_not_logged(durability, quick_path):
+    start, place = quick_path / "start", quick_path / "run"
+    db = open_database(start, durability=durability)
+    db.create_table("t", {"k": "int64", "v": "int8_vector"})
+    db.store_batch([{"k": k, "v": [0.5, k]} for k in range(3)])
+    db.execute("CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1)")
+    db.close()
+    commit = sql("""
+        BEGIN; DELETE FROM t WHERE k = 1; UPDATE t SET k = 5 WHERE k = 2; INSERT INTO t (k, v) VALUES (1, [0.25, 1.0]);
+        INSERT INTO u VALUES (2); COMMIT
+    """)
+    ids = lambda: rows(open_database(place), "SELECT _id, k FROM t")  # noqa: E731
+    outcomes = set()
+    for number in range(1000):
+        shutil.rmtree(place, ignore_errors=True)
+        shutil.copytree(start, place)
+        was_killed = run_killed(number, place, durability, commit)
+        outcomes.add(str(ids()))
+        if not was_killed:
+            break
+    assert len(outcomes) == 2
 
 
 def run_failing(number, directory, durability, work) -> bool:

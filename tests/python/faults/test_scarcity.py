@@ -1,11 +1,14 @@
-"""Machines that are out of disk space, descriptors or threads."""
+"""Machines that are out of disk space, memory, descriptors or threads."""
 
+import contextlib
+import itertools
 import os
 import subprocess
 from pathlib import Path
 
 import pytest
-from support import open_database, rows, run_python
+from support import SANITIZED, open_database, rows, run_python
+from support.engine import testing
 
 
 @pytest.fixture
@@ -97,6 +100,21 @@ def test_a_full_disk(small_disk, durability):
     db.close()
 
 
+def test_a_disk_that_can_be_written_again(small_disk):
+    db = make_tables(small_disk / "main", "fast")
+    db.execute("INSERT INTO t VALUES (50); UPDATE t SET n = 0 WHERE n = 1")
+    db.close()
+    subprocess.run(["mount", "-o", "remount,ro", small_disk], check=True)
+    db = open_database(small_disk / "main")
+    assert rows(db, "SELECT COUNT(*) FROM t") == [(50,)]
+    with pytest.raises((OSError, RuntimeError), match="Read-only"):
+        db.execute("INSERT INTO t VALUES (51)")
+    subprocess.run(["mount", "-o", "remount,rw", small_disk], check=True)
+    db.execute("INSERT INTO t VALUES (51); UPDATE t SET n = 0 WHERE n = 2; DELETE FROM t WHERE n = 3")
+    assert rows(db, "SELECT COUNT(*), SUM(n) FROM t") == [(50, 51 * 26 - 6)]
+    db.close()
+
+
 def test_a_table_without_a_schema_record_goes_when_the_registry_is_full(db):
     db.create_table("plain")
     db.store({"n": 1})
@@ -153,3 +171,77 @@ def test_refused_threads(threads):
             db.close()
     """
     run_python(code, threads)
+
+
+@pytest.mark.skipif(SANITIZED, reason="it maps more than there is")
+def test_no_row_is_lost_where_a_file_cannot_be_mapped(tmp_path):
+    code = """
+        import resource, sys
+        from support import open_database, rows
+        db = open_database(sys.argv[1])
+        db.create_table("t")
+        db.store_columnar({"n": list(range(20_000)), "s": ["text"] * 20_000})
+        db.close()
+        db.use_table("t")
+        db.store({"n": -1})
+        resource.setrlimit(resource.RLIMIT_AS, (1, -1))
+        try:
+            db.execute("ALTER TABLE t RENAME COLUMN s TO other")
+        except (MemoryError, OSError, RuntimeError):
+            pass
+        resource.setrlimit(resource.RLIMIT_AS, (-1, -1))
+        assert rows(db, "SELECT COUNT(*), MIN(n) FROM t") == [(20_001, -1)]
+        db.store({"n": -2})
+        assert rows(db, "SELECT COUNT(*), MIN(n) FROM t") == [(20_002, -2)]
+    """
+    run_python(code, tmp_path)
+
+
+@pytest.mark.skipif(SANITIZED, reason="it maps more than there is")
+def test_parallel_work_with_little_address_space():
+    code = """
+        import resource, sys, tempfile
+        from support import open_database, rows
+        with tempfile.TemporaryDirectory() as directory:
+            db = open_database(directory)
+            used = 4096 * int(open("/proc/self/statm").read().split()[0])
+            resource.setrlimit(resource.RLIMIT_AS, (used + int(sys.argv[1]) * 2**20, -1))
+            try:
+                db.create_table("t")
+                db.store_columnar({"n": list(range(200_000)), "s": [f"text {n}" for n in range(200_000)]})
+                assert len(rows(db, "SELECT s, COUNT(*) FROM t GROUP BY s")) == 200_000
+            except (MemoryError, OSError, RuntimeError):
+                pass  # refused
+    """
+    for megabytes in [4, 16, 24, 32, 48, 64, 96, 200]:
+        run_python(code, megabytes)
+
+
+@pytest.mark.skipif(SANITIZED, reason="the allocator is the sanitizer's")
+@pytest.mark.parametrize("durability", ["fast", "safe"])
+@pytest.mark.parametrize(
+    "write",
+    [
+        "INSERT INTO t VALUES ({0})",
+        "INSERT INTO t VALUES ({0}), ({0})",
+        "BEGIN; INSERT INTO t VALUES ({0}); DELETE FROM t WHERE n = {0} - 1; COMMIT",
+        "BEGIN; INSERT INTO t VALUES ({0}); INSERT INTO u VALUES ({0}); COMMIT",
+    ],
+)
+def test_a_write_that_lacks_memory_knows_its_outcome(write, durability, quick_path):
+    db = make_tables(quick_path, durability)
+    for number in itertools.count():
+        outcome = "acknowledged"
+        testing.fail_allocation(number)
+        try:
+            db.execute(write.format(1000 + number))
+        except (MemoryError, OSError, RuntimeError) as error:
+            outcome = "unknown" if "commit_outcome=unknown" in str(error) else "refused"
+        if not testing.end_allocation_fault():
+            break
+        if outcome != "acknowledged" and "BEGIN" in write:
+            with contextlib.suppress(RuntimeError):  # COMMIT has ended it already
+                db.execute("ROLLBACK")
+        happened = rows(db, f"SELECT 1 FROM t WHERE n = {1000 + number}") != []
+        assert outcome == "unknown" or happened == (outcome == "acknowledged"), f"allocation {number}"
+    assert outcome == "acknowledged" and number > 20

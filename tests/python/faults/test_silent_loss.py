@@ -1,5 +1,8 @@
 """Damage, and changes from outside, that must not pass for a table with fewer or other rows."""
 
+import shutil
+from pathlib import Path
+
 import pytest
 from support import compact, open_database, rows, run_python
 from support.engine import testing
@@ -51,6 +54,50 @@ def test_a_file_copied_over_an_open_one_is_read_anew(table, tmp_path):
     assert rows(table, "SELECT n, s FROM t LIMIT 1") == [(0, "tear 0")]
     (tmp_path / "t.corv").write_bytes(older)
     assert rows(table, "SELECT n, s FROM t") == [(n, f"text {n}") for n in range(100)]
+
+
+@pytest.mark.parametrize("reads_first", [True, False])
+def test_a_backup_copied_over_an_open_database_counts(tmp_path, reads_first):
+    live, backup = tmp_path / "live", tmp_path / "backup"
+    db = open_database(live)
+    db.create_table("t")
+    db.store_columnar({"n": list(range(400)), "s": ["text"] * 400})
+    for n in range(400, 420):
+        db.store({"n": n, "s": "text"})
+    db.execute("UPDATE t SET s = 'changed' WHERE n < 30")
+    db.close()
+    shutil.copytree(live, backup)
+    expected = rows(db, "SELECT n, s FROM t")
+    compact(db)
+    db.execute("UPDATE t SET s = 'later' WHERE n = 300; DELETE FROM t WHERE n = 100; INSERT INTO t VALUES (5, 'new')")
+    assert len(rows(db, "SELECT n, s FROM t")) == len(expected)
+    for path in filter(Path.is_file, backup.rglob("*")):
+        shutil.copyfile(path, live / path.relative_to(backup))
+    if reads_first:
+        assert rows(db, "SELECT n, s FROM t") == expected
+    db.store({"n": -1})
+    for one in [db, open_database(live)]:
+        assert rows(one, "SELECT n, s FROM t") == [*expected, (-1, None)]
+
+
+def test_deletions_that_nobody_has_counted_are_counted_by_the_next_writer(table, tmp_path):
+    safe = open_database(tmp_path, durability="safe")
+    safe.use_table("t")
+    safe.delete_batch([1, 2])  # by bits, to which one by one are added
+    safe.close()
+    delete = """
+        import os, sys, support
+        db = support.open_database(sys.argv[1])
+        db.use_table("t")
+        assert db.delete(int(sys.argv[2]))
+        os._exit(0)
+    """
+    living = lambda: int.from_bytes((tmp_path / "t.corv").read_bytes()[16:24], "little")  # noqa: E731
+    before = living()
+    run_python(delete, tmp_path, 10)
+    assert living() == before
+    run_python(delete, tmp_path, 11)
+    assert before - 2 <= living() <= before - 1
 
 
 def test_what_closing_and_flushing_leave_behind(tmp_path):

@@ -83,6 +83,17 @@ SCENARIOS = [
             ),
             transaction("INSERT INTO t VALUES (45, NULL), (NULL, 'c')", "DELETE FROM t WHERE n = 44"),
         ],
+        may_be_split=True,
+    ),
+    Scenario("overwrite", fill_every_file, [lambda db: db.execute("INSERT OVERWRITE t SELECT n + 100 AS n, s FROM t")]),
+    Scenario(
+        "upsert",
+        lambda db: (fill(db), db.execute("CREATE UNIQUE INDEX u ON t (n)")),
+        [
+            lambda db: db.execute(
+                "INSERT INTO t VALUES (5, 'a'), (50, 'b') ON CONFLICT (n) DO UPDATE SET s = EXCLUDED.s"
+            )
+        ],
     ),
     Scenario(
         "a deletion in a marked row group, with a column's first vector",

@@ -80,6 +80,7 @@ SCENARIOS = [
         lambda db: db._init_fts(["s", "rest"]),
         sql("ALTER TABLE t DROP COLUMN rest"),
     ),
+    scenario("rename", setup("CREATE FTS INDEX ON t (more)"), sql("ALTER TABLE t RENAME COLUMN more TO rest")),
     scenario(
         "settings",
         INDEXED,
@@ -108,9 +109,10 @@ def test_words_find_their_rows_after_kills_and_failures(scenario, check, quick_p
     check(scenario, quick_path, "fast")
 
 
+@pytest.mark.parametrize("durability", ["fast", "max"])
 @pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
-def test_words_find_their_rows_after_a_power_cut(scenario, quick_path):
-    check_power_cuts(scenario, quick_path, "max")
+def test_words_find_their_rows_after_a_power_cut(scenario, durability, quick_path):
+    check_power_cuts(scenario, quick_path, durability)
 
 
 def test_plain_python_reads_the_files(tmp_path):

@@ -123,14 +123,14 @@ def test_deep_nesting_is_not_exponential(db):
 
 
 def test_the_latest_row_before_with_nulls_last(db):
-    db.execute("CREATE TABLE t (n BIGINT, at BIGINT)")
-    db.use_table("t")
+    db.execute("CREATE TABLE gaps (n BIGINT, at BIGINT)")
+    db.use_table("gaps")
     ats = [None if i % 3 == 0 else i * 7 % 101 for i in range(100)]
     db.store_columnar({"n": list(range(100)), "at": ats})
     for order in ["DESC", "DESC NULLS LAST", "ASC", "ASC NULLS FIRST"]:
         got = rows(
             db,
-            f"SELECT r.n, (SELECT p.at FROM t p WHERE p.at < r.at ORDER BY p.at {order} LIMIT 1) FROM t r ORDER BY r.n",
+            f"SELECT r.n, (SELECT p.at FROM gaps p WHERE p.at < r.at ORDER BY p.at {order} LIMIT 1) FROM gaps r ORDER BY r.n",
         )
         pick = max if "DESC" in order else min
         assert got == [

@@ -54,14 +54,20 @@ def test_the_bytes_of_catalog_and_index_files(indexed, tmp_path):
     assert read("t.idxcat").endswith(listed(text("s"), text("n")) + b"\1")
 
 
-def test_a_catalog_of_the_older_layout_guards_its_table(db, tmp_path):
-    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+def test_a_catalog_of_the_older_layout_guards_its_table_and_finds_rows(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT, s TEXT)")
+    db.store_columnar({"n": list(range(10_000)), "s": ["text"] * 10_000})
     db.close()
     (tmp_path / "indexes").mkdir()
-    entry = 2 * text("old") + text("n") + struct.pack("<IBIq", 0, 1, 5, 0) + listed()
-    (tmp_path / "indexes" / "t.idxcat").write_bytes(listed(entry))
+    one, two = (
+        2 * text(name) + text("n") + struct.pack("<IBIq", 0, unique, 5, 0) + listed(*map(text, columns))
+        for name, unique, columns in [("old", 1, []), ("pair", 0, ["n", "s"])]
+    )
+    (tmp_path / "indexes" / "t.idxcat").write_bytes(listed(one, two))
+    db = open_database(tmp_path)
     with pytest.raises(RuntimeError, match="Duplicate key in unique index 'n'"):
-        open_database(tmp_path).execute("INSERT INTO t VALUES (1)")
+        db.execute("INSERT INTO t VALUES (1, 'text')")
+    assert rows(db, "SELECT _id FROM t WHERE n = 7 AND s = 'text'") == [(8,)]
 
 
 def test_index_files_of_a_large_table_wait_behind_the_mark_until_flush(db, tmp_path):

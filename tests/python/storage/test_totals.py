@@ -174,6 +174,22 @@ def test_a_reader_leaves_the_statistics_that_it_had_to_work_out(db, tmp_path):
     assert statistics.stat().st_mtime_ns == table.stat().st_mtime_ns
 
 
+def test_no_statistics_outlive_a_change(db, tmp_path):
+    fill(db)
+    statistics = tmp_path / "t.corv.stats"
+    db.execute("ALTER TABLE t ADD COLUMN new BIGINT")
+    assert not statistics.exists()
+    for leave, change in [
+        (lambda: totals(db), "ALTER TABLE t RENAME COLUMN new TO newer"),
+        (lambda: run_python(ASK, tmp_path), "INSERT INTO t (n) VALUES (1), (2)"),
+    ]:
+        time.sleep(0.05)  # until the table file can't be changed within its present time
+        leave()
+        assert statistics.exists()
+        db.execute(change)
+        assert not statistics.exists()
+
+
 @pytest.mark.parametrize("damage", ["cut", "random", "other table", "older table"])
 def test_statistics_that_do_not_belong_to_the_table_say_nothing(tmp_path, damage):
     db = open_database(tmp_path)

@@ -145,6 +145,17 @@ def test_damaged_log_gives_the_records_before_the_damage(tmp_path):
         db.close()
 
 
+def test_a_log_is_noticed_that_another_process_leaves_beside_an_open_table(tmp_path):
+    db = table_with_log(tmp_path, b"")
+    db.execute("UPDATE t SET n = 5 WHERE _id = 1")
+    (tmp_path / "t.corv.wal").write_bytes(
+        header() + record(BEGIN, 1) + update(1, 1, 11) + record(COMMIT, 1) + batch(4, 40)
+    )
+    db.execute("UPDATE t SET n = 12 WHERE _id = 1")
+    db.close()
+    assert content(open_database(tmp_path)) == STORED | {1: 12, 4: 40}
+
+
 def test_replay_gives_every_kind_of_value_again(tmp_path):
     types = ["bool", "float32", "binary", "blob", "date", "timestamp", "float32_vector", "float16_vector"]
     values = [True, 0.1, b"\xff", bytes(300_000), 19_000, 1 << 50, [0.1, 0.2], [0.3, 65_000.0]]

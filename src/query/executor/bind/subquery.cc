@@ -49,6 +49,7 @@ class SubqueryNode final : public Node {
       if (is_full_chunk || pays_for_all_keys(rows.size()) || by_keys_.has_run())
         answers = TRY(by_keys_.answer(rows, operand));
       if (!answers) answers = TRY(together_.answer(outer, operand));
+      if (!answers) answers = TRY(by_keys_.answer(rows, operand));
       if (answers) return Operand{std::move(*answers)};
     }
     return Operand{TRY(for_each_.answer(outer, operand))};

@@ -5,6 +5,7 @@
 #include <parquet/arrow/reader.h>
 #include <parquet/column_reader.h>
 
+#include "base/caught.h"
 #include "query/executor/files/external_file.h"
 #include "query/executor/files/input_file.h"
 #include "query/executor/files/parquet_reader.h"
@@ -13,14 +14,6 @@ namespace corvane {
 
 // Whoever reads a run may hold all of it. A larger row group is read in several.
 uint64_t parquet_run_bytes();
-
-// The lower classes of the library throw.
-template <class Work>
-std::invoke_result_t<Work> caught(Work work) try {
-  return work();
-} catch (...) {
-  return from_current_exception();
-}
 
 bool is_plain_text(const arrow::DataType& type);
 

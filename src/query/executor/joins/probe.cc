@@ -83,7 +83,10 @@ size_t PairMaker::work_of(const ProbedBatch& probed, size_t row) const {
 }
 
 Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
-  Selection lists = TRY(build_side_->find(TRY(evaluate_all(join_.probe_keys, batch)), batch->num_rows()));
+  // Where there is no partner at all, no key may fail either.
+  Selection lists = build_side_->size() == 0
+                        ? Selection(batch->num_rows(), kNoKey)
+                        : TRY(build_side_->find(TRY(evaluate_all(join_.probe_keys, batch)), batch->num_rows()));
   std::vector<Partners> partners;
   if (build_side_->keeps_rules()) partners = TRY(build_side_->partners(lists, batch));
   const size_t pair_bytes = 1 + build_side_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);

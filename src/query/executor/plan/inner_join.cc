@@ -28,6 +28,17 @@ std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
   return estimates;
 }
 
+// Of a column, in the rows that meet the conditions on it alone.
+double distinct_values_left(const JoinConditions::Input& input, int column) {
+  const double values = input.relation->distinct_values(column);
+  Expressions on_column;
+  std::ranges::copy_if(input.conditions, std::back_inserter(on_column),
+                       [&](const Expression& condition) { return condition.columns() == Columns{column}; });
+  if (on_column.empty()) return values;
+  const double share = input.relation->estimate_rows(on_column) / std::max(input.relation->estimate_rows({}), 1.0);
+  return std::max(values * share, 1.0);
+}
+
 JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates) {
   JoinGraph graph;
   for (size_t i = 0; i < estimates.size(); ++i) {
@@ -40,7 +51,7 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
     for (const int column : columns) {
       const int number = conditions.input_of[column];
       const JoinConditions::Input& input = conditions.inputs[number];
-      key.distinct_values = std::min(key.distinct_values, input.relation->distinct_values(column - input.first_column));
+      key.distinct_values = std::min(key.distinct_values, distinct_values_left(input, column - input.first_column));
       if (key.inputs.empty() || key.inputs.back() != number) key.inputs.push_back(number);
     }
     if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
@@ -173,6 +184,8 @@ class InnerJoin {
       const double handled = input.relation->estimate(request.conditions).most_handled;
       if (handled < kLeastRowsToFilter) break;
       request.conditions.push_back(std::move(test));
+      // Of several tables below, another one than the column's may be the largest.
+      if (!input.relation->table()) continue;
       const double still_handled = input.relation->estimate(request.conditions).most_handled;
       if (still_handled > kMostRowsKept * handled) request.conditions.pop_back();
     }

@@ -21,9 +21,9 @@ void JoinInputs::add_conditions(const Expressions& conditions, int first_column)
   conditions_.insert(conditions_.begin(), all.begin(), all.end());
 }
 
-bool JoinInputs::turn_away_padding(const Relation& relation, int first_column) const {
-  const int end = first_column + relation.width();
-  // The value of `expression` in a row of NULLs; null unless it reads columns of `relation`, and no others.
+bool JoinInputs::turn_away_nulls(int first_column, const std::vector<TypePtr>& types) const {
+  const int end = first_column + static_cast<int>(types.size());
+  // The value of `expression` in a row of NULLs; null unless it reads some of these columns, and no others.
   const auto value_of_padding = [&](const Expression& expression) -> ArrayPtr {
     const Columns read = expression.columns();
     if (read.empty() || read.front() < first_column || read.back() >= end) return nullptr;
@@ -33,7 +33,7 @@ bool JoinInputs::turn_away_padding(const Relation& relation, int first_column) c
     arrow::ArrayVector nulls;
     arrow::FieldVector fields;
     for (const int column : needed.columns()) {
-      const TypePtr type = relation.type(column - first_column);
+      const TypePtr& type = types[column - first_column];
       const Result<ArrayPtr> null = single_row(type, {});
       if (!null) return nullptr;
       nulls.push_back(*null);
@@ -45,13 +45,13 @@ bool JoinInputs::turn_away_padding(const Relation& relation, int first_column) c
     if (const ArrayPtr value = value_of_padding(condition)) {
       return value->IsNull(0) || !static_cast<const arrow::BooleanArray&>(*value).Value(0);
     }
-    const auto sides = condition.as_equality();
+    const std::optional<ComparedValues> sides = condition.as_comparison();
     if (!sides) return false;
     const auto is_null = [&](const Expression& side) {
       const ArrayPtr value = value_of_padding(side);
       return value && value->IsNull(0);
     };
-    return is_null(sides->first) || is_null(sides->second);
+    return is_null(sides->left) || is_null(sides->right);
   });
 }
 

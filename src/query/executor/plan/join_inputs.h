@@ -20,8 +20,9 @@ class JoinInputs {
   void add(const RelationPtr& relation, int first_column, const Expressions& conditions);
   void add_conditions(const Expressions& conditions, int first_column);
 
-  // Whether the conditions so far turn away every row that has NULL in all columns of `relation`.
-  bool turn_away_padding(const Relation& relation, int first_column) const;
+  // Whether the conditions so far turn away every row that has NULL in all columns from `first_column` on, of which
+  // `types` has one each.
+  bool turn_away_nulls(int first_column, const std::vector<TypePtr>& types) const;
 
   int width() const { return width_; }
   std::vector<Input>& inputs() { return inputs_; }

@@ -1,5 +1,6 @@
 #include "query/executor/plan/join_relation.h"
 
+#include "query/executor/expressions/comparison.h"
 #include "query/executor/joins/join.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/plan/inner_join.h"
@@ -17,6 +18,18 @@ Side side_of(const Expression& expression, int left_width) {
   const Columns read = expression.columns();
   if (read.empty()) return Side::None;
   return read.back() < left_width ? Side::Left : read.front() >= left_width ? Side::Right : Side::Both;
+}
+
+std::vector<TypePtr> types_of(const Relation& relation) {
+  std::vector<TypePtr> types;
+  for (int column = 0; column < relation.width(); ++column) types.push_back(relation.type(column));
+  return types;
+}
+
+// Those by which a planner can estimate.
+Expressions uncorrelated(Expressions conditions) {
+  std::erase_if(conditions, [](const Expression& condition) { return condition.is_correlated(); });
+  return conditions;
 }
 
 // The conditions of an outer, SEMI or ANTI join, and those from above, where they are tested.
@@ -110,6 +123,7 @@ class Joined final : public Relation {
     JoinInputs join(width());
     join.add_conditions(request.conditions, 0);
     const JoinType type = type_under(join, 0);
+    if (type == JoinType::Left && wants_unpaired(request.conditions)) return unpaired()->open(std::move(request));
     if (!is_inner(type)) return open_outer(type, std::move(request));
     add_to(join, 0);
     SchemaPtr schema = schema_of(request.columns, *this);
@@ -123,11 +137,33 @@ class Joined final : public Relation {
   // What the join comes to, given what the conditions above it turn away.
   JoinType type_under(const JoinInputs& join, int first_column) const {
     if (!rewrites_enabled() || !shows_right_side(type_) || is_inner(type_)) return type_;
-    const bool left_may_be_padded = pads_left(type_) && !join.turn_away_padding(*left_, first_column);
+    const bool left_may_be_padded = pads_left(type_) && !join.turn_away_nulls(first_column, types_of(*left_));
     const bool right_may_be_padded =
-        pads_right(type_) && !join.turn_away_padding(*right_, first_column + left_->width());
+        pads_right(type_) && !join.turn_away_nulls(first_column + left_->width(), types_of(*right_));
     if (left_may_be_padded) return right_may_be_padded ? JoinType::Full : JoinType::Right;
     return right_may_be_padded ? JoinType::Left : JoinType::Inner;
+  }
+
+  // Whether one of the conditions on a LEFT JOIN keeps only rows without a partner: it asks for a NULL on the right side
+  // where ON can't hold for one.
+  //
+  //   a LEFT JOIN b ON a.id = b.id … WHERE b.id IS NULL
+  bool wants_unpaired(const Expressions& conditions) const {
+    if (!rewrites_enabled()) return false;
+    JoinInputs on(width());
+    on.add_conditions(conditions_, 0);
+    return std::ranges::any_of(conditions, [&](const Expression& condition) {
+      const std::optional<NullTest> test = as_null_test(*condition.root());
+      return test && test->wants_null && test->column >= left_->width() &&
+             on.turn_away_nulls(test->column, {type(test->column)});
+    });
+  }
+
+  // The rows of the left side without a partner, with NULLs for the right one.
+  RelationPtr unpaired() const {
+    Expressions padding;
+    for (const TypePtr& type : types_of(*right_)) padding.emplace_back(null_of(type));
+    return extended(joined(left_, right_, JoinType::Anti, conditions_, context_), std::move(padding));
   }
 
   void in_own_side(Expressions& of_right) const {
@@ -159,6 +195,13 @@ class Joined final : public Relation {
     }
     if (placed.left_keys.empty() && rewrites_enabled()) make_keys_of_sides(left_width, placed);
     for (const Expression& condition : from_above) {
+      // No row of the left side has less than one in a LEFT JOIN, so a subquery is tested least often before it.
+      if (type == JoinType::Left && condition.is_correlated() && !condition.is_random() && rewrites_enabled() &&
+          side_of(condition, left_width) == Side::Left) {
+        placed.left.push_back(condition.as_hint());
+        placed.afterwards.push_back(condition.retested_after(placed.left.back()));
+        continue;
+      }
       if (!leave_to_side(condition, left_width, !pads_left(type), type == JoinType::Right, placed)) {
         placed.afterwards.push_back(condition);
       }
@@ -191,14 +234,14 @@ class Joined final : public Relation {
       std::ranges::copy(further, std::back_inserter(request.conditions));
       return relation->open(std::move(request));
     }
-    RowEstimate estimate() const { return relation->estimate(conditions); }
+    RowEstimate estimate() const { return relation->estimate(uncorrelated(conditions)); }
   };
 
   // Whether an outer join keeps all rows of the side that has fewer.
   bool keeps_fewer_rows(JoinType type, const PlacedConditions& placed) const {
     constexpr double kFewer = 2;
     if ((type != JoinType::Left && type != JoinType::Right) || placed.left_keys.empty()) return false;
-    double kept = left_->estimate_rows(placed.left), others = right_->estimate_rows(placed.right);
+    double kept = left_->estimate_rows(uncorrelated(placed.left)), others = right_->estimate_rows(placed.right);
     if (type == JoinType::Right) std::swap(kept, others);
     return others >= kLeastRowsToFilter && kFewer * kept < others;
   }

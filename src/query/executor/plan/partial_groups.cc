@@ -13,7 +13,7 @@ namespace {
 
 using Input = JoinInputs::Input;
 
-constexpr double kLeastRows = 100'000;
+constexpr double kLeastPairs = 100'000;
 constexpr double kClearGain = 1.5;
 
 // What it costs to group a row, where a pair that a join makes costs 1: by measurement about 0.5 with 1,000 groups, and
@@ -30,10 +30,9 @@ bool is_within(const Input& input, int column) {
   return column >= input.first_column && column < input.first_column + input.relation->width();
 }
 
-// An argument that may fail must not be computed for a row without a partner.
 bool can_be_split(const AggregateCall& call) {
   return partial_call(call) && std::ranges::none_of(call.arguments, [](const Expression& argument) {
-           return argument.can_fail() || argument.is_random() || argument.has_subquery();
+           return argument.is_random() || argument.has_subquery();
          });
 }
 
@@ -96,7 +95,8 @@ RelationPtr group_input(const JoinInputs& join, const Input& chosen, Share& shar
     groups *= std::max(table->distinct_values(column - first), 1.0);
     partial.keys.push_back(Expression::column(column - first, table->type(column - first)));
   }
-  if (rows < kLeastRows || !is_worth_grouping(rows, groups, estimate_inner_join(join))) return nullptr;
+  const double pairs = estimate_inner_join(join);
+  if (pairs < kLeastPairs || !is_worth_grouping(rows, groups, pairs)) return nullptr;
   for (AggregateCall& call : calls) {
     for (Expression& argument : call.arguments) argument = argument.remapped(in_table);
     partial.calls.push_back(*partial_call(std::move(call)));

@@ -11,7 +11,8 @@
 namespace corvane {
 
 // As `aggregate` over the rows of `input` that meet `conditions`; the aggregation reads the columns of `input` by its
-// numbers. Null where that can't be done, or where the estimates promise no clear gain.
+// numbers. Null where that can't be done, or where the estimates promise no clear gain. An argument is computed also for
+// rows without a partner, so one that may fail can bring an error of its own.
 SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& conditions, const Aggregation& aggregation,
                                QueryContext& context);
 

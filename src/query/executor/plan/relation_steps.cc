@@ -105,7 +105,9 @@ class Grouped final : public Barrier {
     return has_totals ? Expressions() : take_conditions_on(aggregation_.keys, conditions);
   }
 
-  Result<SourcePtr> open_rows(RowRequest request) const override {
+  Result<SourcePtr> open_rows(RowRequest request) const override { return open_groups(std::move(request), true); }
+
+  Result<SourcePtr> open_groups(RowRequest request, bool may_group_below) const {
     const Columns& columns = request.columns;
     const Expressions& early = request.conditions;
     const int key_count = static_cast<int>(aggregation_.keys.size());
@@ -130,13 +132,19 @@ class Grouped final : public Barrier {
         run.calls.push_back(over(needed, aggregation_.calls[column - input_->width() - key_count]));
       }
     }
-    if (first_values.empty()) {
+    if (may_group_below && first_values.empty()) {
       Aggregation below{.keys = aggregation_.keys, .sets = aggregation_.sets};
       for (const int column : columns) {
         if (!key_of(column)) below.calls.push_back(aggregation_.calls[column - input_->width() - key_count]);
       }
       if (SourcePtr groups = aggregate_below_join(input_, early, below, context_)) {
-        return pick(std::move(groups), positions);
+        groups = pick(std::move(groups), positions);
+        const bool can_fail = std::ranges::any_of(below.calls, [](const AggregateCall& call) {
+          return std::ranges::any_of(call.arguments, &Expression::can_fail);
+        });
+        if (!can_fail) return groups;
+        auto self = std::static_pointer_cast<const Grouped>(shared_from_this());
+        return or_else(std::move(groups), context_, [self, request] { return self->open_groups(request, false); });
       }
     }
     // Groups come in the order of their first rows.

@@ -1,5 +1,6 @@
 #include "storage/on_demand/snapshot/file_state.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include "storage/table_paths.h"
@@ -12,7 +13,7 @@ Result<HeldFilePtr> HeldFile::open(const Path& path) {
   if (!file) return nullptr;
   const FileStamp identity = TRY(file->stamp());
   const auto held = std::make_shared<HeldFile>(std::move(*file), identity);
-  if (!for_writing) held->read_only_ = for_writing.error();
+  held->is_read_only_ = !for_writing;
   return held;
 }
 
@@ -22,7 +23,12 @@ Result<HeldFilePtr> HeldFile::hold(File file) {
 }
 
 Result<const File*> HeldFile::writable() const {
-  if (read_only_) return Failure(*read_only_);
+  if (!is_read_only_) return &file_;
+  const File again = TRY(File::open(file_.path(), OpenMode::Write));
+  if (!is(TRY(again.stamp()))) return file_error(ESTALE, file_.path());
+  // The descriptor stays the same for threads that read by it meanwhile.
+  if (dup3(again.descriptor(), file_.descriptor(), O_CLOEXEC) < 0) return file_error(errno, file_.path());
+  is_read_only_ = false;
   return &file_;
 }
 

@@ -19,14 +19,15 @@ class HeldFile {
   HeldFile(File file, FileStamp identity) : file_(std::move(file)), identity_(identity) {}
 
   const File& file() const { return file_; }
-  // Fails as opening for writing did.
+  // Needs the table's lock. Tries again where opening for writing has failed: descriptors may have been short, or the
+  // disk mounted read-only.
   Result<const File*> writable() const;
   bool is(const FileStamp& stamp) const { return identity_.same_file(stamp); }
 
  private:
   File file_;
   FileStamp identity_;
-  std::optional<Error> read_only_;
+  mutable bool is_read_only_ = false;
 };
 using HeldFilePtr = std::shared_ptr<const HeldFile>;
 
@@ -99,10 +100,10 @@ struct TableFiles {
   SideFileState side;
   DeltaStore store;
 
-  bool statistics_removed = false;  // only a rewrite makes the file, so once for each table file is enough
-  bool counts_behind = false;       // this process has set deletion bits that the footer does not count yet
-  bool names_synced = false;        // the table file and all the names are on stable storage
-  uint64_t dropped_columns = 0;     // while this stays, the columns keep their places, whatever they are called
+  bool counts_behind = false;        // this process has set deletion bits that header and footer do not count yet
+  bool found_counts_behind = false;  // another did, and has ended without counting them
+  bool names_synced = false;         // the table file and all the names are on stable storage
+  uint64_t dropped_columns = 0;      // while this stays, the columns keep their places, whatever they are called
 };
 
 }  // namespace corvane
