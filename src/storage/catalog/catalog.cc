@@ -12,7 +12,11 @@ constexpr std::string_view kLockName = ".corv_tables.lock";
 
 // Selects the names that lead to the file `stem`.
 auto named(std::string_view stem) {
-  return [stem](std::string_view name) { return name == stem || sanitized_name(name) == stem; };
+  return [stem](std::string_view name) {
+    // Where the two first differ, a character of the name must have been replaced.
+    const auto differs = std::ranges::mismatch(stem, name).in1;
+    return (differs == stem.end() || *differs == '_') && (name == stem || sanitized_name(name) == stem);
+  };
 }
 
 const TableSchemaRegistry::Record* find_record(const TableSchemaRegistry& registry, std::string_view stem) {

@@ -31,10 +31,11 @@ Result<std::optional<RowChanges>> with_blobs_stored(const TableSnapshot& table, 
   return with_blob_cells(table, changes, [&](const ArrayPtr& contents) { return store_blobs(table.path(), contents); });
 }
 
-// The new rows as one record of the side file, if they may go there.
+// The new rows as one batch for the side file, if they may go there.
 Result<BatchPtr> side_file_rows(const TableSnapshot& table, const RowChanges& changes) {
   const Batches& rows = changes.new_rows;
-  const bool fits = table.stored_rows() > 0 && !brings_columns(table, changes) && fits_side_file(*table.schema(), rows);
+  const bool fits = table.stored_rows() > 0 && !brings_columns(table, changes) &&
+                    fits_side_file(*table.schema(), rows, table.files().side.end);
   if (!fits) return nullptr;
   return rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
 }

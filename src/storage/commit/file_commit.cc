@@ -202,7 +202,7 @@ Status FileCommit::save_buffered_rows() {
   while (first > 0 && table->segment(first - 1).source() == Source::Memory) --first;
   if (first > 0 && first + 1 == table->segment_count()) {
     const GroupRows rows = TRY(read_planned(*table, plan_as_it_is(*table, first), {}));
-    if (fits_side_file(*table->schema(), rows.batches)) {
+    if (fits_side_file(*table->schema(), rows.batches, table->files().side.end)) {
       return append_to_side_file(SnapshotBuilder(*table), *rows.batches[0], rows.ids);
     }
   }
@@ -232,9 +232,7 @@ Status FileCommit::reread() {
 
 Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids) {
   const SnapshotPtr table = TRY(table_);
-  ByteWriter record;
-  record.reserve(512);
-  TRY(write_side_record(*table->schema(), rows, ids, record));
+  SideRecords records = TRY(to_side_records(*table->schema(), rows, ids));
   next.remove_segments(Source::Memory);
   TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
 
@@ -248,21 +246,22 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   const File& file = *TRY(side.seen.held->writable());
   if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
   scope_.hide_files();
-  Status written = file.write_at(side.end, record.view());
+  Status written = file.write_at(side.end, records.bytes.view());
   if (written && durability_ == Max) written = file.sync();
   if (!written) {
     (void)file.resize(side.end);
     return written;
   }
-  side.last_record = side.end;
-  side.last_record_id = load<RowId>(&record.view()[sizeof(uint64_t)]);
-  side.seen.size = side.end += record.size();
+  side.last_record = side.end + records.last;
+  side.last_record_id = records.first_id;
+  side.seen.size = side.end += records.bytes.size();
   if (durability_ != Max) unsynced_rows_ = side.seen.held;
 
   // The companion only saves others a walk over the file, so no failure counts.
   (void)caught([&]() -> Status {
     if (!side.meta) side.meta = TRY(HeldFile::hold(TRY(File::open(after.paths->side_meta, OpenMode::Create))));
-    return side.meta->file().write_at(0, record.view().subspan(rows.num_rows() * sizeof(RowId), sizeof(RowId)));
+    const auto last_id = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(records.last_id);
+    return side.meta->file().write_at(0, last_id);
   });
   advance(std::move(next), std::move(after));
   return {};

@@ -185,6 +185,10 @@ class StoredFiles final : public FtsFiles {
     if (!file) return std::nullopt;
     return TRY(file->map(TRY(file->stamp()).size));
   }
+  uint64_t snapshot_bytes() const override {
+    const std::optional<FileStamp> stamp = stamp_of(snapshot_path()).value_or(std::nullopt);
+    return stamp ? stamp->size : 0;
+  }
 
   Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) const override {
     AtomicFile aside = TRY(AtomicFile::create(snapshot_path()));
@@ -315,6 +319,10 @@ class FilesInMemory final : public FtsFiles, public std::enable_shared_from_this
   Result<std::optional<BufferPtr>> snapshot() const override {
     const std::lock_guard lock(mutex_);
     return snapshot_ ? std::optional(snapshot_) : std::nullopt;
+  }
+  uint64_t snapshot_bytes() const override {
+    const std::lock_guard lock(mutex_);
+    return snapshot_ ? snapshot_->size() : 0;
   }
   Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool) const override {
     return in_memory(write);

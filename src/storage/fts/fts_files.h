@@ -74,6 +74,8 @@ class FtsFiles {
 
   // `t.cfts`, if there is one.
   virtual Result<std::optional<BufferPtr>> snapshot() const = 0;
+  // Its size; 0 when there is none.
+  virtual uint64_t snapshot_bytes() const = 0;
   // The next `t.cfts`, which is gone again unless it is installed. Needs no lock.
   struct NextSnapshot {
     BufferPtr content;

@@ -19,6 +19,8 @@ constexpr uint64_t kRowsWorthWaitingFor = crossover(100'000);
 // A log this long is compacted, once it has a tenth of the table's documents.
 constexpr uint64_t kLongLogRecords = crossover(100'000);
 constexpr uint64_t kRowsPerLogRecord = 10;
+// So is one of so many bytes, once it is larger than the file that it belongs to.
+constexpr uint64_t kLongLogBytes = crossover(16 << 20);
 
 // What a process has set for the tables of a directory, by their names. The open tables may be closed at any time.
 struct SearchSettings {
@@ -361,8 +363,12 @@ Status compact_fts_index(const TablePtr& table, DurabilityLevel durability) {
 
 void compact_long_fts_log(WriteScope& scope) {
   const std::shared_ptr<FtsEngine> engine = engine_of(scope.table().shared_from_this());
-  const uint64_t records = engine->is_current() ? engine->state().log_records : 0;
-  if (records < kLongLogRecords || records < scope.snapshot()->row_count() / kRowsPerLogRecord) return;
+  if (!engine->is_current()) return;
+  const FtsState& log = engine->state();
+  const bool has_many_records =
+      log.log_records >= kLongLogRecords && log.log_records >= scope.snapshot()->row_count() / kRowsPerLogRecord;
+  const bool has_many_bytes = log.log_bytes >= kLongLogBytes && log.log_bytes > engine->held_files()->snapshot_bytes();
+  if (!has_many_records && !has_many_bytes) return;
   if (!engine->begin_compaction()) return;
   const TablePtr table = scope.table().shared_from_this();
   run_in_background(table->path(), [table, engine, durability = scope.durability()] {

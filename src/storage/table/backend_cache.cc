@@ -9,6 +9,7 @@ namespace corvane {
 namespace {
 
 constexpr size_t kMostOpenTables = 64;
+constexpr size_t kFewTables = 1024;
 
 std::string normalised(std::string_view text) {
   if (text.starts_with(kMemoryPrefix)) return std::string(text);
@@ -44,11 +45,15 @@ BackendCache::BackendCache() {
 }
 
 TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
-  const std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (const auto found = tables_.find(path); found != tables_.end()) return found->second;
   const Path normal = normalised(path);
-  TablePtr& table = tables_[normal];
-  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
+  TablePtr& entry = tables_[normal];
+  if (!entry) entry = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
+  const TablePtr table = entry;
+  if (tables_.size() <= most_tables_) return table;
+  lock.unlock();
+  trim();
   return table;
 }
 
@@ -108,6 +113,7 @@ void BackendCache::trim() {
       if (state.view.lock) open.emplace_back(state.last_use, table);
       return table.use_count() == 1 && !state.auto_flush.rows && !state.auto_flush.bytes && !state.flush_failure;
     });
+    most_tables_ = std::max(kFewTables, 2 * tables_.size());
   }
   if (open.size() <= kMostOpenTables) return;
   std::ranges::sort(open);

@@ -13,6 +13,12 @@ Sync sync_for(DurabilityLevel durability) { return durability == DurabilityLevel
 
 bool is_temporary(const TableBackend& table) { return is_temporary_directory(table.path().parent_path()); }
 
+// The last step of a removal: from here on another process can make a table of this name. Whoever waits for the lock sees
+// that its file is gone, and takes the new one.
+Status remove_lock_file(const TableBackend& table) {
+  return table.in_memory() ? Status() : remove_file(with_suffix(table.path(), suffix::kLock));
+}
+
 Status check_definition(std::string_view name, const FileSchema& schema) {
   if (name.size() > kLongestTableName) return invalid_input("Table name is longer than ", kLongestTableName, " bytes");
   if (!is_valid_utf8(name)) return invalid_input("Table name is not UTF-8");
@@ -65,9 +71,8 @@ Status TableLifecycle::erase(WriteScope& scope) {
   TableBackend& table = scope.table();
   TRY(remove_files(scope));
   table.impl_->catalog->sweep();
-  // Nothing speaks of a temporary table any more, and its directory is to become empty.
-  if (is_temporary(table) && !table.in_memory()) TRY(remove_file(with_suffix(table.path(), suffix::kLock)));
-  return table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability()));
+  TRY(table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability())));
+  return remove_lock_file(table);
 }
 
 Status TableLifecycle::enter(WriteScope& scope, std::string_view name, NameCheck check, const Fill* fill) {
@@ -159,7 +164,8 @@ Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
 
 Status TableLifecycle::wipe(const TablePtr& table) {
   WriteScope scope = TRY(claim(table, DurabilityLevel::Fast));
-  return remove_files(scope);
+  TRY(remove_files(scope));
+  return remove_lock_file(*table);
 }
 
 void TableLifecycle::finish_interrupted(const TablePtr& table) {

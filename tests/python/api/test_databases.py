@@ -5,10 +5,11 @@ import shutil
 import struct
 import time
 import zlib
+from pathlib import Path
 
 import pytest
 from corvane import CorvStorage
-from support import open_database, rows, run_python
+from support import SANITIZED, open_database, rows, run_python
 from support.engine import testing
 
 
@@ -170,7 +171,7 @@ def test_nothing_of_a_dropped_table_joins_the_next(tmp_path, way):
     db.store_batch([{"n": 1, "b": bytes(1 << 20)}, {"n": 2}])
     db.execute("CREATE INDEX by_n ON t (n); INSERT INTO t (n) VALUES (3); UPDATE t SET n = 5 WHERE n = 1; ANALYZE t")
     db.drop_table("t") if way == "drop_table" else open_database(tmp_path, drop_if_exists=True)
-    assert [name for name in names_in(tmp_path) if name[0] != "." and name != "indexes"] == ["t.corv.lock"]
+    assert [name for name in names_in(tmp_path) if name[0] != "."] == ["indexes"]
     assert db.list_tables() == []
 
     db.create_table("t")
@@ -203,23 +204,49 @@ def test_temporary_tables_belong_to_their_object(tmp_path):
     assert not (tmp_path / ".corv_tmp").exists()
 
 
-def test_few_tables_stay_open_and_buffered_rows_are_kept(tmp_path):
-    def open_locks():
-        links = (os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd"))
-        return sum(link.startswith(str(tmp_path)) and link.endswith(".corv.lock") for link in links)
+def open_locks(directory):
+    links = (os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd"))
+    return sum(link.startswith(str(directory)) and link.endswith(".corv.lock") for link in links)
 
+
+def test_few_tables_stay_open_and_buffered_rows_are_kept(tmp_path):
     db = open_database(tmp_path)
     db.create_table("oldest", {"n": "int"})
     db.store_one_memtable({"n": 1})
     for number in range(80):
         db.create_table(f"t{number}")
         db.store({"n": number})
-    assert open_locks() == 65
+    assert open_locks(tmp_path) == 65
     assert rows(db, "SELECT n FROM t0 UNION ALL SELECT n FROM oldest") == [(0,), (1,)]
     db.close()
-    assert open_locks() == 0
+    assert open_locks(tmp_path) == 0
     read = "import sys, support; print(support.rows(support.open_database(sys.argv[1]), 'SELECT n FROM oldest'))"
     assert run_python(read, tmp_path) == "[(1,)]\n"
+
+
+def test_a_deletion_looks_for_foreign_keys_without_opening_every_table(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE parent (n INT PRIMARY KEY); INSERT INTO parent VALUES (1), (2)")
+    for number in range(9):
+        db.execute(f"CREATE TABLE t{number} (n INT); INSERT INTO t{number} VALUES (1)")
+    db.execute("CREATE TABLE child (n INT REFERENCES parent (n)); INSERT INTO child VALUES (1)")
+    db.close()
+    db.execute("DELETE FROM parent WHERE n = 2")
+    assert open_locks(tmp_path) == 2
+    with pytest.raises(RuntimeError, match="referenced"):
+        db.execute("DELETE FROM parent")
+
+
+def test_names_of_no_table_take_no_memory(tmp_path):
+    db = open_database(tmp_path)
+
+    def resident_after(names):
+        for number in names:
+            db.execute(f"DROP TABLE IF EXISTS gone{number}")
+        return int(Path("/proc/self/statm").read_text().split()[1]) * os.sysconf("SC_PAGE_SIZE")
+
+    before = resident_after(range(5_000))
+    assert resident_after(range(5_000, 25_000)) - before < 10 << 20 or SANITIZED
 
 
 def test_failed_auto_flush_waits_for_flush(db):

@@ -72,6 +72,37 @@ def test_table_is_made_anew_by_another_process(tmp_path, rows_elsewhere):
         db.store({"s": "lost"})
 
 
+REUSE_NAME = """
+    import sys
+    from support import open_database, rows
+
+    directory, process = sys.argv[1:]
+    db, created = open_database(directory), 0
+    for _ in range(300):
+        try:
+            db.execute("CREATE TABLE t (owner TEXT, n INT)")
+        except RuntimeError:  # another process has it
+            try:
+                db.execute("INSERT INTO t VALUES ('guest', 0)")
+            except (ValueError, RuntimeError) as error:
+                assert "not found" in str(error).lower() or "not exist" in str(error), error
+            continue
+        created += 1
+        for n in range(3):
+            db.execute(f"INSERT INTO t VALUES ('{process}', {n})")
+        owned = rows(db, "SELECT owner, n FROM t WHERE owner <> 'guest' ORDER BY n")
+        assert owned == [(process, n) for n in range(3)], owned
+        db.execute("DROP TABLE t")
+    print(created)
+"""
+
+
+def test_a_name_that_several_processes_use_by_turns_is_one_table_at_a_time(tmp_path):
+    processes = [start_python(REUSE_NAME, tmp_path, number) for number in "abc"]
+    assert sum(int(finish(process)) for process in processes) > 3
+    assert not [path for path in tmp_path.glob("t.*") if path.name != "t.corv.lock"]
+
+
 def test_a_table_that_replaces_its_own_rows_keeps_those_that_come_meanwhile(db, tmp_path):
     db.execute("CREATE TABLE t (n BIGINT)")
     other = open_database(tmp_path)

@@ -123,4 +123,4 @@ def test_no_row_goes_into_a_table_whose_drop_was_interrupted(tmp_path):
     assert killed.returncode == testing.KILLED and (tmp_path / "t.corv").exists()
     with pytest.raises(ValueError, match="Table not found"):
         db.store({"n": 50})
-    assert [path.name for path in tmp_path.glob("t.*")] == ["t.corv.lock"]
+    assert not list(tmp_path.glob("t.*"))

@@ -47,7 +47,8 @@ SCENARIOS = [
             lambda db: db.store_batch([row(1), row(2), row(3), row(4), row(5)]),  # the file anew
             lambda db: db.store(row(6)),  # a new side file
             lambda db: db.store({"n": 7, "s": "long " * 2000}),
-            lambda db: db.store_batch([{"n": 8}, {"s": "nine"}]),  # a row group, with the side file's rows
+            lambda db: db.store_batch([{"n": 8}, {"s": "nine"}]),  # several records
+            lambda db: db.store_batch([{"n": 10}, {"s": "long " * 2000}]),  # a row group, with the side file's rows
         ],
     ),
     Scenario(

@@ -359,6 +359,19 @@ def test_no_build_in_the_background_brings_back_an_index_that_was_dropped(tmp_pa
     assert list((tmp_path / "fts_indexes").iterdir()) == []
 
 
+def test_edits_of_few_documents_leave_a_small_index(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('fox'), ('den'); CREATE FTS INDEX ON t")
+    for edit in range(60):
+        db.execute(f"UPDATE t SET s = 'edit{edit} {'ab ' * 300_000}' WHERE _id = 1")
+    db.close()  # waits for the compaction that is under way, and the next write begins another if need be
+    db.execute("UPDATE t SET s = 'hare' WHERE _id = 2")
+    db.close()
+    assert sum(path.stat().st_size for path in (tmp_path / "fts_indexes").iterdir()) < 50 << 20
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('edit59')") == [(1,)]
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('edit58')") == []
+
+
 def test_texts_of_any_length(tmp_path):
     db = open_database(tmp_path)
     db.create_table("t", {"s": "text"})

@@ -121,7 +121,13 @@ def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path):
 def test_where_new_rows_go(table, tmp_path):
     assert (tmp_path / "t.corv").read_bytes()[256:264] == b"CRVG\3\0\0\0"
     table.store({"n": 4})
+    table.store_batch([{"n": 5}, {"n": None, "s": "e"}, {"n": 7, "s": "f"}, {"n": 8, "s": "g"}])
     assert files(tmp_path) == {".delta", ".delta.meta"}
+    columns = [(ids, list(columns)) for ids, columns in read_side_file((tmp_path / "t.corv.delta").read_bytes())]
+    assert columns == [([4], ["n"]), ([5], ["n"]), ([6], ["s"]), ([7, 8], ["n", "s"])]
+    stored = rows(table, "SELECT n, s FROM t WHERE _id > 3")
+    assert stored == rows(reopened(table), "SELECT n, s FROM t WHERE _id > 3")
+    assert stored == [(4, None), (5, None), (None, "e"), (7, "f"), (8, "g")]
 
     inode = (tmp_path / "t.corv").stat().st_ino
     table.store_columnar({"n": list(range(70_000)), "s": ["same"] * 70_000})
@@ -131,7 +137,7 @@ def test_where_new_rows_go(table, tmp_path):
 
     # Rows that the side file cannot hold gather in few row groups, behind everything that was there.
     for _ in range(50):
-        table.store_batch([{"n": 1}, {"s": "one"}])
+        table.store_batch([{"n": 1}, {"s": "one" * 2000}])
     assert (tmp_path / "t.corv").read_bytes()[256 : len(before)] == before[256:]
     assert len(group_ids(tmp_path)) <= 3 and files(tmp_path) == set()
 

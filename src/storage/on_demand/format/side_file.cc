@@ -14,6 +14,7 @@ namespace {
 // Beyond these, row groups are the cheaper way in spite of their sync.
 constexpr int64_t kMostRows = crossover(4096);
 constexpr uint64_t kMostBytes = 4 << 20;
+constexpr uint64_t kPageBytes = 4096;
 
 // In the order of the sections, each with the type that a column gets when only the side file knows it.
 constexpr ColumnType kSections[] = {ColumnType::Int64, ColumnType::Float64, ColumnType::String, ColumnType::Bool};
@@ -36,6 +37,44 @@ Status write_values(const ArrayPtr& column, ByteWriter& out) {
     for (const int32_t day : values_of<int32_t>(*column)) out.write<int64_t>(day);
   } else {
     std::memcpy(out.extend(rows * 8), values_of<int64_t>(*column).data(), rows * 8);
+  }
+  return {};
+}
+
+// The first row, and each that lacks other columns than the row before it.
+std::vector<int64_t> record_starts(const arrow::RecordBatch& rows) {
+  std::vector<int64_t> starts = {0};
+  for (const ArrayPtr& column : rows.columns()) {
+    if (column->null_count() == 0 || column->null_count() == column->length()) continue;
+    for (int64_t row = 1; row < column->length(); ++row) {
+      if (column->IsNull(row) != column->IsNull(row - 1)) starts.push_back(row);
+    }
+  }
+  std::ranges::sort(starts);
+  starts.erase(std::ranges::unique(starts).begin(), starts.end());
+  return starts;
+}
+
+// For rows that all lack the same columns.
+Status write_record(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids, ByteWriter& out) {
+  out.write<uint64_t>(rows.num_rows());
+  const RowId* first_id = std::get_if<RowId>(&ids);
+  for (int64_t row = 0; row < rows.num_rows(); ++row) {
+    out.write<RowId>(first_id ? *first_id + row : std::get<std::span<const RowId>>(ids)[row]);
+  }
+
+  const arrow::ArrayVector& columns = rows.columns();
+  for (const ColumnType section : kSections) {
+    const size_t count_position = out.size();
+    uint32_t count = 0;
+    out.write<uint32_t>(count);
+    for (size_t index = 0; index < schema.columns.size(); ++index) {
+      if (storage_of(schema.columns[index].type) != storage_of(section) || columns[index]->null_count() > 0) continue;
+      TRY(out.text<uint16_t>(schema.columns[index].name, "a column name"));
+      TRY(write_values(columns[index], out));
+      ++count;
+    }
+    out.patch<uint32_t>(count_position, count);
   }
   return {};
 }
@@ -144,44 +183,44 @@ class ColumnCollector {
 
 }  // namespace
 
-bool fits_side_file(const FileSchema& schema, const Batches& rows) {
+bool fits_side_file(const FileSchema& schema, const Batches& rows, uint64_t end) {
   const int64_t row_count = count_rows(rows);
   uint64_t bytes = 0;
   for (const BatchPtr& batch : rows) bytes += byte_size(*batch) + coded_text_size(*batch);
   if (row_count > kMostRows || bytes > kMostBytes) return false;
 
+  bool takes_several = false;
   for (int column = 0; column < std::ssize(schema.columns); ++column) {
     int64_t values = 0;
     for (const BatchPtr& batch : rows) values += batch->num_rows() - batch->column_data(column)->GetNullCount();
     const StorageClass storage = storage_of(schema.columns[column].type);
-    if (values > 0 && (values < row_count || storage == StorageClass::Binary || storage == StorageClass::Vector)) {
-      return false;
-    }
+    if (values > 0 && (storage == StorageClass::Binary || storage == StorageClass::Vector)) return false;
+    takes_several |= values > 0 && values < row_count;
   }
-  return true;
+  if (!takes_several) return true;
+  if (bytes > kPageBytes) return false;
+  const Result<BatchPtr> joined = rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
+  const Result<SideRecords> records = joined ? to_side_records(schema, **joined, RowId{0}) : Failure(joined.error());
+  return records && end % kPageBytes + records->bytes.size() <= kPageBytes;
 }
 
-Status write_side_record(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids, ByteWriter& out) {
-  out.write<uint64_t>(rows.num_rows());
-  const RowId* first_id = std::get_if<RowId>(&ids);
-  for (int64_t row = 0; row < rows.num_rows(); ++row) {
-    out.write<RowId>(first_id ? *first_id + row : std::get<std::span<const RowId>>(ids)[row]);
+Result<SideRecords> to_side_records(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids) {
+  SideRecords records;
+  records.bytes.reserve(512);
+  std::vector<int64_t> starts = record_starts(rows);
+  starts.push_back(rows.num_rows());
+  for (size_t next = 1; next < starts.size(); ++next) {
+    const int64_t first = starts[next - 1], count = starts[next] - first;
+    RowGroupIds own = ids;
+    if (RowId* id = std::get_if<RowId>(&own)) *id += first;
+    if (auto* listed = std::get_if<std::span<const RowId>>(&own)) *listed = listed->subspan(first, count);
+    records.last = records.bytes.size();
+    TRY(write_record(schema, count == rows.num_rows() ? rows : *rows.Slice(first, count), own, records.bytes));
+    const uint8_t* written = records.bytes.view().data() + records.last;
+    records.first_id = load<RowId>(written + sizeof(uint64_t));
+    records.last_id = load<RowId>(written + count * sizeof(RowId));
   }
-
-  const arrow::ArrayVector& columns = rows.columns();
-  for (const ColumnType section : kSections) {
-    const size_t count_position = out.size();
-    uint32_t count = 0;
-    out.write<uint32_t>(count);
-    for (size_t index = 0; index < schema.columns.size(); ++index) {
-      if (storage_of(schema.columns[index].type) != storage_of(section) || columns[index]->null_count() > 0) continue;
-      TRY(out.text<uint16_t>(schema.columns[index].name, "a column name"));
-      TRY(write_values(columns[index], out));
-      ++count;
-    }
-    out.patch<uint32_t>(count_position, count);
-  }
-  return {};
+  return records;
 }
 
 bool may_begin_record(Bytes bytes) {

@@ -8,19 +8,26 @@
 //   u32 k, k times        name, n times u8                    booleans
 //
 // A name is its u16 length and its bytes. There is no mark for NULL: a column that a record leaves out is NULL in all
-// its rows. The file ends before the first record that isn't whole. `<table file>.delta.meta` holds the highest id of
-// the last record, as a u64.
+// its rows, so rows that lack different columns take several records. The file ends before the first record that isn't
+// whole. `<table file>.delta.meta` holds the highest id of the last record, as a u64.
 #pragma once
 
 #include "storage/on_demand/format/row_group_writer.h"
 
 namespace corvane {
 
-// Whether one record can hold these rows exactly, and they are few enough for it.
-bool fits_side_file(const FileSchema& schema, const Batches& rows);
+// Whether records behind `end` can hold these rows exactly, and they are few enough for it. Several records must fit
+// into the page there: one write then brings all of them or none, whatever ends it.
+bool fits_side_file(const FileSchema& schema, const Batches& rows, uint64_t end);
+
+struct SideRecords {
+  ByteWriter bytes;
+  uint64_t last = 0;                // where the last one begins
+  RowId first_id = 0, last_id = 0;  // of its rows
+};
 
 // For rows that fit.
-Status write_side_record(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids, ByteWriter& out);
+Result<SideRecords> to_side_records(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids);
 
 struct SideRows {
   FileSchema schema;  // the one given, and behind it the columns that only the records name
