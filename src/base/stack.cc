@@ -8,7 +8,6 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kOrdinaryStack = 8 << 20;
 // What may be in use when a thread first calls the engine, and what the deepest level still needs.
 constexpr size_t kOutside = 1 << 20, kLastLevel = 256 << 10;
 
@@ -18,7 +17,7 @@ constexpr size_t kOutside = 1 << 20, kLastLevel = 256 << 10;
   if (pthread_getattr_default_np(&attributes) != 0) return false;
   size_t size = 0;
   pthread_attr_getstacksize(&attributes, &size);
-  const bool is_raised = size < kOrdinaryStack && pthread_attr_setstacksize(&attributes, kOrdinaryStack) == 0 &&
+  const bool is_raised = size < kStackOfQuery && pthread_attr_setstacksize(&attributes, kStackOfQuery) == 0 &&
                          pthread_setattr_default_np(&attributes) == 0;
   pthread_attr_destroy(&attributes);
   return is_raised;
@@ -37,11 +36,11 @@ uintptr_t end_of_stack() {
 
 }  // namespace
 
-size_t affordable_levels(size_t levels) {
+size_t affordable_levels(size_t levels, size_t stack) {
   thread_local const uintptr_t end = end_of_stack();
   const size_t left = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - end;
-  if (left >= kOrdinaryStack - kOutside) return levels;
-  return levels * (std::max(left, kLastLevel) - kLastLevel) / (kOrdinaryStack - kOutside);
+  if (left >= stack - kOutside) return levels;
+  return levels * (std::max(left, kLastLevel) - kLastLevel) / (stack - kOutside);
 }
 
 }  // namespace corvane

@@ -195,7 +195,7 @@ class TreeReader {
   }
 
   TreeJsonCursor& json_;
-  const size_t most_levels_ = affordable_levels(kMaxTreeDepth);
+  const size_t most_levels_ = affordable_levels(kMaxTreeDepth, kStackOfWalk);
   size_t depth_ = 0;
 };
 

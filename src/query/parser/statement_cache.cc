@@ -75,7 +75,7 @@ Result<ParsedStatements> parse_shared(std::string_view sql) {
 
 Result<ParsedStatements> parse_cached(std::string_view sql) {
   // A thread with little stack can't take every tree that another has parsed.
-  const bool takes_all = affordable_levels(kMaxTreeDepth) == kMaxTreeDepth;
+  const bool takes_all = affordable_levels(kMaxTreeDepth, kStackOfWalk) == kMaxTreeDepth;
   if (sql.size() > kLargestEntry || !takes_all) return parse_shared(sql);
   static StatementCache& cache = *new StatementCache;  // threads may still use it while the process ends
   const size_t hash = std::hash<std::string_view>()(sql);

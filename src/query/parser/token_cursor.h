@@ -95,7 +95,7 @@ class SqlParser {
   std::span<const Value> parameters_;
   std::optional<Failure> failure_;
   bool keeps_digits_ = false;
-  const size_t most_levels_ = affordable_levels(kMaxTreeDepth);
+  const size_t most_levels_ = affordable_levels(kMaxTreeDepth, kStackOfWalk);
   size_t depth_ = 0;
   size_t deepest_ = 0;
   size_t copied_nodes_ = 0;

@@ -31,7 +31,7 @@ struct CommonMoment {
 };
 
 struct StatementState {
-  const size_t most_levels = affordable_levels(2 * kMaxTreeDepth);  // see `Binding::deeper`
+  const size_t most_levels = affordable_levels(2 * kMaxTreeDepth, kStackOfQuery);  // see `Binding::deeper`
   std::mutex mutex;
   std::vector<NamedSource> sources;
   std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run

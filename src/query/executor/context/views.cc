@@ -93,7 +93,7 @@ class ViewExpander {
   const ViewMap& views_;
   const SessionState& state_;
   std::map<std::string, std::shared_ptr<const SqlStatement>> expanded_;  // null while it is being expanded
-  const size_t most_levels_ = affordable_levels(2 * kMaxTreeDepth);
+  const size_t most_levels_ = affordable_levels(2 * kMaxTreeDepth, kStackOfQuery);
   size_t depth_ = 0;
 };
 
