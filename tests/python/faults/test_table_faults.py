@@ -104,6 +104,7 @@ SCENARIOS = [
             db.delete(39),
         ),
         [transaction("DELETE FROM t WHERE n = 6", "INSERT INTO t VALUES (41, [1, 2])")],
+        may_be_split=True,
     ),
     Scenario("fold", lambda db: fill_every_file(db, "lz4"), [fold_with(row(44))]),
     Scenario("compaction", fill_every_file, [compact]),
