@@ -4,10 +4,17 @@
 
 #include <ranges>
 
+#include "storage/fts/fts_engine.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
+
+// Most tables have no text index, and then the file of the settings isn't even looked for.
+std::optional<FtsSettings> text_index_of(const TablePtr& table) {
+  const bool may_have_one = table->in_memory() || table->slot<FtsEngine>()->files(*table);
+  return may_have_one ? fts_settings_of(table->path()) : std::nullopt;
+}
 
 Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", name, "' not found"); }
 
@@ -68,7 +75,7 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<
     auto entry = transaction->tables_.find(path.native());
     if (entry == transaction->tables_.end()) {
       Transaction::Table table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now};
-      table.text_index = fts_settings_of(path);
+      table.text_index = text_index_of(before.table());
       entry = transaction->tables_.emplace(path, std::move(table)).first;
     }
     Transaction::Table& kept = entry->second;
@@ -122,7 +129,7 @@ Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
     const ChangesByOthers since = BackendCache::changes_by_others(*table);
     const uint64_t now = BackendCache::instance().tick();
     KeyedTable present = TRY(KeyedTable::of(table));
-    std::optional<FtsSettings> text_index = fts_settings_of(table->path());
+    std::optional<FtsSettings> text_index = text_index_of(table);
     // The list of indexed columns follows a change of the table's columns once others see that.
     const bool has_same_columns = !text_index || TRY(table->snapshot())->schema() == present.snapshot()->schema();
     if (!has_same_columns || BackendCache::changes_by_others(*table) != since) continue;
