@@ -4,10 +4,17 @@
 
 #include <ranges>
 
+#include "storage/fts/fts_engine.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
+
+// Most tables have no text index, and then the file of the settings isn't even looked for.
+std::optional<FtsSettings> text_index_of(const TablePtr& table) {
+  const bool may_have_one = table->in_memory() || table->slot<FtsEngine>()->files(*table);
+  return may_have_one ? fts_settings_of(table->path()) : std::nullopt;
+}
 
 Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", name, "' not found"); }
 
@@ -69,7 +76,7 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
     auto entry = transaction->tables_.find(path.native());
     if (entry == transaction->tables_.end()) {
       Transaction::Table table{ChangeList(before), since, now};
-      table.text_index = fts_settings_of(path);
+      table.text_index = text_index_of(before.table());
       entry = transaction->tables_.emplace(path, std::move(table)).first;
     }
     Transaction::Table& kept = entry->second;
@@ -121,7 +128,7 @@ Transaction::Table* Transaction::find(const Path& path) {
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
   for (;;) {
     const TableState present = TRY(table->state());
-    std::optional<FtsSettings> text_index = fts_settings_of(table->path());
+    std::optional<FtsSettings> text_index = text_index_of(table);
     // The list of indexed columns follows a change of the table's columns once others see that.
     const bool has_same_columns = !text_index || TRY(table->snapshot())->schema() == present.snapshot->schema();
     if (!has_same_columns) continue;
