@@ -5,10 +5,21 @@ try:
 except ImportError as error:
     if "ISA level" in str(error):
         raise ImportError("This build of Corvane needs a processor with AVX2 and FMA (x86-64-v3)") from error
-    if not any(library in str(error) for library in ("libarrow", "libparquet")):
+    import re
+
+    missing = re.search(r"(?:libarrow|libparquet)\w*\.so\.(\d+)(\d\d)", str(error))
+    if not missing:
         raise
+    import pyarrow
+
+    wanted = ".".join(str(int(number)) for number in missing.groups())
+    if pyarrow.__version__.split(".")[:2] != wanted.split("."):
+        raise ImportError(
+            f"This build of Corvane needs pyarrow {wanted}, but {pyarrow.__path__[0]} is {pyarrow.__version__}"
+        ) from error
     # The module looks for Arrow's libraries in the pyarrow beside this package. Any other pyarrow must load them first.
     import pyarrow.compute
+    import pyarrow.flight
     import pyarrow.parquet  # noqa: F401
 
     from . import _core

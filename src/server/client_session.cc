@@ -22,6 +22,14 @@ bool only_reads(const SqlStatement& statement) {
 
 }  // namespace
 
+ClientSession::~ClientSession() {
+  try {
+    session_.drop_temporary_tables();
+  } catch (const std::bad_alloc&) {
+    // Their files stay behind, which costs only space.
+  }
+}
+
 Status ClientSession::use_database(const std::string& name) {
   TRY(check_open());
   const Path directory = TRY(database_directory(session_.state()->root, name));

@@ -56,7 +56,7 @@ Status keep_description(WireColumns& columns, const WireColumns& described) {
 
 }  // namespace
 
-void Connection::serve() try {
+void Connection::serve() {
   if (!start().value_or(false)) return;
   for (;;) {
     const Result<Message> message = stream_.read_message();
@@ -77,10 +77,9 @@ void Connection::serve() try {
         skips_to_sync_ = true;
       }
     }
-    if ((message->type == 'Q' || message->type == 'S' || message->type == 'H') && !stream_.flush()) return;
+    const bool is_awaited = message->type == 'Q' || message->type == 'S' || message->type == 'H';
+    if (!(is_awaited ? stream_.flush() : stream_.flush_if_full())) return;
   }
-} catch (const std::exception&) {
-  // Only a lack of memory comes here. This client loses its connection, and no other does.
 }
 
 Result<bool> Connection::start() {

@@ -33,8 +33,6 @@ Result<size_t> MessageBody::count(size_t width) {
   return count;
 }
 
-MessageStream::~MessageStream() { close(socket_); }
-
 Failure MessageStream::disconnected() {
   is_open_ = false;
   return fail(ErrorKind::UnexpectedEof, "client disconnected");
@@ -50,7 +48,7 @@ Result<Bytes> MessageStream::read(size_t size) {
     end_ -= std::exchange(begin_, 0);
     // The buffer grows by what arrives, whatever length a client has announced.
     if (end_ == in_.size()) in_.resize(std::max(kFirstRoom, 2 * in_.size()));
-    const ssize_t received = recv(socket_, in_.data() + end_, in_.size() - end_, 0);
+    const ssize_t received = recv(socket_.number(), in_.data() + end_, in_.size() - end_, 0);
     if (received == 0 || (received < 0 && errno != EINTR)) return disconnected();
     end_ += std::max<ssize_t>(received, 0);
   }
@@ -70,7 +68,7 @@ Result<Message> MessageStream::read_message() {
 
 Status MessageStream::flush() {
   for (Bytes rest = out_.view(); !rest.empty();) {
-    const ssize_t sent = send(socket_, rest.data(), rest.size(), MSG_NOSIGNAL);
+    const ssize_t sent = send(socket_.number(), rest.data(), rest.size(), MSG_NOSIGNAL);
     if (sent < 0 && errno != EINTR) return disconnected();
     rest = rest.subspan(std::max<ssize_t>(sent, 0));
   }

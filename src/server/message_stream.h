@@ -7,6 +7,7 @@
 #pragma once
 
 #include "base/bytes.h"
+#include "base/descriptor.h"
 
 namespace corvane {
 
@@ -53,12 +54,11 @@ struct Message {
   Bytes body;  // until the next message is read
 };
 
-// A client's socket, which it owns. A failure means that the conversation is over.
+// A client's socket. A failure means that the conversation is over.
 class MessageStream {
  public:
-  explicit MessageStream(int socket) : socket_(socket) {}
+  explicit MessageStream(Descriptor socket) : socket_(std::move(socket)) {}
   MessageStream(const MessageStream&) = delete;
-  ~MessageStream();
 
   // Whether the client can still be told of an error.
   bool is_open() const { return is_open_; }
@@ -78,7 +78,7 @@ class MessageStream {
   Result<Bytes> read(size_t size);
   Failure disconnected();
 
-  const int socket_;
+  const Descriptor socket_;
   bool is_open_ = true;
   std::vector<uint8_t> in_;
   size_t begin_ = 0, end_ = 0;  // of what has arrived in `in_` and was not read yet

@@ -61,7 +61,7 @@ Sync sync_for_store(DurabilityLevel durability) {
 FileCommit::FileCommit(WriteScope& scope) : scope_(scope), durability_(scope.durability()), table_(scope.snapshot()) {}
 
 Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
-  scope.announce_change();
+  TRY(scope.announce_change());
   FileCommit commit(scope);
   Status outcome = commit.prepare();
   commit.start_ = commit.table_;
@@ -160,7 +160,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   TableFiles after = files();
   SideFileState& side = after.side;
   if (!side.seen) {
-    side.seen.held = TRY(HeldFile::hold(TRY(File::open(after.paths->side, OpenMode::Create))));
+    side.seen.held = TRY(HeldFile::create(after.paths->side, after.paths->table));
     if (durability_ == Max) TRY(sync_directory(after.paths->directory));
     after.names_synced &= durability_ == Max;
   }
@@ -177,11 +177,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   side.seen.size = side.end += record.size();
 
   // The companion only saves others a walk over the file, so no failure counts.
-  if (!side.meta) {
-    if (Result<File> meta = File::open(after.paths->side_meta, OpenMode::Create)) {
-      side.meta = HeldFile::hold(std::move(*meta)).value_or(nullptr);
-    }
-  }
+  if (!side.meta) side.meta = HeldFile::create(after.paths->side_meta, after.paths->table).value_or(nullptr);
   if (side.meta)
     (void)side.meta->file().write_at(0, record.view().subspan(rows.num_rows() * sizeof(RowId), sizeof(RowId)));
   advance(std::move(next), std::move(after));

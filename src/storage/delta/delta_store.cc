@@ -412,7 +412,7 @@ Result<DeltaStoreChange> DeltaStoreChange::replace(const DeltaStore& store, cons
   after.next_seq = store.next_seq + cells;
   after.highest_unplaced_id = hidden_rows > 0 ? first_hidden + hidden_rows - 1 : 0;
 
-  const File& file = change.aside_.emplace(TRY(AtomicFile::create(path))).file();
+  const File& file = change.aside_.emplace(TRY(AtomicFile::create(path, table.path()))).file();
   const Bytes head_bytes(reinterpret_cast<const uint8_t*>(head.data()), head.size() * sizeof(uint64_t));
   TRY(file.write_at(0, head_bytes));
   after.records_end = TRY(write_all_records(file, head_bytes.size(), *table.schema(), pending, store.next_seq));

@@ -44,7 +44,7 @@ Status PendingWrite::log_batch() {
   LogRecords records;
   TRY(records.add_batch(changes_, written_.first_id));
   is_logged_ = true;
-  scope_.announce_change();
+  TRY(scope_.announce_change());
   if (has_foreign_keys(*changes_.schema)) TRY(scope_.begin_guarded());
   return scope_.log().append(records, next_row_id(), syncs());
 }

@@ -14,7 +14,7 @@ constexpr std::string_view kFileName = "fts_config.json";
 
 // What was last read of the file; for an in-memory database, the document itself.
 struct KnownConfig {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   FtsConfigPtr config = std::make_shared<const FtsConfig>();
   std::optional<FileStamp> stamp;  // nothing when `config` may be out of date
 };

@@ -52,11 +52,10 @@ class BackendCache {
   enum class Reason : uint8_t { TooManyOpen, DatabaseClosed };
   static void close(TableBackend& table, Reason reason);
 
-  // No mutex may be held by another thread at the moment of a fork, and a child opens its own files.
-  void before_fork();
-  void after_fork(bool in_child);
+  // In a forked child, which opens its own files.
+  void enter_child();
 
-  std::mutex mutex_;  // taken before those of tables and directories
+  ForkSafeMutex mutex_;  // taken before those of tables and directories
   Map<TableBackend> tables_;
   Map<DatabaseState> databases_;
   std::atomic<uint64_t> clock_ = 0;

@@ -11,11 +11,10 @@ namespace corvane {
 namespace {
 
 constexpr uint64_t kCellBytes = 16;
-constexpr std::chrono::microseconds kFirstLockPause(100);
-constexpr std::chrono::microseconds kLongestLockPause(5000);
 // How often a writer asks whether others wait, and how long it then leaves the lock to them at most.
 constexpr std::chrono::milliseconds kAskInterval(10);
 constexpr std::chrono::milliseconds kLongestStep(6);
+constexpr std::chrono::microseconds kStepPause(100);
 
 // Gives the numbers room on disk, as zeros where there was nothing.
 Status reserve_cells(const File& file) {
@@ -35,23 +34,29 @@ struct flock whole_file(short type) {
 TableFileLock::TableFileLock(const Path& table) {
   if (is_memory_path(table)) return;
   path_ = with_suffix(table, suffix::kLock);
-  if (Status mapped = map(OpenMode::Create); !mapped) {
+  if (Status mapped = map(OpenMode::Create, table); !mapped) {
     failure_ = std::move(mapped).error();
-    if (!file_) (void)map(OpenMode::Read);
+    if (!file_) (void)map(OpenMode::Read, table);
   }
 }
 
-Status TableFileLock::map(OpenMode mode) {
+Status TableFileLock::map(OpenMode mode, const Path& table) {
   const bool writable = mode != OpenMode::Read;
-  File file = TRY(File::open(path_, mode));
+  File file = TRY(File::open(path_, mode, table));
   identity_ = TRY(file.stamp());
   // A map keeps its open file alive, and with it a lock. So the lock gets an open file of its own.
   if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
   // A page without room on disk would end the process that touches it.
   if (writable) TRY(reserve_cells(file));
-  if (!writable && identity_->size < kCellBytes) return {};
-  map_ = TRY(file.map(kCellBytes, writable));
+  if (!writable && (identity_->size < kCellBytes || file.is_layered())) return {};
+  map_ = TRY(file.map(kCellBytes));
   cells_ = reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()));
+  return {};
+}
+
+Status TableFileLock::set_cell(size_t index, uint64_t value) {
+  if (map_) return file_->write_at(index * sizeof value, {reinterpret_cast<const uint8_t*>(&value), sizeof value});
+  cell(index).store(value, std::memory_order_release);
   return {};
 }
 
@@ -63,27 +68,17 @@ bool TableFileLock::is_in_place() const {
 
 Status TableFileLock::lock(std::chrono::seconds patience) {
   if (failure_ && !file_) return Failure(*failure_);
+  if (!file_) return {};
   const bool may_wait = patience > std::chrono::seconds(0);
-  if (file_ && may_wait) stand_back();
-  const auto try_lock = [&] { return !file_ || flock(file_->descriptor(), LOCK_EX | LOCK_NB) == 0; };
-  if (try_lock()) return {};
-
-  const std::string reason = file_error(errno, path_).error().message;
-  if (!may_wait) return fail(ErrorKind::WouldBlock, "Database is locked: ", reason);
+  if (may_wait) stand_back();
+  Status locked = file_->lock({});
+  if (locked || !may_wait) return locked;
   const Waiting waiting(*this);
-  const auto start = std::chrono::steady_clock::now();
-  for (auto pause = kFirstLockPause;; pause = std::min(2 * pause, kLongestLockPause)) {
-    const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
-    if (waited >= patience) {
-      return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(), "ms): ", reason);
-    }
-    std::this_thread::sleep_for(pause);
-    if (try_lock()) return {};
-  }
+  return file_->lock(patience);
 }
 
 void TableFileLock::unlock() {
-  if (file_) flock(file_->descriptor(), LOCK_UN);
+  if (file_) file_->unlock();
 }
 
 bool TableFileLock::is_held(const Path& table) {
@@ -101,7 +96,7 @@ void TableFileLock::stand_back() {
   if (now - last_asked_ < kAskInterval) return;
   last_asked_ = now;
   while (has_waiters() && std::chrono::steady_clock::now() - now < kLongestStep) {
-    std::this_thread::sleep_for(kFirstLockPause);
+    std::this_thread::sleep_for(kStepPause);
   }
 }
 

@@ -1,6 +1,7 @@
 // The file on which processes take turns at a table.
 //
-// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 16 bytes are mapped by all:
+// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 16 bytes are mapped by all who
+// read them:
 //
 //   0  u64  the write epoch: how many writes have finished
 //   8  u64  the next row id that nobody has reserved
@@ -60,20 +61,18 @@ class TableFileLock {
     TableFileLock& lock_;
   };
 
-  // Under the lock.
-  void note_unfinished() { cell(0).store(epoch() | kUnfinished, std::memory_order_release); }
-  void raise_epoch() { cell(0).store(epoch() + 1, std::memory_order_release); }
-  void set_next_row_id(uint64_t id) { cell(1).store(id, std::memory_order_release); }
+  // Under the lock. On a full disk these may fail, as a file system that copies on write needs room for each.
+  Status note_unfinished() { return is_unfinished() ? Status() : set_cell(0, epoch() | kUnfinished); }
+  Status raise_epoch() { return set_cell(0, epoch() + 1); }
+  Status set_next_row_id(uint64_t id) { return set_cell(1, id); }
   Status sync() const;
-
-  // In a forked child, which would otherwise share the lock with its parent, and keep it alive beyond its death.
-  void close_inherited() { file_.reset(); }
 
  private:
   static constexpr uint64_t kUnfinished = uint64_t{1} << 63;
 
   std::atomic_ref<uint64_t> cell(size_t index) const { return std::atomic_ref(cells_[index]); }
-  Status map(OpenMode mode);
+  Status set_cell(size_t index, uint64_t value);
+  Status map(OpenMode mode, const Path& table);
   bool has_waiters() const;
   void stand_back();
 

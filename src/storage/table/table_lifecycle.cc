@@ -110,7 +110,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   TRY(state.locked->check_writable());
   TRY(remove_files(scope));
   if (TRY(state.catalog->is_withdrawn(stem))) TRY(state.catalog->remove(stem, sync_for(durability)));
-  state.locked->set_next_row_id(0);
+  TRY(state.locked->set_next_row_id(0));
   TRY(scope.change_life({.number = random_token()}));
 
   scope.publish(TableSnapshot::empty(table->path(), std::make_shared<const FileSchema>(std::move(schema))));
@@ -141,7 +141,7 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   // A damaged catalog must refuse the drop while the files are still there.
   TRY(catalog.find(stem));
   // Were this process killed, other writers would else go on from their views, into a table that is withdrawn.
-  state.locked->raise_epoch();
+  std::ignore = state.locked->raise_epoch();  // on a full disk too, a table can be dropped
   const Status withdrawn = catalog.withdraw(stem, sync_for(durability));
   if (!withdrawn && !TRY(catalog.is_withdrawn(stem))) {
     const bool has_no_room = is_out_of_space(withdrawn.error()) || withdrawn.error().kind == ErrorKind::OutOfMemory;
@@ -159,7 +159,7 @@ Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
   TableBackend& table = scope.table();
   const std::string stem = table_name_of_path(table.path());
   TRY(check_definition("", schema));
-  table.impl_->locked->raise_epoch();  // as before a drop
+  TRY(table.impl_->locked->raise_epoch());  // as before a drop
   TRY(table.impl_->catalog->add(stem, TRY(record_of(schema)), sync_for(scope.durability())));
   scope.publish(TableSnapshot::empty(table.path(), std::make_shared<const FileSchema>(std::move(schema))));
   return {};

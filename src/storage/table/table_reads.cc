@@ -83,12 +83,15 @@ Result<SnapshotPtr> TableBackend::snapshot() {
     if (!outstanding) return Failure(std::move(outstanding).error());
     if (*read) {
       const TableView& view = **read;
+      Slots outdated;  // let go after the mutex
       // A writer that waits for its turn has its lock file from here.
       if (state.holder == std::thread::id() || view.lock == seen.lock) {
         if (view.snapshot) {
           state.note_foreign_changes(*this, view);
           note_life(view.life.life);
         }
+        // Another lock file is that of another directory in the old one's place, where no epoch fits what is known.
+        if (seen.lock && view.lock != seen.lock) std::swap(outdated, slots_);
         state.view = view;
         ++state.view_changes;
       }

@@ -28,7 +28,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   TableBackend::Impl& state = *self.impl_;
   const std::thread::id nobody, this_thread = std::this_thread::get_id();
 
-  std::unique_lock lock(self.mutex_);
+  std::unique_lock<std::mutex> lock(self.mutex_);
   if (state.holder != this_thread) {
     if (state.holder != nobody && !wait) return std::nullopt;
     state.released.wait(lock, [&] { return state.holder == nobody; });
@@ -43,7 +43,9 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   for (bool reopen = !file || !file->check_writable();; reopen = true) {
     if (reopen) {
       file = std::make_shared<TableFileLock>(self.path());
+      Slots outdated;  // as in `TableBackend::snapshot`; let go after the mutex
       lock.lock();
+      if (state.view.lock) std::swap(outdated, self.slots_);
       state.view.lock = file;
       state.view.confirmed = false;
       ++state.view_changes;
@@ -93,6 +95,9 @@ Status WriteScope::open() {
     const TableView seen = state.view;
     lock.unlock();
     view = TRY(read_view(self.path(), *state.catalog, seen, Writers::LockedOut));
+    if (view && view->snapshot && view->snapshot->has_file() && !TRY(make_writable(view->snapshot->files()))) {
+      view = TRY(read_view(self.path(), *state.catalog, *view, Writers::LockedOut));
+    }
     if (!view) return fail(ErrorKind::WouldBlock, "table '", self.path(), "' is being changed without its lock");
     // What a killed writer has left, the other processes don't know of yet.
     state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
@@ -151,7 +156,8 @@ void WriteScope::reveal() {
     ++state.view_changes;
     return;
   }
-  state.locked->raise_epoch();
+  // If that fails the top bit stays, so that everybody looks at the files until a later write raises it.
+  std::ignore = state.locked->raise_epoch();
   if (!state.holder_has_view) return;
   state.holder_has_view = !state.view_dropped;
   std::swap(state.view.snapshot, snapshot);
@@ -197,7 +203,7 @@ Result<RowId> WriteScope::reserve_row_ids(uint64_t count) {
   const RowId first = std::max(file.next_row_id(), snapshot()->next_row_id());
   constexpr RowId kEnd = INT64_MAX;  // `_id` is read as a signed number
   if (first > kEnd || count > kEnd - first) return invalid_data("table '", table_->path(), "' has no row ids left");
-  file.set_next_row_id(first + count);
+  if (first + count != file.next_row_id()) TRY(file.set_next_row_id(first + count));
   return first;
 }
 
@@ -206,10 +212,11 @@ Status WriteScope::keep_row_ids() {
   return durability_ == DurabilityLevel::Fast ? Status() : table_->impl_->locked->sync();
 }
 
-void WriteScope::announce_change() {
+Status WriteScope::announce_change() {
   DCHECK(table_->impl_->is_held_here());
-  table_->impl_->locked->note_unfinished();
+  TRY(table_->impl_->locked->note_unfinished());
   table_->impl_->published = true;
+  return {};
 }
 
 const TableLife& WriteScope::life() const { return table_->impl_->life.life; }
@@ -217,7 +224,7 @@ bool WriteScope::is_guarded() const { return life().is_guarded(); }
 
 Status WriteScope::change_life(const TableLife& next) {
   if (table_->in_memory() || next == life()) return {};
-  announce_change();
+  TRY(announce_change());
   return table_->impl_->life.write(table_->path(), next);
 }
 

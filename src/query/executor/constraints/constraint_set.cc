@@ -82,7 +82,7 @@ class ParsedChecks {
   }
 
  private:
-  std::mutex mutex_;
+  ForkSafeMutex mutex_;
   std::map<std::string, std::shared_ptr<const SqlExpr>> trees_;
 };
 

@@ -14,7 +14,7 @@ using Views = std::shared_ptr<const ViewMap>;  // null for none
 
 // The views of a directory as last read; in memory, the views themselves.
 struct ViewCatalog {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   Views views;
   FileStamp stamp;
   std::optional<File> file;  // kept open, so that no later file can get its inode and pass for it
