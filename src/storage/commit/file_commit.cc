@@ -306,7 +306,7 @@ Status FileCommit::write_marks(const Segment& segment) {
   const Bytes stored = view->deletion_bits();
   std::vector<uint8_t> bits(segment.deletion_bits(), segment.deletion_bits() + stored.size());
   if (segment.marked()) std::ranges::transform(bits, stored, bits.begin(), std::bit_or());
-  return files().base->seen.held->file().write_at(*view->deletion_bits_offset(), bits);
+  return TRY(files().base->seen.held->writable())->write_at(*view->deletion_bits_offset(), bits);
 }
 
 Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {

@@ -109,10 +109,8 @@ class StoredFiles final : public FtsFiles {
   void set_state(const FtsState& state) override {
     if (!writable_) return;
     const std::array<uint64_t, 6> words = to_words(state, word(kListWord));
-    // Without the file the index is built anew. On a full disk, the old state might come to fit again.
-    if (!file_.write_at(sizeof(uint64_t), {reinterpret_cast<const uint8_t*>(words.data()), sizeof words})) {
-      std::ignore = remove_file(file_.path());
-    }
+    // On a full disk the old state may stay, which fits no later epoch.
+    std::ignore = file_.write_at(sizeof(uint64_t), {reinterpret_cast<const uint8_t*>(words.data()), sizeof words});
   }
 
   Status sync_state() const override { return file_.sync(); }
@@ -149,7 +147,8 @@ class StoredFiles final : public FtsFiles {
 
   Status replace_log(Bytes records, bool sync) override {
     TRY(remove_file(log_path()));
-    return records.empty() ? Status() : replace_file(log_path(), records, sync ? Sync::All : Sync::None, table_);
+    if (!records.empty()) return replace_file(log_path(), records, sync ? Sync::All : Sync::None, table_);
+    return sync ? sync_directory(log_path().parent_path()) : Status();
   }
 
   Result<std::optional<BufferPtr>> snapshot() const override {

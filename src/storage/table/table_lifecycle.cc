@@ -1,5 +1,7 @@
 #include "storage/table/table_lifecycle.h"
 
+#include <unistd.h>
+
 #include "base/open_directory.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/fts/fts_settings.h"
@@ -147,7 +149,11 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
     const bool has_no_room = is_out_of_space(withdrawn.error()) || withdrawn.error().kind == ErrorKind::OutOfMemory;
     if (!has_no_room) return Failure(withdrawn.error());
     // The files give room for the rest. A kill before the name is gone leaves an empty table.
-    TRY(erase(scope));
+    if (!erase(scope)) {
+      // Where a file system copies on write, that room is free once everything has reached the disk.
+      syncfs(TRY(File::open(table->path().parent_path(), OpenMode::Read)).descriptor());
+      TRY(erase(scope));
+    }
     return true;
   }
   // The table is gone now. What can't be removed is left to whoever finds the empty record.

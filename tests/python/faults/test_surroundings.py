@@ -1,11 +1,9 @@
 """What surrounds the engine: the program that it is a part of, and the machine."""
 
+import contextlib
 import os
 import shutil
-import signal
 import subprocess
-import sys
-import time
 from pathlib import Path
 
 import pytest
@@ -236,25 +234,21 @@ def test_an_abandoned_file_is_known_by_its_lock(db, tmp_path):
 def test_other_file_systems(other_disk):
     """The first row makes a file that must not exist, and a full disk refuses writes without a signal."""
     db = open_database(other_disk)
-    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    db.execute("CREATE TABLE large (s TEXT); CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    db.use_table("large")
+    db.store_columnar({"s": [os.urandom(1000).hex() for _ in range(2000)]})
     db.flush()
     filler = os.open(other_disk / "filler", os.O_CREAT | os.O_WRONLY)
-    for size in [1 << 20, 4096]:
-        try:
-            while os.write(filler, os.urandom(size)):
-                pass
-        except OSError:
+    with contextlib.suppress(OSError):
+        while os.write(filler, os.urandom(4096)):
             pass
-    os.fsync(filler)
     stored = 1
-    for number in range(2, 200):
-        try:
+    for number in range(200):
+        with contextlib.suppress(RuntimeError):
             db.execute(f"INSERT INTO t VALUES ({number})")
             stored += 1
-        except RuntimeError:
-            pass
     assert rows(db, "SELECT COUNT(*) FROM t") == [(stored,)]
-    db.execute("DROP TABLE t")
+    db.execute("DROP TABLE large")
     db.close()
     os.close(filler)
 
@@ -296,12 +290,12 @@ def test_pyarrow_in_another_place(tmp_path):
 
     package = tmp_path / "corvane"
     package.mkdir()
-    core = Path(corvane._core.__file__)
-    (package / core.name).write_bytes(core.read_bytes().replace(str(Path(pyarrow.__file__).parent).encode(), b"/none"))
+    core, libraries = Path(corvane._core.__file__), str(Path(pyarrow.__file__).parent).encode()
+    (package / core.name).write_bytes(core.read_bytes().replace(libraries, b"-" * len(libraries)))
     shutil.copy(Path(corvane.__file__), package)
     code = """
         import sys
-        sys.meta_path = [finder for finder in sys.meta_path if "ditable" not in type(finder).__name__]
+        sys.meta_path = [finder for finder in sys.meta_path if "Redirect" not in type(finder).__name__]
         sys.path.insert(0, sys.argv[1])
         import corvane
         assert corvane.__file__.startswith(sys.argv[1])
@@ -309,8 +303,6 @@ def test_pyarrow_in_another_place(tmp_path):
     run_python(code, tmp_path)
     (tmp_path / "pyarrow").mkdir()
     (tmp_path / "pyarrow" / "__init__.py").write_text("__version__ = '11.0.0'")
-    with pytest.raises(AssertionError):
-        run_python(code, tmp_path, stderr=subprocess.DEVNULL)
+    old = start_python(code, tmp_path, stderr=subprocess.PIPE)
+    assert "needs pyarrow 27.0, but" in old.communicate()[1]
 
-
-_ = sys, time

@@ -133,7 +133,8 @@ Status change_views(const SessionState& state, FunctionRef<bool(ViewMap&)> chang
     if (durable) TRY(sync_directory(state.directory));
   } else {
     const std::string json = TRY(write_view_catalog(views));
-    TRY(replace_file(path, as_bytes(json), durable ? Sync::All : Sync::Content));
+    TRY(replace_file(path, as_bytes(json), durable ? Sync::All : Sync::Content,
+                     state.directory / TableCatalog::kFileName));
   }
   return {};
 }
