@@ -15,8 +15,7 @@ class Descriptor {
   // It may get another number, since it never keeps one of the standard streams': in a program that was started without
   // these, the next message for stderr would be written into the file.
   explicit Descriptor(int opened);
-  Descriptor(Descriptor&& other) noexcept
-      : number_(std::exchange(other.number_, -1)), process_(other.process_) {}
+  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)), process_(other.process_) {}
   Descriptor& operator=(Descriptor&& other) noexcept;
   ~Descriptor();
 

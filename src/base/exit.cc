@@ -38,7 +38,8 @@ bool is_exiting() { return exits.load(std::memory_order_relaxed); }
 void begin_exit() {
   exits = true;
   const auto end = std::chrono::steady_clock::now() + kLongestDelay;
-  while (delays > 0 && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  while (delays > 0 && std::chrono::steady_clock::now() < end)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
   if (delays == 0) return;
   // What is registered last runs first.
   on_exit(

@@ -162,7 +162,8 @@ Status File::write(Bytes bytes) const {
 }
 
 Status File::resize(uint64_t size) const {
-  return make_change({.kind = Kind::Resize, .path = path_, .size = size}, [&] { return ftruncate(descriptor(), size); });
+  return make_change({.kind = Kind::Resize, .path = path_, .size = size},
+                     [&] { return ftruncate(descriptor(), size); });
 }
 
 Status File::punch_hole(uint64_t offset, uint64_t size) const {

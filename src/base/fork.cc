@@ -52,11 +52,10 @@ namespace {
 
 std::atomic<uint32_t> number = 0;
 
-[[maybe_unused]] const int kHandlers =
-    pthread_atfork(AllForkSafeMutexes::lock, AllForkSafeMutexes::unlock, [] {
-      ++number;
-      AllForkSafeMutexes::unlock();
-    });
+[[maybe_unused]] const int kHandlers = pthread_atfork(AllForkSafeMutexes::lock, AllForkSafeMutexes::unlock, [] {
+  ++number;
+  AllForkSafeMutexes::unlock();
+});
 
 }  // namespace
 

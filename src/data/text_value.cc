@@ -103,7 +103,7 @@ std::optional<std::string> parse_bytes(std::string_view text) {
   return bytes;
 }
 
-Value settled(const Value& value, arrow::Type::type type) {
+Value typed_as(const Value& value, arrow::Type::type type) {
   const bool is_text = type == arrow::Type::STRING || type == arrow::Type::DICTIONARY;
   if (value.is_decimal()) return is_text ? value : as_number(value);
   if (!value.is_untyped()) return value;

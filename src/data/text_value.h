@@ -23,6 +23,6 @@ std::optional<std::string> parse_bytes(std::string_view text);
 
 // An untyped text or a decimal as a place of `type` reads it: '8' is 8, 't' is true. Where a float may stand, so may an
 // integer. Any other value, and a text that is no such value, stay as they are.
-Value settled(const Value& value, arrow::Type::type type);
+Value typed_as(const Value& value, arrow::Type::type type);
 
 }  // namespace corvane

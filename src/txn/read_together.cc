@@ -25,7 +25,7 @@ Failure read_conflict(const Path& table) {
               "' was modified by another process");
 }
 
-bool was_committed_by_others(const TablePtr& table) { return BackendCache::foreign_changes(*table).commit > 0; }
+bool was_committed_by_others(const TablePtr& table) { return BackendCache::changes_by_others(*table).commit > 0; }
 
 Tables joined(Tables tables, const Tables& more) {
   tables.insert(tables.end(), more.begin(), more.end());
@@ -50,14 +50,14 @@ Tables likely_companions(const Tables& tables) {
 }  // namespace
 
 // The first of `tables` that others had changed by the time at which another one came to its state.
-TablePtr Transaction::outdated(const Tables& tables, uint64_t ForeignChanges::*kind) {
+TablePtr Transaction::outdated(const Tables& tables, uint64_t ChangesByOthers::*kind) {
   uint64_t latest = 0;
   for (const TablePtr& table : tables) {
     if (const Table* const kept = find(table->path())) latest = std::max(latest, kept->since.*kind);
   }
   const auto found = std::ranges::find_if(tables, [&](const TablePtr& table) {
     const Table* const kept = find(table->path());
-    return kept && kept->last_seen < latest && BackendCache::foreign_changes(*table).*kind != kept->since.*kind;
+    return kept && kept->last_seen < latest && BackendCache::changes_by_others(*table).*kind != kept->since.*kind;
   });
   return found == tables.end() ? nullptr : *found;
 }
@@ -76,7 +76,7 @@ Tables Transaction::forget_past(const Tables& tables, bool has_read) {
   for (const TablePtr& table : tables) {
     const auto entry = tables_.find(table->path().native());
     if (entry == tables_.end() || !can_go(entry->second)) continue;
-    if (!entry->second.was_replaced && BackendCache::foreign_changes(*table) == entry->second.since) continue;
+    if (!entry->second.was_replaced && BackendCache::changes_by_others(*table) == entry->second.since) continue;
     forgotten.push_back(table);
     past.insert(tables_.extract(entry));
   }
@@ -96,12 +96,12 @@ Status Transaction::fit(const Tables& tables, Tables others, bool has_read, bool
     for (const TablePtr& table : all) TRY(unless_missing(view(table)));
     const uint64_t now = BackendCache::instance().tick();
     for (const TablePtr& table : all) TRY(unless_missing(table->snapshot()));
-    TablePtr misfit = outdated(all, &ForeignChanges::commit);
-    if (!misfit) misfit = outdated(tables, &ForeignChanges::any);
+    TablePtr misfit = outdated(all, &ChangesByOthers::commit);
+    if (!misfit) misfit = outdated(tables, &ChangesByOthers::any);
     if (!misfit) {
       for (const TablePtr& table : all) {
         Table* const kept = find(table->path());
-        if (kept && kept->since == BackendCache::foreign_changes(*table)) kept->last_seen = now;
+        if (kept && kept->since == BackendCache::changes_by_others(*table)) kept->last_seen = now;
       }
       return {};
     }
@@ -111,7 +111,7 @@ Status Transaction::fit(const Tables& tables, Tables others, bool has_read, bool
     const Tables forgotten = forget_past(has_read ? tables : all, has_read);
     if (forgotten.empty()) {
       // What the transaction has read or written stays as it is. Only half a COMMIT is too little.
-      const TablePtr torn = outdated(has_read ? all : tables, &ForeignChanges::commit);
+      const TablePtr torn = outdated(has_read ? all : tables, &ChangesByOthers::commit);
       return torn ? Status(read_conflict(torn->path())) : Status();
     }
     if (std::chrono::steady_clock::now() - start > kLongestWait) return read_conflict(misfit->path());

@@ -49,15 +49,14 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<
     Transaction::Table& kept =
         transaction->tables_
             .try_emplace(before.table()->path(),
-                         Transaction::Table{ChangeList(before), BackendCache::foreign_changes(*before.table()), now})
+                         Transaction::Table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now})
             .first->second;
     kept.was_replaced = true;
     if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
 }
 
-Transaction::Transaction(bool read_only)
-    : id_(TxnManager::instance().next_id()), read_only_(read_only) {
+Transaction::Transaction(bool read_only) : id_(TxnManager::instance().next_id()), read_only_(read_only) {
   TxnManager::instance().enter(*this);
 }
 
@@ -98,10 +97,10 @@ Transaction::Table* Transaction::find(const Path& path) {
 
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
   for (;;) {
-    const ForeignChanges since = BackendCache::foreign_changes(*table);
+    const ChangesByOthers since = BackendCache::changes_by_others(*table);
     const uint64_t now = BackendCache::instance().tick();
     KeyedTable present = TRY(KeyedTable::of(table));
-    if (BackendCache::foreign_changes(*table) == since) return Table{ChangeList(std::move(present)), since, now};
+    if (BackendCache::changes_by_others(*table) == since) return Table{ChangeList(std::move(present)), since, now};
   }
 }
 

@@ -105,8 +105,8 @@ class Transaction {
     static Result<Table> now(const TablePtr& table);
 
     ChangeList changes;
-    ForeignChanges since;  // what others had done to it
-    uint64_t last_seen;    // when its state was last known to be the present one, by `BackendCache::tick`
+    ChangesByOthers since;  // what others had done to it
+    uint64_t last_seen;     // when its state was last known to be the present one, by `BackendCache::tick`
     uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten = {};  // by others, since its base
     bool was_replaced = false;                    // by a write of this process
@@ -128,7 +128,7 @@ class Transaction {
   void discard();
 
   // These are in read_together.cc.
-  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ForeignChanges::*kind);
+  TablePtr outdated(const std::vector<TablePtr>& tables, uint64_t ChangesByOthers::*kind);
   std::vector<TablePtr> forget_past(const std::vector<TablePtr>& tables, bool has_read);
   Status fit(const std::vector<TablePtr>& tables, std::vector<TablePtr> others, bool has_read, bool may_lock);
 

@@ -116,8 +116,8 @@ TEST_CASE("tree walks: an item kept as text gives back the call that was written
     const SelectStatement select = parsed_select(concat("SELECT ", call, " ORDER BY ", call));
     const auto* aggregate = select.columns[0].get_if<item::Aggregate>();
     const SqlExpr written = must(parse_expression(call));
-    CHECK(written == (aggregate ? aggregate_call(*aggregate)
-                                : window_expression(*select.columns[0].get_if<item::WindowFunction>())));
+    CHECK(written ==
+          (aggregate ? call_tree(*aggregate) : window_expression(*select.columns[0].get_if<item::WindowFunction>())));
     const OrderByClause& key = select.order_by[0];
     CHECK(written == (key.expr ? key.expr : aggregate_call_named(key.column)));
   }

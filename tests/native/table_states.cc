@@ -28,7 +28,7 @@ Status copy_cells(WriteScope& scope, const BatchPtr& rows, RowSpan targets, RowS
     cells.columns.push_back(column - 1);
     cells.values.push_back(TRY(take(rows->column(column), sources)));
   }
-  return commit(scope, {.schema = scope.snapshot()->schema(), .changed = {std::move(cells)}}, 0);
+  return apply_changes(scope, {.schema = scope.snapshot()->schema(), .changed = {std::move(cells)}}, 0);
 }
 
 // Constraints and indexes are passed by: when the scope ends, the table has the rows that it had.
@@ -49,14 +49,14 @@ Status make_pending(const Path& path, bool with_deletions) {
     const BatchPtr copies = TRY(TRY(take(rows, changed))->RemoveColumn(0));
     const RowId first_id = TRY(scope.reserve_row_ids(changed.size()));
     for (size_t row = 0; row < changed.size(); ++row) doubles.push_back(first_id + row);
-    return commit(scope, {.schema = scope.snapshot()->schema(), .new_rows = {copies}}, first_id);
+    return apply_changes(scope, {.schema = scope.snapshot()->schema(), .new_rows = {copies}}, first_id);
   };
   if (with_deletions) TRY(add_doubles());
   TRY(compact(scope));
   TRY(copy_cells(scope, rows, changed, changed));
   if (!with_deletions) return {};
   TRY(add_doubles());
-  return commit(scope, {.schema = scope.snapshot()->schema(), .deleted = doubles}, 0);
+  return apply_changes(scope, {.schema = scope.snapshot()->schema(), .deleted = doubles}, 0);
 }
 
 const TestingFunctions table_states_functions([](nb::module_& module) {

@@ -42,7 +42,8 @@ QueryContext::QueryContext()
       now(std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1)) {}
 
 Status QueryContext::check_cancelled() const {
-  if (is_exiting() || (cancelled && cancelled->load(std::memory_order_relaxed))) return fail(ErrorKind::Interrupted, "query cancelled");
+  if (is_exiting() || (cancelled && cancelled->load(std::memory_order_relaxed)))
+    return fail(ErrorKind::Interrupted, "query cancelled");
   return {};
 }
 

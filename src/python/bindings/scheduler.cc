@@ -73,8 +73,7 @@ Outcome execute_scheduled(std::string sql, const PathText& table_path, const std
 }
 
 nb::list execute_scheduled_batch(const std::vector<std::string>& sqls, const PathText& table_path,
-                                 const std::optional<PathText>& root_dir,
-                                 const std::optional<PathText>& temp_dir) {
+                                 const std::optional<PathText>& root_dir, const std::optional<PathText>& temp_dir) {
   std::vector<std::shared_ptr<ScheduledJob>> jobs;
   for (const std::string& sql : sqls) {
     jobs.push_back(submit(sql, table_path, root_dir, temp_dir));

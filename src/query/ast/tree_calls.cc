@@ -71,7 +71,7 @@ std::string aggregate_name(const item::Aggregate& aggregate) {
   return concat(name_of(aggregate.func), "(", aggregate.distinct ? kDistinct : "", aggregate.column.value_or("*"), ")");
 }
 
-SqlExpr aggregate_call(const item::Aggregate& aggregate) {
+SqlExpr call_tree(const item::Aggregate& aggregate) {
   const bool is_count = aggregate.func == AggregateFunction::Count;
   expr::Function call{is_count && aggregate.distinct ? std::string(kCountDistinct)
                                                      : ascii_lower(name_of(aggregate.func))};
@@ -139,7 +139,7 @@ std::optional<SqlExpr> aggregate_call_named(std::string_view name) {
   const bool distinct = is_count && argument->starts_with(kDistinct);
   if (distinct) argument->remove_prefix(kDistinct.size());
   if (is_count && counted_constant(*argument)) return {};
-  return aggregate_call({*function, std::string(*argument), distinct});
+  return call_tree({*function, std::string(*argument), distinct});
 }
 
 SqlExpr window_expression(const item::WindowFunction& item) {

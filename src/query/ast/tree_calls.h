@@ -22,7 +22,7 @@ std::optional<AggregateFunction> aggregate_function_named(std::string_view name)
 std::string aggregate_name(const item::Aggregate& aggregate);
 
 // The `Function` that the same call is inside an expression: `sum` of a column, `count` of nothing or of a literal.
-SqlExpr aggregate_call(const item::Aggregate& aggregate);
+SqlExpr call_tree(const item::Aggregate& aggregate);
 
 // The inverse of `aggregate_call`, for a call whose argument can stand as text.
 std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression);

@@ -1,6 +1,6 @@
 #include "storage/catalog/catalog.h"
 
-#include "storage/catalog/settled_stamp.h"
+#include "storage/catalog/final_stamp.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -69,7 +69,7 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
   const Path path = directory_ / Content::kFileName;
   const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> stamp = TRY(stamp_of(path));
-  if (stamp && stamp == known.stamp && known.settled && !anew) return known.content;
+  if (stamp && stamp == known.stamp && known.is_final && !anew) return known.content;
   const std::optional<File> file = stamp ? TRY(File::open_if_present(path, OpenMode::Read)) : std::nullopt;
   if (!file) return kEmpty;
 

@@ -70,7 +70,7 @@ class Catalog {
   struct Cached {
     std::shared_ptr<const Content> content;
     std::optional<FileStamp> stamp;
-    bool settled = false;  // see `is_stamp_final`
+    bool is_final = false;  // see `is_stamp_final`
   };
 
   template <class Content>

@@ -57,7 +57,7 @@ Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_
     TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory));
     return commit.write_in_row_groups(laid->table(), Extent::Everything);
   }
-  TRY(commit.settle());
+  TRY(commit.fold_first());
   SnapshotBuilder state(commit.table());
   TRY(state.apply(changes, first_id));
   return commit.write_in_row_groups(state.table(), Extent::Everything);
@@ -74,7 +74,7 @@ Status write_mixed(FileCommit& commit, const RowChanges& changes, RowId first_id
   return commit.save_store(std::move(next));
 }
 
-Status write_changes(FileCommit& commit, const RowChanges& changes, RowId first_id, bool is_guarded) {
+Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first_id, bool is_guarded) {
   const bool has_rows = count_rows(changes.new_rows) > 0;
   if (!changes_stored_rows(changes)) return append(commit, changes, first_id, true);
   if (!has_rows && changes.changed.empty() && changes.deleted.size() == 1) return commit.delete_one(changes.deleted[0]);
@@ -178,7 +178,7 @@ Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
 }
 
 Status append_stream(FileCommit& commit, StreamedRows& stream) {
-  TRY(commit.settle());
+  TRY(commit.fold_first());
   FileWriter file = TRY(writer_for(commit, stream));
   SnapshotBuilder wave(commit.table());
   wave.add_columns_of(*stream.rows().schema);
@@ -198,7 +198,7 @@ Status append_stream(FileCommit& commit, StreamedRows& stream) {
 
 }  // namespace
 
-Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id) {
   const SnapshotPtr table = scope.snapshot();
   const bool changes_rows = changes_stored_rows(changes);
   if (!changes_rows && count_rows(changes.new_rows) == 0) return {};
@@ -209,7 +209,7 @@ Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id) {
   }
   const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
   return FileCommit::run(scope, [&](FileCommit& commit) {
-    return write_changes(commit, stored ? *stored : changes, first_id, scope.is_guarded());
+    return write_to_files(commit, stored ? *stored : changes, first_id, scope.is_guarded());
   });
 }
 
@@ -220,13 +220,13 @@ Status maintain_table(WriteScope& scope) {
 
 uint64_t stream_part_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (8 << 20); }
 
-Result<Appended> commit_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next) {
+Result<Appended> apply_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next) {
   StreamedRows stream(scope, schema, next);
   do TRY(stream.pull());
   while (scope.snapshot()->in_memory() && !stream.has_ended());
 
   if (scope.snapshot()->in_memory()) {
-    TRY(commit(scope, stream.rows(), stream.first_id()));
+    TRY(apply_changes(scope, stream.rows(), stream.first_id()));
   } else if (stream.appended().rows > 0) {
     TRY(FileCommit::run(scope, [&](FileCommit& commit) {
       return stream.has_ended() ? append(commit, stream.rows(), stream.first_id(), true)
@@ -250,7 +250,7 @@ Status buffer_rows(WriteScope& scope, const RowChanges& changes, RowId first_id)
   };
   if (table.in_memory() || changes_stored_rows(changes) || brings_columns(table, changes) ||
       !std::ranges::all_of(changes.new_rows, has_only_plain_values)) {
-    return commit(scope, changes, first_id);
+    return apply_changes(scope, changes, first_id);
   }
   SnapshotBuilder next(table);
   TRY(next.append_rows(changes.new_rows, first_id, Source::Memory));

@@ -23,7 +23,7 @@ namespace corvane {
 class WriteScope;
 
 // The new rows get the ids from `first_id` on.
-Status commit(WriteScope& scope, const RowChanges& changes, RowId first_id);
+Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id);
 
 // Runs the maintenance that a guarded write has put off.
 Status maintain_table(WriteScope& scope);
@@ -41,7 +41,7 @@ struct Appended {
 
 // One append of more rows than memory holds. They have the columns of `schema`, which is the table's or that with
 // further columns behind it, and take their ids from the scope. They appear together at the end.
-Result<Appended> commit_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next);
+Result<Appended> apply_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next);
 
 // Adds new rows to the snapshot alone, until the next commit or flush. Rows that bring a column, or binary, blob or
 // vector values, are committed instead.

@@ -106,7 +106,7 @@ Status FileCommit::prepare() {
     synced.names_synced = true;
     advance(SnapshotBuilder(*table_), std::move(synced));
   }
-  if (files().side.has_folded_rows) TRY(settle());
+  if (files().side.has_folded_rows) TRY(fold_first());
   if (table_->buffered_rows() > 0) TRY(save_buffered_rows());
   return remove_statistics();  // saving may have been a rewrite
 }
@@ -443,7 +443,7 @@ Status FileCommit::fold() {
   return removal_;
 }
 
-Status FileCommit::settle() {
+Status FileCommit::fold_first() {
   TRY(fold());
   start_ = table_;
   return remove_statistics();

@@ -77,7 +77,7 @@ class FileCommit {
   // Folds side file and store in, and makes sure that they are gone.
   Status fold();
   // Folds side file and store in, where further steps of the commit follow.
-  Status settle();
+  Status fold_first();
   Status compact();
   // What folding `state` would cost, in bytes written or their equal in time.
   Result<uint64_t> cost_of_fold(const TableSnapshot& state) const;

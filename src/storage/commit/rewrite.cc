@@ -33,7 +33,7 @@ Status rewrite_columns(WriteScope& scope, FileSchema schema, const ColumnPlan& c
     return {};
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    TRY(commit.settle());
+    TRY(commit.fold_first());
     return commit.rewrite(commit.table(), commit.files().base->header, shared, columns);
   });
 }
@@ -47,7 +47,7 @@ SnapshotPtr emptied(const TableSnapshot& table) {
 
 Status rewrite_without_rows(WriteScope& scope, Compression compression) {
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    TRY(commit.settle());
+    TRY(commit.fold_first());
     FileHeader header = commit.files().base->header;
     header.set_compression(compression);
     return commit.rewrite(*emptied(commit.table()), header, commit.table().schema());
@@ -86,7 +86,7 @@ Status change_schema(WriteScope& scope, FileSchema schema) {
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
     const std::vector<SchemaColumn>& columns = commit.table().schema()->columns;
     const auto same_name = [](const SchemaColumn& a, const SchemaColumn& b) { return a.name == b.name; };
-    if (!std::equal(columns.begin(), columns.end(), schema.columns.begin(), same_name)) TRY(commit.settle());
+    if (!std::equal(columns.begin(), columns.end(), schema.columns.begin(), same_name)) TRY(commit.fold_first());
     FileWriter file = TRY(FileWriter::behind(commit.files(), with_schema(commit.table())->schema()));
     file.entries() = commit.present_entries();
     return commit.finish(file);

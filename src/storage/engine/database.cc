@@ -31,7 +31,7 @@ void drop_all_tables(const Path& root) {
   tables.erase(std::ranges::unique(tables).begin(), tables.end());
   for (const Path& table : tables) (void)TableLifecycle::wipe(open_table(table));
   (void)catalog->clear();
-  remove_settled_decisions(root);
+  remove_finished_decisions(root);
   (void)remove_file(root / kViewsFile);
   (void)remove_tree(root / kFtsDirectory);
 }
@@ -129,7 +129,7 @@ Status close_database(const Path& root, DurabilityLevel durability) {
   const std::vector<std::string> directories = BackendCache::instance().directories_under(root);
   BackendCache::instance().evict(root);
   if (is_memory_path(root)) return status;
-  for (const std::string& directory : directories) remove_settled_decisions(directory);
+  for (const std::string& directory : directories) remove_finished_decisions(directory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory / kIndexDirectory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory / kFtsDirectory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory);

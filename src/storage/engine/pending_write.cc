@@ -65,7 +65,7 @@ Status PendingWrite::log_commit(uint64_t transaction) {
   return scope_.log().append(records, next_row_id(), syncs());
 }
 
-Status PendingWrite::apply() { return commit(scope_, changes_, written_.first_id); }
+Status PendingWrite::apply() { return apply_changes(scope_, changes_, written_.first_id); }
 
 void PendingWrite::conclude() {
   if (is_logged_) scope_.log().note_applied(scope_.is_guarded());

@@ -97,7 +97,7 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
   };
   TRY(scope.rest_log());
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
-  const Result<Appended> appended = commit_stream(scope, FileSchemaPtr(rows.schema()), next);
+  const Result<Appended> appended = apply_stream(scope, FileSchemaPtr(rows.schema()), next);
   if (!appended) {
     if (appended.error().kind == ErrorKind::UnfitValue || appended.error().kind == ErrorKind::InvalidInput)
       upkeep.cancel();

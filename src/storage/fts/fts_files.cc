@@ -71,7 +71,8 @@ class StoredFiles final : public FtsFiles {
     Result<IndexedColumns> columns =
         from_list({list->data(), static_cast<size_t>(list->size())}, load<uint64_t>(map->data() + 8 * kListWord));
     if (!columns) return nullptr;
-    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, std::move(map), writable);
+    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, std::move(map),
+                                         writable);
   }
 
   static Result<std::shared_ptr<FtsFiles>> create(const Path& table, FtsState state, const IndexedColumns& columns,

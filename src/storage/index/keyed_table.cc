@@ -119,9 +119,9 @@ void KeyedTable::forget(WriteScope& scope) {
 
 Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   if (const std::lock_guard lock(known_->mutex); known_->catalog) return known_->catalog;
-  const std::optional<uint64_t> epoch = table_->settled_epoch();
+  const std::optional<uint64_t> epoch = table_->certain_epoch();
   auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
-  if (epoch && table_->settled_epoch() == epoch) {
+  if (epoch && table_->certain_epoch() == epoch) {
     const std::lock_guard lock(known_->mutex);
     known_->catalog = catalog;
   }

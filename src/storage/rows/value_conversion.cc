@@ -303,8 +303,8 @@ Result<ArrayPtr> convert_cells(std::span<const Value> cells, const SchemaColumn&
       return fits(cell) ? cell : conversion.convert(cell);
     };
     for (const Value& cell : cells) {
-      const bool is_settled = cell.kind() == cell.meaning();
-      Converted value = is_settled ? convert(cell) : convert(settled(cell, type->id()));
+      const bool is_final = cell.kind() == cell.meaning();
+      Converted value = is_final ? convert(cell) : convert(typed_as(cell, type->id()));
       if (!value) return unfit(refusal(cell.kind(), column, rules.is_update), converted.size(), rules);
       converted.push_back(std::move(*value));
     }

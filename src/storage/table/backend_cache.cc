@@ -90,8 +90,8 @@ std::vector<std::string> BackendCache::directories_under(const Path& directory) 
   return directories;
 }
 
-ForeignChanges BackendCache::foreign_changes(const TableBackend& table) {
-  return {table.impl_->last_foreign_change, table.foreign_commits()};
+ChangesByOthers BackendCache::changes_by_others(const TableBackend& table) {
+  return {table.impl_->last_change_by_others, table.commits_by_others()};
 }
 
 void BackendCache::close(TableBackend& table, Reason reason) {

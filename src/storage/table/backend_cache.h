@@ -8,10 +8,10 @@
 namespace corvane {
 
 // When the process found out that others have changed a table, by `BackendCache::tick`; 0 for never.
-struct ForeignChanges {
+struct ChangesByOthers {
   uint64_t any = 0;     // also when it opened the table, which others may have changed before
   uint64_t commit = 0;  // by a COMMIT over several tables
-  bool operator==(const ForeignChanges&) const = default;
+  bool operator==(const ChangesByOthers&) const = default;
 };
 
 class BackendCache {
@@ -31,7 +31,7 @@ class BackendCache {
   uint64_t tick() { return ++clock_; }
 
   // The last ones that the process knows of. Whoever asks for the table's snapshot finds out about more.
-  static ForeignChanges foreign_changes(const TableBackend& table);
+  static ChangesByOthers changes_by_others(const TableBackend& table);
 
   // After a table has been opened: closes those used least recently while more than 64 are open. Tables in memory,
   // with buffered rows or in the middle of a write stay.

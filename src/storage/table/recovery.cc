@@ -218,7 +218,7 @@ Status apply(WriteScope& scope, Replay replay) {
       changes.changed = TRY(replayed_cells(*table, replay));
       changes.deleted.assign(replay.deletes.begin(), replay.deletes.end());
     }
-    TRY(commit(scope, changes, first_id));
+    TRY(apply_changes(scope, changes, first_id));
   } while (!replay.inserts.empty());
   upkeep.finish();
   return {};

@@ -23,11 +23,11 @@ bool TableBackend::was_committed_with_others() const {
   return impl_->last_life && impl_->last_life->token != 0;
 }
 
-std::optional<uint64_t> TableBackend::settled_epoch() const {
+std::optional<uint64_t> TableBackend::certain_epoch() const {
   const std::lock_guard lock(mutex_);
   const TableView& view = impl_->view;
-  const bool is_settled = view.snapshot && view.lock->is_shared() && view.lock->is_still_at(view.epoch);
-  return is_settled ? std::optional(view.epoch) : std::nullopt;
+  const bool is_final = view.snapshot && view.lock->is_shared() && view.lock->is_still_at(view.epoch);
+  return is_final ? std::optional(view.epoch) : std::nullopt;
 }
 
 SnapshotPtr TableBackend::known_snapshot() const {

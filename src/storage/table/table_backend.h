@@ -40,12 +40,12 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Result<uint64_t> epoch();
   // The epoch of the known snapshot, if no process has begun a write since. What a reader finds in files that only
   // writers change belongs to the snapshot when this is the same before and after.
-  std::optional<uint64_t> settled_epoch() const;
+  std::optional<uint64_t> certain_epoch() const;
 
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }
   // Rises when another process is found to have changed the table in one COMMIT with others.
-  uint64_t foreign_commits() const { return foreign_commits_; }
+  uint64_t commits_by_others() const { return commits_by_others_; }
   // Whether any COMMIT is known to have changed the table together with others.
   bool was_committed_with_others() const;
 
@@ -81,7 +81,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
-  std::atomic<uint64_t> foreign_commits_ = 0;
+  std::atomic<uint64_t> commits_by_others_ = 0;
 };
 
 using TablePtr = std::shared_ptr<TableBackend>;

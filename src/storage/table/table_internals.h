@@ -24,12 +24,12 @@ struct TableBackend::Impl {
   std::condition_variable released;
   AutoFlush auto_flush;
   std::optional<Error> flush_failure;
-  std::optional<TableLife> last_life;             // also of a table that was closed since
-  std::atomic<uint64_t> last_foreign_change = 0;  // see `ForeignChanges`
+  std::optional<TableLife> last_life;               // also of a table that was closed since
+  std::atomic<uint64_t> last_change_by_others = 0;  // see `ChangesByOthers`
 
   // Notes what others have done to the table of this state. `seen` is about to take the place of `view`, and its life
   // that of `last_life`.
-  void note_foreign_changes(TableBackend& table, const TableView& seen);
+  void note_changes_by_others(TableBackend& table, const TableView& seen);
 
   // For the holder alone.
   int depth = 0;

@@ -44,11 +44,11 @@ class Patience {
   std::optional<TableFileLock::Waiting> waiting_;
 };
 
-void TableBackend::Impl::note_foreign_changes(TableBackend& table, const TableView& seen) {
+void TableBackend::Impl::note_changes_by_others(TableBackend& table, const TableView& seen) {
   const uint64_t token = seen.life.life.token, now = BackendCache::instance().tick();
   const bool has_new_token = (!last_life || last_life->token != token) && token != 0;  // a new table has none
-  if (has_new_token) table.foreign_commits_ = now;
-  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_foreign_change = now;
+  if (has_new_token) table.commits_by_others_ = now;
+  if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_change_by_others = now;
 }
 
 Result<SnapshotPtr> TableBackend::snapshot() {
@@ -87,7 +87,7 @@ Result<SnapshotPtr> TableBackend::snapshot() {
       // A writer that waits for its turn has its lock file from here.
       if (state.holder == std::thread::id() || view.lock == seen.lock) {
         if (view.snapshot) {
-          state.note_foreign_changes(*this, view);
+          state.note_changes_by_others(*this, view);
           note_life(view.life.life);
         }
         // Another lock file is that of another directory in the old one's place, where no epoch fits what is known.

@@ -76,7 +76,7 @@ void WriteScope::adopt(TableView seen) {
   state.life = seen.life;
   state.has_seen_table = true;
   const std::lock_guard lock(table_->mutex_);
-  state.note_foreign_changes(*table_, seen);
+  state.note_changes_by_others(*table_, seen);
   table_->note_life(seen.life.life);
   std::swap(state.view, seen);
   ++state.view_changes;

@@ -57,7 +57,7 @@ Result<bool> was_decided(const Path& table, uint64_t token) {
   return false;
 }
 
-void remove_settled_decisions(const Path& directory) {
+void remove_finished_decisions(const Path& directory) {
   for (const DirectoryEntry& entry : list_directory(directory).value_or(std::vector<DirectoryEntry>())) {
     if (!entry.name.starts_with(kPrefix)) continue;
     const std::optional<uint64_t> token = parse_unsigned(std::string_view(entry.name).substr(kPrefix.size()));

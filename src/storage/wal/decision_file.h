@@ -34,6 +34,6 @@ class DecisionFile {
 Result<bool> was_decided(const Path& table, uint64_t token);
 
 // Removes the decision files that killed processes have left in `directory`, where no listed log needs them any more.
-void remove_settled_decisions(const Path& directory);
+void remove_finished_decisions(const Path& directory);
 
 }  // namespace corvane

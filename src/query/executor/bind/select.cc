@@ -198,7 +198,7 @@ class SelectBinder {
       const auto* aggregate = written.get_if<item::Aggregate>();
       if (!aggregate || !equals_ignoring_case(aggregate_name(*aggregate), text)) continue;
       return find_item(
-          [tree = aggregate_call(*aggregate)](const SelectItem& item) { return item.tree && *item.tree == tree; });
+          [tree = call_tree(*aggregate)](const SelectItem& item) { return item.tree && *item.tree == tree; });
     }
     return std::nullopt;
   }

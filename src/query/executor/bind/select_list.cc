@@ -63,7 +63,7 @@ class ListExpander {
       return not_found("Column: ", unqualified(*item.column));
     }
     items_.push_back({{.name = item.alias ? *item.alias : aggregate_name(item), .nullable = !counts},
-                      std::make_shared<SqlExpr>(aggregate_call(item)),
+                      std::make_shared<SqlExpr>(call_tree(item)),
                       !item.alias});
     return {};
   }

@@ -18,7 +18,7 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
 }
 
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
-  const ForeignFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
+  const ExternalFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
   const auto scanner = [file, &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
     return counted(TRY(file->scan(std::move(request))), context);
   };

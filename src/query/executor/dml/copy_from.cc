@@ -16,7 +16,7 @@ namespace corvane {
 namespace {
 
 // The columns of the file under `names`, but for those that the table fills in itself.
-Result<SourcePtr> rows_to_store(const ForeignFile& file, const Names& names, const FileSchema& table = {}) {
+Result<SourcePtr> rows_to_store(const ExternalFile& file, const Names& names, const FileSchema& table = {}) {
   Columns columns, positions;
   arrow::FieldVector fields;
   for (int column = 0; column < std::ssize(names); ++column) {
@@ -29,7 +29,7 @@ Result<SourcePtr> rows_to_store(const ForeignFile& file, const Names& names, con
 }
 
 // The table's column for each one of the file.
-Result<Names> targets_of(const ForeignFile& file, bool has_names, const FileSchema& table) {
+Result<Names> targets_of(const ExternalFile& file, bool has_names, const FileSchema& table) {
   if (has_names || table.columns.empty()) return file.schema()->field_names();
   Names names = TRY(target_columns(table, std::nullopt));
   const size_t width = file.schema()->num_fields();
@@ -38,7 +38,7 @@ Result<Names> targets_of(const ForeignFile& file, bool has_names, const FileSche
   return names;
 }
 
-Result<uint64_t> load_into_existing(std::string_view name, ForeignFilePtr file, bool has_names, Execution& execution) {
+Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file, bool has_names, Execution& execution) {
   const WriteTarget target = TRY(write_target(name, execution));
   const SnapshotPtr table = TRY(visible_snapshot(target.table, execution));
   const FileSchema& schema = *table->schema();
@@ -72,7 +72,7 @@ Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows,
 }
 
 // A file without rows makes no table.
-Result<uint64_t> load_into_new(std::string_view name, const ForeignFile& file, Execution& execution) {
+Result<uint64_t> load_into_new(std::string_view name, const ExternalFile& file, Execution& execution) {
   auto rest = std::make_unique<WaveReader>(TRY(rows_to_store(file, file.schema()->field_names())), execution.context);
   std::optional<Batches> first;
   do {
@@ -85,7 +85,7 @@ Result<uint64_t> load_into_new(std::string_view name, const ForeignFile& file, E
   return create_table_from(name, false, *rows, execution, ColumnType::Binary);
 }
 
-Result<QueryOutput> load_file_into_table(std::string_view name, ForeignFilePtr file, bool has_names,
+Result<QueryOutput> load_file_into_table(std::string_view name, ExternalFilePtr file, bool has_names,
                                          Execution& execution) {
   const bool exists = TRY(table_exists(TRY(resolve_table_path(name, *execution.state))));
   return QueryOutput::affected(
@@ -113,7 +113,7 @@ Result<QueryOutput> load_temporary_table(std::string_view name, const std::strin
   if (TRY(table_exists(stored.path)) || TRY(would_be_hidden(name, stored, state)))
     return already_exists("Table '", name, "' already exists");
   const FileSpec spec{path, format_of_ending(path).value_or(FileFormat::Parquet), options};
-  const ForeignFilePtr file = TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All}));
+  const ExternalFilePtr file = TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All}));
   const SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));
   return QueryOutput::affected(TRY(create_table_from(name, true, *rows, execution, ColumnType::Binary)));
 }

@@ -25,7 +25,7 @@ Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChang
   return count;
 }
 
-Result<uint64_t> write_changes(std::span<const WriteTarget> targets, MakeChanges make) {
+Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges make) {
   std::vector<TablePtr> tables;
   for (const WriteTarget& target : targets) tables.push_back(target.table);
   TableLocks locks = TRY(TableLocks::take(tables, targets[0].durability));
@@ -77,7 +77,7 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
 
 Result<uint64_t> change_tables(std::span<const WriteTarget> targets, MakeChanges make) {
   if (targets.empty()) return 0;
-  return targets[0].transaction ? collect_changes(targets, make) : write_changes(targets, make);
+  return targets[0].transaction ? collect_changes(targets, make) : write_at_once(targets, make);
 }
 
 }  // namespace corvane

@@ -71,7 +71,7 @@ class ShapeWriter {
   std::string text(const SelectColumn& item) {
     if (const auto* column = item.get_if<item::Column>()) return column_word(column->name);
     if (const auto* column = item.get_if<item::ColumnAlias>()) return column_word(column->column);
-    if (const auto* aggregate = item.get_if<item::Aggregate>()) return text(aggregate_call(*aggregate));
+    if (const auto* aggregate = item.get_if<item::Aggregate>()) return text(call_tree(*aggregate));
     const auto* computed = item.get_if<item::Expression>();
     if (!computed) return item.is<item::WindowFunction>() ? "OVER" : "*";
     if (std::ranges::count(select_.group_by_exprs, std::optional(computed->expr))) return "key";

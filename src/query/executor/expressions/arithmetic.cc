@@ -136,8 +136,8 @@ class ShiftNode final : public Node {
 
 Result<NodePtr> arithmetic(NodePtr left, BinaryOperator operation, NodePtr right) {
   const Operator& entry = kOperators[static_cast<int>(operation) - static_cast<int>(BinaryOperator::Add)];
-  left = settled(std::move(left), arrow::Type::DOUBLE);
-  right = settled(std::move(right), arrow::Type::DOUBLE);
+  left = typed_as(std::move(left), arrow::Type::DOUBLE);
+  right = typed_as(std::move(right), arrow::Type::DOUBLE);
   const bool integers = is_integer(*left) && is_integer(*right);
   if (!integers && !entry.floats) return invalid_input("Unsupported arithmetic operator: Mod");
   if (!is_number(*left) || !is_number(*right)) return invalid_data("Cannot ", entry.verb, " non-numeric types");
@@ -163,7 +163,7 @@ std::optional<ShiftedColumn> as_shifted_column(const Node& node) {
 }
 
 Result<NodePtr> minus(NodePtr operand) {
-  operand = settled(std::move(operand), arrow::Type::DOUBLE);
+  operand = typed_as(std::move(operand), arrow::Type::DOUBLE);
   if (!is_number(*operand)) return unsupported("Unary minus only supported for numeric types");
   if (!is_integer(*operand)) return apply_per_row<negative>({std::move(operand)}, Effort::Light);
   return arithmetic(constant(Value::int64(0)), BinaryOperator::Sub, std::move(operand));

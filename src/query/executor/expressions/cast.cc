@@ -110,10 +110,10 @@ NodePtr widened(NodePtr operand, const TypePtr& type) {
   return apply_kernel(kernel, type, {std::move(operand)}, Effort::Light);
 }
 
-NodePtr settled(NodePtr operand, Id::type type) {
+NodePtr typed_as(NodePtr operand, Id::type type) {
   const Value* text = constant_of(operand);
   if (!text || !text->is_untyped()) return operand;
-  return constant(settled(*text, type == Id::INT64 ? Id::DOUBLE : type));  // where an integer stands, so may a float
+  return constant(typed_as(*text, type == Id::INT64 ? Id::DOUBLE : type));  // where an integer stands, so may a float
 }
 
 NodePtr as_text(NodePtr operand) {
@@ -138,7 +138,7 @@ NodePtr as_text(NodePtr operand) {
 }
 
 Result<NodePtr> as_integer(NodePtr operand, const std::string& refusal) {
-  operand = settled(std::move(operand), Id::DOUBLE);
+  operand = typed_as(std::move(operand), Id::DOUBLE);
   if (is_integer(*operand)) return widened(std::move(operand), arrow::int64());
   if (operand->type_id() != Id::DOUBLE) return invalid_data(refusal);
   const auto convert = [refusal](double value) -> Result<int64_t> {

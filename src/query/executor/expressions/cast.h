@@ -21,8 +21,8 @@ Result<NodePtr> cast(NodePtr operand, DataType target);
 Result<TypePtr> common_type(std::string_view construct, const TypePtr& type, const Node& operand);
 // `operand` as `type`, which `common_type` has given for its own and another.
 NodePtr widened(NodePtr operand, const TypePtr& type);
-// An untyped text as a place of `type` reads it; see `settled` in data/text_value.h.
-NodePtr settled(NodePtr operand, arrow::Type::type type);
+// An untyped text as a place of `type` reads it; see `typed_as` in data/text_value.h.
+NodePtr typed_as(NodePtr operand, arrow::Type::type type);
 // `1.5`, `true`, `2024-03-15`, `2024-03-15 10:20:30`. Null for an operand of a type that has no text.
 NodePtr as_text(NodePtr operand);
 // Integers as they are, and floats without a fraction as integers. All else fails with `refusal`: another type now, a

@@ -236,7 +236,7 @@ NodePtr as_flags(std::span<const Branch> branches, const NodePtr& subject) {
 }
 
 // Texts among other types: beside the date `day`, '2000-01-01' is a date, and 'unknown' makes all a text.
-void settle_texts(std::span<NodePtr> values) {
+void unify_texts(std::span<NodePtr> values) {
   const auto date_in = [](const NodePtr& text) {
     const Value* literal = constant_of(text);
     return literal ? coerce_literal(*literal, *arrow::date32(), "") : invalid_data("");
@@ -255,7 +255,7 @@ void settle_texts(std::span<NodePtr> values) {
 
 }  // namespace
 
-void settle_untyped(std::span<NodePtr> values) {
+void type_untyped(std::span<NodePtr> values) {
   const auto is_untyped = [](const NodePtr& value) {
     const Value* constant = constant_of(value);
     return constant && constant->is_untyped();
@@ -268,12 +268,12 @@ void settle_untyped(std::span<NodePtr> values) {
   }
   if (!other) return;
   const Id::type type = (*other)->type_id();
-  for (NodePtr& value : values) value = settled(std::move(value), type);
+  for (NodePtr& value : values) value = typed_as(std::move(value), type);
 }
 
 Result<TypePtr> unify(std::string_view construct, std::span<NodePtr> values) {
-  settle_untyped(values);
-  settle_texts(values);
+  type_untyped(values);
+  unify_texts(values);
   TypePtr type = arrow::null();
   for (const NodePtr& value : values) type = TRY(common_type(construct, type, *value));
   for (NodePtr& value : values) value = widened(std::move(value), type);

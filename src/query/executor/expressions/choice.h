@@ -15,7 +15,7 @@ struct Branch {
 };
 
 // Untyped texts among `values` take the type of the others, unless one of those is a text.
-void settle_untyped(std::span<NodePtr> values);
+void type_untyped(std::span<NodePtr> values);
 
 // Converts `values` to one type, which it returns. Beside text all that has a text becomes text, unless the text is a
 // constant that is a date beside dates. Other types that do not meet are an error, in which `construct` is the name of

@@ -178,7 +178,7 @@ Result<Value> coerce_literal(const Value& value, const arrow::DataType& type, st
   if (value.kind() != ValueKind::String) return value;
   if (value.meaning() != ValueKind::String) {
     const bool is_number = value.is_decimal() || type.id() == Id::INT64;
-    Value known = settled(value, is_number ? Id::DOUBLE : type.id());
+    Value known = typed_as(value, is_number ? Id::DOUBLE : type.id());
     if (known.kind() != ValueKind::String) return known;
   }
   const std::string& text = value.as_bytes();

@@ -119,9 +119,9 @@ Nodes column_nodes(const Node& node) {
 }
 
 // It hides the predicate, which may have a subquery: rows that need no test need not be collected for one.
-class SettledNode final : public Node {
+class RetestNode final : public Node {
  public:
-  SettledNode(NodePtr predicate, NodePtr hint)
+  RetestNode(NodePtr predicate, NodePtr hint)
       : Node(arrow::boolean(), column_nodes(*predicate), Effort::Light, Kind::Other, true),
         predicate_(std::move(predicate)),
         hint_(std::move(hint)) {}
@@ -239,8 +239,8 @@ std::vector<Expression> Expression::disjuncts() const {
 
 Expression Expression::as_hint() const { return can_fail() ? Expression(std::make_shared<HintNode>(root_)) : *this; }
 
-Expression Expression::settled_by(const Expression& hint) const {
-  return Expression(std::make_shared<SettledNode>(root_, hint.root_));
+Expression Expression::retested_after(const Expression& hint) const {
+  return Expression(std::make_shared<RetestNode>(root_, hint.root_));
 }
 
 Expression Expression::meets(ColumnPredicate predicate) const {

@@ -53,7 +53,7 @@ class Expression {
   Expression as_hint() const;
   // This predicate over rows that have passed `hint`, which `as_hint` gave for it and which may fail. It is tested
   // again only after the hint has failed.
-  Expression settled_by(const Expression& hint) const;
+  Expression retested_after(const Expression& hint) const;
   // Whether the value meets `predicate`, which was made for its type.
   Expression meets(ColumnPredicate predicate) const;
   // Nothing unless it is a comparison, of which neither side is a constant.

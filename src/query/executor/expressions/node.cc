@@ -137,7 +137,7 @@ Result<Operand> ConstantNode::evaluate(const Rows&) const {
 }
 
 NodePtr constant(Value value) {
-  if (value.is_decimal()) value = settled(value, arrow::Type::DOUBLE);
+  if (value.is_decimal()) value = typed_as(value, arrow::Type::DOUBLE);
   const auto of = [](const TypePtr& type, Value held) { return std::make_shared<ConstantNode>(type, std::move(held)); };
   if (value.is_signed()) return of(arrow::int64(), Value::int64(value.as_int64()));
   if (value.is_unsigned()) return of(arrow::int64(), Value::int64(static_cast<int64_t>(value.as_uint64())));

@@ -198,7 +198,7 @@ Status infer_csv_schema(const InputFile& file, Layout& layout) {
 
 }  // namespace
 
-Result<ForeignFilePtr> open_csv(const FileSpec& spec) {
+Result<ExternalFilePtr> open_csv(const FileSpec& spec) {
   const InputFile file = TRY(InputFile::open(spec.path, "CSV"));
   const BadLineMode bad_lines = TRY(parse_bad_line_mode(spec.options));
   Layout layout = TRY(read_layout(file, spec));

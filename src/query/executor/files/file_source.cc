@@ -14,7 +14,7 @@ namespace corvane {
 
 struct OpenedFile {
   FileSpec spec;
-  ForeignFilePtr file;
+  ExternalFilePtr file;
 };
 
 namespace {
@@ -24,10 +24,10 @@ constexpr char kNameSeparator = '\x1F';
 constexpr uint64_t kLargestSurvey = 32 << 20;
 
 // Some columns of the rows that pass a filter.
-class NarrowedFile final : public ForeignFile {
+class NarrowedFile final : public ExternalFile {
  public:
-  NarrowedFile(ForeignFilePtr whole, Columns columns, ScanPredicate filter)
-      : ForeignFile(FileScan(*whole->schema(), {columns}).schema()),
+  NarrowedFile(ExternalFilePtr whole, Columns columns, ScanPredicate filter)
+      : ExternalFile(FileScan(*whole->schema(), {columns}).schema()),
         whole_(std::move(whole)),
         columns_(std::move(columns)),
         filter_(std::move(filter)) {}
@@ -43,7 +43,7 @@ class NarrowedFile final : public ForeignFile {
                      });
   }
 
-  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     std::vector<TypePtr> all(whole_->schema()->num_fields());
     for (size_t index = 0; index < columns_.size(); ++index) all[columns_[index]] = types[index];
     // The filter has been made for the type that its column has.
@@ -52,7 +52,7 @@ class NarrowedFile final : public ForeignFile {
   }
 
  private:
-  ForeignFilePtr whole_;
+  ExternalFilePtr whole_;
   Columns columns_;
   ScanPredicate filter_;
 };
@@ -117,7 +117,7 @@ Columns project_listed_fields(std::string_view names, const arrow::Schema& schem
   return columns;
 }
 
-Result<ForeignFilePtr> narrowed(ForeignFilePtr file, const FileSpec& spec) {
+Result<ExternalFilePtr> narrowed(ExternalFilePtr file, const FileSpec& spec) {
   const std::string *condition = find_option(spec.options, "filter"), *names = find_option(spec.options, "columns");
   if (spec.format == FileFormat::Json || (!condition && !names)) return file;
   const arrow::Schema& schema = *file->schema();
@@ -127,14 +127,14 @@ Result<ForeignFilePtr> narrowed(ForeignFilePtr file, const FileSpec& spec) {
   return std::make_shared<NarrowedFile>(file, std::move(columns), filter);
 }
 
-Result<ForeignFilePtr> open_anew(const FileSpec& spec) {
+Result<ExternalFilePtr> open_anew(const FileSpec& spec) {
   if (spec.format == FileFormat::Parquet) return open_parquet(spec.path);
   return spec.format == FileFormat::Json ? open_json(spec.path) : open_csv(spec);
 }
 
 // The statement's file for `spec`. If it has none yet, or `instead` of this one, `opened` becomes that.
-ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, ForeignFilePtr opened,
-                          const ForeignFilePtr& instead = nullptr) {
+ExternalFilePtr remembered(StatementState& statement, const FileSpec& spec, ExternalFilePtr opened,
+                           const ExternalFilePtr& instead = nullptr) {
   const std::lock_guard lock(statement.mutex);
   for (const auto& known : statement.files) {
     if (known->spec != spec) continue;
@@ -147,14 +147,14 @@ ForeignFilePtr remembered(StatementState& statement, const FileSpec& spec, Forei
 
 }  // namespace
 
-Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs) {
+Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs) {
   TRY(check_options(spec, FileUse::Read));
-  ForeignFilePtr file = remembered(execution.statement, spec, nullptr);
+  ExternalFilePtr file = remembered(execution.statement, spec, nullptr);
   const bool is_new = !file;
   if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
   const uint64_t most_bytes = needs.stops_early ? kLargestSurvey : UINT64_MAX;
   const bool shows_columns = needs.columns == FileNeeds::Columns::Shown;
-  ForeignFilePtr surveyed;
+  ExternalFilePtr surveyed;
   if (needs.columns == FileNeeds::Columns::All || (shows_columns && needs.stops_early)) {
     surveyed = TRY(file->with_all_columns(most_bytes));
   } else if (shows_columns) {
@@ -167,11 +167,11 @@ Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& executio
   return narrowed(std::move(file), spec);
 }
 
-Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
-                                       const Value& number) {
-  ForeignFilePtr file = TRY(open_json(spec.path));
+Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
+                                        const Value& number) {
+  ExternalFilePtr file = TRY(open_json(spec.path));
   if (file->schema()->GetFieldIndex(member) < 0) {
-    if (ForeignFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
+    if (ExternalFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
   }
   const int column = file->schema()->GetFieldIndex(member);
   if (file->schema()->num_fields() == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
@@ -190,9 +190,9 @@ bool correct_guesses(const Error& error, const Execution& execution) {
   if (std::ranges::count(kSuspect, error.kind) == 0) return false;
   bool corrected = false;
   for (const auto& opened : execution.statement.files) {
-    Result<ForeignFilePtr> found = opened->file->with_all_columns(UINT64_MAX);
+    Result<ExternalFilePtr> found = opened->file->with_all_columns(UINT64_MAX);
     if (found && !*found) found = opened->file->with_true_types(execution.context, UINT64_MAX);
-    if (const ForeignFilePtr file = found.value_or(nullptr)) {
+    if (const ExternalFilePtr file = found.value_or(nullptr)) {
       opened->file = file;
       corrected = true;
     }

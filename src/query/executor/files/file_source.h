@@ -1,9 +1,9 @@
-// The way to a foreign file, for FROM, COPY FROM and temporary tables alike.
+// The way to a external file, for FROM, COPY FROM and temporary tables alike.
 #pragma once
 
 #include "query/executor/context/execution.h"
+#include "query/executor/files/external_file.h"
 #include "query/executor/files/file_options.h"
-#include "query/executor/files/foreign_file.h"
 
 namespace corvane {
 
@@ -17,11 +17,11 @@ struct FileNeeds {
 };
 
 // As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention.
-Result<ForeignFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs);
+Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs);
 
 // Without columns, the objects of a JSON file of which `member` compares so with `number`, as `bind_json_count` says.
-Result<ForeignFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
-                                       const Value& number);
+Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
+                                        const Value& number);
 
 // After a statement has failed with `error`: whether a guess at the types or columns of a file was wrong. Then
 // `open_file` gives the true ones from now on, and the statement may be run again.

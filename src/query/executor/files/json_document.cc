@@ -149,10 +149,10 @@ struct Document {
   DocumentFields cells;
 };
 
-class DocumentFile final : public ForeignFile {
+class DocumentFile final : public ExternalFile {
  public:
   DocumentFile(std::shared_ptr<const Document> document, std::vector<FieldColumn> columns)
-      : ForeignFile(schema_of(columns)), document_(std::move(document)), columns_(std::move(columns)) {}
+      : ExternalFile(schema_of(columns)), document_(std::move(document)), columns_(std::move(columns)) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     const FileScan scan(*schema(), std::move(request));
@@ -161,7 +161,7 @@ class DocumentFile final : public ForeignFile {
         [self = shared_from_this(), this, scan](size_t morsel) { return read(scan, morsel * kBatchRows); });
   }
 
-  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     return std::make_shared<DocumentFile>(document_, with_declared_types(columns_, types));
   }
 
@@ -201,7 +201,7 @@ Result<DocumentFields> cells_of(char first, std::span<const JsonMember> members,
 
 }  // namespace
 
-Result<ForeignFilePtr> read_json_document(const InputFile& file, JsonText source) {
+Result<ExternalFilePtr> read_json_document(const InputFile& file, JsonText source) {
   const auto document = std::make_shared<Document>(file, std::move(source));
   Result<DocumentFields> cells =
       cells_of(document->source.first, document->source.splitter.members(), document->unfold);

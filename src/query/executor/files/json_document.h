@@ -6,7 +6,7 @@
 //   {"a": 1, "b": 2}                              one row
 #pragma once
 
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 #include "query/executor/files/input_file.h"
 #include "query/executor/files/json_values.h"
 
@@ -21,7 +21,7 @@ struct JsonText {
   JsonSplitter splitter;
 };
 
-Result<ForeignFilePtr> read_json_document(const InputFile& file, JsonText source);
+Result<ExternalFilePtr> read_json_document(const InputFile& file, JsonText source);
 
 // Fails for a name that is not UTF-8.
 Status check_names(std::span<const FieldColumn> columns);

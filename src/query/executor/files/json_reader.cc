@@ -80,7 +80,7 @@ class JsonFields final : public PieceFields {
 };
 
 // `whole` looks at all records, and not just the first ones.
-Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole);
+Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole);
 
 class JsonFormat final : public RecordFormat {
  public:
@@ -110,7 +110,7 @@ class JsonFormat final : public RecordFormat {
     return others_ == Others::Unknown ? std::make_shared<JsonFormat>(series_, columns_, Others::Refused) : nullptr;
   }
 
-  Result<ForeignFilePtr> with_all_columns(const RecordText& text) const override {
+  Result<ExternalFilePtr> with_all_columns(const RecordText& text) const override {
     if (others_ == Others::None) return nullptr;
     return open_series(text.file, series_, text.first_record, /*whole=*/true);
   }
@@ -158,7 +158,7 @@ Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series ser
   return std::move(found.columns());
 }
 
-Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole) {
+Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole) {
   std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record, whole));
   const auto format =
       std::make_shared<JsonFormat>(series, columns, whole ? JsonFormat::Others::None : JsonFormat::Others::Unknown);
@@ -168,7 +168,7 @@ Result<ForeignFilePtr> open_series(const InputFile& file, Series series, uint64_
 }  // namespace
 
 // Reads more and more of the beginning, until that shows what the file is.
-Result<ForeignFilePtr> open_json(const std::string& path) {
+Result<ExternalFilePtr> open_json(const std::string& path) {
   const InputFile file = TRY(InputFile::open(path, "JSON"));
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 8) {

@@ -6,10 +6,10 @@
 // keys of all its elements, sorted. Both are read piece by piece; only a document that is an object is held whole.
 #pragma once
 
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 
 namespace corvane {
 
-Result<ForeignFilePtr> open_json(const std::string& path);
+Result<ExternalFilePtr> open_json(const std::string& path);
 
 }  // namespace corvane

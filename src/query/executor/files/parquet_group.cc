@@ -3,7 +3,7 @@
 #include <parquet/file_reader.h>
 
 #include "base/parallel.h"
-#include "data/foreign_types.h"
+#include "data/external_types.h"
 
 namespace corvane {
 namespace {

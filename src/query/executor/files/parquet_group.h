@@ -5,7 +5,7 @@
 #include <parquet/arrow/reader.h>
 #include <parquet/column_reader.h>
 
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 #include "query/executor/files/input_file.h"
 #include "query/executor/files/parquet_reader.h"
 

@@ -9,7 +9,7 @@
 #include "base/parallel.h"
 #include "data/array_value.h"
 #include "data/distinct_names.h"
-#include "data/foreign_types.h"
+#include "data/external_types.h"
 #include "query/executor/files/parquet_group.h"
 
 namespace corvane {
@@ -128,16 +128,16 @@ SchemaPtr native_schema(const ParquetFooter& footer) {
   return arrow::schema(std::move(fields));
 }
 
-class ParquetFile final : public ForeignFile {
+class ParquetFile final : public ExternalFile {
  public:
   explicit ParquetFile(ParquetFooter footer)
-      : ForeignFile(native_schema(footer)), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
+      : ExternalFile(native_schema(footer)), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     return std::make_unique<ParquetScan>(footer_, FileScan(*schema(), std::move(request)));
   }
 
-  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     ParquetFooter footer = *footer_;
     footer.wanted.assign(types.begin(), types.end());
     return std::make_shared<ParquetFile>(std::move(footer));
@@ -149,7 +149,7 @@ class ParquetFile final : public ForeignFile {
 
 }  // namespace
 
-Result<ForeignFilePtr> open_parquet(const std::string& path, const ParquetWords& words) {
+Result<ExternalFilePtr> open_parquet(const std::string& path, const ParquetWords& words) {
   ParquetFooter footer{TRY(InputFile::open(path, words.kind)), words};
   const Status read = prefixed(caught([&] { return read_footer(footer); }), words.before_footer_error);
   if (!read) return footer.file.named(read.error());

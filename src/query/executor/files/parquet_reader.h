@@ -1,7 +1,7 @@
 // Parquet files. A row group is a morsel, a column is read only if it is needed, and a count reads the footer alone.
 #pragma once
 
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 
 namespace corvane {
 
@@ -12,6 +12,6 @@ struct ParquetWords {
   std::string_view before_read_error;
 };
 
-Result<ForeignFilePtr> open_parquet(const std::string& path, const ParquetWords& words = {});
+Result<ExternalFilePtr> open_parquet(const std::string& path, const ParquetWords& words = {});
 
 }  // namespace corvane

@@ -108,10 +108,10 @@ class RecordScan {
   uint64_t window_;
 };
 
-class RecordFile final : public ForeignFile {
+class RecordFile final : public ExternalFile {
  public:
   RecordFile(Contents contents, bool types_are_guessed)
-      : ForeignFile(schema_of(contents.columns)),
+      : ExternalFile(schema_of(contents.columns)),
         contents_(std::move(contents)),
         types_are_guessed_(types_are_guessed) {}
 
@@ -121,7 +121,7 @@ class RecordFile final : public ForeignFile {
     return from_waves(answer, RecordScan(contents_, std::move(scan), TRY(contents_.open_windows())));
   }
 
-  Result<ForeignFilePtr> with_true_types(const QueryContext& context, uint64_t most_bytes) const override {
+  Result<ExternalFilePtr> with_true_types(const QueryContext& context, uint64_t most_bytes) const override {
     std::vector<int> open;
     for (int column = 0; column < schema()->num_fields(); ++column) {
       if (contents_.columns[column].guess != Guess::Text) open.push_back(column);
@@ -150,18 +150,18 @@ class RecordFile final : public ForeignFile {
     return std::make_shared<RecordFile>(std::move(found), !ended);
   }
 
-  ForeignFilePtr refusing_new_columns() const override {
+  ExternalFilePtr refusing_new_columns() const override {
     Contents strict = contents_;
     strict.text.format = contents_.text.format->refusing_new_columns();
     return strict.text.format ? std::make_shared<RecordFile>(std::move(strict), types_are_guessed_) : nullptr;
   }
 
-  Result<ForeignFilePtr> with_all_columns(uint64_t most_bytes) const override {
+  Result<ExternalFilePtr> with_all_columns(uint64_t most_bytes) const override {
     const RecordText& text = contents_.text;
     return text.file.size > most_bytes ? nullptr : text.format->with_all_columns(text);
   }
 
-  ForeignFilePtr read_as(std::span<const TypePtr> types) const override {
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     return record_file(contents_.text, with_declared_types(contents_.columns, types), false);
   }
 
@@ -184,7 +184,7 @@ class RecordFile final : public ForeignFile {
 
 }  // namespace
 
-ForeignFilePtr record_file(RecordText text, std::vector<FieldColumn> columns, bool types_are_guessed) {
+ExternalFilePtr record_file(RecordText text, std::vector<FieldColumn> columns, bool types_are_guessed) {
   return std::make_shared<RecordFile>(Contents{std::move(text), std::move(columns), std::make_shared<Warnings>()},
                                       types_are_guessed);
 }

@@ -2,7 +2,7 @@
 // are.
 #pragma once
 
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 #include "query/executor/files/record_windows.h"
 
 namespace corvane {
@@ -45,9 +45,9 @@ class RecordFormat {
   // Finds the `columns` of up to `most_rows` rows, and tells `piece` how far it has come.
   virtual std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
                                              ParsedPiece& piece) const = 0;
-  // As those of `ForeignFile`.
+  // As those of `ExternalFile`.
   virtual std::shared_ptr<const RecordFormat> refusing_new_columns() const { return nullptr; }
-  virtual Result<ForeignFilePtr> with_all_columns(const RecordText&) const { return nullptr; }
+  virtual Result<ExternalFilePtr> with_all_columns(const RecordText&) const { return nullptr; }
 };
 
 struct RecordText {
@@ -56,6 +56,6 @@ struct RecordText {
   std::shared_ptr<const RecordFormat> format;
 };
 
-ForeignFilePtr record_file(RecordText text, std::vector<FieldColumn> columns, bool types_are_guessed);
+ExternalFilePtr record_file(RecordText text, std::vector<FieldColumn> columns, bool types_are_guessed);
 
 }  // namespace corvane

@@ -65,7 +65,7 @@ Result<NodePtr> decode(Call& call) {
     NodePtr& sought = arguments[2 * pair + 1];
     const Value* text = is_temporal(*arguments[0]) && is_text(*sought) ? constant_of(sought) : nullptr;
     if (text && !text->is_null()) sought = constant(TRY(coerce_literal(*text, *arguments[0]->type(), "")));
-    sought = settled(std::move(sought), arguments[0]->type_id());
+    sought = typed_as(std::move(sought), arguments[0]->type_id());
     type = TRY(common_type(call.name, type, *sought));
   }
 

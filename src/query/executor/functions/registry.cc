@@ -77,7 +77,7 @@ Result<NodePtr> fitted(NodePtr argument, char letter, const std::string& refusal
       return as_integer(std::move(argument), refusal);
     case 'N':
     case 'F':
-      argument = settled(std::move(argument), arrow::Type::DOUBLE);
+      argument = typed_as(std::move(argument), arrow::Type::DOUBLE);
       if (is_number(*argument)) {
         const bool as_float = letter == 'F' || argument->type_id() == arrow::Type::DOUBLE;
         result = widened(argument, as_float ? arrow::float64() : arrow::int64());
@@ -117,7 +117,7 @@ char letter_at(const FunctionEntry& entry, size_t position) {
          std::string_view("ti").contains(entry.signature[arguments.size()])) {
     arguments.push_back(constant({}));
   }
-  if (entry.signature == "=") settle_untyped(arguments);
+  if (entry.signature == "=") type_untyped(arguments);
   for (size_t position = 0; position < arguments.size(); ++position) {
     const std::string refusal = entry.type_message.empty()
                                     ? concat(ascii_upper(written.name), " cannot take a value of type ",

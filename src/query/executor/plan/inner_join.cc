@@ -125,7 +125,7 @@ class InnerJoin {
       }
       if (steps_[fewest].rows > kFarFewer * steps_[root()].rows) continue;
       subqueries_[fewest].push_back(condition.as_hint());
-      condition = condition.settled_by(subqueries_[fewest].back());
+      condition = condition.retested_after(subqueries_[fewest].back());
     }
   }
 

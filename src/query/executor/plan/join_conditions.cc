@@ -29,7 +29,7 @@ class ConditionSorter {
     if (inputs.size() <= 1) {
       Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
       early.push_back(condition.as_hint());
-      if (is_late) all_.late.back() = condition.settled_by(early.back());
+      if (is_late) all_.late.back() = condition.retested_after(early.back());
       return;
     }
     const bool bounds = is_bound(condition, inputs);

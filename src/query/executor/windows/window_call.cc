@@ -47,7 +47,7 @@ Result<int64_t> integer_argument(std::string_view name, std::span<const Expressi
                                  int64_t otherwise) {
   if (index >= arguments.size()) return otherwise;
   const Value* constant = arguments[index].as_constant();
-  const Value number = constant ? settled(*constant, arrow::Type::INT64) : Value();
+  const Value number = constant ? typed_as(*constant, arrow::Type::INT64) : Value();
   if (number.is_signed() && number.as_int64() >= 0) return number.as_int64();
   return invalid_input(name, " requires a constant integer from 0 on as argument ", index + 1);
 }
@@ -56,7 +56,7 @@ Result<int64_t> integer_argument(std::string_view name, std::span<const Expressi
 Expression beside(const Expression& given, const arrow::DataType& type) {
   const Value* constant = given.as_constant();
   if (!constant || constant->kind() != ValueKind::String) return given;
-  if (constant->is_untyped()) return Expression::constant(settled(*constant, type.id()));
+  if (constant->is_untyped()) return Expression::constant(typed_as(*constant, type.id()));
   if (!arrow::is_temporal(type.id())) return given;
   Result<Value> moment = coerce_literal(*constant, type, "");
   return moment ? Expression::constant(std::move(*moment)) : given;

@@ -77,7 +77,8 @@ BlobDescriptor inline_descriptor(std::string_view blob) {
 // Writes the blobs of one column, and syncs at the end what they went into.
 class BlobWriter {
  public:
-  BlobWriter(const Path& table_path, bool alone) : table_(table_path), directory_(with_suffix(table_path, suffix::kBlobs)), alone_(alone) {}
+  BlobWriter(const Path& table_path, bool alone)
+      : table_(table_path), directory_(with_suffix(table_path, suffix::kBlobs)), alone_(alone) {}
 
   Status write(std::string_view content, ByteWriter& cell) {
     BlobDescriptor blob = inline_descriptor(content);

@@ -1,4 +1,4 @@
-// What a column of a foreign file becomes.
+// What a column of a external file becomes.
 //
 //   integers of any width                          Int64; a value of 2^63 or more is an error
 //   floats, decimals                               Float64; decimals without places, of at most 18 digits: Int64
@@ -14,9 +14,9 @@
 namespace corvane {
 
 // The logical type. For a column of `wanted` type, decimals become text or integers without a detour through floats.
-TypePtr native_type(const TypePtr& foreign, const TypePtr& wanted = nullptr);
+TypePtr native_type(const TypePtr& external, const TypePtr& wanted = nullptr);
 
 // Text that is not UTF-8 is an error.
-Result<ArrayPtr> to_native(const ArrayPtr& foreign, const TypePtr& wanted = nullptr);
+Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted = nullptr);
 
 }  // namespace corvane

@@ -5,14 +5,14 @@
 
 namespace corvane {
 
-class ForeignFile;
-using ForeignFilePtr = std::shared_ptr<const ForeignFile>;
+class ExternalFile;
+using ExternalFilePtr = std::shared_ptr<const ExternalFile>;
 
 // Immutable: it may be scanned any number of times, from any thread.
-class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
+class ExternalFile : public std::enable_shared_from_this<ExternalFile> {
  public:
-  explicit ForeignFile(SchemaPtr schema) : schema_(std::move(schema)) {}
-  virtual ~ForeignFile() = default;
+  explicit ExternalFile(SchemaPtr schema) : schema_(std::move(schema)) {}
+  virtual ~ExternalFile() = default;
 
   const SchemaPtr& schema() const { return schema_; }
 
@@ -22,18 +22,18 @@ class ForeignFile : public std::enable_shared_from_this<ForeignFile> {
   // The types of text files are a guess from their first rows, and a scan fails at a value that proves it wrong. This
   // looks through the file, or its first `most_bytes`, and gives it with the types that hold all values there; null
   // when it has them already.
-  virtual Result<ForeignFilePtr> with_true_types(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
+  virtual Result<ExternalFilePtr> with_true_types(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
     return nullptr;
   }
 
   // The first rows of JSON Lines may lack columns that later ones have. Either a scan fails where it meets one, or the
   // whole file is looked through, and given with all of them and their true types. Null for a file that has them
   // already, or more than `most_bytes`.
-  virtual ForeignFilePtr refusing_new_columns() const { return nullptr; }
-  virtual Result<ForeignFilePtr> with_all_columns([[maybe_unused]] uint64_t most_bytes) const { return nullptr; }
+  virtual ExternalFilePtr refusing_new_columns() const { return nullptr; }
+  virtual Result<ExternalFilePtr> with_all_columns([[maybe_unused]] uint64_t most_bytes) const { return nullptr; }
 
   // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.
-  virtual ForeignFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }
+  virtual ExternalFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }
 
  private:
   SchemaPtr schema_;

@@ -1,4 +1,4 @@
-#include "data/foreign_types.h"
+#include "data/external_types.h"
 
 #include <arrow/compute/api.h>
 
@@ -31,8 +31,8 @@ Result<ArrayPtr> unwrapped(const ArrayPtr& array) {
   return unwrapped(TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices())));
 }
 
-Result<ArrayPtr> checked_texts(const ArrayPtr& foreign) {
-  const ArrayPtr array = TRY(cast(foreign, arrow::utf8()));
+Result<ArrayPtr> checked_texts(const ArrayPtr& external) {
+  const ArrayPtr array = TRY(cast(external, arrow::utf8()));
   const auto& texts = static_cast<const arrow::StringArray&>(*array);
   if (texts.total_values_length() == 0) return array;
   const auto* first = reinterpret_cast<const char*>(texts.raw_data()) + texts.value_offset(0);
@@ -116,7 +116,7 @@ Result<ArrayPtr> durations(const arrow::Array& array) {
   });
 }
 
-Result<RowWriter> json_writer(const ArrayPtr& foreign);
+Result<RowWriter> json_writer(const ArrayPtr& external);
 
 // The items of a row lie side by side in a child array.
 template <class Lists>
@@ -213,8 +213,8 @@ Result<RowWriter> value_writer(const ArrayPtr& array) {
   }
 }
 
-Result<RowWriter> json_writer(const ArrayPtr& foreign) {
-  const ArrayPtr array = TRY(unwrapped(foreign));
+Result<RowWriter> json_writer(const ArrayPtr& external) {
+  const ArrayPtr array = TRY(unwrapped(external));
   const RowWriter write = TRY(value_writer(array));
   return [array, write](std::string& out, int64_t row) {
     return array->IsValid(row) ? write(out, row) : (out += "null", Status());
@@ -223,16 +223,16 @@ Result<RowWriter> json_writer(const ArrayPtr& foreign) {
 
 }  // namespace
 
-TypePtr native_type(const TypePtr& foreign, const TypePtr& wanted) {
-  const Id::type id = foreign->id();
-  if (id == Id::EXTENSION) return native_type(static_cast<const arrow::ExtensionType&>(*foreign).storage_type());
-  if (id == Id::DICTIONARY) return native_type(static_cast<const arrow::DictionaryType&>(*foreign).value_type());
+TypePtr native_type(const TypePtr& external, const TypePtr& wanted) {
+  const Id::type id = external->id();
+  if (id == Id::EXTENSION) return native_type(static_cast<const arrow::ExtensionType&>(*external).storage_type());
+  if (id == Id::DICTIONARY) return native_type(static_cast<const arrow::DictionaryType&>(*external).value_type());
   if (id == Id::BOOL) return arrow::boolean();
   if (arrow::is_integer(id)) return arrow::int64();
   if (arrow::is_floating(id)) return arrow::float64();
   if (arrow::is_decimal(id)) {
     if (wanted && (wanted->id() == Id::STRING || wanted->id() == Id::INT64)) return wanted;
-    const auto& decimal = static_cast<const arrow::DecimalType&>(*foreign);
+    const auto& decimal = static_cast<const arrow::DecimalType&>(*external);
     return decimal.scale() == 0 && decimal.precision() <= 18 ? arrow::int64() : arrow::float64();
   }
   if (id == Id::DATE32 || id == Id::DATE64) return arrow::date32();
@@ -240,7 +240,7 @@ TypePtr native_type(const TypePtr& foreign, const TypePtr& wanted) {
   if (id == Id::BINARY || id == Id::LARGE_BINARY || id == Id::BINARY_VIEW || id == Id::FIXED_SIZE_BINARY)
     return arrow::binary();
   if (id == Id::FIXED_SIZE_LIST) {
-    const auto& lists = static_cast<const arrow::FixedSizeListType&>(*foreign);
+    const auto& lists = static_cast<const arrow::FixedSizeListType&>(*external);
     if (lists.value_type()->id() == Id::FLOAT && lists.list_size() > 0) {
       return std::make_shared<VectorType>(VectorCodec::Float32, lists.list_size());
     }
@@ -248,14 +248,14 @@ TypePtr native_type(const TypePtr& foreign, const TypePtr& wanted) {
   return arrow::utf8();
 }
 
-Result<ArrayPtr> to_native(const ArrayPtr& foreign, const TypePtr& wanted) {
-  if (foreign->type_id() == Id::DICTIONARY) {
-    const auto& encoded = static_cast<const arrow::DictionaryArray&>(*foreign);
+Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted) {
+  if (external->type_id() == Id::DICTIONARY) {
+    const auto& encoded = static_cast<const arrow::DictionaryArray&>(*external);
     const ArrayPtr& entries = encoded.dictionary();
     if (is_any_text(entries->type_id()) && entries->length() > 0 && entries->null_count() == 0)
       return dictionary_texts(encoded);
   }
-  const ArrayPtr array = TRY(unwrapped(foreign));
+  const ArrayPtr array = TRY(unwrapped(external));
   const Id::type id = array->type_id();
   const TypePtr type = native_type(array->type(), wanted);
   if (is_any_text(id)) return checked_texts(array);

@@ -1,4 +1,4 @@
-#include "query/executor/files/foreign_file.h"
+#include "query/executor/files/external_file.h"
 
 namespace corvane {
 
