@@ -12,8 +12,7 @@ elseif(CORVANE_SANITIZE)
   # Nothing is inlined, which would hide that two functions have one name. Without any optimisation, the deepest trees
   # need more stack than a thread has.
   set(CMAKE_CXX_FLAGS_RELEASE "-O1 -fno-inline -g1")
-  set(SANITIZERS -fsanitize=address,undefined)
-  add_compile_options(-fno-sanitize=vptr -fno-sanitize-recover=all)
+  set(SANITIZERS -fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=all)
 endif()
 if(CORVANE_SANITIZE)
   add_compile_options(${SANITIZERS} -fno-omit-frame-pointer)

@@ -125,23 +125,28 @@ std::optional<int64_t> parse_timestamp(std::string_view text) {
   return *days * kMicrosPerDay + *time - *offset;
 }
 
+std::optional<int32_t> date_of_number(int64_t days) {
+  constexpr int64_t kLastDay = 2'932'896;  // of the year 9999
+  return days < INT32_MIN || days > kLastDay ? std::nullopt : std::optional<int32_t>(days);
+}
+
+std::optional<int64_t> timestamp_of_number(int64_t micros) {
+  const bool has_eight_digits = micros >= 10'000'000 && micros <= 99'999'999;
+  const bool is_date = has_eight_digits && day_number({micros / 10'000, static_cast<int>(micros / 100 % 100),
+                                                       static_cast<int>(micros % 100)});
+  return is_date ? std::nullopt : std::optional(micros);
+}
+
 std::optional<int32_t> parse_date32_text(std::string_view text) {
   if (const std::optional<int64_t> micros = parse_timestamp(text)) return day_of(*micros);
-  // Day numbers beyond the year 9999 are dates without their hyphens, such as "20240315".
-  constexpr int64_t kLastDay = 2'932'896;
   const std::optional<int64_t> number = parse_integer(text);
-  if (!number || *number < INT32_MIN || *number > kLastDay) return {};
-  return *number;
+  return number ? date_of_number(*number) : std::nullopt;
 }
 
 std::optional<int64_t> parse_timestamp_micros_text(std::string_view text) {
   if (const std::optional<int64_t> micros = parse_timestamp(text)) return micros;
   const std::optional<int64_t> number = parse_integer(text);
-  // "20240315" is far more likely a date than the 21st second of 1970.
-  const bool is_date =
-      number && text.size() == 8 &&
-      day_number({*number / 10'000, static_cast<int>(*number / 100 % 100), static_cast<int>(*number % 100)});
-  return is_date ? std::nullopt : number;
+  return number ? timestamp_of_number(*number) : std::nullopt;
 }
 
 void append_date(std::string& out, int32_t days) {

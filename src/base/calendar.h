@@ -46,7 +46,12 @@ std::optional<int32_t> parse_leading_date(std::string_view text);
 // "Z" or an offset such as "+02:00", "+0200" or "+02" may follow the time. Digits beyond microseconds are cut off.
 std::optional<int64_t> parse_timestamp(std::string_view text);
 
-// What DATE and TIMESTAMP columns take as text: that of `parse_timestamp`, or their own number in decimal.
+// What DATE and TIMESTAMP columns take as a number: their own, unless it is far more likely a date without its hyphens,
+// such as 20240315.
+std::optional<int32_t> date_of_number(int64_t days);
+std::optional<int64_t> timestamp_of_number(int64_t micros);
+
+// What they take as text: that of `parse_timestamp`, or such a number in decimal.
 std::optional<int32_t> parse_date32_text(std::string_view text);
 std::optional<int64_t> parse_timestamp_micros_text(std::string_view text);
 

@@ -65,6 +65,13 @@ std::optional<bool> parse_boolean(std::string_view text) {
   return std::nullopt;
 }
 
+// A date or a timestamp up to its "Z" or offset.
+std::string_view without_zone(std::string_view text) {
+  constexpr size_t kDateSize = 10;
+  text = text.substr(0, text.find_first_of("+-Z", kDateSize));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
 }  // namespace
 
 std::optional<std::vector<float>> parse_vector_text(std::string_view text) {
@@ -114,12 +121,15 @@ Value typed_as(const Value& value, arrow::Type::type type) {
     }
     case arrow::Type::DOUBLE:
       return as_number(value);
+    // Neither has a zone: that of the client says nothing.
     case arrow::Type::DATE32: {
-      const auto day = parse_date(value.as_bytes());
-      return day ? Value::date(*day) : value;
+      const std::string_view local = without_zone(value.as_bytes());
+      if (const auto day = parse_date(local)) return Value::date(*day);
+      const auto micros = parse_timestamp(local);
+      return micros ? Value::timestamp(*micros) : value;
     }
     case arrow::Type::TIMESTAMP: {
-      const auto micros = parse_timestamp(value.as_bytes());
+      const auto micros = parse_timestamp(without_zone(value.as_bytes()));
       return micros ? Value::timestamp(*micros) : value;
     }
     case arrow::Type::BOOL: {

@@ -125,7 +125,7 @@ constexpr Hint kHints[] = {
 }  // namespace
 
 std::string_view hint_for(std::string_view message) {
-  const std::string upper = "^" + ascii_upper(message);
+  const std::string upper = concat('^', ascii_upper(message));
   const auto hint = std::ranges::find_if(
       kHints, [&](const Hint& hint) { return LikePattern(concat('%', hint.refusal, '%')).matches(upper); });
   return hint == std::end(kHints) ? std::string_view() : hint->advice;

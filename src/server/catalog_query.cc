@@ -19,6 +19,7 @@ constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"current_database", "corvane"},
     {"current_schema", "public"},
     {"pg_get_userbyid", "corv"},
+    {"pg_advisory_unlock_all", ""},  // there are none
 };
 
 // Also without parentheses, though not beside tables, which may have a column of that name.

@@ -12,6 +12,20 @@ bool is_any(const SqlStatement& statement) {
   return (statement.is<Kinds>() || ...);
 }
 
+// Rows, which an open transaction keeps until COMMIT.
+bool changes_rows(const SqlStatement& statement) {
+  using namespace statement;
+  return is_any<Insert, InsertOnConflict, InsertSelect, Update, Delete>(acting_part(statement));
+}
+
+bool changes_tables(const SqlStatement& statement) {
+  using namespace statement;
+  return changes_rows(statement) ||
+         is_any<CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex, DropIndex, CreateView,
+                DropView, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable, InsertOverwrite,
+                HiveMultiInsert, CopyImport, CopyFromParquet>(acting_part(statement));
+}
+
 bool only_reads(const SqlStatement& statement) {
   using namespace statement;
   if (const auto* explain = statement.get_if<Explain>()) return !explain->analyze || only_reads(*explain->stmt);
@@ -47,31 +61,82 @@ Status ClientSession::check_open() const {
                 "current transaction is aborted, commands ignored until end of transaction block");
 }
 
-Status ClientSession::begin_in_engine() {
-  if (status_ == TransactionStatus::None || session_.state()->transaction) return {};
-  TRY(session_.execute(statement::BeginTransaction{read_only_}));
+Status ClientSession::set_at_start(std::string_view name, std::string_view value) {
+  const std::optional<ModeChange> change = TRY(mode_setting(ascii_lower(name), value));
+  if (change) change->apply_to(modes_.first);
+  modes_.present = modes_.next = modes_.first;
   return {};
 }
 
-Result<QueryOutput> ClientSession::end_transaction(const SqlStatement& statement) {
-  const bool has_failed = std::exchange(status_, TransactionStatus::None) == TransactionStatus::Failed;
-  if (!session_.state()->transaction) return QueryOutput::affected(0);
-  if (statement.is<statement::Commit>() && !has_failed) return session_.execute(statement);
-  std::ignore = session_.execute(statement::Rollback());  // one that has timed out is rolled back already
-  return QueryOutput::affected(0);
+Status ClientSession::set_modes(const command::SetModes& change) {
+  TRY(check_open());
+  if (change.for_session) {
+    change.modes.apply_to(modes_.next);
+    if (status_ == TransactionStatus::None) modes_.present = modes_.next;
+    return {};
+  }
+  if (status_ == TransactionStatus::None) {
+    return refuse(SqlState::NoTransaction, "SET TRANSACTION can only be used in transaction blocks");
+  }
+  return begin(change.modes);
 }
 
-Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
+void ClientSession::reset() {
+  session_.update([&](SessionState& state) {
+    state.database = first_.database;
+    state.directory = first_.directory;
+    state.table = first_.table;
+    state.variables = first_.variables;
+  });
+  modes_.next = modes_.first;
+  if (status_ == TransactionStatus::None) modes_.present = modes_.next;
+}
+
+Status ClientSession::begin_in_engine() {
+  if (session_.state()->transaction) return {};
+  TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
+  return {};
+}
+
+Status ClientSession::begin(const ModeChange& modes) {
+  TRY(check_open());
+  modes.apply_to(modes_.present);
+  status_ = TransactionStatus::Open;
+  return modes_.present.isolation == Isolation::ReadCommitted ? Status() : begin_in_engine();
+}
+
+Result<bool> ClientSession::end(const command::End& end) {
+  if (end.chains && status_ == TransactionStatus::None) {
+    return refuse(SqlState::NoTransaction, "AND CHAIN can only be used in transaction blocks");
+  }
+  const bool commits = end.commits && status_ != TransactionStatus::Failed;
+  status_ = TransactionStatus::None;
+  const TransactionModes modes = std::exchange(modes_.present, modes_.next);
+  if (session_.state()->transaction) {
+    if (commits) TRY(session_.execute(statement::Commit()));
+    // One that has timed out is rolled back already.
+    if (!commits) std::ignore = session_.execute(statement::Rollback());
+  }
+  if (end.chains) TRY(begin({modes.isolation, modes.read_only}));
+  return commits;
+}
+
+Status ClientSession::end_group(bool commits) {
+  if (status_ == TransactionStatus::None) TRY(end({.commits = commits}));
+  return {};
+}
+
+Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool last) {
   using namespace statement;
-  if (is_any<Commit, Rollback>(statement)) return end_transaction(statement);
   const auto* rollback = statement.get_if<RollbackToSavepoint>();
   if (!rollback) TRY(check_open());
-  if (const auto* begin = statement.get_if<BeginTransaction>()) {
-    if (status_ == TransactionStatus::None) read_only_ = begin->read_only;
-    status_ = TransactionStatus::Open;
-    return QueryOutput::affected(0);
+  if (modes_.present.read_only && changes_tables(statement)) {
+    return refuse(SqlState::ReadOnlyTransaction, "Cannot write in a read-only transaction");
   }
-  if (!only_reads(statement)) TRY(begin_in_engine());
+  const bool has_begun = status_ != TransactionStatus::None;
+  const bool sees_one_state = modes_.present.isolation != Isolation::ReadCommitted;
+  const bool is_grouped = !has_begun && !last && (changes_rows(statement) || sees_one_state);
+  if (is_grouped || (has_begun && !only_reads(statement))) TRY(begin_in_engine());
   if (is_any<Savepoint, ReleaseSavepoint>(statement)) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));
@@ -80,7 +145,9 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement) {
     return session_.execute(Savepoint{rollback->name});
   }
   const StatementSlots::Slot slot = TRY(slots_.take());
-  return session_.execute(statement);
+  QueryOutput output = TRY(session_.execute(statement));
+  if (last) TRY(end_group(true));
+  return output;
 }
 
 Result<SchemaPtr> ClientSession::describe(const SqlStatement& statement) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "query/executor/session.h"
+#include "server/client_command.h"
 #include "server/statement_slots.h"
 
 namespace corvane {
@@ -12,11 +13,14 @@ enum class TransactionStatus : char { None = 'I', Open = 'T', Failed = 'E' };
 // BEGIN only marks the session. The engine's transaction begins with the first change or savepoint, or when the client
 // asks for one state: until then each query sees the newest state, and the client may idle as long as it likes. After
 // an error, statements are refused until the client rolls back.
+//
+// Without BEGIN, the statements of one group happen together or not at all. A group is what a client sends before it
+// waits for the server.
 class ClientSession {
  public:
   // A statement ends early when `cancelled` becomes true.
   ClientSession(const SessionState& state, StatementSlots& slots, const std::atomic<bool>& cancelled)
-      : session_(state), slots_(slots) {
+      : first_(state), session_(state), slots_(slots) {
     session_.update([&](SessionState& own) { own.cancelled = &cancelled; });
   }
   ~ClientSession();
@@ -28,25 +32,35 @@ class ClientSession {
   }
 
   Status use_database(const std::string& name);
-  Result<QueryOutput> execute(const SqlStatement& statement);
+  const SessionModes& modes() const { return modes_; }
+  // A setting that the client has sent before its first statement.
+  Status set_at_start(std::string_view name, std::string_view value);
+  Status set_modes(const command::SetModes& change);
+  // As the session began, but for an open transaction and temporary tables.
+  void reset();
+
+  Status begin(const ModeChange& modes);
+  // Says whether the transaction was committed.
+  Result<bool> end(const command::End& end);
+  // Without BEGIN, a statement can be undone until its group ends. Some clients expect no error after the `last` one.
+  Result<QueryOutput> execute(const SqlStatement& statement, bool last);
+  Status end_group(bool commits);
   // The columns of the answer, without running the statement.
   Result<SchemaPtr> describe(const SqlStatement& statement);
   // Fails in a failed transaction.
   Status check_open() const;
 
-  // Begins the engine's transaction if the client is in one of its own.
-  Status begin_in_engine();
-
   Result<StatementSlots::Slot> take_slot() { return slots_.take(); }
   Session& engine() { return session_; }
 
  private:
-  Result<QueryOutput> end_transaction(const SqlStatement& statement);
+  Status begin_in_engine();
 
+  const SessionState first_;
   Session session_;
   StatementSlots& slots_;
   TransactionStatus status_ = TransactionStatus::None;
-  bool read_only_ = false;
+  SessionModes modes_;
 };
 
 // What CommandComplete says of a statement that has changed `rows` rows; empty for one that answers with rows.

@@ -78,53 +78,6 @@ class ConstantFinder {
   ClientStatement& statement_;
 };
 
-// `text` from `begin` up to the end of the statement, without quotes around it.
-std::string name_behind(const ClientStatement& statement, size_t token) {
-  const TokenRange rest = TokenRange(statement.tokens).subspan(token);
-  if (rest.size() == 2 && (rest[0].kind == TokenKind::Identifier || rest[0].kind == TokenKind::StringLit))
-    return rest[0].unescaped();
-  const size_t begin = rest[0].start;
-  return std::string(trim(statement.text.substr(begin, rest.back().start - begin)));
-}
-
-QueryOutput one_row(std::string_view column, std::string_view value) {
-  const SchemaPtr schema = arrow::schema({arrow::field(std::string(column), arrow::utf8(), false)});
-  return QueryOutput::of_rows(schema, {{Value::string(std::string(value))}}).value();
-}
-
-struct Setting {
-  std::string_view name, column, value;
-};
-
-constexpr Setting kSettings[] = {
-    {"transaction isolation level", "transaction_isolation", "read committed"},
-    {"server_version", "server_version", "15.0"},
-    {"standard_conforming_strings", "standard_conforming_strings", "on"},
-    {"search_path", "search_path", "public"},
-};
-
-QueryOutput show_setting(std::string_view name) {
-  const std::string lower = ascii_lower(name);
-  const auto found =
-      std::ranges::find_if(kSettings, [&](const Setting& setting) { return lower.contains(setting.name); });
-  return found == std::end(kSettings) ? one_row("setting", "") : one_row(found->column, found->value);
-}
-
-bool begins_listing(const Token& token) {
-  return token.kind == TokenKind::ColumnsKw || token.kind == TokenKind::Eof || token.is_word("tables") ||
-         token.is_word("databases") || token.is_word("columns") || token.is_word("fts");
-}
-
-bool is_begin(const Tokens& tokens) {
-  return tokens[0].kind == TokenKind::Begin || (tokens[0].is_word("start") && tokens[1].kind == TokenKind::Transaction);
-}
-
-bool is_read_only(TokenRange options) {
-  return std::ranges::adjacent_find(options, [](const Token& first, const Token& second) {
-           return first.kind == TokenKind::Read && second.is_word("only");
-         }) != options.end();
-}
-
 // What the tokens of the kind `Parameter` stand for.
 Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
   std::vector<Value> values;
@@ -160,37 +113,6 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text) {
 
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {
   return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
-}
-
-bool asks_for_one_state(const ClientStatement& statement) {
-  const Tokens& tokens = statement.tokens;
-  return (is_begin(tokens) || tokens[0].kind == TokenKind::Set) && std::ranges::any_of(tokens, [](const Token& token) {
-           return token.is_word("repeatable") || token.is_word("serializable");
-         });
-}
-
-Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters) {
-  using enum TokenKind;
-  const Tokens& tokens = statement.tokens;
-  const Token &first = tokens[0], &second = tokens[1];
-  const TokenRange rest = TokenRange(tokens).subspan(1);
-  const bool is_meta_command = is_sign(first, '\\') && second.is_word("c") && rest.size() > 1;
-  if (is_meta_command || first.is_word("use")) return command::Use{name_behind(statement, is_meta_command ? 2 : 1)};
-  if (first.is_word("deallocate")) {
-    const std::string name = name_behind(statement, second.is_word("prepare") ? 2 : 1);
-    return command::Deallocate{equals_ignoring_case(name, "all") ? std::nullopt : std::optional(name)};
-  }
-  if (first.kind == Set && !second.is_word("variable") && second.kind != Eof) {
-    return QueryOutput(arrow::schema({arrow::field("result", arrow::utf8())}), {});
-  }
-  if (first.is_word("show") && !begins_listing(second)) return show_setting(name_behind(statement, 1));
-  if (is_begin(tokens)) return SqlStatement(statement::BeginTransaction{is_read_only(rest)});
-  if (first.kind == End || first.kind == Commit) return SqlStatement(statement::Commit{});
-  const auto is_to = [](const Token& token) { return token.kind == To; };
-  if (first.is_word("abort")) return SqlStatement(statement::Rollback{});
-  if (first.kind == Rollback && std::ranges::none_of(rest, is_to)) return SqlStatement(statement::Rollback{});
-
-  return TRY(parse_sql(statement, parameters));
 }
 
 }  // namespace corvane

@@ -1,4 +1,4 @@
-// A client's text, as far as it is no SQL of the engine: several statements in one, `$1`, and commands of PostgreSQL.
+// A client's text, as far as it is no SQL of the engine: several statements in one, and `$1`.
 //
 //   INSERT INTO t VALUES ($1::VARCHAR, '2024-03-01'::DATE); COMMIT
 //
@@ -7,8 +7,6 @@
 #pragma once
 
 #include "query/ast/syntax_tree.h"
-#include "query/executor/context/execution.h"
-#include "query/executor/context/query_output.h"
 #include "query/parser/lexer.h"
 #include "server/parameters.h"
 
@@ -31,26 +29,8 @@ struct ClientStatement {
 // They point into `text`.
 Result<std::vector<ClientStatement>> split_statements(std::string_view text);
 
-// Whether a client begins a transaction that is to see one state throughout, as with `BEGIN ISOLATION LEVEL REPEATABLE
-// READ`, or says so at the beginning of one.
-bool asks_for_one_state(const ClientStatement& statement);
-
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters);
-
-namespace command {
-struct Use {
-  std::string database;  // the name as given; empty or "default" for the data directory itself
-};
-struct Deallocate {
-  std::optional<std::string> statement;  // absent for ALL
-};
-}  // namespace command
-
-// A command that the connection carries out, the answer to one that changes nothing, or a statement of the engine.
-using ClientCommand = std::variant<command::Use, command::Deallocate, QueryOutput, SqlStatement>;
-
-Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters);
 
 }  // namespace corvane

@@ -38,20 +38,37 @@ void apply_formats(WireColumns& columns, std::span<const WireFormat> formats) {
   for (size_t i = 0; i < columns.size(); ++i) columns[i].format = format_of(formats, i);
 }
 
-// `columns` in the types that the client was told of. Text can stand for every type, as it does for the unknown type of
+// `columns` as the client knows them. Text can stand for every type, as it does for the unknown type of
 // a parameter that was not bound yet, and a float for an integer, as NUMERIC parameters may be either.
 Status keep_description(WireColumns& columns, const WireColumns& described) {
-  if (columns.size() != described.size())
+  const auto fits = [](const WireColumn& column, const WireColumn& known) {
+    const bool widens = known.type == WireType::Float8 && column.type == WireType::Int8;
+    return column.name == known.name && (column.type == known.type || known.type == WireType::Varchar || widens);
+  };
+  if (!std::ranges::equal(columns, described, fits)) {
     return refuse(SqlState::ChangedResult, "cached plan must not change result type");
-  for (size_t i = 0; i < columns.size(); ++i) {
-    const WireType type = described[i].type;
-    const bool widens = type == WireType::Float8 && columns[i].type == WireType::Int8;
-    if (columns[i].type != type && type != WireType::Varchar && !widens) {
-      return refuse(SqlState::ChangedResult, "cached plan must not change result type");
-    }
-    columns[i].type = type;
   }
+  for (size_t i = 0; i < columns.size(); ++i) columns[i].type = described[i].type;
   return {};
+}
+
+// The settings in "-c default_transaction_read_only=on --search_path=a\ b", each as "name=value".
+std::vector<std::string> settings_in(std::string_view options) {
+  std::vector<std::string> words(1);
+  for (size_t at = 0; at < options.size(); ++at) {
+    if (is_space(options[at])) {
+      if (!words.back().empty() && words.back() != "-c") words.emplace_back();
+      continue;
+    }
+    if (options[at] == '\\' && at + 1 < options.size()) ++at;
+    words.back() += options[at];
+  }
+  std::erase_if(words, [](std::string& word) {
+    const bool is_setting = word.size() > 2 && (word.starts_with("-c") || word.starts_with("--"));
+    if (is_setting) word.erase(0, 2);
+    return !is_setting;
+  });
+  return words;
 }
 
 }  // namespace
@@ -103,7 +120,12 @@ Result<bool> Connection::start() {
       TRY(stream_.flush());
       return false;
     }
-    break;  // user, database and options make no difference here
+    if (const Status set = set_options(packet); !set) {
+      write_error(set.error(), "FATAL");
+      TRY(stream_.flush());
+      return false;
+    }
+    break;
   }
   ByteWriter& out = stream_.out();
   MessageWriter(out, 'R').number<uint32_t>(0);
@@ -114,14 +136,32 @@ Result<bool> Connection::start() {
   return true;
 }
 
-Status Connection::handle(const Message& message) {
-  if (message.type == 'S') {
-    skips_to_sync_ = false;
-    if (undescribed_) TRY(describe_portal(*std::exchange(undescribed_, nullptr)));
-    if (session_.status() == TransactionStatus::None) portals_.clear();
-    write_ready();
-    return {};
+// Of all that a client says of itself, only settings make a difference here.
+Status Connection::set_options(MessageBody packet) {
+  for (;;) {
+    const std::string_view name = packet.text().value_or(""), value = packet.text().value_or("");
+    if (name.empty()) return {};
+    if (name != "options") TRY(session_.set_at_start(name, value));
+    for (const std::string& setting : settings_in(name == "options" ? value : "")) {
+      const size_t equals = std::min(setting.find('='), setting.size() - 1);
+      TRY(session_.set_at_start(setting.substr(0, equals), setting.substr(equals + 1)));
+    }
   }
+}
+
+Status Connection::sync() {
+  const bool has_failed = std::exchange(skips_to_sync_, false);
+  const Status described = undescribed_ ? describe_portal(*std::exchange(undescribed_, nullptr)) : Status();
+  const Status ended = session_.end_group(described && !has_failed);
+  if (session_.status() == TransactionStatus::None) portals_.clear();
+  TRY(described);
+  TRY(ended);
+  write_ready();
+  return {};
+}
+
+Status Connection::handle(const Message& message) {
+  if (message.type == 'S') return sync();
   // Rows of a refused COPY, which a client may send before it hears of that.
   const bool is_copy_data = message.type == 'd' || message.type == 'c' || message.type == 'f';
   if (skips_to_sync_ || is_copy_data) return {};
@@ -152,7 +192,10 @@ void Connection::write_error(const Error& error, std::string_view severity) {
   session_.note_error();
   MessageWriter message(stream_.out(), 'E');
   message.number<char>('S').text(severity).number<char>('V').text(severity);
-  message.number<char>('C').text(sqlstate_of(error)).number<char>('M').text(error.message).number<char>('\0');
+  message.number<char>('C').text(sqlstate_of(error)).number<char>('M').text(error.message);
+  // By this some clients know that they can prepare the statement anew.
+  if (error.kind == kind_of(SqlState::ChangedResult)) message.number<char>('R').text("RevalidateCachedQuery");
+  message.number<char>('\0');
 }
 
 void Connection::write_ready() {
@@ -174,39 +217,79 @@ Status Connection::write_answer(Answer& answer, uint32_t limit) {
   return {};
 }
 
-Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters) {
+Result<Connection::Answer> Connection::carry_out(const command::Use& use) {
+  TRY(session_.use_database(use.database));
+  return Answer{"USE"};
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::Deallocate& deallocate) {
+  if (!deallocate.statement) {
+    prepared_.clear();
+    return Answer{"DEALLOCATE ALL"};
+  }
+  if (prepared_.erase(*deallocate.statement) > 0) return Answer{"DEALLOCATE"};
+  return refuse(SqlState::UnknownStatement, "prepared statement \"", *deallocate.statement, "\" does not exist");
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::Begin& begin) {
+  TRY(session_.begin(begin.modes));
+  return Answer{"BEGIN"};
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::End& end) {
+  return Answer{TRY(session_.end(end)) ? "COMMIT" : "ROLLBACK"};
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::SetModes& change) {
+  TRY(session_.set_modes(change));
+  return carry_out(answer_to_set());
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::Reset& reset) {
+  if (!reset.discards) return session_.reset(), Answer{"RESET"};
+  if (session_.status() != TransactionStatus::None) {
+    return refuse(SqlState::OpenTransaction, "DISCARD ALL cannot run inside a transaction block");
+  }
+  session_.reset();
+  prepared_.clear();
+  session_.engine().drop_temporary_tables();
+  return Answer{"DISCARD ALL"};
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::DiscardTemporaryTables&) {
+  session_.engine().drop_temporary_tables();
+  return Answer{"DISCARD TEMP"};
+}
+
+Result<Connection::Answer> Connection::carry_out(const command::Nothing& nothing) {
+  return Answer{std::string(nothing.tag)};
+}
+
+Result<Connection::Answer> Connection::carry_out(const QueryOutput& output) {
+  TRY(session_.check_open());
+  WireColumns columns = TRY(wire_columns(*output.schema()));
+  return Answer{"", output.batches(), std::move(columns)};
+}
+
+Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters,
+                                           bool last) {
   if (parameters.size() < statement.parameters)
     return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     return Answer{"", answer->rows.batches(), std::move(answer->columns)};
   }
-  ClientCommand command = TRY(parse_command(statement, parameters));
-  if (const auto* use = std::get_if<command::Use>(&command)) {
-    TRY(session_.use_database(use->database));
-    return Answer{"USE"};
-  }
-  if (const auto* deallocate = std::get_if<command::Deallocate>(&command)) {
-    if (!deallocate->statement) {
-      prepared_.clear();
-      return Answer{"DEALLOCATE ALL"};
-    }
-    if (prepared_.erase(*deallocate->statement) > 0) return Answer{"DEALLOCATE"};
-    return refuse(SqlState::UnknownStatement, "prepared statement \"", *deallocate->statement, "\" does not exist");
-  }
-  if (auto* output = std::get_if<QueryOutput>(&command)) {
-    TRY(session_.check_open());
-    if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
-    WireColumns columns = TRY(wire_columns(*output->schema()));
-    return Answer{"", output->batches(), std::move(columns)};
-  }
-  auto& sql = std::get<SqlStatement>(command);
-  if (sql.is<statement::Commit>() && session_.status() == TransactionStatus::Failed) sql = statement::Rollback();
-  QueryOutput output = TRY(session_.execute(sql));
-  if (asks_for_one_state(statement)) TRY(session_.begin_in_engine());
+  const ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));
+  return std::visit(Overloaded{
+                        [&](const SqlStatement& sql) { return execute(sql, last); },
+                        [&](const auto& wanted) { return carry_out(wanted); },
+                    },
+                    command);
+}
+
+Result<Connection::Answer> Connection::execute(const SqlStatement& sql, bool last) {
+  const QueryOutput output = TRY(session_.execute(sql, last));
   std::string tag = command_tag(sql, output.rows_affected().value_or(0));
-  if (!tag.empty()) return Answer{std::move(tag)};
-  WireColumns columns = TRY(wire_columns(*output.schema()));
-  return Answer{"", output.batches(), std::move(columns)};
+  return tag.empty() ? carry_out(output) : Answer{std::move(tag)};
 }
 
 Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement& statement,
@@ -214,7 +297,8 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     return std::move(answer->columns);
   }
-  const ClientCommand command = TRY(parse_command(statement, parameters));
+  const ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));
+  if (std::holds_alternative<command::SetModes>(command)) return TRY(wire_columns(*answer_to_set().schema()));
   if (const auto* output = std::get_if<QueryOutput>(&command)) return TRY(wire_columns(*output->schema()));
   const auto* sql = std::get_if<SqlStatement>(&command);
   if (!sql || !command_tag(*sql, 0).empty()) return std::nullopt;
@@ -226,8 +310,9 @@ Status Connection::run_query(MessageBody body) {
   if (!is_valid_utf8(sql)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
   const std::vector<ClientStatement> statements = TRY(split_statements(sql));
   if (statements.empty()) MessageWriter(stream_.out(), 'I');
+  TRY(session_.end_group(true));
   for (const ClientStatement& statement : statements) {
-    Answer answer = TRY(run(statement, {}));
+    Answer answer = TRY(run(statement, {}, true));
     if (answer.rows) write_row_description(answer.columns, stream_.out());
     TRY(write_answer(answer));
     // The next one may take long, and what is done should not look undone.
@@ -290,7 +375,6 @@ Status Connection::bind(MessageBody body) {
         size < 0 ? typed_null(type) : TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), type, i + 1)));
   }
   portal.formats = TRY(read_formats(body));
-  portal.columns = prepared.columns;
   portals_[portal_name] = std::move(portal);
   MessageWriter(stream_.out(), '2');
   return {};
@@ -328,11 +412,10 @@ Status Connection::describe(MessageBody body) {
 }
 
 Status Connection::describe_portal(Portal& portal) {
-  if (portal.prepared->statement) {
-    portal.columns = TRY(columns_of(*portal.prepared->statement, portal.parameters));
-    if (portal.columns) apply_formats(*portal.columns, portal.formats);
-  }
-  write_columns(portal.columns);
+  std::optional<WireColumns>& columns = portal.prepared->columns;
+  if (portal.prepared->statement) columns = TRY(columns_of(*portal.prepared->statement, portal.parameters));
+  if (columns) apply_formats(*columns, portal.formats);
+  write_columns(columns);
   return {};
 }
 
@@ -349,9 +432,10 @@ Status Connection::execute(MessageBody body) {
   }
   if (!portal->answer) {
     // DEALLOCATE may take the statement away meanwhile.
-    const std::shared_ptr<const PreparedStatement> prepared = portal->prepared;
-    Answer answer = TRY(run(*prepared->statement, portal->parameters));
-    if (answer.rows && !describes && portal->columns) TRY(keep_description(answer.columns, *portal->columns));
+    const std::shared_ptr<PreparedStatement> prepared = portal->prepared;
+    Answer answer = TRY(run(*prepared->statement, portal->parameters, stream_.is_next('S')));
+    if (answer.rows && !describes && prepared->columns) TRY(keep_description(answer.columns, *prepared->columns));
+    if (answer.rows) prepared->columns = answer.columns;
     apply_formats(answer.columns, portal->formats);
     portal->answer = std::move(answer);
   } else {

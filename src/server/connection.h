@@ -30,7 +30,7 @@ class Connection {
     std::string sql;
     std::vector<WireType> types;               // of its parameters, as declared
     std::optional<ClientStatement> statement;  // absent for an empty text
-    std::optional<WireColumns> columns;        // as last described
+    std::optional<WireColumns> columns;        // that the client knows of
   };
 
   struct Answer {
@@ -40,16 +40,17 @@ class Connection {
   };
 
   struct Portal {
-    std::shared_ptr<const PreparedStatement> prepared;
+    std::shared_ptr<PreparedStatement> prepared;
     std::vector<Value> parameters;
-    std::vector<WireFormat> formats;     // none, one for all columns, or one for each
-    std::optional<WireColumns> columns;  // as last described
-    std::optional<Answer> answer;        // once it has run
+    std::vector<WireFormat> formats;  // none, one for all columns, or one for each
+    std::optional<Answer> answer;     // once it has run
   };
 
   // False for a client that doesn't want a session.
   Result<bool> start();
+  Status set_options(MessageBody packet);
   Status handle(const Message& message);
+  Status sync();
   void write_error(const Error& error, std::string_view severity = "ERROR");
   void write_ready();
 
@@ -60,7 +61,18 @@ class Connection {
   Status execute(MessageBody body);
   Status close(MessageBody body);
 
-  Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters);
+  // See `ClientSession::execute` for `last`.
+  Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters, bool last);
+  Result<Answer> execute(const SqlStatement& sql, bool last);
+  Result<Answer> carry_out(const command::Use& use);
+  Result<Answer> carry_out(const command::Deallocate& deallocate);
+  Result<Answer> carry_out(const command::Begin& begin);
+  Result<Answer> carry_out(const command::End& end);
+  Result<Answer> carry_out(const command::SetModes& change);
+  Result<Answer> carry_out(const command::Reset& reset);
+  Result<Answer> carry_out(const command::DiscardTemporaryTables&);
+  Result<Answer> carry_out(const command::Nothing& nothing);
+  Result<Answer> carry_out(const QueryOutput& output);
   // Nothing for a statement that answers without rows.
   Result<std::optional<WireColumns>> columns_of(const ClientStatement& statement, std::span<const Value> parameters);
   Status describe_portal(Portal& portal);

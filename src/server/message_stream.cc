@@ -66,6 +66,14 @@ Result<Message> MessageStream::read_message() {
   return Message{type, body};
 }
 
+bool MessageStream::is_next(char type) const {
+  if (begin_ < end_) return in_[begin_] == type;
+  char next;
+  ssize_t received;
+  while ((received = recv(socket_, &next, 1, MSG_PEEK)) < 0 && errno == EINTR) continue;
+  return received == 1 && next == type;
+}
+
 Status MessageStream::flush() {
   for (Bytes rest = out_.view(); !rest.empty();) {
     const ssize_t sent = send(socket_.number(), rest.data(), rest.size(), MSG_NOSIGNAL);

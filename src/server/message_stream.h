@@ -66,6 +66,8 @@ class MessageStream {
   // A packet of the start-up, without its length.
   Result<Bytes> read_startup();
   Result<Message> read_message();
+  // Whether the next message will be of this type. Waits for it, and leaves the last one as it is.
+  bool is_next(char type) const;
 
   // What is written here goes out with the next `flush`. Whoever writes much calls `flush_if_full` in between.
   ByteWriter& out() { return out_; }

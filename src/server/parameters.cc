@@ -12,20 +12,6 @@ namespace {
 
 constexpr int64_t kEpochMicros = int64_t{kWireEpochDay} * kMicrosPerDay;
 
-// The offset at the end of "2024-03-01 12:30:00+02:30", in minutes; it is cut off.
-int64_t take_zone(std::string_view& text) {
-  const size_t sign = text.find_first_of("+-", std::min<size_t>(text.size(), 10));
-  if (sign == text.npos) return 0;
-  const std::string_view zone = text.substr(sign + 1);
-  const auto hours = parse_unsigned(zone.substr(0, 2));
-  const auto minutes = parse_unsigned(zone.size() > 3 ? zone.substr(3, 2) : "0");
-  if (!hours || !minutes || *hours > 15 || *minutes > 59) return 0;  // what stays behind is then no timestamp
-  const int64_t offset = *hours * 60 + *minutes;
-  const bool is_west = text[sign] == '-';
-  text = text.substr(0, sign);
-  return is_west ? -offset : offset;
-}
-
 template <class T>
 std::optional<Value> value_if(const std::optional<T>& parsed, Value (*make)(T)) {
   return parsed ? std::optional(make(*parsed)) : std::nullopt;
@@ -44,14 +30,13 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
     case WireType::Bool:
       return Value::boolean(text == "1" || equals_ignoring_case(text, "t") || equals_ignoring_case(text, "true"));
     case WireType::Date:
-      return value_if(parse_date(text), Value::date);
-    case WireType::Timestamp:
-      return value_if(parse_timestamp(text), Value::timestamp);
-    case WireType::Timestamptz: {
-      const int64_t offset = take_zone(text);
-      const std::optional<int64_t> local = parse_timestamp(text);
-      return local ? std::optional(Value::timestamp(*local - offset * 60 * kMicrosPerSecond)) : std::nullopt;
+    case WireType::Timestamp: {
+      const Value value = typed_as(Value::untyped(std::string(text)), arrow::Type::TIMESTAMP);
+      if (value.is_untyped()) return std::nullopt;
+      return type == WireType::Date ? Value::date(day_of(value.as_int64())) : value;
     }
+    case WireType::Timestamptz:
+      return value_if(parse_timestamp(text), Value::timestamp);
     case WireType::Bytea:
       return value_if(parse_bytes(text), Value::binary);
     case WireType::Numeric:
@@ -81,8 +66,13 @@ std::optional<Value> number_of(Bytes bytes) {
   return Value::int64(*number);
 }
 
+// Python's first and last day, which its clients send as the protocol's infinities.
+constexpr CivilDate kFirstDay{1, 1, 1}, kLastDay{9999, 12, 31};
+
 std::optional<Value> timestamp_of(Bytes bytes) {
   const std::optional<int64_t> micros = read_exactly<int64_t>(bytes);
+  if (micros == INT64_MIN) return Value::timestamp(*day_number(kFirstDay) * kMicrosPerDay);
+  if (micros == INT64_MAX) return Value::timestamp((*day_number(kLastDay) + 1) * kMicrosPerDay - 1);
   int64_t since_1970;
   if (!micros || __builtin_add_overflow(*micros, kEpochMicros, &since_1970)) return std::nullopt;
   return Value::timestamp(since_1970);
@@ -90,6 +80,7 @@ std::optional<Value> timestamp_of(Bytes bytes) {
 
 std::optional<Value> date_of(Bytes bytes) {
   const std::optional<int32_t> days = read_exactly<int32_t>(bytes);
+  if (days == INT32_MIN || days == INT32_MAX) return Value::date(*day_number(days < 0 ? kFirstDay : kLastDay));
   int32_t since_1970;
   if (!days || __builtin_add_overflow(*days, kWireEpochDay, &since_1970)) return std::nullopt;
   return Value::date(since_1970);

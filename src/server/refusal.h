@@ -8,9 +8,13 @@
 namespace corvane {
 
 enum class SqlState : uint8_t {
-  InvalidText,        // bytes that are no value of the parameter's type
-  InvalidValue,       // a text that is none
+  InvalidText,   // bytes that are no value of the parameter's type
+  InvalidValue,  // a text that is none
+  InvalidSetting,
+  OpenTransaction,  // which has to end first
+  NoTransaction,
   FailedTransaction,  // ROLLBACK has to come first
+  ReadOnlyTransaction,
   TooManyStatements,  // none of them has ended in time
   UnknownStatement,
   UnknownPortal,
@@ -25,16 +29,18 @@ enum class SqlState : uint8_t {
 };
 
 inline constexpr std::string_view kSqlStates[] = {
-    "22021", "22P02", "25P02", "53300", "26000", "34000", "42P02",
-    "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011",
+    "22021", "22P02", "22023", "25001", "25P01", "25P02", "25006", "53300", "26000",
+    "34000", "42P02", "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011",
 };
 
 // The kinds of these errors are numbered behind those of the engine.
 inline constexpr uint8_t kFirstRefusal = std::to_underlying(ErrorKind::Other) + 1;
 
-Failure refuse(SqlState state, const auto&... pieces) {
-  return fail(static_cast<ErrorKind>(kFirstRefusal + std::to_underlying(state)), pieces...);
+constexpr ErrorKind kind_of(SqlState state) {
+  return static_cast<ErrorKind>(kFirstRefusal + std::to_underlying(state));
 }
+
+Failure refuse(SqlState state, const auto&... pieces) { return fail(kind_of(state), pieces...); }
 
 // Every failure of a statement in the engine has the same, unless the client itself has cancelled it.
 inline std::string_view sqlstate_of(const Error& error) {

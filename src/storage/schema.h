@@ -61,6 +61,11 @@ struct FileSchema {
     return found == columns.end() ? std::nullopt : std::optional<size_t>(found - columns.begin());
   }
 
+  bool has_foreign_keys() const {
+    const auto has_key = [](const SchemaColumn& column) { return column.constraints.foreign_key.has_value(); };
+    return std::ranges::any_of(columns, has_key);
+  }
+
   bool operator==(const FileSchema&) const = default;
 };
 

@@ -108,7 +108,8 @@ Status write_snapshot(std::span<TermRange> terms, std::span<const uint64_t> docu
 Result<BufferPtr> write_to_buffer(FunctionRef<Status(ByteSink)> write) {
   arrow::BufferBuilder buffer;
   TRY(write([&](Bytes bytes) -> Status {
-    if (buffer.length() == 0) {  // the header, which tells the size of the file
+    if (bytes.empty()) return {};  // `Append` would copy from null
+    if (buffer.length() == 0) {    // the header, which tells the size of the file
       TRY(buffer.Reserve(static_cast<int64_t>(load<SnapshotHeader>(bytes.data()).tokens_end + sizeof(uint32_t))));
     }
     return to_result(buffer.Append(bytes.data(), static_cast<int64_t>(bytes.size())));

@@ -118,15 +118,19 @@ Result<Value> to_real(const Value& value) {
 Result<Value> to_timestamp(const Value& value) {
   if (is_text(value)) return Value::timestamp(TRY(parse_default_timestamp(value.as_bytes())));
   std::optional<int64_t> micros;
-  if (holds_integer(value)) micros = value.kind() == ValueKind::Date ? midnight_of(value.as_int64()) : value.as_int64();
+  if (holds_integer(value))
+    micros = value.kind() == ValueKind::Date ? midnight_of(value.as_int64()) : timestamp_of_number(value.as_int64());
   if (!micros) return invalid_input("Invalid DEFAULT TIMESTAMP cast");
   return Value::timestamp(*micros);
 }
 
 Result<Value> to_date(const Value& value) {
   if (is_text(value)) return Value::date(day_of(TRY(parse_default_timestamp(value.as_bytes()))));
-  if (!holds_integer(value)) return invalid_input("Invalid DEFAULT DATE cast");
-  return Value::date(value.kind() == ValueKind::Timestamp ? day_of(value.as_int64()) : value.as_int64());
+  std::optional<int32_t> days;
+  if (holds_integer(value))
+    days = value.kind() == ValueKind::Timestamp ? day_of(value.as_int64()) : date_of_number(value.as_int64());
+  if (!days) return invalid_input("Invalid DEFAULT DATE cast");
+  return Value::date(*days);
 }
 
 [[gnu::noinline]] Result<Value> cast(const Value& value, DataType target) {

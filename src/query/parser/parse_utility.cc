@@ -42,10 +42,8 @@ SqlStatement parse_reset(SqlParser& parser) {
 }
 
 std::string format_of_path(std::string_view path) {
-  const std::string lower = ascii_lower(path);
-  if (lower.ends_with(".csv") || lower.ends_with(".tsv")) return "CSV";
-  if (lower.ends_with(".json") || lower.ends_with(".jsonl") || lower.ends_with(".ndjson")) return "JSON";
-  return "PARQUET";
+  const FileFormat format = format_of_ending(path).value_or(FileFormat::Parquet);
+  return format == FileFormat::Parquet ? "PARQUET" : format == FileFormat::Json ? "JSON" : "CSV";
 }
 
 // `(FORMAT csv, HEADER, DELIMITER '|')`

@@ -3,6 +3,7 @@
 #include "base/background.h"
 #include "storage/catalog/catalog.h"
 #include "storage/commit/apply_changes.h"
+#include "storage/engine/upkeep.h"
 #include "storage/fts/fts_index.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/backend_cache.h"
@@ -84,10 +85,10 @@ std::vector<std::string> memory_databases(const Path& root) {
 
 }  // namespace
 
-TablePtr open_table(const Path& path) { return BackendCache::instance().table(path.native()); }
+TablePtr open_table(const Path& path) { return BackendCache::instance().table(path.native(), table_upkeep()); }
 
 Result<TablePtr> open_table(const Path& root, const Path& directory, std::string_view reference) {
-  return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)));
+  return BackendCache::instance().table(TRY(table_path_text(root, directory, reference)), table_upkeep());
 }
 
 Path root_of(std::string_view text) {

@@ -2,7 +2,7 @@
 
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
-#include "storage/table/recovery.h"
+#include "storage/engine/recovery.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {
@@ -30,7 +30,7 @@ bool PendingWrite::can_be_logged(uint64_t most_bytes) const {
 
 Status PendingWrite::prepare(BufferedRows buffered_rows) {
   if (is_empty()) return {};
-  TRY(scope_.rest_log());
+  TRY(replay_and_truncate_wal(scope_));
   if (new_rows_) written_.first_id = TRY(scope_.reserve_row_ids(new_rows_));
   if (buffered_rows == BufferedRows::Save && scope_.snapshot()->buffered_rows() > 0) {
     // They have lower ids than the rows of this write, and must not be in the log's way.
@@ -45,7 +45,7 @@ Status PendingWrite::log_batch() {
   TRY(records.add_batch(changes_, written_.first_id));
   is_logged_ = true;
   TRY(scope_.announce_change());
-  if (has_foreign_keys(*changes_.schema)) TRY(scope_.begin_guarded());
+  if (changes_.schema->has_foreign_keys()) TRY(scope_.begin_guarded());
   return scope_.log().append(records, next_row_id(), syncs());
 }
 

@@ -3,6 +3,7 @@
 #include "data/stream/wave_reader.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/engine/pending_write.h"
+#include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/table_paths.h"
 
@@ -95,7 +96,7 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
     TRY(changes.new_rows.empty() ? check_parts() : check(scope, changes));
     return std::move(changes.new_rows);
   };
-  TRY(scope.rest_log());
+  TRY(replay_and_truncate_wal(scope));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
   const Result<Appended> appended = apply_stream(scope, FileSchemaPtr(rows.schema()), next);
   if (!appended) {

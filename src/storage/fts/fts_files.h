@@ -1,7 +1,7 @@
 // The files of a table's text index, in the folder `fts_indexes` beside the table:
 //
-// t.cfts         the index as it was last built or compacted (fts/storage/snapshot.h) t.cfts.wal     the documents
-// added and removed since (fts/storage/wal.h)
+//   t.cfts         the index as it was last built or compacted (fts/storage/snapshot.h)
+//   t.cfts.wal     the documents added and removed since (fts/storage/wal.h)
 //   t.cfts.state   how much of the log counts, and for which state of the table
 //
 // The first 64 bytes of `t.cfts.state` are mapped by every process that writes or searches the table:

@@ -66,17 +66,19 @@ Converted to_text(const Value& value) {
 Converted to_nothing(const Value&) { return std::nullopt; }
 
 Converted to_timestamp(const Value& value) {
-  const std::optional<int64_t> micros = value.kind() == String ? parse_timestamp_micros_text(value.as_bytes())
-                                        : value.kind() == Date ? midnight_of(value.as_int64())
-                                                               : exact_integer_of(value);
+  std::optional<int64_t> micros;
+  if (value.kind() == String) micros = parse_timestamp_micros_text(value.as_bytes());
+  if (value.kind() == Date) micros = midnight_of(value.as_int64());
+  if (const auto number = exact_integer_of(value)) micros = timestamp_of_number(*number);
   return micros ? Converted(Value::timestamp(*micros)) : std::nullopt;
 }
 
 Converted to_date(const Value& value) {
   if (value.kind() == Timestamp) return Value::date(day_of(value.as_int64()));
-  std::optional<int64_t> days = exact_integer_of(value);
+  std::optional<int32_t> days;
   if (value.kind() == String) days = parse_date32_text(value.as_bytes());
-  return days && std::in_range<int32_t>(*days) ? Converted(Value::date(*days)) : std::nullopt;
+  if (const auto number = exact_integer_of(value)) days = date_of_number(*number);
+  return days ? Converted(Value::date(*days)) : std::nullopt;
 }
 
 Converted to_binary(const Value& value) {

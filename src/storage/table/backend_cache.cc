@@ -2,8 +2,8 @@
 
 #include <pthread.h>
 
-#include "storage/fts/fts_engine.h"
 #include "storage/table/table_internals.h"
+#include "storage/table/table_upkeep.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -41,12 +41,12 @@ BackendCache::BackendCache() {
   pthread_atfork(nullptr, nullptr, [] { instance().enter_child(); });
 }
 
-TablePtr BackendCache::table(std::string_view path) {
+TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
   const std::lock_guard lock(mutex_);
   if (const auto found = tables_.find(path); found != tables_.end()) return found->second;
   const Path normal = normalised(path);
   TablePtr& table = tables_[normal];
-  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog());
+  if (!table) table = std::make_shared<TableBackend>(normal, database_locked(normal.parent_path())->catalog(), upkeep);
   return table;
 }
 
@@ -156,7 +156,7 @@ void BackendCache::enter_child() {
     table->impl_->auto_flush = inherited.auto_flush;
     if (table->in_memory()) {
       table->impl_->view = inherited.view;
-      table->slots_.get<FtsEngine>()->enter_child();
+      table->upkeep_.enter_child(*table);
     } else {
       std::construct_at(&table->slots_);
     }

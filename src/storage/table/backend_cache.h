@@ -18,7 +18,7 @@ class BackendCache {
  public:
   static BackendCache& instance();
 
-  TablePtr table(std::string_view path);
+  TablePtr table(std::string_view path, const TableUpkeep& upkeep);
   std::shared_ptr<DatabaseState> database(std::string_view directory);
 
   // Component by component: "data/db" is above "data/db/sales/t.corv" and not above "data/db2/t.corv".

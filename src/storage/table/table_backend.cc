@@ -4,10 +4,11 @@
 #include "storage/table_paths.h"
 
 namespace corvane {
-TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog)
+TableBackend::TableBackend(Path path, std::shared_ptr<Catalog> catalog, const TableUpkeep& upkeep)
     : path_(std::move(path)),
       log_path_(with_suffix(path_, suffix::kLog)),
       in_memory_(is_memory_path(path_)),
+      upkeep_(upkeep),
       impl_(new Impl(path_, std::move(catalog))) {}
 
 TableBackend::~TableBackend() = default;

@@ -14,6 +14,7 @@ struct AutoFlush {
 };
 
 class Catalog;
+class TableUpkeep;
 class WalWriter;
 struct TableLife;
 struct TableView;
@@ -22,7 +23,7 @@ struct TableView;
 // path, not for one life of a table: it may be kept across DROP and CREATE, and across the closing of its database.
 class TableBackend : public std::enable_shared_from_this<TableBackend> {
  public:
-  TableBackend(Path path, std::shared_ptr<Catalog> catalog);
+  TableBackend(Path path, std::shared_ptr<Catalog> catalog, const TableUpkeep& upkeep);
   ~TableBackend();
 
   const Path& path() const { return path_; }
@@ -70,6 +71,15 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   friend class TableLifecycle;
   friend class BackendCache;
   struct Impl;
+  struct Known;
+
+  // The steps of `snapshot`: what the process has at hand, the adoption of what it has read instead, and the replay of
+  // what a dead writer has left.
+  Known recall();
+  // False when another thread was faster.
+  bool adopt(const Known& known, const Result<std::optional<TableView>>& read);
+  // Nothing while the writer is at work.
+  Result<std::optional<SnapshotPtr>> finish_abandoned_write();
 
   // Under the mutex: what the table's life file says, in the order in which it was seen.
   void note_life(const TableLife& seen);
@@ -77,6 +87,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   const Path path_;
   const Path log_path_;
   const bool in_memory_;
+  const TableUpkeep& upkeep_;
   mutable ForkSafeMutex mutex_;  // never held during a system call that may wait
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
@@ -141,9 +152,7 @@ class WriteScope {
   // Before rows leave the files for good: the lock file alone will remember that their ids were given.
   Status keep_row_ids();
 
-  // The table's log. Before each write, `rest_log` takes step 1.
   WalWriter& log();
-  Status rest_log();
 
   // Before the first byte of a change: until the epoch rises, no process trusts what it has seen.
   Status announce_change();

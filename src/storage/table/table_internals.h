@@ -47,4 +47,11 @@ struct TableBackend::Impl {
   bool is_held_here() const { return holder == std::this_thread::get_id(); }
 };
 
+// The table as the process has it at hand.
+struct TableBackend::Known {
+  TableView view;
+  uint64_t changes;  // `Impl::view_changes`
+  bool is_sure;      // no file can say otherwise
+};
+
 }  // namespace corvane

@@ -3,11 +3,9 @@
 #include <unistd.h>
 
 #include "base/open_directory.h"
-#include "storage/fts/fts_engine.h"
-#include "storage/fts/fts_settings.h"
-#include "storage/index/index_maintenance.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/table/table_internals.h"
+#include "storage/table/table_upkeep.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -49,10 +47,7 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
   TableBackend::Impl& state = *table.impl_;
   scope.adopt({.lock = state.locked, .epoch = state.locked->epoch()});
   scope.publish(nullptr);
-  // Marked first, so that other processes notice.
-  const std::shared_ptr<FtsEngine> text = table.slot<FtsEngine>();
-  text->enter(scope);
-  TRY(text->remove(scope));
+  TRY(table.upkeep_.begin_removal(scope));
   ++table.life_;
   Slots slots;
   {
@@ -64,11 +59,8 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
     state.log.forget();
     TRY(remove_table_files(table.path()));
     TRY(remove_life_file(table.path()));
-    TRY(remove_index_files(table.path()));
   }
-  // Else the next table of this name would have a text index. A damaged file lists none.
-  const Status unlisted = remove_fts_config(table.path(), scope.durability());
-  return unlisted || unlisted.error().kind == ErrorKind::InvalidInput ? Status() : unlisted;
+  return table.upkeep_.end_removal(scope);
 }
 
 Status TableLifecycle::erase(WriteScope& scope) {

@@ -1,8 +1,8 @@
 // How a `TableBackend` finds the table's present state.
 #include "storage/table/backend_cache.h"
-#include "storage/table/recovery.h"
 #include "storage/table/table_internals.h"
 #include "storage/table/table_lifecycle.h"
+#include "storage/wal/replay_plan.h"
 
 namespace corvane {
 namespace {
@@ -14,6 +14,16 @@ constexpr std::chrono::microseconds kLongestReloadPause(2000);
 Result<SnapshotPtr> existing(SnapshotPtr snapshot, const Path& path) {
   if (snapshot) return snapshot;
   return not_found("failed to open table '", path, "': No such file or directory (os error 2)");
+}
+
+// What a killed writer may have left in the log, for a reader who has gone from `known` to `read`.
+Result<Outstanding> left_in_log(const TableView& known, const TableView& read) {
+  if (!read.snapshot) return Outstanding::Nothing;
+  // After a power cut, the log alone may tell of a guarded write.
+  if (!known.snapshot) return outstanding_records(*read.snapshot);
+  // If the writer was killed, whoever opens the table from now on brings the rows that it has logged.
+  const bool is_left = read.lock->is_unfinished() && !is_log_applied(read.snapshot->path()).value_or(true);
+  return is_left ? Outstanding::Batch : Outstanding::Nothing;
 }
 
 }  // namespace
@@ -51,70 +61,73 @@ void TableBackend::Impl::note_changes_by_others(TableBackend& table, const Table
   if (has_new_token || (seen.snapshot && seen.snapshot != view.snapshot)) last_change_by_others = now;
 }
 
-Result<SnapshotPtr> TableBackend::snapshot() {
+TableBackend::Known TableBackend::recall() {
+  const std::lock_guard lock(mutex_);
   Impl& state = *impl_;
-  for (std::optional<Patience> patience;;) {
-    std::unique_lock lock(mutex_);
-    state.last_use = BackendCache::instance().tick();
-    if (state.holder == std::this_thread::get_id() && state.has_seen_table) return existing(state.working, path_);
-    if (state.holder_has_view || in_memory_) return existing(state.view.snapshot, path_);
-    TableView seen = state.view;
-    const uint64_t view_changes = state.view_changes;
-    lock.unlock();
-    if (is_current(seen)) return std::move(seen.snapshot);
+  state.last_use = BackendCache::instance().tick();
+  if (state.holder == std::this_thread::get_id() && state.has_seen_table) return {{.snapshot = state.working}, 0, true};
+  return {state.view, state.view_changes, state.holder_has_view || in_memory_};
+}
 
-    ScanOutcome<TableView> read = read_view(path_, *state.catalog, seen, Writers::Possible);
-    Result<Outstanding> outstanding = Outstanding::Nothing;
-    if (read && *read && (*read)->snapshot) {
-      if (!seen.snapshot) {
-        // After a power cut, the log alone may tell of a guarded write.
-        outstanding = outstanding_records(*(*read)->snapshot);
-        if (outstanding && *outstanding == Outstanding::Guarded) *read = std::nullopt;
-      } else if ((*read)->lock->is_unfinished() && !is_log_applied(path_).value_or(true)) {
-        // If the writer was killed, whoever opens the table from now on brings the rows that it has logged.
-        outstanding = Outstanding::Batch;
-      }
-    }
-
-    lock.lock();
+bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read) {
+  const std::shared_ptr<TableFileLock>& lock_before = known.view.lock;
+  Slots outdated;  // let go after the mutex
+  {
+    Impl& state = *impl_;
+    const std::lock_guard lock(mutex_);
     // What was read may be half of a write of this process, or older than what another thread has found.
-    if (state.view_changes != view_changes || state.holder_has_view) continue;
-    if (!read) return Failure(std::move(read).error());
-    if (!outstanding) return Failure(std::move(outstanding).error());
-    if (*read) {
-      const TableView& view = **read;
-      Slots outdated;  // let go after the mutex
-      // A writer that waits for its turn has its lock file from here.
-      if (state.holder == std::thread::id() || view.lock == seen.lock) {
-        if (view.snapshot) {
-          state.note_changes_by_others(*this, view);
-          note_life(view.life.life);
-        }
-        // Another lock file is that of another directory in the old one's place, where no epoch fits what is known.
-        if (seen.lock && view.lock != seen.lock) std::swap(outdated, slots_);
-        state.view = view;
-        ++state.view_changes;
+    if (state.view_changes != known.changes || state.holder_has_view) return false;
+    if (!read || !*read) return true;
+    const TableView& view = **read;
+    // A writer that waits for its turn has its lock file from here.
+    if (state.holder == std::thread::id() || view.lock == lock_before) {
+      if (view.snapshot) {
+        state.note_changes_by_others(*this, view);
+        note_life(view.life.life);
       }
-      lock.unlock();
-
-      if (!seen.lock && view.lock) BackendCache::instance().trim();
-      if (view.withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
-      if (*outstanding == Outstanding::Nothing) return existing(view.snapshot, path_);
+      // Another lock file means another directory in the place of the old one. No epoch fits what is known of that.
+      if (lock_before && view.lock != lock_before) std::swap(outdated, slots_);
+      state.view = view;
+      ++state.view_changes;
     }
-    if (lock) lock.unlock();
+  }
+  if (!lock_before && (*read)->lock) BackendCache::instance().trim();
+  if ((*read)->withdrawn) TableLifecycle::finish_interrupted(shared_from_this());
+  return true;
+}
 
-    // A write is under way, or a replay is due.
-    const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Fast);
-    if (scope && *scope) return (*scope)->snapshot();
+Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
+  const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Fast);
+  if (scope && *scope) return (*scope)->snapshot();
+  if (scope || TableFileLock::is_held(path_)) return std::nullopt;
+  const auto& [kind, message] = scope.error();
+  if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
+  return fail(kind, "A write must be finished from ", log_path_, ": ", message);
+}
+
+Result<SnapshotPtr> TableBackend::snapshot() {
+  for (std::optional<Patience> patience;;) {
+    Known known = recall();
+    if (known.is_sure || is_current(known.view)) return existing(std::move(known.view.snapshot), path_);
+
+    ScanOutcome<TableView> read = read_view(path_, *impl_->catalog, known.view, Writers::Possible);
+    const Result<Outstanding> outstanding = read && *read ? left_in_log(known.view, **read) : Outstanding::Nothing;
+    if (!outstanding) {
+      read = Failure(outstanding.error());
+    } else if (*outstanding == Outstanding::Guarded) {
+      *read = std::nullopt;
+    }
+    if (!adopt(known, read)) continue;
+    if (!read) return Failure(std::move(read).error());
+    if (*read && *outstanding == Outstanding::Nothing) return existing((*read)->snapshot, path_);
+
+    const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
+    if (finished && *finished) return **finished;
     // A batch that nobody has acknowledged may wait for the next writer.
-    if (*read) return existing((**read).snapshot, path_);
-    if (!scope && !TableFileLock::is_held(path_)) {
-      const auto& [kind, message] = scope.error();
-      if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
-      return fail(kind, "A write must be finished from ", log_path_, ": ", message);
-    }
+    if (*read) return existing((*read)->snapshot, path_);
+    TRY(finished);
     if (!patience) patience.emplace();
-    TRY(patience->wait(seen.lock, path_));
+    TRY(patience->wait(known.view.lock, path_));
   }
 }
 

@@ -1,23 +1,13 @@
 #include "base/check.h"
-#include "storage/fts/fts_engine.h"
-#include "storage/fts/fts_index.h"
 #include "storage/table/backend_cache.h"
-#include "storage/table/recovery.h"
 #include "storage/table/table_internals.h"
 #include "storage/table/table_lifecycle.h"
+#include "storage/table/table_upkeep.h"
 
 namespace corvane {
 namespace {
 
 constexpr std::chrono::seconds kPatience(30);
-
-// A write that was refused has left the index as it was.
-void finish_text_index(WriteScope& scope) {
-  const std::shared_ptr<FtsEngine> text = scope.table().slot<FtsEngine>();
-  text->keep_state(scope);
-  compact_long_fts_log(scope);
-  text->leave();
-}
 
 Failure missing(const Path& path) { return not_found("table '", path, "' does not exist"); }
 
@@ -112,10 +102,7 @@ Status WriteScope::open() {
     state.life = view->life;
     state.has_seen_table = true;
   }
-  if (state.working) {
-    self.slot<FtsEngine>()->enter(*this);
-    TRY(rest_log());
-  }
+  if (state.working) TRY(self.upkeep_.begin(*this));
   if (view) {
     // Only now, so that other threads never see the table without what its log holds.
     view->snapshot = state.working;
@@ -126,8 +113,6 @@ Status WriteScope::open() {
 }
 
 WalWriter& WriteScope::log() { return table_->impl_->log; }
-
-Status WriteScope::rest_log() { return table_->in_memory() ? Status() : replay_and_truncate_wal(*this); }
 
 Result<WriteScope> WriteScope::begin(TablePtr table, DurabilityLevel durability) {
   // A write to a table that is not there leaves no lock file behind.
@@ -167,17 +152,14 @@ void WriteScope::reveal() {
   state.last_life = state.life.life;  // open transactions were handed what they need of this process's own writes
   ++state.view_changes;
   lock.unlock();
-  table_->slot<FtsEngine>()->keep_state(*this);
+  table_->upkeep_.follow(*this);
 }
 
 WriteScope::~WriteScope() {
   if (!table_) return;
   reveal();
   TableBackend::Impl& state = *table_->impl_;
-  if (state.depth == 1 && state.has_seen_table) {
-    // Where the table could not be read again, or is left to a replay, the index stays stale.
-    state.holder_has_view ? finish_text_index(*this) : table_->slot<FtsEngine>()->leave();
-  }
+  if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
 
   state.working.reset();

@@ -3,6 +3,7 @@
 import contextlib
 import os
 import shutil
+import signal
 import subprocess
 from pathlib import Path
 
@@ -180,7 +181,9 @@ def test_files_keep_their_mode_and_owner(db, tmp_path):
     group = (tmp_path / "t.corv").stat().st_gid
     db.execute("CREATE INDEX i ON t (n); CREATE FTS INDEX ON t (s); CREATE VIEW w AS SELECT n FROM t")
     db.execute("SELECT n FROM t WHERE MATCH('word')")
-    db.execute("INSERT INTO t VALUES (1, 'one'); BEGIN; UPDATE t SET n = 7 WHERE n = 6; INSERT INTO t VALUES (2, 'a'); COMMIT")
+    db.execute(
+        "INSERT INTO t VALUES (1, 'one'); BEGIN; UPDATE t SET n = 7 WHERE n = 6; INSERT INTO t VALUES (2, 'a'); COMMIT"
+    )
     db.execute("DELETE FROM t WHERE n < 4000; ALTER TABLE t ADD COLUMN more TEXT; ANALYZE t")
     db.flush()
     stats = {path.name: path.stat() for path in tmp_path.rglob("*") if path.is_file()}
@@ -305,4 +308,3 @@ def test_pyarrow_in_another_place(tmp_path):
     (tmp_path / "pyarrow" / "__init__.py").write_text("__version__ = '11.0.0'")
     old = start_python(code, tmp_path, stderr=subprocess.PIPE)
     assert "needs pyarrow 27.0, but" in old.communicate()[1]
-

@@ -63,12 +63,15 @@ def test_what_an_export_looks_like(db):
     db.execute("INSERT INTO t VALUES ('a,b', 1, TRUE), ('a;b', NULL, NULL)")
     db.execute("COPY t TO 'x' (FORMAT csv, HEADER false, DELIMITER ';')")
     assert Path("x").read_text() == '1;a,b;1;true\n2;"a;b";null;null\n'
+    db.execute("COPY t TO 'x.txt'")
+    assert Path("x.txt").read_text().splitlines()[1] == '1,"a,b",1,true'
     db.execute("COPY t TO 'x' (FORMAT json)")
     assert Path("x").read_text().splitlines()[0] == '{"_id":1,"b":true,"f":1.0,"s":"a,b"}'
 
     for target, message in {
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
         "'y.parquet' (COMPRESSION zstd)": "Unknown option 'compression' for the file 'y.parquet'",
+        "'y.csv.gz'": "COPY TO does not compress text: y.csv.gz",
         "'t.corv'": "Cannot export to 't.corv'",
         "'t.corv.blobs/packed.blob'": "Cannot export to",
         "'elsewhere/../indexes/t.idxcat'": "Cannot export to",

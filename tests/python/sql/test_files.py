@@ -49,7 +49,7 @@ def columns(db, source) -> str:
         ("a,b\n-9223372036854775808,9223372036854775808\n", "", {"a": [-(2**63)], "b": [str(2**63)]}),
         ('\ufeff "id" ,,"a,""b"""\n1,2,3\n', "", {"id": [1], "col_1": [2], 'a,"b"': [3]}),
         (b"caf\xe9\n1\n", "", {"caf\ufffd": [1]}),
-        ('a\n5" nail\n""\n"x"y"z\n', "", {"a": ['5" nail', "", 'xy"z']}),
+        ('a\n5" nail\n""\n', "", {"a": ['5" nail', ""]}),
         ("1,a\n2,b\n", ", header = FALSE", {"f0": [1, 2], "f1": ["a", "b"]}),
         ('"a,,";b|c;d\n1;2;3\n', ", sep = 'Auto'", {"a,,": [1], "b|c": [2], "d": [3]}),
         ('a§b\nç§"§"\n', ", delim = '§§'", {"a": ["ç"], "b": ["§"]}),
@@ -65,10 +65,18 @@ def test_csv_rules(db, content, options, expected):
 
 
 def test_the_ending_tells_the_format(db):
-    packed = gzip.compress(b"a,b\n1,") + gzip.compress(b"2\n")
-    for name, content in {"X.CSV": "a,b\n1,2", "x.tsv": "a\tb\n1\t2", "x.txt": "a|b\n1|2", "x.csv.gz": packed}.items():
+    files = {
+        "X.CSV": "a,b\n1,2",
+        "x.tsv": "a\tb\n1\t2",
+        "x.txt": "a|b\n1|2",
+        "x.csv.gz": gzip.compress(b"a,b\n1,") + gzip.compress(b"2\n"),
+        "x.jsonl.gz": gzip.compress(b'{"a":1,"b":2}\n'),
+    }
+    for name, content in files.items():
         write(name, content)
-        assert rows(db, f"SELECT a, b FROM '{name}'") == [(1, 2)]
+        db.execute(f"DROP TABLE IF EXISTS t; COPY t FROM '{name}'")
+        for source in [f"'{name}'", "t"]:
+            assert rows(db, f"SELECT a, b FROM {source}") == [(1, 2)]
     assert rows(db, "SELECT x.a, y.b FROM read_csv('x.tsv') x JOIN 'X.CSV' y ON x.a = y.a") == [(1, 2)]
 
 
@@ -196,9 +204,28 @@ def test_bad_rows_are_numbered_through_the_file(db, capfd):
     assert scalar(db, "SELECT COUNT(a) FROM READ_CSV('x.csv', on_bad_lines = 'Warn')") == 200_001
     assert capfd.readouterr().err == "Corvane CSV warning: skipped row 200001 with 3 fields; expected 2\n"
 
-    write("x.csv", f'a,b\n{good}1,"open\n' + "1,2\n" * 500_000)
-    with pytest.raises(RuntimeError, match="CSV row 200001 has a quote that is never closed"):
-        db.execute("SELECT * FROM READ_CSV('x.csv', on_bad_lines = 'skip')")
+
+def test_a_broken_quote_costs_its_own_line_and_no_other(db, monkeypatch):
+    lines = [f'{id},"é, ""{id}"""' if id < 150_000 and id % 5 else f"{id},bare" for id in range(200_000)]
+    broken = {7: '7,"Giliap', 9: '9,"9" or so', 90_001: '90001,"two', 150_000: '150000,"open'}
+    for id, line in broken.items():
+        lines[id] = line
+    write("x.csv", "id,text\n" + "\n".join(lines))
+    expected = [id for id in range(200_000) if id not in broken]
+    for window in ["1", "0"]:
+        monkeypatch.setenv("CORV_CSV_WINDOW_MB", window)
+        source = "READ_CSV('x.csv', on_bad_lines = 'skip')"
+        assert [id for (id,) in rows(db, f"SELECT id FROM {source}")] == expected
+        assert scalar(db, f"SELECT COUNT(*) FROM {source}") == len(expected)
+
+    for content, message in {
+        "\n".join(["id,text", *lines[:10]]): "CSV row 8 has text after a closing quote",
+        'id,text\n1,"open\n' + "1,2\n" * 500_000: "CSV row 1 has a quote that is never closed",
+    }.items():
+        write("x.csv", content)
+        for sql in ["SELECT * FROM 'x.csv'", "SELECT COUNT(*) FROM 'x.csv'", "COPY t FROM 'x.csv'"]:
+            with pytest.raises(RuntimeError, match=message):
+                db.execute(sql)
 
 
 def test_types_widen_to_what_the_file_holds(db):
@@ -217,6 +244,9 @@ def test_types_widen_to_what_the_file_holds(db):
     for source in ["'x.jsonl'", "READ_JSON('x.jsonl')"]:
         assert columns(db, f"{source} WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"], "late": [1]})
     assert scalar(db, "SELECT SUM(late) FROM 'x.jsonl'") == 1
+    write("late.jsonl", "{}\n" * 100 + '{"a":1}')
+    for source in ["'late.jsonl'", "'late.jsonl' LIMIT 101"]:
+        assert columns(db, source) == repr({"a": [None] * 100 + [1]})
     db.execute("CREATE TABLE v AS SELECT * FROM 'x.jsonl' LIMIT 1")
     assert scalar(db, "SELECT (SELECT SUM(late) FROM 'x.jsonl') FROM v") == 1  # not the outer `late`
 
@@ -262,6 +292,11 @@ def test_json_shapes(db, content, expected):
         ("x.parquet", None, "Cannot open Parquet file 'x.parquet': No such file"),
         ("x.csv", b"a\nx\n\xc3\n\xa9\n", "CSV row 2: column 'a' holds bytes that are not UTF-8"),
         ("x.csv", "a,b\r1,2\r", "CSV lines must end in a line feed"),
+        ("x.csv", '"a","b"\r"1","2"\r', "CSV lines must end in a line feed"),
+        ("x.csv", '"a"b,c\n1,2\n', "CSV header has text after a closing quote"),
+        ("x.csv", "a,b\n1,2".encode("utf-16"), "The text is UTF-16"),
+        ("x.json", b"\xfe\xff" + '{"a":1}'.encode("utf-16-be"), "The text is UTF-16"),
+        ("x.csv", b"\x28\xb5\x2f\xfd\x04\0A\0\0a,b\n1,2\n", "The text is compressed by zstd"),
         ("x.json", "7", "Unsupported top-level JSON type"),
         ("x.json", '[1,{"a":1}]', "Expected array of objects"),
         ("x.json", '7\n{"a":1}', "JSON schema inference: Expected JSON record to be an object, found number"),
@@ -270,7 +305,7 @@ def test_json_shapes(db, content, expected):
         ("x.json", '{"a":' * 100_000, "Nested too deeply"),
         ("x.json", '{"a":{"0":1,"1":2},"b":{"1":5,"2":6}}', "columns 'a' and 'b' do not have the same row numbers"),
     ],
-    ids=range(13),
+    ids=range(18),
 )
 def test_refusals(db, name, content, message):
     if content is not None:

@@ -55,8 +55,8 @@ class GroupPartition {
   QueryMemoryBudget& budget_;
   size_t size_ = 0;
   std::vector<PartitionRows> held_;
-  KeyTable table_;  // one of the two
-  ByteKeys keys_;
+  KeyTable table_;             // of keys that are one word each
+  ByteKeys keys_;              // of all others
   RawVector<uint64_t> words_;  // of the table, once there are results
   RawVector<uint64_t> first_rows_;
   std::vector<arrow::ArrayVector> further_heads_;  // by column, in pieces; at last in one

@@ -18,7 +18,7 @@ constexpr size_t kManyGroups = 1024;
 constexpr size_t kRowsWorthMerging = 16;
 
 constexpr size_t kParallelRows = 1 << 15;
-// Fixed, because they decide in which order floats are added.
+// Each lane has accumulators of all groups, so further ones would cost more memory and merging than they save time.
 constexpr size_t kLanes = 8;
 // The accumulators of more groups, and the table of their keys, would leave a core's cache.
 constexpr size_t kMostSharedGroups = 1 << 16;

@@ -1,4 +1,4 @@
-// From the syntax tree to expressions: names are resolved and types settled.
+// From the syntax tree to expressions: names and types are resolved.
 #pragma once
 
 #include "query/executor/bind/scope.h"

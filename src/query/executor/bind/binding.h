@@ -1,4 +1,4 @@
-// Binding: from the syntax tree of a query to a `Relation`. All names are looked up here, and all types settled.
+// Binding: from the syntax tree of a query to a `Relation`. All names and types are resolved here.
 #pragma once
 
 #include "query/executor/bind/scope.h"

@@ -9,7 +9,7 @@ namespace corvane {
 struct References {
   Names names;
   Nodes columns;                                        // of the query around the subquery, beside their names
-  std::vector<std::pair<std::string, ArrayPtr>> fixed;  // to a query further out, whose row is settled by now
+  std::vector<std::pair<std::string, ArrayPtr>> fixed;  // to a query further out, whose row is known by now
 
   const ArrayPtr* fixed_value(std::string_view name) const;
   // In `names`, or their number.

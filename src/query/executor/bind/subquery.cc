@@ -5,8 +5,7 @@
 //   3. Once for all these sets together: they are one more source in its FROM, so they take part in the order of joins
 //      and their keys filter its tables. Its rows say to which set they belong.
 //   4. Where `decorrelate` can rewrite it, and the outer rows are very many or its own rows few: once, for all keys,
-//   and
-//      the outer rows are looked up.
+//      and the outer rows are looked up.
 //
 // If plan 3 or 4 fails, the cause may lie in a row that the answer for no outer row needs, so plan 2 decides.
 #include "query/executor/bind/subquery.h"

@@ -42,6 +42,7 @@ Result<uint64_t> write_text_file(BatchSource& rows, const QueryContext& context,
 }
 
 Result<OutputFile> create_output(const std::string& path, Execution& execution) {
+  if (is_named_as_compressed(path)) return unsupported("COPY TO does not compress text: ", path);
   OutputFile file = TRY(OutputFile::create(path, execution.state->durability));
   if (file.is_direct()) execution.statement.may_run_again = false;
   return file;

@@ -58,8 +58,8 @@ struct FilterMaker {
     } else if (node->kind() == Node::Kind::Hint && wanted) {
       return tests(node->children()[0], wanted);
     } else if (const auto* comparison = node->as<ComparisonNode>(); comparison && node->effort() == Effort::Query) {
-      const NodePtr settled = with_known_side(*comparison);
-      if (settled && !settled->as<ComparisonNode>()) return tests(settled, wanted);
+      const NodePtr known = with_known_side(*comparison);
+      if (known && !known->as<ComparisonNode>()) return tests(known, wanted);
     } else if (const auto* connective = node->as<ConnectiveNode>()) {
       std::vector<ScanPredicate> terms;
       for (const NodePtr& term : node->children()) {

@@ -13,7 +13,7 @@ class ConnectiveNode final : public Node {
   ConnectiveNode(bool decisive, Nodes terms)
       : Node(arrow::boolean(), std::move(terms), Effort::Light, kKind), decisive_(decisive) {}
 
-  // The value of a term that settles the whole: false for AND, true for OR.
+  // The value of a term that decides the whole: false for AND, true for OR.
   bool decisive() const { return decisive_; }
 
   Result<Operand> evaluate(const Rows& rows) const override;

@@ -9,7 +9,6 @@ namespace corvane {
 namespace {
 
 constexpr std::string_view kRowName = "CSV row ";
-constexpr std::string_view kOpenQuote = " has a quote that is never closed";
 constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr size_t kSampledLines = 100;
 constexpr uint64_t kLongestHeader = 64 << 20;
@@ -21,7 +20,7 @@ constexpr size_t kBytesToTry = 1024;
 class CsvFields final : public PieceFields {
  public:
   CsvFields(PieceText text, std::string_view delimiter, std::span<const int> columns)
-      : records(text.bytes, text.stop, delimiter), columns_(columns) {}
+      : records(text.bytes, text.stop, delimiter, text.has_last_quote), columns_(columns) {}
 
   size_t rows() const override { return row_records.size(); }
   uint64_t record_of(size_t row) const override { return row_records[row]; }
@@ -42,10 +41,7 @@ class CsvFields final : public PieceFields {
 void end_piece(const CsvRecords& records, size_t record, ParsedPiece& piece) {
   piece.size = records.offset(record);
   piece.records = record;
-  if (record == records.count() && records.has_open_quote()) {
-    piece.error = {std::string(kRowName), record, std::string(kOpenQuote)};
-    piece.awaited = '"';
-  }
+  piece.has_open_quote = record == records.count() && records.has_open_quote();
 }
 
 class CsvFormat final : public RecordFormat {
@@ -81,9 +77,10 @@ class CsvFormat final : public RecordFormat {
     size_t record = 0, rows = 0;
     for (const size_t width = width_, count = records.count(); record < count && rows < most_rows; ++record) {
       if (records.is_blank(record)) continue;
-      if (records.width(record) == width) [[likely]] {
+      const char* const flaw = records.flaw(record);
+      if (records.width(record) == width && !flaw) [[likely]] {
         fields->row_records[rows++] = record;
-      } else if (!pass_over(record, records.width(record), piece)) {
+      } else if (!pass_over(record, flaw, records.width(record), piece)) {
         break;
       }
     }
@@ -95,22 +92,22 @@ class CsvFormat final : public RecordFormat {
 
  private:
   bool reads_well(std::span<char> text) const {
-    const CsvRecords records(text, std::min(kBytesToTry, text.size()), delimiter_);
+    const CsvRecords records(text, std::min(kBytesToTry, text.size()), delimiter_, /*has_last_quote=*/false);
     for (size_t record = 0; record < records.count(); ++record) {
-      if (records.width(record) != width_ && !records.is_blank(record)) return false;
+      if (records.flaw(record) || (records.width(record) != width_ && !records.is_blank(record))) return false;
     }
     return !records.has_stray_quote() && !records.has_open_quote();
   }
 
   // Whether the rows behind a bad one are read.
-  bool pass_over(size_t record, size_t width, ParsedPiece& piece) const {
+  bool pass_over(size_t record, const char* flaw, size_t width, ParsedPiece& piece) const {
     if (bad_lines_ == BadLineMode::Skip) return true;
-    const std::string counts = concat(width, " fields; expected ", width_);
+    const std::string reason = flaw ? flaw : concat(width, " fields; expected ", width_);
     if (bad_lines_ == BadLineMode::Error) {
-      piece.error = {std::string(kRowName), record, " has " + counts};
+      piece.error = {std::string(kRowName), record, " has " + reason};
       return false;
     }
-    piece.warnings.push_back({"Corvane CSV warning: skipped row ", record, concat(" with ", counts, '\n')});
+    piece.warnings.push_back({"Corvane CSV warning: skipped row ", record, concat(" with ", reason, '\n')});
     return true;
   }
 
@@ -153,23 +150,25 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
     FileText text = TRY(input.fetch(0, size));
     const size_t mark = has_names && text.view().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
     if (text.view().empty()) return layout;
-    if (sniffs_delimiter(spec.options)) layout.delimiter = sniff_delimiter(text.view().substr(mark));
+    if (sniffs_delimiter(spec)) layout.delimiter = sniff_delimiter(text.view().substr(mark));
 
-    CsvRecords first(text.bytes().subspan(mark), 1, layout.delimiter);
-    if (first.count() == 0) {
-      if (!text.ends_file && size < kLongestHeader) continue;
-      const std::string flaw =
-          first.has_open_quote() ? std::string(kOpenQuote) : concat(" is longer than ", kLongestHeader >> 20, " MiB");
-      return file.named({ErrorKind::InvalidData, (has_names ? "CSV header" : "CSV row 1") + flaw});
-    }
+    CsvRecords first(text.bytes().subspan(mark), 1, layout.delimiter, text.ends_file);
+    if (first.count() == 0 && !text.ends_file && size < kLongestHeader) continue;
+    const char* const flaw = first.count() > 0 ? first.flaw(0) : nullptr;
     std::vector<std::string> names;
-    for (size_t column = 0; column < first.width(0); ++column) {
+    for (size_t column = 0; first.count() > 0 && column < first.width(0); ++column) {
       // Such a file would read as one long line.
-      if (const std::span<char> raw = first.raw(0, column); !raw.empty() && raw[0] != '"' && has_inner_return(raw)) {
+      const std::span<char> raw = first.raw(0, column);
+      if (has_inner_return(raw) && (flaw || raw[0] != '"')) {
         return file.named(
             {ErrorKind::InvalidData, "CSV lines must end in a line feed, not in a carriage return alone"});
       }
       names.push_back(has_names ? column_name(first, column) : concat('f', column));
+    }
+    if (first.count() == 0 || flaw) {
+      return file.named(
+          {ErrorKind::InvalidData, concat(has_names ? "CSV header" : "CSV row 1", flaw ? " has " : " is longer than ",
+                                          flaw ? flaw : concat(kLongestHeader >> 20, " MiB"))});
     }
     for (std::string& name : distinct_names(std::move(names))) layout.columns.push_back({name, Guess::Integer});
     if (has_names) layout.first_record = mark + first.offset(1);
@@ -181,9 +180,10 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
 Status infer_csv_schema(const InputFile& file, Layout& layout) {
   size_t sampled = 0;
   const auto sample = [&](PieceText text) {
-    CsvRecords records(text.bytes, text.stop, layout.delimiter);
+    CsvRecords records(text.bytes, text.stop, layout.delimiter, text.has_last_quote);
     for (size_t record = 0; record < records.count() && sampled < kSampledLines; ++record) {
-      sampled += !records.is_blank(record);
+      if (records.is_blank(record) || records.flaw(record)) continue;
+      ++sampled;
       for (size_t column = 0; column < std::min(records.width(record), layout.columns.size()); ++column) {
         layout.columns[column].guess = widened(layout.columns[column].guess, records.field(record, column));
       }

@@ -1,7 +1,9 @@
 // Finds the records and fields of delimited text, for sampling, counting and reading alike.
 //
 // A record ends at a line feed; a carriage return before that is dropped. A field that begins with a double quote may
-// hold delimiters, line breaks and doubled quotes. Any other quote is a character like all others.
+// hold delimiters, line breaks and doubled quotes, and ends with its closing quote. If it doesn't, its record is
+// broken: that ends with the line on which the field begins, since the quote was hardly meant to open one. Any other
+// quote is a character like all others.
 #pragma once
 
 #include "query/executor/files/fields.h"
@@ -10,8 +12,9 @@ namespace corvane {
 
 class CsvRecords {
  public:
-  // The whole records that begin before `stop` in `text`, which begins with one and is padded as a `FileText` is.
-  CsvRecords(std::span<char> text, size_t stop, std::string_view delimiter);
+  // The whole records that begin before `stop` in `text`, which begins with one and is padded as a `FileText` is. With
+  // `has_last_quote`, no other quote follows the text.
+  CsvRecords(std::span<char> text, size_t stop, std::string_view delimiter, bool has_last_quote);
 
   size_t count() const { return firsts_.size() - 1; }
   // Where a record begins; `count()` gives the end of the last.
@@ -19,7 +22,14 @@ class CsvRecords {
   size_t width(size_t record) const { return firsts_[record + 1] - firsts_[record]; }
   bool is_blank(size_t record) const { return width(record) == 1 && raw(record, 0).empty(); }
 
-  // Whether the text has ended inside quotes.
+  // What is wrong with a broken record, or null. It has one field, which is the whole of it.
+  const char* flaw(size_t record) const {
+    if (flaws_.empty()) [[likely]]
+      return nullptr;
+    const auto found = std::ranges::lower_bound(flaws_, record, {}, &Flaw::record);
+    return found == flaws_.end() || found->record != record ? nullptr : found->text;
+  }
+  // Whether the text has ended inside quotes that may still be closed.
   bool has_open_quote() const { return has_open_quote_; }
   // Whether a quote has been seen that neither begins a field nor stands in one that began so.
   bool has_stray_quote() const { return has_stray_quote_; }
@@ -40,11 +50,17 @@ class CsvRecords {
     return {begin, end - (is_last && end > begin && end[-1] == '\r')};
   }
   static Field field_of(std::span<char> raw);
-
+  std::optional<size_t> end_broken_record(size_t field, std::span<const char> text, size_t stop, const char* flaw,
+                                          size_t& records);
   char* text_;
   size_t delimiter_size_;
   RawVector<uint32_t> starts_;  // of all fields, and of the one that would come next
   RawVector<uint32_t> firsts_;  // the first field of each record, and of the one that would come next
+  struct Flaw {
+    size_t record;
+    const char* text;
+  };
+  std::vector<Flaw> flaws_;
   bool has_open_quote_ = false;
   bool has_stray_quote_ = false;
 };

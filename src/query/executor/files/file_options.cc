@@ -18,25 +18,8 @@ std::string_view given_delimiter(const OptionList& options) {
 
 }  // namespace
 
-std::optional<FileFormat> format_named(std::string_view name) {
-  constexpr std::pair<std::string_view, FileFormat> kNames[] = {
-      {"csv", Csv}, {"tsv", Tsv}, {"json", Json}, {"jsonl", Json}, {"ndjson", Json}, {"parquet", Parquet}};
-  for (const auto& [known, format] : kNames) {
-    if (equals_ignoring_case(name, known)) return format;
-  }
-  return std::nullopt;
-}
-
-std::optional<FileFormat> format_of_ending(std::string_view path) {
-  const size_t dot = path.rfind('.');
-  return dot == path.npos ? std::nullopt : format_named(path.substr(dot + 1));
-}
-
 Result<FileSpec> table_function_for_file(const std::string& path) {
-  const std::string lower = unicode_lower(path);
-  if (lower.ends_with(".csv.gz") || lower.ends_with(".csv.gzip")) return FileSpec{path, Csv};
-  if (lower.ends_with(".txt")) return FileSpec{path, Csv, {{"delimiter", "auto"}}};
-  if (const std::optional<FileFormat> format = format_of_ending(lower)) return FileSpec{path, *format};
+  if (const std::optional<FileFormat> format = format_of_ending(path)) return FileSpec{path, *format};
   return unsupported("Unsupported file format for '", path,
                      "'. Supported: .csv, .tsv, .txt, .json, .jsonl, .ndjson, .parquet, .csv.gz");
 }
@@ -60,7 +43,10 @@ Status check_options(const FileSpec& file, FileUse use) {
                            known.empty() ? "" : "; it takes " + join(known, ", "));
     }
   }
-  TRY(parse_bad_line_mode(file.options));
+  const BadLineMode bad_lines = TRY(parse_bad_line_mode(file.options));
+  if (bad_lines != BadLineMode::Error && file.format != Csv && file.format != Tsv) {
+    return invalid_input("Bad lines can be passed over in CSV files only, and '", file.path, "' is none");
+  }
   return {};
 }
 
@@ -76,7 +62,7 @@ bool has_header(const OptionList& options) {
 
 Result<std::string> delimiter_of(const FileSpec& file) {
   const std::string_view given = first_characters(given_delimiter(file.options), 1);
-  if (given.empty() || sniffs_delimiter(file.options)) {
+  if (given.empty() || sniffs_delimiter(file)) {
     return file.format == Tsv || format_of_ending(file.path) == Tsv ? "\t" : ",";
   }
   if (given == "\"" || given == "\n" || given == "\r" || given[0] == '\0') {
@@ -85,7 +71,10 @@ Result<std::string> delimiter_of(const FileSpec& file) {
   return std::string(given);
 }
 
-bool sniffs_delimiter(const OptionList& options) { return equals_ignoring_case(given_delimiter(options), "auto"); }
+bool sniffs_delimiter(const FileSpec& file) {
+  const std::string_view given = given_delimiter(file.options);
+  return given.empty() ? file.format == Csv && ending_of(file.path) == "txt" : equals_ignoring_case(given, "auto");
+}
 
 Result<BadLineMode> parse_bad_line_mode(const OptionList& options) {
   for (const auto& [key, value] : options) {

@@ -3,16 +3,9 @@
 
 #include "base/result.h"
 #include "query/ast/syntax_tree.h"
+#include "query/parser/file_format.h"
 
 namespace corvane {
-
-enum class FileFormat : uint8_t { Csv, Tsv, Json, Parquet };
-
-// `nullopt` for a name that is none of CSV, TSV, JSON, JSONL, NDJSON and PARQUET, in any letter case.
-std::optional<FileFormat> format_named(std::string_view name);
-
-// The format named by what follows the last full stop of `path`.
-std::optional<FileFormat> format_of_ending(std::string_view path);
 
 // A file as a statement names it.
 struct FileSpec {
@@ -38,8 +31,8 @@ bool has_header(const OptionList& options);
 
 // One character: the option's first, else a tab for the format TSV and a path that ends in ".tsv", else a comma.
 Result<std::string> delimiter_of(const FileSpec& file);
-// Whether the reader is to guess the delimiter from the text.
-bool sniffs_delimiter(const OptionList& options);
+// Whether the reader is to guess the delimiter from the text: on demand, and by default where the path ends in ".txt".
+bool sniffs_delimiter(const FileSpec& file);
 
 // What becomes of a row with too many or too few fields.
 enum class BadLineMode : uint8_t { Error, Skip, Warn };

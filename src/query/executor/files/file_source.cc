@@ -152,10 +152,12 @@ Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& executi
   ExternalFilePtr file = remembered(execution.statement, spec, nullptr);
   const bool is_new = !file;
   if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
-  const uint64_t most_bytes = needs.stops_early ? kLargestSurvey : UINT64_MAX;
+  // Rows without columns are never read, so none of them can show that later ones have some.
+  const bool has_columns = file->schema()->num_fields() > 0;
+  const uint64_t most_bytes = needs.stops_early && has_columns ? kLargestSurvey : UINT64_MAX;
   const bool shows_columns = needs.columns == FileNeeds::Columns::Shown;
   ExternalFilePtr surveyed;
-  if (needs.columns == FileNeeds::Columns::All || (shows_columns && needs.stops_early)) {
+  if (needs.columns == FileNeeds::Columns::All || (shows_columns && (needs.stops_early || !has_columns))) {
     surveyed = TRY(file->with_all_columns(most_bytes));
   } else if (shows_columns) {
     surveyed = file->refusing_new_columns();

@@ -54,9 +54,16 @@ std::string_view system_text(const Error& error) {
 
 Result<TextInput> TextInput::open(const InputFile& file) {
   TextInput input(file);
-  char magic[2] = {};
-  TRY(reading(file, file.bytes->ReadAt(0, sizeof magic, magic)));
-  if (std::string_view(magic, sizeof magic) == "\x1f\x8b") {
+  char beginning[4] = {};
+  TRY(reading(file, file.bytes->ReadAt(0, sizeof beginning, beginning)));
+  const std::string_view magic(beginning, sizeof beginning);
+  if (magic.starts_with("\xFF\xFE") || magic.starts_with("\xFE\xFF")) {
+    return file.named({ErrorKind::InvalidData, "The text is UTF-16, and only UTF-8 can be read"});
+  }
+  if (magic == "\x28\xB5\x2F\xFD") {
+    return file.named({ErrorKind::InvalidData, "The text is compressed by zstd, and only gzip can be read"});
+  }
+  if (magic.starts_with("\x1F\x8B")) {
     const auto compressed = TRY(arrow::io::RandomAccessFile::GetStream(file.bytes, 0, file.size));
     input.decompressed_ = TRY(arrow::io::CompressedInputStream::Make(TRY(gzip_codec()), compressed));
     input.size_ = UINT64_MAX;

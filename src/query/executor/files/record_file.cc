@@ -93,7 +93,6 @@ class RecordScan {
     }
     if (first_misfit) {
       piece.error = {std::string(format.row_name()), fields->record_of(first_misfit->row), ": " + first_misfit->reason};
-      piece.awaited.reset();
     } else if (fields->rows() > 0) {
       piece.rows = scan_.answer(fields->rows(), arrays);
     }

@@ -37,10 +37,7 @@ Result<std::vector<ParsedPiece>> RecordWindows::next(uint64_t bytes, const Piece
   for (size_t index = 0; index < attempts.size() && !has_ended_; ++index) {
     std::optional<Attempt> tried = std::move(attempts[index]);
     if (tried) TRY(parse_up_to(tried->begin, parser.parse, pieces));
-    if (tried && tried->begin == position_ && !has_ended_) {
-      if (tried->piece.awaited) tried->piece.error.reset();
-      accept(std::move(tried->piece), pieces);
-    }
+    if (tried && tried->begin == position_ && !has_ended_) accept(std::move(tried->piece), pieces);
     TRY(parse_up_to(stop_of(index), parser.parse, pieces));
   }
   return pieces;
@@ -64,7 +61,9 @@ Result<std::optional<RecordWindows::Attempt>> RecordWindows::attempt(uint64_t be
   FileText text = TRY(input_.read(from, stop + kOverlap));
   const size_t start = is_known ? 0 : parser.guess_start(text.bytes());
   if (from + start >= stop) return std::nullopt;
-  return Attempt{from + start, parser.parse({text.bytes().subspan(start), stop - from - start, text.ends_file})};
+  const bool has_last_quote = text.ends_file || stop + kOverlap >= quotes_end_;
+  return Attempt{from + start,
+                 parser.parse({text.bytes().subspan(start), stop - from - start, text.ends_file, has_last_quote})};
 }
 
 // What the attempts have left: pieces that were guessed wrongly, and long records.
@@ -72,14 +71,17 @@ Status RecordWindows::parse_up_to(uint64_t stop, FunctionRef<ParsedPiece(PieceTe
                                   std::vector<ParsedPiece>& pieces) {
   for (uint64_t end = stop + 4 * kOverlap; position_ < stop && !has_ended_;) {
     FileText text = TRY(input_.fetch(position_, end));
-    ParsedPiece piece = parse({text.bytes(), stop - position_, text.ends_file});
+    ParsedPiece piece = parse({text.bytes(), stop - position_, text.ends_file, text.ends_file || end >= quotes_end_});
     const uint64_t record = position_ + piece.size;
     uint64_t needed = end + 1;
-    if (piece.awaited && !piece.has_enough) {
-      if (const std::optional<uint64_t> found = TRY(find(*piece.awaited, end))) {
-        needed = *found + 1;
-        piece.error.reset();
+    if (piece.has_open_quote && !piece.has_enough && !piece.error) {
+      const std::optional<uint64_t> quote = TRY(find_quote(end));
+      if (!quote) {  // the next record is broken, and shorter than it seems
+        quotes_end_ = end;
+        accept(std::move(piece), pieces);
+        continue;
       }
+      needed = *quote + 1;
     }
     if (record < stop && !piece.error) {
       if (needed - record > kLongestRecord) {
@@ -94,10 +96,10 @@ Status RecordWindows::parse_up_to(uint64_t stop, FunctionRef<ParsedPiece(PieceTe
 }
 
 // Looks no further than a record may reach, and then answers with that place.
-Result<std::optional<uint64_t>> RecordWindows::find(char byte, uint64_t from) {
+Result<std::optional<uint64_t>> RecordWindows::find_quote(uint64_t from) {
   for (; from - position_ <= kLongestRecord + kPieceBytes; from += kPieceBytes) {
     const FileText text = TRY(input_.read(from, TRY(input_.hold(position_, from + kPieceBytes))));
-    if (const size_t found = text.view().find(byte); found != std::string_view::npos) return from + found;
+    if (const size_t found = text.view().find('"'); found != std::string_view::npos) return from + found;
     if (text.ends_file) return std::nullopt;
   }
   return from;

@@ -25,6 +25,7 @@ struct PieceText {
   std::span<char> bytes;
   size_t stop;
   bool ends_file;
+  bool has_last_quote;  // no double quote follows the text
 };
 
 // What has become of the first records of a `PieceText`.
@@ -36,8 +37,7 @@ struct ParsedPiece {
   std::vector<Remark> warnings;
   bool has_enough = false;      // no more rows are wanted of the file
   std::optional<Remark> error;  // about the next record
-  // When set, `error` holds only if the rest of the file has no such byte; else the record goes on at least to there.
-  std::optional<char> awaited;
+  bool has_open_quote = false;  // the next record goes on at least to the next double quote, if there is one
 };
 
 // Both functions are called from many threads.
@@ -77,13 +77,14 @@ class RecordWindows {
 
   Result<std::optional<Attempt>> attempt(uint64_t begin, uint64_t stop, const PieceParser& parser) const;
   Status parse_up_to(uint64_t stop, FunctionRef<ParsedPiece(PieceText)> parse, std::vector<ParsedPiece>& pieces);
-  Result<std::optional<uint64_t>> find(char byte, uint64_t from);
+  Result<std::optional<uint64_t>> find_quote(uint64_t from);
   void accept(ParsedPiece piece, std::vector<ParsedPiece>& pieces);
 
   TextInput input_;
   std::string_view row_name_;
   uint64_t position_;  // of the next record
   uint64_t records_ = 0;
+  uint64_t quotes_end_ = UINT64_MAX;  // once it is known
   bool has_ended_ = false;
 };
 

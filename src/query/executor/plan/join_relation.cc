@@ -27,7 +27,7 @@ struct PlacedConditions {
   Expressions afterwards;  // on the finished rows
 };
 
-// Leaves a condition to the one side that it reads, where that side may be thinned out. Says whether it is settled by
+// Leaves a condition to the one side that it reads, where that side may be thinned out. Says whether it is done with by
 // that: one that may fail is only a hint there.
 bool leave_to_side(const Expression& condition, int left_width, bool thins_left, bool thins_right,
                    PlacedConditions& placed) {

@@ -9,7 +9,7 @@
 namespace corvane {
 namespace {
 
-// Each lane adds up consecutive batches. Their number is fixed, because it decides in which order floats are added.
+// Each lane adds up consecutive batches in states of its own, so further ones would cost more merging than they save.
 constexpr size_t kLanes = 8;
 // The states of more partitions would leave a core's cache, and merging them would cost more than a second thread
 // saves.

@@ -44,20 +44,20 @@ Result<std::unique_ptr<StoredColumn>> StoredColumn::parse(const BufferPtr& body,
 // A byte that names no encoding of the column's type stands for a plain payload.
 Status StoredColumn::parse_payload(ByteReader& reader, uint8_t encoding) {
   const StorageClass storage = info(type_).storage;
-  const auto foreign = [&] { return invalid_data("encoding ", encoding, " does not fit the type of its column"); };
+  const auto misfit = [&] { return invalid_data("encoding ", encoding, " does not fit the type of its column"); };
   switch (static_cast<ColumnEncoding>(encoding)) {
     case ColumnEncoding::RleInt64:
       return storage == StorageClass::Int64 ? parse_integer_runs(reader) : parse_plain(reader);
     case ColumnEncoding::BitPackInt64:
       return storage == StorageClass::Int64 ? parse_packed(reader) : parse_plain(reader);
     case ColumnEncoding::RleBool:
-      return storage == StorageClass::Bool ? parse_boolean_runs(reader) : foreign();
+      return storage == StorageClass::Bool ? parse_boolean_runs(reader) : misfit();
     case ColumnEncoding::StringDict:
       return type_ == ColumnType::StringDict ? parse_compact_dictionary_texts(reader) : parse_plain(reader);
     case ColumnEncoding::FloatDict:
       return storage == StorageClass::Float64 ? parse_dictionary_floats(reader) : parse_plain(reader);
     case ColumnEncoding::Float32:
-      return storage == StorageClass::Float64 ? parse_singles(reader) : foreign();
+      return storage == StorageClass::Float64 ? parse_singles(reader) : misfit();
     default:
       return parse_plain(reader);
   }

@@ -1,0 +1,54 @@
+// What a client's statement asks of its connection or session, and not of the engine's SQL.
+#pragma once
+
+#include "server/client_text.h"
+#include "server/transaction_modes.h"
+
+namespace corvane {
+
+namespace command {
+struct Use {
+  std::string database;  // the name as given; empty or "default" for the data directory itself
+};
+struct Deallocate {
+  std::optional<std::string> statement;  // absent for ALL
+};
+struct Begin {
+  ModeChange modes;
+};
+struct End {
+  bool commits;
+  bool chains;  // the next transaction begins at once
+};
+struct SetModes {
+  ModeChange modes;
+  bool for_session;  // of all transactions that follow
+};
+struct Reset {
+  bool discards;  // prepared statements and temporary tables too, as DISCARD ALL does
+};
+struct DiscardTemporaryTables {};
+// Has nothing to do here, as UNLISTEN.
+struct Nothing {
+  std::string_view tag;
+};
+}  // namespace command
+
+// `QueryOutput` is the answer to a statement that changes nothing.
+using ClientCommand =
+    std::variant<command::Use, command::Deallocate, command::Begin, command::End, command::SetModes, command::Reset,
+                 command::DiscardTemporaryTables, command::Nothing, QueryOutput, SqlStatement>;
+
+// Of a transaction: those of the present one, and those that the next ones begin with.
+struct SessionModes {
+  TransactionModes present, next;
+  TransactionModes first;  // what `next` was when the session began
+};
+
+Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters,
+                                    const SessionModes& modes);
+
+// To SET, which has no tag.
+QueryOutput answer_to_set();
+
+}  // namespace corvane
