@@ -70,7 +70,7 @@ bool MessageStream::is_next(char type) const {
   if (begin_ < end_) return in_[begin_] == type;
   char next;
   ssize_t received;
-  while ((received = recv(socket_, &next, 1, MSG_PEEK)) < 0 && errno == EINTR) continue;
+  while ((received = recv(socket_.number(), &next, 1, MSG_PEEK)) < 0 && errno == EINTR) continue;
   return received == 1 && next == type;
 }
 

@@ -98,8 +98,9 @@ class Clients {
   };
 
   void converse(Client& client, Descriptor socket) {
+    std::optional<Connection> connection;
     try {
-      Connection(std::move(socket), state_, slots_, cancellation_).serve();
+      connection.emplace(std::move(socket), state_, slots_, cancellation_).serve();
     } catch (const std::exception&) {
       // Only a lack of memory comes here. This client loses its connection, and no other does.
     }

@@ -81,6 +81,7 @@ class TableFileLock {
   std::optional<FileStamp> identity_;
   std::optional<Error> failure_;
   BufferPtr map_;
+  bool stores_in_map_ = false;
   uint64_t own_cells_[2] = {};
   uint64_t* cells_ = own_cells_;
   std::mutex waiting_mutex_;

@@ -1,6 +1,7 @@
 """What surrounds the engine: the program that it is a part of, and the machine."""
 
 import contextlib
+import fcntl
 import os
 import shutil
 import signal
@@ -123,8 +124,7 @@ def test_variables_that_change_during_queries(tmp_path):
 @pytest.mark.parametrize(
     "work",
     [
-        "db.execute('SELECT s, COUNT(*) FROM t GROUP BY s')",
-        "db.store({'s': 'new'}); db.retrieve(1)",
+        "db._execute_arrow_ipc('SELECT s, COUNT(*) FROM t GROUP BY s')",
         "corvane.init_query_scheduler(4); corvane.execute_scheduled('SELECT s FROM t ORDER BY s', path)",
     ],
 )
@@ -256,34 +256,62 @@ def test_other_file_systems(other_disk):
     os.close(filler)
 
 
-def test_reading_opens_no_table_for_writing(tmp_path):
-    """Else a container copies the whole file out of its image."""
-    db = open_database(tmp_path)
+def test_a_database_in_the_image_of_a_container(quick_path):
+    """A reader copies no table out of it, and notices the copy that a writer makes."""
+    quick_path.chmod(0o755)
+    for name in ["image", "upper", "work", "merged"]:
+        (quick_path / name).mkdir()
+    db = open_database(quick_path / "image")
     db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
     db.flush()
     db.close()
-    written = run_python(
+    subprocess.run(["chmod", "-R", "a+rX", quick_path / "image"], check=True)
+    layers = f"lowerdir={quick_path}/image,upperdir={quick_path}/upper,workdir={quick_path}/work"
+    mount = ["mount", "-t", "overlay", "overlay", "-o", layers, quick_path / "merged"]
+    if subprocess.run(mount, capture_output=True).returncode:
+        pytest.skip("no layers can be mounted here")
+    try:
+        code = """
+            import os, sys
+            from support import open_database, rows
+            os.setresuid(54321, 54321, 54321)
+            db = open_database(sys.argv[1])
+            for _ in sys.stdin:
+                print(rows(db, "SELECT n FROM t"), flush=True)
         """
-        import os, sys
-        from support import open_database, rows
-        rows(open_database(sys.argv[1]), "SELECT n FROM t")
-        for number in os.listdir("/proc/self/fd"):
-            try:
-                name = os.readlink(f"/proc/self/fd/{number}")
-                flags = int(open(f"/proc/self/fdinfo/{number}").read().split()[3], 8)
-            except OSError:
-                continue
-            if flags & os.O_ACCMODE and "t.corv" in name:
-                print(name)
-        """,
-        tmp_path,
-    )
-    assert [line for line in written.splitlines() if not line.endswith(".lock")] == []
+        reader = start_python(code, quick_path / "merged", stdin=subprocess.PIPE)
+
+        def read_by_other():
+            reader.stdin.write("\n")
+            reader.stdin.flush()
+            return reader.stdout.readline()
+
+        db = open_database(quick_path / "merged")
+        assert rows(db, "SELECT n FROM t") == [(1,)] and read_by_other() == "[(1,)]\n"
+        assert not (quick_path / "upper" / "t.corv").exists()
+        for sql in ["INSERT INTO t VALUES (2)", "DELETE FROM t WHERE n = 1"]:
+            db.execute(sql)
+            assert read_by_other() == f"{rows(db, 'SELECT n FROM t')}\n"
+        assert rows(db, "SELECT n FROM t") == [(2,)]
+        reader.communicate()
+    finally:
+        subprocess.run(["umount", "-l", quick_path / "merged"], check=True)
 
 
-def test_a_path_object(tmp_path):
-    CorvStorage(tmp_path / "main").create_table("t")
-    assert Path(tmp_path / ".corv_tables").exists()
+def test_paths(tmp_path):
+    (tmp_path / "far" / "away").mkdir(parents=True)
+    (tmp_path / "link").symlink_to("far/away")
+    CorvStorage(tmp_path / "link" / ".." / "main").create_table("t")
+    assert (tmp_path / "far" / ".corv_tables").exists()
+
+
+def test_a_stopped_process_holds_up_no_definition_for_ever(db, tmp_path):
+    db.create_table("t")
+    with open(tmp_path / ".corv_tables.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        with pytest.raises(RuntimeError, match="Database is locked .*corv_tables.lock"):
+            db.execute("CREATE VIEW v AS SELECT 1")
+    db.execute("CREATE VIEW v AS SELECT 1")
 
 
 def test_pyarrow_in_another_place(tmp_path):

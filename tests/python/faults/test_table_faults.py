@@ -127,7 +127,7 @@ def test_a_failed_append_gives_its_room_back(db, tmp_path):
     db.create_table("t")
     db.store_columnar({"n": [number**2 for number in range(100_000)]})
     blocks = (tmp_path / "t.corv").stat().st_blocks
-    testing.fail_at(5, full_disk=True)  # the footer, after two writes to the lock file and three of the row group
+    testing.fail_at(3, full_disk=True)  # the footer, after the three writes of the row group
     with pytest.raises(OSError, match="No space left"):
         db.store_columnar({"n": [number**2 for number in range(50_000)]})
     testing.end_faults()
