@@ -33,9 +33,12 @@ struct FieldReader {
   }
 
   std::optional<int32_t> date() {
+    // A year outside of the usual ones has a sign, and may have more digits.
+    const bool before_christ = accept('-'), has_sign = before_christ || accept('+');
     int year, month, day;
-    if (!(number(4, 4, year) && accept('-') && number(1, 2, month) && accept('-') && number(1, 2, day))) return {};
-    return day_number({year, month, day});
+    if (!(number(4, has_sign ? 7 : 4, year) && accept('-') && number(1, 2, month) && accept('-') && number(1, 2, day)))
+      return {};
+    return day_number({before_christ ? -year : year, month, day});
   }
 
   std::optional<int64_t> time_of_day() {
@@ -122,7 +125,10 @@ std::optional<int64_t> parse_timestamp(std::string_view text) {
     offset = reader.offset();
   }
   if (!days || !time || !offset || !reader.rest.empty()) return {};
-  return *days * kMicrosPerDay + *time - *offset;
+  const std::optional<int64_t> midnight = midnight_of(*days);
+  int64_t micros;
+  if (!midnight || __builtin_add_overflow(*midnight, *time - *offset, &micros)) return {};
+  return micros;
 }
 
 std::optional<int32_t> date_of_number(int64_t days) {
@@ -138,6 +144,7 @@ std::optional<int64_t> timestamp_of_number(int64_t micros) {
 }
 
 std::optional<int32_t> parse_date32_text(std::string_view text) {
+  if (const std::optional<int32_t> days = parse_date(text)) return days;
   if (const std::optional<int64_t> micros = parse_timestamp(text)) return day_of(*micros);
   const std::optional<int64_t> number = parse_integer(text);
   return number ? date_of_number(*number) : std::nullopt;

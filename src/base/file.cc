@@ -142,7 +142,16 @@ Result<BufferPtr> File::map(uint64_t size) const {
   if (size == 0) return allocate<uint8_t>(0);
   void* address = mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor(), 0);
   if (address == MAP_FAILED) return file_error(errno, path_);
+  // Around each page that is missing the system would read megabytes, most of them of other columns.
+  madvise(address, size, MADV_RANDOM);
   return std::make_shared<MappedBuffer>(address, size);
+}
+
+void read_ahead(Bytes mapped) {
+  static const uintptr_t page_size = sysconf(_SC_PAGESIZE);
+  const uintptr_t begin = reinterpret_cast<uintptr_t>(mapped.data()) & ~(page_size - 1);
+  madvise(reinterpret_cast<void*>(begin), reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) - begin,
+          MADV_WILLNEED);
 }
 
 Status File::write_at(uint64_t offset, Bytes bytes) const {
@@ -198,9 +207,11 @@ void File::unlock() const { flock(descriptor(), LOCK_UN); }
 
 Result<AtomicFile> AtomicFile::create(const Path& target, const Path& like) {
   static std::atomic<uint64_t> counter = 0;
+  constexpr size_t kLongestStem = 200;
+  const Path stem = target.filename().native().size() > kLongestStem ? target.parent_path() / "" : target;
   const Path& model = may_exist(target) ? target : like;
   for (;;) {  // a killed process with the same id may have left the name behind
-    const Path path = concat(target, '.', getpid(), '.', counter++, ".tmp");
+    const Path path = concat(stem, '.', getpid(), '.', counter++, ".tmp");
     Result<File> file = File::open(path, OpenMode::CreateNew, model);
     if (!file && file.error().kind == ErrorKind::AlreadyExists) continue;
     if (!file) return Failure(file.error());

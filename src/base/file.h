@@ -90,8 +90,8 @@ enum class Sync : uint8_t {
 // is locked, so that others can tell it from one whose writer has died.
 class AtomicFile {
  public:
-  // The name is the target's with ".{pid}.{counter}.tmp" behind it. Mode and owner are those of the target, or without
-  // one of `like`.
+  // The name is the target's with ".{pid}.{counter}.tmp" behind it, or, where that may be too long, the latter alone.
+  // Mode and owner are those of the target, or without one of `like`.
   static Result<AtomicFile> create(const Path& target, const Path& like = {});
 
   AtomicFile(AtomicFile&& other) noexcept;
@@ -154,5 +154,8 @@ struct FileChange {
 // For tests: `hook` is asked before every change, and answers 0 or the `errno` with which the change fails.
 using FileHook = int (*)(const FileChange&);
 void set_file_hook(FileHook hook);
+
+// Begins to read a part of a map into memory, all of it at once. Doesn't wait.
+void read_ahead(Bytes mapped);
 
 }  // namespace corvane

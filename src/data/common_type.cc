@@ -11,14 +11,21 @@ TypePtr common_type(const TypePtr& a, const TypePtr& b) {
   };
   if (a->id() == Id::NA) return logical_type(b);
   if (b->id() == Id::NA || logical_type(a)->Equals(*logical_type(b))) return logical_type(a);
+  const VectorType *ours = as_vector_type(*a), *theirs = as_vector_type(*b);
+  if (ours && theirs && ours->codec() == theirs->codec()) {  // a column without a vector has no dimension yet
+    if (ours->dimension() == 0) return b;
+    if (theirs->dimension() == 0) return a;
+  }
   if (are(Id::INT64, Id::DOUBLE)) return arrow::float64();
   if (are(Id::DATE32, Id::TIMESTAMP)) return timestamp_type();
   return nullptr;
 }
 
 Result<ArrayPtr> widen(const ArrayPtr& array, const TypePtr& type) {
-  if (logical_type(array->type())->id() == type->id()) return array;
-  if (array->type_id() == arrow::Type::NA) return to_result(arrow::MakeArrayOfNull(type, array->length()));
+  const bool is_without_vectors = as_vector_type(*array->type()) && !array->type()->Equals(*type);
+  if (logical_type(array->type())->id() == type->id() && !is_without_vectors) return array;
+  if (array->type_id() == arrow::Type::NA || is_without_vectors)
+    return to_result(arrow::MakeArrayOfNull(type, array->length()));
   if (array->type_id() != arrow::Type::INT64) return to_result(arrow::compute::Cast(*array, type));
   arrow::compute::CastOptions to_nearest;
   to_nearest.allow_float_truncate = true;

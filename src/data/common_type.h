@@ -6,7 +6,7 @@
 namespace corvane {
 
 // The type that holds the values of both: Float64 for an integer and a float, Timestamp for a date and a timestamp,
-// the other type beside a bare NULL. Null when there is none.
+// the other type beside a bare NULL or a column without a vector. Null when there is none.
 TypePtr common_type(const TypePtr& a, const TypePtr& b);
 
 // `array` as `type`, which `common_type` has given for its own and another.

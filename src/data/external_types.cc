@@ -7,6 +7,7 @@
 #include "base/unicode.h"
 #include "data/array_value.h"
 #include "data/bitmap.h"
+#include "data/text_value.h"
 #include "data/vector_codec.h"
 
 namespace corvane {
@@ -46,7 +47,8 @@ Result<ArrayPtr> dictionary_texts(const arrow::DictionaryArray& encoded) {
       arrow::DictionaryArray::FromArrays(dictionary_text_type(), keys, TRY(checked_texts(encoded.dictionary()))));
 }
 
-std::string decimal_text(const arrow::Array& decimals, int64_t row) {
+// Arrow writes 0.00000000 as 0E-8.
+std::string formatted(const arrow::Array& decimals, int64_t row) {
   switch (decimals.type_id()) {
     case Id::DECIMAL32:
       return static_cast<const arrow::Decimal32Array&>(decimals).FormatValue(row);
@@ -57,6 +59,10 @@ std::string decimal_text(const arrow::Array& decimals, int64_t row) {
     default:
       return static_cast<const arrow::Decimal256Array&>(decimals).FormatValue(row);
   }
+}
+
+std::string decimal_text(const arrow::Array& decimals, int64_t row) {
+  return without_exponent(formatted(decimals, row));
 }
 
 // The nearest float, which Arrow's cast can miss by a bit.
@@ -266,10 +272,8 @@ Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted) {
   if (arrow::is_decimal(id)) {
     if (type->id() == Id::DOUBLE) return decimals_as_floats(*array);
     if (type->id() == Id::STRING) return written_texts(*array, TRY(scalar_writer(array)));
-    arrow::compute::CastOptions options = arrow::compute::CastOptions::Safe();
-    options.allow_decimal_truncate = true;  // places are cut as those of a float are
     const int scale = static_cast<const arrow::DecimalType&>(*array->type()).scale();
-    return TRY(arrow::compute::Cast(*TRY(cast(array, arrow::decimal128(38, scale))), type, options));
+    return cast(TRY(cast(array, arrow::decimal128(38, scale))), type);
   }
   return cast(array, type);
 }

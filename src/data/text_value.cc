@@ -1,6 +1,7 @@
 #include "data/text_value.h"
 
 #include <charconv>
+#include <cmath>
 
 #include "base/numbers.h"
 #include "base/unicode.h"
@@ -108,6 +109,33 @@ std::optional<std::string> parse_bytes(std::string_view text) {
     }
   }
   return bytes;
+}
+
+std::string without_exponent(std::string_view number) {
+  constexpr int64_t kMostPlaces = 400;
+  std::string digits(number);
+  const size_t mark = std::min(number.find_first_of("eE"), number.size());
+  const std::optional<int64_t> exponent = parse_integer(number.substr(std::min(mark + 1, number.size())));
+  if (!exponent || *exponent > kMostPlaces || *exponent < -kMostPlaces) return digits;
+  digits.resize(mark);
+  const size_t sign = digits.starts_with('-');
+  const size_t point = std::min(digits.find('.'), mark);
+  if (point < mark) digits.erase(point, 1);
+  int64_t place = static_cast<int64_t>(point) + *exponent;
+  if (const int64_t zeros = static_cast<int64_t>(sign) + 1 - place; zeros > 0) {
+    digits.insert(sign, zeros, '0');
+    place += zeros;
+  }
+  if (place < std::ssize(digits)) return digits.insert(place, 1, '.');
+  return digits.append(place - digits.size(), '0');
+}
+
+Value written_number(std::string_view text, double number) {
+  constexpr ptrdiff_t kDigitsOfFloat = 15;
+  const std::string_view digits = text.substr(0, text.find_first_of("eE"));
+  const size_t first = std::min(digits.find_first_of("123456789"), digits.size());
+  const bool is_short = std::ranges::count_if(digits.substr(first), is_digit) <= kDigitsOfFloat;
+  return is_short || !std::isfinite(number) ? Value::float64(number) : Value::decimal(without_exponent(text));
 }
 
 Value typed_as(const Value& value, arrow::Type::type type) {

@@ -21,6 +21,15 @@ Result<std::vector<float>> parse_query_vector(std::string_view text);
 // `\x01ff`, or the older form in which `\\` is a backslash and `\001` a byte in octal.
 std::optional<std::string> parse_bytes(std::string_view text);
 
+// A number with its exponent written out: "1.5E-3" as "0.0015". One beyond any float's range stays as it is.
+std::string without_exponent(std::string_view number);
+
+// The kind of what the value stands for: a decimal is a number.
+inline ValueKind natural_kind(const Value& value) { return value.is_decimal() ? ValueKind::Float64 : value.kind(); }
+
+// A number as it is written: a float, or a decimal if it has more digits than any float keeps.
+Value written_number(std::string_view text, double number);
+
 // An untyped text or a decimal as a place of `type` reads it: '8' is 8, 't' is true. Where a float may stand, so may an
 // integer. Any other value, and a text that is no such value, stay as they are.
 Value typed_as(const Value& value, arrow::Type::type type);

@@ -1,6 +1,7 @@
 #include "python/input.h"
 
 #include "data/array_value.h"
+#include "data/text_value.h"
 #include "python/arguments.h"
 
 namespace corvane {
@@ -75,9 +76,11 @@ class ColumnBuilder {
   }
 
   void begin_array(const Value& first) {
-    kind_ = first.kind();
+    kind_ = natural_kind(first);
     if (kind_ == ValueKind::FixedList) vector_bytes_ = first.as_bytes().size();
-    const TypePtr type = kind_ == ValueKind::FixedList ? arrow::fixed_size_binary(vector_bytes_) : arrow_type_of(first);
+    const TypePtr type = kind_ == ValueKind::FixedList ? arrow::fixed_size_binary(vector_bytes_)
+                         : first.is_decimal()          ? arrow::float64()
+                                                       : arrow_type_of(first);
     array_ = or_raise(to_result(arrow::MakeBuilder(type)), Work::Storage);
     check(array_->Reserve(expected_rows_));
     check(array_->AppendNulls(size_));

@@ -1,6 +1,7 @@
 #include "python/values.h"
 
 #include "base/bytes.h"
+#include "data/text_value.h"
 
 namespace corvane {
 namespace {
@@ -44,8 +45,12 @@ std::optional<Value> number_value(nb::handle object) {
     const nb::object integer = attempt(PyNumber_Index(object.ptr()));
     if (integer.is_valid()) return integer_value(object, integer);
   }
-  if (const auto number = float_of(object)) return Value::float64(*number);
-  return std::nullopt;
+  const auto number = float_of(object);
+  if (number && Py_TYPE(object.ptr())->tp_name == std::string_view("decimal.Decimal")) {
+    const nb::object text = attempt(PyObject_Str(object.ptr()));
+    if (text.is_valid()) return written_number(text_of(text), *number);
+  }
+  return number ? std::optional(Value::float64(*number)) : std::nullopt;
 }
 
 std::optional<Value> sequence_value(nb::handle object, Sequences sequences) {

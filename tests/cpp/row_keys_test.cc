@@ -102,6 +102,46 @@ TEST_CASE("pairs of few values keep their numbers while values come on all sides
   }
 }
 
+TEST_CASE("pairs of integers that are inserted at once keep to the order in which they came") {
+  // The first pairs fit an array, the next a word, the last neither.
+  const std::vector<std::pair<int64_t, uint64_t>> ranges = {{-5, 300}, {1ll << 40, 1 << 30}, {INT64_MIN, UINT64_MAX}};
+  std::mt19937_64 random;
+  for (const auto& [lowest, spread] : ranges) {
+    using Pair = std::pair<std::optional<int64_t>, std::optional<int64_t>>;
+    const auto value = [&, lowest = lowest, spread = spread] {
+      return random() % 50 == 0 ? std::nullopt : std::optional(static_cast<int64_t>(lowest + random() % spread));
+    };
+    std::vector<Pair> pairs;
+    std::vector<arrow::ArrayVector> batches;
+    for (int batch = 0; batch < 12; ++batch) {
+      Integers first, second;
+      for (int row = 0; row < 30'000; ++row) {
+        pairs.push_back(row % 3 == 0 && !pairs.empty() ? pairs[random() % pairs.size()] : Pair{value(), value()});
+        first.push_back(pairs.back().first);
+        second.push_back(pairs.back().second);
+      }
+      batches.push_back({integers(first), integers(second)});
+    }
+    RowKeys keys({arrow::int64(), arrow::int64()}, KeyEquality::Comparison);
+    const std::vector<KeyBatch> keyed = must(keys.insert_once(batches));
+    std::map<Pair, uint32_t> model;
+    bool all_right = true;
+    for (size_t row = 0, next = 0; row < pairs.size(); ++row) {
+      const uint32_t number = keyed[row / 30'000].numbers[row % 30'000];
+      const bool has_null = !pairs[row].first || !pairs[row].second;
+      const auto [known, is_new] = model.try_emplace(pairs[row], number);
+      all_right &= has_null ? number == kNoKey : is_new ? number >= next : number == known->second;
+      if (is_new && !has_null) next = number + 1;
+    }
+    CHECK(all_right);
+    CHECK(keys.count() == std::ranges::count_if(model, [](const auto& key) { return key.second != kNoKey; }));
+    REQUIRE(keys.prepare_to_find());
+    CHECK((must(keys.find(batches[7])) == keyed[7].numbers));
+    const ArrayPtr outside = integers({lowest ^ 1ll << 62, lowest, {}, INT64_MAX});
+    CHECK((must(keys.find({outside, integers({7, INT64_MIN + 1, 7, 7})})) == Selection(4, kNoKey)));
+  }
+}
+
 TEST_CASE("byte strings of all lengths are told apart") {
   ByteKeys keys;
   std::vector<std::string> texts;

@@ -153,8 +153,9 @@ void KeyTable::find(std::span<const uint64_t> words, uint32_t* numbers) const {
 }
 
 Status KeyTable::make_bloom_filter() {
-  if (parts_.empty() || size_ > kMostFilteredWords) return {};
-  bloom_filter_.assign(std::max(kParts, std::bit_ceil(size_ / kWordsPerBloomElement)), 0);
+  const size_t words = size_ - gaps_;
+  if (parts_.empty() || words > kMostFilteredWords) return {};
+  bloom_filter_.assign(std::max(kParts, std::bit_ceil(words / kWordsPerBloomElement)), 0);
   bloom_shift_ = 64 - std::countr_zero(bloom_filter_.size());
   return parallel_for(parts_.size(), [&](size_t part) {
     for (const Slot& slot : parts_[part].slots) {
@@ -307,9 +308,16 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
       }
     }
   };
-  TRY(parallel_for(kParts, [&](size_t index) {
+  const auto fill = [&](size_t index) {
     for_each_entry(
         index, [&](Part& part, Entry& entry) { entry.given = put(part, entry.word, hash(entry.word), entry.ticket); });
+  };
+  // All parts get about as many words, so the first one shows how much room the others need.
+  fill(0);
+  TRY(parallel_for(kParts - 1, [&](size_t index) {
+    const size_t slots = parts_[0].slots.size();
+    if (parts_[index + 1].slots.size() < slots) resize(parts_[index + 1], slots);
+    fill(index + 1);
     return Status();
   }));
 
@@ -322,6 +330,13 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
     sorted[run].new_words = new_words;
     return Status();
   }));
+  if (leaves_gaps_) {
+    // The tickets are the numbers.
+    size_ += incoming;
+    gaps_ += incoming;
+    for (const SortedRun& run : sorted) gaps_ -= run.new_words;
+    return {};
+  }
   for (size_t run = 0; run < runs.size(); size_ += sorted[run++].new_words) runs[run].first_number = size_;
 
   RawVector<uint32_t> number_of_ticket(incoming);

@@ -27,8 +27,12 @@ class KeyTable {
     uint32_t first_number = 0;  // set by `insert`: the size of the table before this run
   };
 
-  // How many numbers have been given out.
+  // How many numbers have been given out, with those left out.
   size_t size() const { return size_; }
+  size_t gaps() const { return gaps_; }
+  // From now on a large insertion leaves out numbers, which saves it half of its passes.
+  void leave_gaps() { leaves_gaps_ = true; }
+  bool leaves_gaps() const { return leaves_gaps_; }
   uint64_t byte_size() const;
 
   // `kNoKey` for a word that is not there.
@@ -77,6 +81,8 @@ class KeyTable {
   Status insert_in_parts(std::span<Run> runs, size_t incoming);
 
   uint32_t size_ = 0;
+  uint32_t gaps_ = 0;
+  bool leaves_gaps_ = false;
   int64_t lowest_ = INT64_MAX;
   int64_t highest_ = INT64_MIN;
   uint64_t seed_ = hash_seed();

@@ -1,6 +1,6 @@
-// Every key becomes one word in a `KeyTable`. A single number is its own word. Any other key has a hash for its word,
-// and is kept, so that what the table finds can be confirmed. No two kept keys have the same hash: should a new one
-// collide, all are hashed anew under another seed.
+// Every key becomes one word in a `KeyTable`. A single number is its own word, and so are several integers that are
+// packed into one (`KeyPacking`). Any other key has a hash for its word, and is kept, so that what the table finds can
+// be confirmed. No two kept keys have the same hash: should a new one collide, all are hashed anew under another seed.
 #include "data/keys/row_keys.h"
 
 #include <numeric>
@@ -10,6 +10,7 @@
 #include "data/keys/key_cells.h"
 #include "data/keys/key_codes.h"
 #include "data/keys/key_grid.h"
+#include "data/keys/key_packing.h"
 #include "data/keys/key_table.h"
 
 namespace corvane {
@@ -73,12 +74,26 @@ class RowKeys::State {
       : types_(std::move(types)), equality_(equality), own_word_(is_own_word(types_)), seed_(seed) {}
 
   size_t size() const { return table_.size(); }
+  size_t count() const { return table_.size() - table_.gaps(); }
+  bool has_mostly_new() const { return mostly_new_; }
   uint64_t byte_size() const {
     return table_.byte_size() + entry_numbers_.byte_size() + grid_.byte_size() + cells_.size() * sizeof(KeyCell) +
            text_bytes_;
   }
 
   void charge_to(QueryMemoryBudget& budget) { reservation_.emplace(budget); }
+
+  // Before the first insertion: these are all rows that will come.
+  Status expect(std::span<const arrow::ArrayVector> batches) {
+    if (!own_word_ && equality_ == KeyEquality::Comparison) {
+      std::vector<KeyColumns> columns;
+      for (const arrow::ArrayVector& arrays : batches) columns.push_back(TRY(key_columns(arrays)));
+      packing_ = TRY(KeyPacking::of(columns));
+      own_word_ = packing_.has_value();
+    }
+    if (own_word_) table_.leave_gaps();
+    return {};
+  }
 
   Status prepare_to_find() {
     TRY(table_.make_bloom_filter());
@@ -95,7 +110,7 @@ class RowKeys::State {
     if (size() == 0 || (note_unknown && mostly_new_)) {
       std::ranges::fill(batch.numbers, kNoKey);
     } else if (own_word_) {
-      find_words(unknown.columns[0], batch.numbers);
+      find_words(unknown.columns, batch.numbers);
     } else if (places) {
       grid_.recall(*places, batch.numbers);
       const Selection open = rows_without_number(batch.numbers, {});
@@ -132,7 +147,7 @@ class RowKeys::State {
     }
     if (admission.batches.empty()) return {};
 
-    const size_t old_size = size();
+    const size_t old_size = size(), old_count = count();
     TRY(number_unknown(admission));
     while (!own_word_ && !TRY(keep_and_confirm(admission))) {
       TRY(hash_anew(old_size));
@@ -141,7 +156,7 @@ class RowKeys::State {
     TRY(keep_texts(admission));
     size_t rows = 0;
     for (const KeyBatch& batch : batches) rows += batch.numbers.size();
-    mostly_new_ = size() >= kManyKeys && size() - old_size > rows / 2;
+    mostly_new_ = count() >= kManyKeys && count() - old_count > rows / 2;
     if (admission.batches.size() > 1) {
       entry_numbers_.consider(admission.batches[0]->unknown->columns, admission.batches.back()->unknown->columns, rows);
     }
@@ -186,16 +201,28 @@ class RowKeys::State {
     return columns;
   }
 
-  void find_words(const ComparableColumn& column, Selection& numbers) const {
-    if (column.kind() == ComparableColumn::Kind::Integer) {
-      table_.find({reinterpret_cast<const uint64_t*>(column.integers()), numbers.size()}, numbers.data());
-    } else {
-      RawVector<uint64_t> words(numbers.size());
-      std::transform(column.floats(), column.floats() + words.size(), words.begin(), canonical_bits);
-      table_.find(words, numbers.data());
+  // Of keys that are their own words. `room` holds them where they do not stand in a column.
+  std::span<const uint64_t> own_words(const KeyColumns& columns, RawVector<uint64_t>& room) const {
+    const ComparableColumn& column = columns[0];
+    if (!packing_ && column.kind() == ComparableColumn::Kind::Integer) {
+      return {reinterpret_cast<const uint64_t*>(column.integers()), column.size()};
     }
-    if (!column.has_nulls()) return;
-    for (const uint32_t row : null_rows(*column.array())) numbers[row] = kNoKey;
+    room.resize(column.size());
+    if (packing_) {
+      packing_->pack(columns, room.data());
+    } else {
+      std::transform(column.floats(), column.floats() + room.size(), room.begin(), canonical_bits);
+    }
+    return room;
+  }
+
+  void find_words(const KeyColumns& columns, Selection& numbers) const {
+    RawVector<uint64_t> room;
+    table_.find(own_words(columns, room), numbers.data());
+    for (const ComparableColumn& column : columns) {
+      if (!column.has_nulls()) continue;
+      for (const uint32_t row : null_rows(*column.array())) numbers[row] = kNoKey;
+    }
   }
 
   void find_hashes(const KeyColumns& columns, std::optional<RowSpan> chosen, Selection& numbers) const {
@@ -225,17 +252,15 @@ class RowKeys::State {
   void make_words(KeyBatch::Unknown& unknown) const {
     unknown.words.resize(unknown.rows.size());
     unknown.numbers.resize(unknown.rows.size());
-    const ComparableColumn& column = unknown.columns[0];
     if (!own_word_) {
       for_each_block(unknown.columns, unknown.rows, [&](size_t first, RowSpan, std::span<const KeyCell> cells) {
         hash_cells(cells, width(), seed_, unknown.words.data() + first);
       });
-    } else if (column.kind() == ComparableColumn::Kind::Integer) {
-      std::ranges::transform(unknown.rows, unknown.words.begin(), [&](uint32_t row) { return column.integers()[row]; });
-    } else {
-      std::ranges::transform(unknown.rows, unknown.words.begin(),
-                             [&](uint32_t row) { return canonical_bits(column.floats()[row]); });
+      return;
     }
+    RawVector<uint64_t> room;
+    const std::span<const uint64_t> words = own_words(unknown.columns, room);
+    std::ranges::transform(unknown.rows, unknown.words.begin(), [&](uint32_t row) { return words[row]; });
   }
 
   // Inserts the unknown rows. The first NULL takes its number between the words before it and those after it.
@@ -266,6 +291,7 @@ class RowKeys::State {
     const KeyBatch::Unknown& unknown = *batch.unknown;
     for (size_t i = 0; i < unknown.rows.size(); ++i) batch.numbers[unknown.rows[i]] = unknown.numbers[i];
     for (const uint32_t row : unknown.null_rows) batch.numbers[row] = null_number_;
+    if (table_.leaves_gaps()) return;
 
     Selection with_null;
     if (!unknown.null_rows.empty()) {
@@ -343,7 +369,8 @@ class RowKeys::State {
 
   const std::vector<TypePtr> types_;
   const KeyEquality equality_;
-  const bool own_word_;
+  bool own_word_;
+  std::optional<KeyPacking> packing_;
   KeyTable table_;
   uint32_t null_number_ = kNoKey;  // of a key that is its own word
   bool mostly_new_ = false;        // as the last rows were: then looking for the next is in vain
@@ -365,6 +392,7 @@ RowKeys& RowKeys::operator=(RowKeys&&) noexcept = default;
 RowKeys::~RowKeys() = default;
 
 size_t RowKeys::size() const { return state_->size(); }
+size_t RowKeys::count() const { return state_->count(); }
 uint64_t RowKeys::byte_size() const { return state_->byte_size(); }
 void RowKeys::charge_to(QueryMemoryBudget& budget) { state_->charge_to(budget); }
 Status RowKeys::prepare_to_find() { return state_->prepare_to_find(); }
@@ -381,13 +409,19 @@ Result<KeyBatch> RowKeys::insert(const arrow::ArrayVector& columns) {
   return batch;
 }
 
-// In waves, because looking up a known key costs far less than admitting it again. They are measured in rows: a
-// filtered scan gives short batches, and few new keys at a time would be numbered by one thread.
+Result<std::vector<KeyBatch>> RowKeys::insert_once(std::span<const arrow::ArrayVector> batches) {
+  TRY(state_->expect(batches));
+  return insert_all(batches);
+}
+
+// In waves, because looking up a known key costs far less than admitting it again; while most keys are new, all the
+// rest at once, so that the table grows only once. Waves are measured in rows: a filtered scan gives short batches, and
+// few new keys at a time would be numbered by one thread.
 Result<std::vector<KeyBatch>> RowKeys::insert_all(std::span<const arrow::ArrayVector> batches) {
-  constexpr int64_t kFirstWave = 8 * kBatchRows, kLargestWave = 64 * kBatchRows;
+  constexpr int64_t kFirstWave = 8 * kBatchRows, kLargestWave = 128 * kBatchRows;
   std::vector<KeyBatch> results(batches.size());
   size_t first = 0;
-  for (int64_t wave = kFirstWave; first < batches.size(); wave = std::min(2 * wave, kLargestWave)) {
+  for (int64_t wave = kFirstWave; first < batches.size();) {
     size_t end = first;
     for (int64_t rows = 0; end < batches.size() && rows < wave; ++end) rows += batches[end][0]->length();
     TRY(parallel_for(end - first, [&](size_t i) -> Status {
@@ -396,6 +430,7 @@ Result<std::vector<KeyBatch>> RowKeys::insert_all(std::span<const arrow::ArrayVe
     }));
     TRY(admit(std::span(results).subspan(first, end - first)));
     first = end;
+    wave = state_->has_mostly_new() ? kLargestWave : std::min(2 * wave, kLargestWave);
   }
   return results;
 }

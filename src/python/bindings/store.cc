@@ -1,6 +1,7 @@
 // The methods that store new rows. They are settings of one write: how a value is read, what shape the answer has, and
 // for which rows and tables the answer is None, which asks the caller to use another method.
 #include "data/array_value.h"
+#include "data/text_value.h"
 #include "python/bindings/corv_storage.h"
 #include "python/input.h"
 #include "query/executor/dml/insert.h"
@@ -9,8 +10,9 @@
 namespace corvane {
 namespace {
 
-constexpr InsertOptions kOneRow{.coerce = {.add_columns = true, .exact = true}};
-constexpr InsertOptions kManyRows{.coerce = {.add_columns = true, .name_rows = true, .exact = true}};
+constexpr InsertOptions kOneRow{.coerce = {.add_columns = true, .exact = true, .nan_is_missing = true}};
+constexpr InsertOptions kManyRows{
+    .coerce = {.add_columns = true, .name_rows = true, .exact = true, .nan_is_missing = true}};
 constexpr InsertOptions kWholeColumns{.coerce = kManyRows.coerce, .mode = WriteMode::Unlogged};
 
 Written insert(const CalledTable& table, const ColumnBatch& batch, const InsertOptions& options) {
@@ -68,7 +70,7 @@ std::optional<Value> buffered_cell(nb::handle object, ColumnType type) {
   if (info(type).storage == StorageClass::String && !PyUnicode_Check(object.ptr())) raise_unsupported(object);
   try {
     Value value = value_of(object, Sequences::Bytes);
-    if (is_kind_of(value.kind(), type)) return value;
+    if (is_kind_of(natural_kind(value), type)) return value;
   } catch (const nb::python_error& error) {
     if (!error.type().is(PyExc_ValueError)) throw;
   }
@@ -98,7 +100,7 @@ nb::object store_one_memtable(CorvStorage& self, const nb::dict& row) {
 // Whether `test` holds for the kind of every cell. An array holds cells of one kind, but for its NULLs.
 bool all_cells(const InputCells& cells, FunctionRef<bool(ValueKind)> test) {
   if (const auto* values = std::get_if<std::vector<Value>>(&cells)) {
-    return std::ranges::all_of(*values, test, &Value::kind);
+    return std::ranges::all_of(*values, test, natural_kind);
   }
   const arrow::Array& array = *std::get<ArrayPtr>(cells);
   return array.null_count() == 0 && test(or_raise(value_at(array, 0), Work::Storage).kind());

@@ -56,6 +56,10 @@ const SqlExpr* only_argument(const SqlExpr& expression, AggregateFunction functi
 
 std::optional<Value> negated(const Value& value) {
   if (value.is_float()) return Value::float64(-value.as_float64());
+  if (value.is_decimal()) {
+    const std::string& digits = value.as_bytes();
+    return Value::decimal(digits.starts_with('-') ? digits.substr(1) : '-' + digits);
+  }
   if (value.is_signed() && value.as_int64() != INT64_MIN) return Value::int64(-value.as_int64());
   return std::nullopt;
 }

@@ -4,6 +4,8 @@
 
 #include "base/calendar.h"
 #include "base/numbers.h"
+#include "data/text_value.h"
+#include "query/ast/tree_calls.h"
 
 namespace corvane {
 namespace {
@@ -51,7 +53,7 @@ Number combine(Number left, BinaryOperator op, Number right) {
 
 [[gnu::noinline]] Result<Value> negation(const Value& value) {
   if (is_integer(value)) return wrapping_negation(value);
-  if (is_real(value)) return Value::float64(-value.as_float64());
+  if (const std::optional<Value> number = negated(value)) return *number;
   return invalid_input("DEFAULT unary minus requires numeric literal, got ", value.debug_text());
 }
 
@@ -148,17 +150,22 @@ Failure not_constant() {
   return invalid_input("Unsupported DEFAULT expression; only row-independent constant expressions are allowed");
 }
 
+// Inside an expression a number is computed with, whatever its digits.
+Result<Value> fold_operand(const SqlExpr& operand) {
+  return typed_as(TRY(fold_default_expr(operand)), arrow::Type::DOUBLE);
+}
+
 Result<Value> fold(const expr::Literal& literal) { return literal.value; }
 Result<Value> fold(const expr::Paren& paren) { return fold_default_expr(*paren.inner); }
-Result<Value> fold(const expr::Cast& node) { return cast(TRY(fold_default_expr(*node.expr)), node.data_type); }
+Result<Value> fold(const expr::Cast& node) { return cast(TRY(fold_operand(*node.expr)), node.data_type); }
 
 Result<Value> fold(const expr::Column& column) {
   return invalid_input("DEFAULT expression cannot reference column '", column.name, "'");
 }
 
 Result<Value> fold(const expr::BinaryOp& node) {
-  const Value left = TRY(fold_default_expr(*node.left));
-  return arithmetic(left, node.op, TRY(fold_default_expr(*node.right)));
+  const Value left = TRY(fold_operand(*node.left));
+  return arithmetic(left, node.op, TRY(fold_operand(*node.right)));
 }
 
 Result<Value> fold(const expr::UnaryOp& node) {
@@ -168,7 +175,7 @@ Result<Value> fold(const expr::UnaryOp& node) {
 
 Result<Value> fold(const expr::Function& function) {
   std::vector<Value> arguments;
-  for (const SqlExpr& argument : function.args) arguments.push_back(TRY(fold_default_expr(argument)));
+  for (const SqlExpr& argument : function.args) arguments.push_back(TRY(fold_operand(argument)));
   return call(function.name, arguments);
 }
 

@@ -203,6 +203,10 @@ class Lexer {
     }
     if (end == whole_end) {
       const std::optional<int64_t> integer = parse_integer(digits);
+      if (digits == "9223372036854775808" && !tokens_.empty() && tokens_.back().kind == Minus) {
+        add(LeastInt, start);
+        return end;
+      }
       if (!integer) return stop_at(start, "Invalid number: ", written);
       add(IntLit, start).integer = *integer;
     } else {

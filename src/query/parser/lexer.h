@@ -20,7 +20,7 @@ TREE_ENUM(TokenKind,
   View, Table, Alter, Add, Column, Rename, To, If, Truncate, Index, Unique, Using, Insert, Into, Values, Delete, Update,
   Set, Variable, Begin, Commit, Rollback, Transaction, Read, Exclude, Replace, ColumnsKw, With, Explain, Recursive,
   Star, Comma, Dot, LParen, RParen, Semicolon, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent, LBracket,
-  RBracket, Identifier, StringLit, IntLit, FloatLit, Parameter, Unknown, Eof)
+  RBracket, Identifier, StringLit, IntLit, LeastInt, FloatLit, Parameter, Unknown, Eof)
 // clang-format on
 
 // It points into the SQL text, which must outlive it.

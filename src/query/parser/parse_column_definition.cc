@@ -169,7 +169,11 @@ DataType parse_data_type(SqlParser& parser) {
 }
 
 ColumnDef parse_column_def(SqlParser& parser) {
-  return {parse_identifier(parser), parse_data_type(parser), parse_constraints(parser)};
+  ColumnDef column{parse_identifier(parser), parse_data_type(parser)};
+  parser.keep_digits(column.data_type == DataType::String);
+  column.constraints = parse_constraints(parser);
+  parser.keep_digits(false);
+  return column;
 }
 
 }  // namespace corvane

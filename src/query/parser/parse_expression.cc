@@ -1,6 +1,7 @@
 // Expressions: one loop over a table of operators, and the operands between them.
 #include <bit>
 
+#include "query/ast/tree_walk.h"
 #include "query/parser/grammar.h"
 
 namespace corvane {
@@ -142,6 +143,7 @@ void parse_primary(SqlParser& parser, SqlExpr& out) {
     case FloatLit:
     case StringLit:
     case Parameter:
+    case Minus:  // of the least integer
       return parse_leaf(parser, out);
     case LParen:
       parser.advance();
@@ -234,6 +236,24 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   out.kind.emplace<expr::In>(std::move(column), std::move(values), negated);
 }
 
+bool is_random(const SqlExpr& tree) {
+  const auto* call = tree.get_if<expr::Function>();
+  if (call && (equals_ignoring_case(call->name, "RAND") || equals_ignoring_case(call->name, "RANDOM"))) return true;
+  bool found = false;
+  for_each_child(tree, [&](const SqlExpr& child) { found |= is_random(child); });
+  return found;
+}
+
+// What is random may be computed only once, so it can't stand in two comparisons.
+[[gnu::noinline]] void become_call(SqlExpr& out, Operand low, Operand high, bool negated) {
+  expr::Function call{"BETWEEN"};
+  for (SqlExpr* side : {&out, &*low, &*high}) call.args.push_back(std::move(*side));
+  if (!negated) return void(out.kind = std::move(call));
+  auto& negation = out.become<expr::UnaryOp>();
+  negation.op = UnaryOperator::Not;
+  negation.expr->kind = std::move(call);
+}
+
 [[gnu::noinline]] void become_two_comparisons(SqlParser& parser, SqlExpr& out, Operand low, Operand high,
                                               bool negated) {
   using Op = BinaryOperator;
@@ -257,6 +277,7 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   parser.push_down(2);
   const SqlParser::Level comparisons(parser);
   parse_bounds();
+  if (is_random(out)) return become_call(out, std::move(low), std::move(high), negated);
   become_two_comparisons(parser, out, std::move(low), std::move(high), negated);
 }
 
@@ -333,7 +354,7 @@ void parse_operation(SqlParser& parser, SqlExpr& out, Precedence loosest, Expres
   const SqlParser::Level level(parser);
   const bool is_not = loosest <= Precedence::Not && parser.accept(Not);
   const Precedence tightest = is_not ? Precedence::Not : Precedence::Sign;
-  if (is_not || parser.accept(Minus)) {
+  if (is_not || (parser.peek(1).kind != LeastInt && parser.accept(Minus))) {
     auto& unary = out.become<expr::UnaryOp>();
     unary.op = is_not ? UnaryOperator::Not : UnaryOperator::Minus;
     parse_operation(parser, *unary.expr, tightest, place);

@@ -36,18 +36,21 @@ void parse_explain(SqlParser& parser, SqlStatement& out) {
 Assignments parse_assignments(SqlParser& parser) {
   parser.expect(Set);
   Assignments assignments;
+  parser.keep_digits(true);
   do {
     auto& [column, value] = assignments.emplace_back();
     column = parse_identifier(parser);
     parser.expect(Eq);
     parse_expr(parser, value);
   } while (parser.accept(Comma));
+  parser.keep_digits(false);
   return assignments;
 }
 
 InsertRows parse_values_rows(SqlParser& parser) {
   InsertRows rows;
   size_t width = 0;
+  parser.keep_digits(true);
   do {
     std::vector<InsertValue>& row = rows.emplace_back();
     row.reserve(width);
@@ -62,6 +65,7 @@ InsertRows parse_values_rows(SqlParser& parser) {
     parser.expect(RParen);
     width = row.size();
   } while (parser.accept(Comma));
+  parser.keep_digits(false);
   return rows;
 }
 

@@ -1,4 +1,8 @@
 // The small rules that all others share: names, lists of names and constants.
+#include <charconv>
+
+#include "data/text_value.h"
+#include "query/ast/tree_calls.h"
 #include "query/parser/grammar.h"
 
 namespace corvane {
@@ -22,6 +26,18 @@ Value parse_float_array(SqlParser& parser) {
     parser.accept(Comma);
   }
   return Value::binary(std::move(bytes));
+}
+
+// The number that has just been read.
+Value float_value(const SqlParser& parser, const Token& token) {
+  constexpr size_t kShortNumber = 16;  // 15 digits and a point
+  const size_t room = parser.current().start - token.start;
+  if (!parser.keeps_digits() || room <= kShortNumber) return Value::float64(token.real);
+  std::string written(parser.sql().substr(token.start, room));
+  std::erase(written, '_');
+  double number;
+  written.resize(std::from_chars(written.data(), written.data() + written.size(), number).ptr - written.data());
+  return written_number(written, token.real);
 }
 
 }  // namespace
@@ -95,7 +111,7 @@ Value parse_literal_value(SqlParser& parser) {
     case IntLit:
       return Value::int64(token.integer);
     case FloatLit:
-      return Value::float64(token.real);
+      return float_value(parser, token);
     case StringLit:
       return Value::string(token.unescaped());
     case Parameter:
@@ -103,8 +119,8 @@ Value parse_literal_value(SqlParser& parser) {
     case LBracket:
       return parse_float_array(parser);
     case Minus:
-      if (parser.at(IntLit)) return Value::int64(-parser.advance().integer);
-      if (parser.at(FloatLit)) return Value::float64(-parser.advance().real);
+      if (parser.accept(LeastInt)) return Value::int64(INT64_MIN);
+      if (parser.at(IntLit) || parser.at(FloatLit)) return *negated(parse_literal_value(parser));
       parser.fail_got("Expected number after '-'");
       return {};
     default:

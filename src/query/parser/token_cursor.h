@@ -39,6 +39,10 @@ class SqlParser {
   // What a token of the kind `Parameter` stands for.
   const Value& parameter(const Token& token) const { return parameters_[token.integer]; }
 
+  // While this is set, `parse_literal_value` reads numbers for a column, which may keep more digits than a float does.
+  void keep_digits(bool keep) { keeps_digits_ = keep; }
+  bool keeps_digits() const { return keeps_digits_; }
+
   const std::optional<Failure>& failure() const { return failure_; }
   // `fail` reports the message alone, `fail_got` adds ", got" and the current token.
   [[gnu::cold]] void fail(std::string_view message);
@@ -89,6 +93,7 @@ class SqlParser {
   const Token* last_;
   std::span<const Value> parameters_;
   std::optional<Failure> failure_;
+  bool keeps_digits_ = false;
   size_t depth_ = 0;
   size_t deepest_ = 0;
   size_t copied_nodes_ = 0;

@@ -11,8 +11,8 @@ namespace corvane {
 namespace {
 
 constexpr size_t kMostForSearch = 11;
-// In a join of two inputs the right one is the build side unless it is this many times as large: the rows then come in
-// the order of the left one.
+// In a join of two inputs whose rows are wanted in the order of the left one, the right one is the build side unless it
+// is this many times as large.
 constexpr double kFarLarger = 2;
 constexpr double kMostRows = 1e300;
 
@@ -246,12 +246,12 @@ double estimate_rows(const JoinGraph& graph) {
   return is_small(graph) ? JoinOrder<SmallSet>(graph).estimate_all() : JoinOrder<LargeSet>(graph).estimate_all();
 }
 
-std::vector<JoinStep> choose_join_order(const JoinGraph& graph) {
+std::vector<JoinStep> choose_join_order(const JoinGraph& graph, bool any_order) {
   if (graph.inputs.size() == 2) {
     std::vector<JoinStep> steps = written_join_order(graph);
     const JoinOrder<SmallSet> order(graph);
     steps[2].rows = order.estimate(order.leaf(0), order.leaf(1)).rows;
-    if (steps[1].rows > kFarLarger * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
+    if (steps[1].rows > (any_order ? 1 : kFarLarger) * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
     return steps;
   }
   return is_small(graph) ? choose<SmallSet>(graph) : choose<LargeSet>(graph);

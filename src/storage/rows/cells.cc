@@ -1,5 +1,6 @@
 #include "storage/rows/cells.h"
 
+#include "data/vector_codec.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
@@ -48,6 +49,26 @@ Result<std::optional<int64_t>> first_difference(const ArrayPtr& a, const ArrayPt
     if (!left->RangeEquals(row, row + 1, row, *right, options)) return row;
   }
   return std::nullopt;
+}
+
+Result<CellChanges> without_recoding(const TableSnapshot& table, CellChanges changed) {
+  for (size_t i = 0; i < changed.columns.size(); ++i) {
+    ArrayPtr& values = changed.values[i];
+    const TypePtr type = values->type();
+    const VectorType* vector = as_vector_type(*type);
+    if (!vector || vector->codec() < VectorCodec::TurboQuant2) continue;
+    const ArrayPtr stored = TRY(stored_cells(table, changed.ids, {changed.columns[i]}))[0];
+    if (!stored->type()->Equals(*type)) continue;
+    const ArrayPtr read = TRY(recode_vectors(stored, VectorCodec::Float32));
+    const ArrayPtr written_back = TRY(recode_vectors(read, vector->codec()));
+    Selection places(values->length());
+    for (uint32_t row = 0; row < places.size(); ++row) {
+      const bool is_read_back = values->IsValid(row) && values->RangeEquals(row, row + 1, row, *written_back);
+      places[row] = is_read_back ? values->length() + row : row;
+    }
+    values = TRY(take(TRY(concatenate(type, {values, stored})), places));
+  }
+  return changed;
 }
 
 bool is_companion(const FileSchema& schema, std::string_view column) {

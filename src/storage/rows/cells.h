@@ -24,6 +24,10 @@ uint64_t rows_of(const RowChanges& changes);
 // The first row in which two equally long arrays of one column don't hold the very same value.
 Result<std::optional<int64_t>> first_difference(const ArrayPtr& a, const ArrayPtr& b);
 
+// `changed`, but where a vector is what the stored one reads as, that is kept as it is: each time that a TurboQuant
+// vector is read and written back, it gets shorter.
+Result<CellChanges> without_recoding(const TableSnapshot& table, CellChanges changed);
+
 // Whether the column is a quantised companion, which nobody writes directly.
 bool is_companion(const FileSchema& schema, std::string_view column);
 

@@ -104,6 +104,7 @@ Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
       now_(now_micros()) {
   rules_.name_rows = options.name_rows;
   rules_.exact = options.exact;
+  rules_.nan_is_missing = options.nan_is_missing;
   rules_.first_row = options.from_file ? 1 : 0;
 }
 
@@ -133,8 +134,9 @@ Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatc
       if (!std::exchange(inputs[*position], &input)) continue;
       return invalid_input("INSERT target column '", input.name, "' is specified more than once");
     }
+    if (input.name == kIdColumn) continue;  // a new row gets its own
     if (!options_.add_columns) return invalid_input("INSERT target column '", input.name, "' does not exist");
-    brings_columns |= input.name != kIdColumn;
+    brings_columns = true;
   }
   if (!brings_columns) return inputs;
 
@@ -197,11 +199,13 @@ Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, 
   return RowChanges{coercion.schema(), {std::move(rows)}};
 }
 
-Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch, bool exact) {
+Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch,
+                                   const CoerceOptions& options) {
   const FileSchema& schema = *table.schema();
   const auto type_at = [&](size_t position) { return table.arrow_schema()->field(position + 1)->type(); };
   ConversionRules rules = rules_for(table);
-  rules.exact = exact;
+  rules.exact = options.exact;
+  rules.nan_is_missing = options.nan_is_missing;
   rules.is_update = true;
   const int64_t now = now_micros();
 

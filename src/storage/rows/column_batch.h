@@ -25,10 +25,11 @@ struct ColumnBatch {
 };
 
 struct CoerceOptions {
-  bool add_columns = false;  // a name that the table lacks makes a new column; else it is an error
-  bool name_rows = false;    // a message about a value says in which row it stands
-  bool exact = false;        // an integer column refuses a float with a fraction; else it is cut
-  bool from_file = false;    // then rows count from 1, and new columns keep their order
+  bool add_columns = false;     // a name that the table lacks makes a new column; else it is an error
+  bool name_rows = false;       // a message about a value says in which row it stands
+  bool exact = false;           // an integer column refuses a float with a fraction; else it is cut
+  bool nan_is_missing = false;  // columns that take texts take NaN for NULL
+  bool from_file = false;       // then rows count from 1, and new columns keep their order
 };
 
 class TableSnapshot;
@@ -61,9 +62,9 @@ class Coercion {
   int64_t now_;
 };
 
-// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it. With
-// `exact` an integer column refuses a float with a fraction.
+// Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it. Of the
+// options, `exact` and `nan_is_missing` count.
 Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const ColumnBatch& batch,
-                                   bool exact = false);
+                                   const CoerceOptions& options = {});
 
 }  // namespace corvane

@@ -272,6 +272,7 @@ Value constant_default(const Value& value, DataType type) {
 
 ColumnType own_column_type(const Value& value) {
   if (value.is_number()) return value.is_float() ? ColumnType::Float64 : ColumnType::Int64;
+  if (value.is_decimal()) return ColumnType::Float64;
   return value.kind() == FixedList ? ColumnType::Float32Vector : column_type_of(natural_type(value.kind()));
 }
 
@@ -300,14 +301,17 @@ Result<ArrayPtr> convert_cells(std::span<const Value> cells, const SchemaColumn&
   std::vector<Value> converted;
   if (!std::ranges::all_of(cells, fits)) {
     converted.reserve(cells.size());
+    const bool takes_nan_for_null =
+        rules.nan_is_missing && (conversion.kind == String || conversion.kind == Date || conversion.kind == Timestamp);
     const auto convert = [&](const Value& cell) -> Converted {
       if (rules.exact && loses_fraction(cell)) return std::nullopt;
+      if (takes_nan_for_null && cell.is_float() && std::isnan(cell.as_float64())) return Value();
       return fits(cell) ? cell : conversion.convert(cell);
     };
     for (const Value& cell : cells) {
       const bool is_final = cell.kind() == cell.meaning();
       Converted value = is_final ? convert(cell) : convert(typed_as(cell, type->id()));
-      if (!value) return unfit(refusal(cell.kind(), column, rules.is_update), converted.size(), rules);
+      if (!value) return unfit(refusal(natural_kind(cell), column, rules.is_update), converted.size(), rules);
       converted.push_back(std::move(*value));
     }
     cells = converted;
@@ -344,7 +348,8 @@ ColumnType column_type_for(std::span<const Value> cells) {
   std::optional<ColumnType> type;
   ValueKind last = Null;
   for (const Value& cell : cells) {
-    if (cell.is_null() || std::exchange(last, cell.kind()) == cell.kind()) continue;
+    const ValueKind kind = natural_kind(cell);
+    if (cell.is_null() || std::exchange(last, kind) == kind) continue;
     type = type ? common_column_type(*type, own_column_type(cell)) : own_column_type(cell);
   }
   return type.value_or(ColumnType::String);

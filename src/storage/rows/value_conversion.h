@@ -20,6 +20,7 @@ namespace corvane {
 struct ConversionRules {
   bool is_update = false;       // words one message differently
   bool exact = false;           // integer columns refuse a float with a fraction
+  bool nan_is_missing = false;  // columns that take texts take NaN for NULL, as pandas writes a missing text
   bool name_rows = false;       // a message says in which row the value stands
   uint64_t first_row = 0;       // the number by which it calls the first
   bool width_fidelity = false;  // Float32 columns are rounded to single precision

@@ -68,7 +68,8 @@ Status TableFileLock::map(OpenMode mode, const Path& table) {
 }
 
 Status TableFileLock::set_cell(size_t index, uint64_t value) {
-  if (map_ && !stores_in_map_) return file_->write_at(index * sizeof value, {reinterpret_cast<const uint8_t*>(&value), sizeof value});
+  if (map_ && !stores_in_map_)
+    return file_->write_at(index * sizeof value, {reinterpret_cast<const uint8_t*>(&value), sizeof value});
   cell(index).store(value, std::memory_order_release);
   return {};
 }

@@ -1,6 +1,7 @@
 """update_numeric_by_id_inplace and update_numeric_by_id_batch."""
 
 import math
+from datetime import date
 
 import pytest
 from support import TABLE_STATES, rows
@@ -26,10 +27,13 @@ def test_numbers_are_found_by_id_wherever_the_row_lies(table):
     big = 2**62 + 1
     assert table.update_numeric_by_id_batch([*ids, 999, 3], "i", [2.9, -2.9, big, 0, 0]) == [1, 1, 1, 0, 0]
     assert table.update_numeric_by_id_batch(ids, "f", [1, math.inf, 0.5]) == [1, 1, 1]
-    assert table.update_numeric_by_id_inplace(ids[0], "i", math.nan) == 1
-    assert table.update_numeric_by_id_inplace(ids[1], "i", 1e300) == 1
     assert table.update_numeric_by_id_inplace(999, "i", 1) == 0
-    assert rows(table, "SELECT i, f FROM t") == [(0, 1.0), (2**63 - 1, math.inf), (big, 0.5)]
+    for column, value in [("i", math.nan), ("i", math.inf), ("i", 1e300), ("d", math.nan), ("d", 1e12)]:
+        with pytest.raises(ValueError, match=f"column '{column}'"):
+            table.update_numeric_by_id_inplace(ids[1], column, value)
+        with pytest.raises(ValueError, match=f"column '{column}'"):
+            table.update_numeric_by_id_batch(ids, column, [7, value, 7])
+    assert rows(table, "SELECT i, f, d FROM t") == [(2, 1.0, date(2020, 1, 1)), (-2, math.inf, None), (big, 0.5, None)]
 
 
 def test_what_the_columns_and_arguments_decide(db):

@@ -2,6 +2,7 @@
 
 import datetime
 import decimal
+import math
 import struct
 
 import numpy as np
@@ -114,6 +115,25 @@ def test_values_of_other_types(db, value, stored):
     ids = [db.store({"a": value, "_id": 9}), *db.store_batch([{"b": value}]), *db.store_columnar({"c": [None, value]})]
     cells = [db.retrieve(ids[0])["a"], db.retrieve(ids[1])["b"], db.retrieve(ids[3])["c"]]
     assert [(cell, type(cell)) for cell in cells] == [(stored, type(stored))] * 3
+
+
+def test_a_text_column_keeps_all_digits_and_takes_nan_for_missing(db):
+    db.execute("CREATE TABLE t (price DECIMAL(20, 2), x DOUBLE, n BIGINT)")
+    long, small, whole = decimal.Decimal("99999999999999.99"), decimal.Decimal("-1.2345678901234567E-9"), 2**53 + 1
+    row = {"price": long, "x": long, "n": decimal.Decimal(whole)}
+    db.store(row)
+    db.store_batch([row, {**row, "price": decimal.Decimal("1.50")}])
+    db.store_columnar(
+        {"price": ["a", long, small, math.nan], "x": [1, long, small, math.nan], "new": [math.nan, "a", 5, long]}
+    )
+    db.store_columnar({"price": [math.nan]})
+    db.replace(1, {**row, "price": math.nan})
+    digits, little = str(long), "-0.0000000012345678901234567"
+    stored = db.execute("SELECT price, x, n, new FROM t")["columns_dict"]
+    assert stored["price"] == [None, digits, "1.5", "a", digits, little, None, None]
+    assert repr(stored["x"]) == repr([float(long)] * 3 + [1.0, float(long), float(small), math.nan, None])
+    assert stored["n"] == [whole] * 3 + [None] * 5
+    assert stored["new"] == [None] * 4 + ["a", "5", digits, None]
 
 
 @pytest.mark.parametrize(

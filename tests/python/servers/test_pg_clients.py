@@ -212,6 +212,15 @@ def test_changed_transactions(server):
             for factor in (0.5, None):
                 [row] = await connection.fetch(typed, factor, 2, Decimal("-10000.5"), datetime.date(2024, 3, 1))
                 assert row == (factor and 1.0, 4, -9998.5, datetime.date(2024, 3, 1))
+            # While the statement is prepared, the value of `$1` and its type are unknown.
+            for call, value, answer in [
+                ("INSTR(s, $1)", "b", 1),
+                ("REPLACE(s, $1, 'x')", "b", "x"),
+                ("YEAR($1)", "2024-01-01", 2024),
+                ("L2_DISTANCE([3, 4], $1)", "[0, 0]", 5.0),
+                ("LAG(i, $1) OVER ()", "0", 2),
+            ]:
+                assert await connection.fetchval(f"SELECT {call} FROM changed WHERE i = 2", value) == answer
             rows = await connection.cursor("SELECT i FROM changed ORDER BY i")
             assert [await rows.fetch(1), await rows.fetch(5), await rows.fetch(5)] == [[(1,)], [(2,)], []]
         # It sends its rows without waiting for the answer to COPY.
@@ -351,6 +360,9 @@ def test_sqlalchemy_and_pandas(server, database):
     read = pandas.read_sql("SELECT name, size, weight, day, seen FROM measures ORDER BY size", engine)
     assert read.equals(frame.astype(read.dtypes)) and list(read["seen"]) == list(frame["seen"])
     assert len(pandas.read_sql_table("measures", engine)) == 3
+    everything = pandas.read_sql("SELECT * FROM measures", engine)
+    everything.to_sql("measures", engine, if_exists="replace", index=False)
+    assert pandas.read_sql("SELECT * FROM measures", engine).equals(everything)
     engine.dispose()
 
 

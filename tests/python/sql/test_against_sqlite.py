@@ -90,7 +90,14 @@ class Generator:
 
     def scalar_subquery(self, outer, depth):
         body, name = self.subquery_rows(outer, depth)
-        return f"(SELECT {self.one_of('COUNT', 'SUM', 'MIN')}({name}.n) {body})"
+        value = self.one_of(
+            f"{self.one_of('COUNT', 'SUM', 'MIN')}({name}.n)",
+            f"COALESCE({self.column(outer, 'n')}, MAX({name}.n))",
+            lambda: (
+                f"MAX(CASE WHEN {self.comparison([name, *outer])} THEN {name}.n ELSE {self.column(outer, 'k')} END)"
+            ),
+        )
+        return f"(SELECT {value} {body})"
 
     def subquery_condition(self, outer, depth):
         body, name = self.subquery_rows(outer, depth)

@@ -1,5 +1,6 @@
 """COPY FROM, COPY TO, and temporary tables made of files."""
 
+import math
 import os
 import re
 from concurrent.futures import ThreadPoolExecutor
@@ -14,7 +15,8 @@ from support import SANITIZED, arrow, open_database, open_memory_database, rows,
 from support.engine import testing
 from support.faults import Scenario, check_failures, check_kills
 
-COLUMNS = '(i BIGINT, f DOUBLE, "s, t" VARCHAR, b BOOLEAN, d DATE, at TIMESTAMP, raw VARBINARY, v FLOAT32_VECTOR)'
+COLUMNS = """(i BIGINT, f DOUBLE, "s, t" VARCHAR, price DECIMAL, b BOOLEAN, d DATE, at TIMESTAMP, raw VARBINARY, big BLOB,
+              v FLOAT32_VECTOR, h FLOAT16_VECTOR, " " BIGINT)"""
 
 
 @pytest.fixture(autouse=True)
@@ -29,28 +31,39 @@ def names(db, table):
 @pytest.mark.parametrize("target", ["'x.csv'", "'x.tsv'", "'x.csv' (DELIMITER '.')", "'x.jsonl'", "'x.parquet'"])
 def test_a_table_comes_back_from_its_export(state, tmp_path, target):
     db = state.open(tmp_path)
-    db.execute(f"CREATE TABLE back {COLUMNS}")
-    db.execute(f"CREATE TABLE t {COLUMNS}")
+    for table in ["back", "inserted", "filtered", "t"]:
+        db.execute(f"CREATE TABLE {table} {COLUMNS}")
     texts = ["", "null", "01234", 'a,"b"\t', "two\r\nlines\r", '"', "é" * 40, None]
-    binaries = [b"", b"null", b"a,b", "é".encode() if "sv" in target else b"\xff\0", None]
-    floats = [0.1, -0.0, 1e300, 5e-324, 1 / 3, 12.0, None]
+    binaries = [b"", b"null", b"a,b", b"[97,98]", "é".encode() if "sv" in target else b"\xff\0", None]
+    floats = [0.1, -0.0, 1e300, 5e-324, 1 / 3, 12.0, math.nan, math.inf, -math.inf, None]
     given = {
         "i": [-(2**63), 2**63 - 1, 0, None],
         "f": floats,
         "s, t": texts,
+        "price": ["1.50", "9007199254740993.25", None],
         "b": [True, False, None],
-        "d": ["1960-01-02", "2024-03-01", None],
-        "at": ["2024-03-01 12:30:00.000001", None],
+        "d": ["1960-01-02", "2024-03-01", "+10000-01-01", None],
+        "at": ["2024-03-01 12:30:00.000001", "1970-01-01 00:00:20.240229", "+10000-01-01 00:00:00", None],
         "raw": binaries,
+        "big": binaries[::-1],
         "v": ["[0.1, -2]", "[1e30, 3]", None],
+        "h": ["[1e6, -1e6]", "[0.5, 3]", None],  # the first two are infinities there
+        " ": [7, None],
     }
     db.store_batch([{name: values[row % len(values)] for name, values in given.items()} for row in range(1500)])
     db.delete(1500)
     state.settle(tmp_path, more_rows=False)
 
     assert db.execute(f"COPY t TO {target}") == db.execute(f"COPY back FROM {target}")
-    back = arrow(db, "SELECT * FROM back")
-    assert len(back) == 1499 and repr(back.to_pydict()) == repr(arrow(db, "SELECT * FROM t").to_pydict())
+    file = target.replace("'x.csv' (DELIMITER", "READ_CSV('x.csv', delimiter =")
+    names = ", ".join(f'"{name}"' for name in given) if "json" in target else "*"  # members are sorted by their keys
+    db.execute(f"INSERT INTO inserted SELECT {names} FROM {file}")
+    db.execute(f"INSERT INTO filtered SELECT {names} FROM {file} WHERE _id IN (SELECT _id FROM {file}) ORDER BY _id")
+    exported, far = arrow(db, "SELECT * FROM t"), ["d", "at"]  # Python's dates end with the year 9999
+    for table in ["back", "inserted", "filtered"]:
+        found = arrow(db, f"SELECT * FROM {table}")
+        assert len(found) == 1499 and found.select(far) == exported.select(far)
+        assert repr(found.drop(far).to_pydict()) == repr(exported.drop(far).to_pydict())
     db.close()
 
 
@@ -135,6 +148,7 @@ def test_the_table_says_how_fields_are_read(db):
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
         ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
+        ("n\n1", "(FORMAT json, on_bad_lines skip)", "Bad lines can be passed over in CSV files only"),
         ("n\n1", "(FORMAT json, on_bad_lines pass)", "on_bad_lines must be 'error', 'skip', or 'warn'"),
     ]:
         Path("x.csv").write_text(content)
@@ -154,13 +168,32 @@ def test_an_import_loses_no_column_and_no_digit(db):
     db.execute("COPY fresh FROM 'x.jsonl'")
     assert rows(db, "SELECT n, late FROM fresh WHERE n = 2") == [(2, "here")]
 
-    numbers = [Decimal("9007199254740993.25"), None]
-    table = pa.table({"n": numbers, "price": numbers}).cast(
-        pa.schema({"n": pa.decimal128(30, 2), "price": pa.decimal128(30, 2)})
-    )
+    types = pa.schema({"n": pa.decimal128(30, 2), "price": pa.decimal128(30, 8)})
+    prices = [Decimal("9007199254740993.25"), Decimal(0), Decimal("-0.00000001"), None]
+    table = pa.table({"n": [Decimal("9007199254740993"), None, Decimal(-1), None], "price": prices}).cast(types)
     pq.write_table(table, "x.parquet")
     db.execute("DELETE FROM t; COPY t FROM 'x.parquet'")
-    assert rows(db, "SELECT n, price FROM t") == [(9007199254740993, "9007199254740993.25"), (None, None)]
+    stored = [(2**53 + 1, "9007199254740993.25000000"), (None, "0.00000000"), (-1, "-0.00000001"), (None, None)]
+    assert rows(db, "SELECT n, price FROM t") == stored
+
+    Path("x.csv").write_text("n\n3.5\n")
+    Path("x.jsonl").write_text('{"n": 3.5}\n')
+    for name, type in [("float.parquet", pa.float64()), ("decimal.parquet", pa.decimal128(9, 2))]:
+        pq.write_table(pa.table({"n": [Decimal("3.5")]}).cast(pa.schema({"n": type})), name)
+    for name in ["x.csv", "x.jsonl", "float.parquet", "decimal.parquet"]:
+        with pytest.raises(RuntimeError):
+            db.execute(f"COPY t FROM '{name}'")
+    assert rows(db, "SELECT n, price FROM t") == stored
+
+
+def test_floats_come_back_from_csv_as_numbers(db):
+    numbers = [1e19, 9.5, -1.5e300, 2.0**64]
+    db.execute("CREATE TABLE t (x DOUBLE)")
+    db.store_columnar({"x": numbers})
+    db.execute("COPY t TO 'x.csv'")
+    assert rows(db, "SELECT x FROM 'x.csv'") == [(number,) for number in numbers]
+    Path("x.csv").write_text("x\n12345678901234567891\n")  # this one no float prints
+    assert rows(db, "SELECT x FROM 'x.csv'") == [("12345678901234567891",)]
 
 
 def test_new_tables_take_the_columns_of_the_file(db):

@@ -88,7 +88,7 @@ REFUSED = {
     "IFNULL(n, 'n/a')": "IFNULL/NVL argument types must match",
     "NULLIF(5, 'x')": "NULLIF type mismatch",
     "GETVARIABLE(1)": "GETVARIABLE argument must be a string",
-    "LEN(NULL)": "LENGTH requires string argument",
+    "LEN(5)": "LENGTH requires string argument",
     "ucase(n)": "UCASE requires string argument",
     "RPAD(s, s, s)": "RPAD type error",
     "MID(s, s)": "SUBSTR requires string and integer arguments",

@@ -18,7 +18,7 @@ import polars as pl
 import pyarrow as pa
 import pyarrow.parquet as pq
 import pytest
-from support import arrow, rows, run_python, scalar
+from support import SANITIZED, arrow, rows, run_python, scalar
 
 
 @pytest.fixture(autouse=True)
@@ -55,7 +55,7 @@ def columns(db, source) -> str:
         ('a§b\nç§"§"\n', ", delim = '§§'", {"a": ["ç"], "b": ["§"]}),
         ('a,b\n1,2,3\n4,"x,y"\n5\n', ", on_bad_lines = 'error', ignore_errors = true", {"a": [4], "b": ["x,y"]}),
         ("a,a,b,a_1,a\n1,2,3,4,5\n", "", {"a": [1], "a_2": [2], "b": [3], "a_1": [4], "a_3": [5]}),
-        ("a,b\n9,x\n10,y\n,z\n", ", filter = 'a>=10', columns = 'b\x1fnone'", {"b": ["y"]}),
+        ("a,b\n9,x\n10,y\n,z\n", ", filter = 'a>=10', columns = 'b'", {"b": ["y"]}),
         ("a\n9\n10\nten\n", ", filter = 'a>9.5'", {"a": ["10"]}),
     ],
 )
@@ -69,7 +69,7 @@ def test_the_ending_tells_the_format(db):
         "X.CSV": "a,b\n1,2",
         "x.tsv": "a\tb\n1\t2",
         "x.txt": "a|b\n1|2",
-        "x.csv.gz": gzip.compress(b"a,b\n1,") + gzip.compress(b"2\n"),
+        "x.csv.gz": gzip.compress(b"a,b\n1,") + gzip.compress(b"2\n") + bytes(1000),
         "x.jsonl.gz": gzip.compress(b'{"a":1,"b":2}\n'),
     }
     for name, content in files.items():
@@ -241,6 +241,10 @@ def test_types_widen_to_what_the_file_holds(db):
         assert rows(db, f"SELECT n, f, late, same FROM {table} WHERE _id = 1000000") == [("N/A", 3.5, "b", 1)]
 
     write("x.jsonl", '{"a":1,"b":null,"c":true}\n' * 200 + '{"a":2.5,"b":7,"c":[1],"late":1}')
+    # Each of these names the file twice, and only the second mention shows what the first has guessed wrongly.
+    assert scalar(db, "SELECT a FROM 'x.jsonl' WHERE a > (SELECT AVG(a) FROM 'x.jsonl')") == 2.5
+    join = "SELECT x.a FROM 'x.jsonl' x JOIN 'x.jsonl' y ON x.late = y.late"
+    assert rows(db, f"SELECT SUM(a) FROM 'x.jsonl' UNION ALL {join}") == [(202.5,), (2.5,)]
     for source in ["'x.jsonl'", "READ_JSON('x.jsonl')"]:
         assert columns(db, f"{source} WHERE a > 1") == repr({"a": [2.5], "b": [7], "c": ["[1]"], "late": [1]})
     assert scalar(db, "SELECT SUM(late) FROM 'x.jsonl'") == 1
@@ -262,6 +266,7 @@ def test_types_widen_to_what_the_file_holds(db):
             '{"b":1,"a":"2024-01-01"}\n\n{"c":true,"b":-0.5e1}',
             {"b": [1.0, -5.0], "a": ["2024-01-01", None], "c": [None, True]},
         ),
+        ('{"a":1}\n{"a":"-Infinity"}\n{"a":"NaN"}', {"a": [1.0, float("-inf"), float("nan")]}),
         ('{"a":123456789012345678901}\n{"a":"\\u00e9\\n"}\n', {"a": ["123456789012345678901", "é\n"]}),
         (
             '[{"b":3},\n 7, {"b":3.5, "a":"x"}, {"a":7, "a":8}]',
@@ -276,6 +281,8 @@ def test_types_widen_to_what_the_file_holds(db):
         ("[{},{}]", {}),
         ('{"10":{"a":1},"7":{"a":2}}', {"a": [2, 1]}),
         ('{"user":{"name":"x"},"n":1}\n', {"n": [1], "user": ['{"name":"x"}']}),
+        ('\ufeff[{"a":1}]', {"a": [1]}),
+        ('\ufeff{"a":1}\n{"a":2}', {"a": [1, 2]}),
     ],
 )
 def test_json_shapes(db, content, expected):
@@ -314,6 +321,30 @@ def test_refusals(db, name, content, message):
         db.execute(f"SELECT * FROM '{name}'")
 
 
+def test_an_option_is_used_or_refused(db):
+    table = pa.table({"g": ["a", "b"], "n": [1, 2]})
+    pq.write_table(table, "x.parquet")
+    write("x.csv", "g,n\na,1\nb,2\n")
+    write("x.json", '{"g":"a","n":1}\n{"g":"b","n":2}')
+    for option, message in {
+        "filter = 'g=a'": "takes a column, an operator and a number, not 'g=a'",
+        "filter = 'n'": "takes a column, an operator and a number, not 'n'",
+        "filter = 'nosuch>1'": "Column 'nosuch' not found",
+        "columns = 'nosuch'": "Column 'nosuch' not found",
+    }.items():
+        for source in ["READ_CSV('x.csv'", "READ_PARQUET('x.parquet'"]:
+            with pytest.raises(RuntimeError, match=message):
+                db.execute(f"SELECT * FROM {source}, {option})")
+    with pytest.raises(RuntimeError, match="takes a column of numbers"):
+        db.execute("SELECT * FROM READ_PARQUET('x.parquet', filter = 'g>1')")
+    with pytest.raises(RuntimeError, match="takes a column, an operator and a number"):
+        db.execute("COPY t FROM 'x.csv' (filter 'g=a')")
+    for source in ["READ_JSON('x.json'", "READ_PARQUET('x.parquet'"]:
+        assert len(rows(db, f"SELECT * FROM {source}, on_bad_lines = 'error')")) == 2
+        with pytest.raises(RuntimeError, match="Bad lines can be passed over in CSV files only"):
+            db.execute(f"SELECT * FROM {source}, on_bad_lines = 'skip')")
+
+
 @pytest.mark.parametrize("indent", [None, 2])
 def test_long_json_is_cut_between_its_records(db, indent, monkeypatch):
     monkeypatch.setenv("CORV_CSV_WINDOW_MB", "1")
@@ -326,6 +357,26 @@ def test_long_json_is_cut_between_its_records(db, indent, monkeypatch):
     for name in ["x.json", "x.jsonl"]:
         found = arrow(db, f"SELECT * FROM '{name}'").to_pylist()
         assert [row | {"items": json.loads(row["items"])} for row in found] == records
+
+
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer's own memory hides the engine's")
+def test_many_columns_take_little_memory_or_are_refused(db):
+    write("wide.csv.gz", gzip.compress(b"," * 4_000_000 + b"\n"))
+    write("keys.jsonl", "".join(f'{{"id":1,"key{n}":1}}\n' for n in range(10_000)))
+    # In the worst case each of 10,000 rows has a field and a value for each key: 2.4 GB.
+    limited = """
+        import resource
+        from support import *
+        db = open_memory_database()
+        scalar(db, "SELECT 1")
+        resource.setrlimit(resource.RLIMIT_DATA, [1_500_000_000] * 2)
+        assert len(rows(db, "SELECT * FROM 'keys.jsonl' WHERE key7 = 1")[0]) == 10_001
+        try:
+            print(rows(db, "SELECT COUNT(*) FROM 'wide.csv.gz'"))
+        except RuntimeError as error:
+            print(error)
+    """
+    assert "query memory budget exceeded" in run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"})
 
 
 def test_files_of_other_writers(db):
@@ -383,6 +434,29 @@ def test_what_parquet_columns_become(db):
     pq.write_table(pa.table({"big": pa.array([2**63], pa.uint64())}), "x.parquet")
     with pytest.raises(RuntimeError, match="Column 'big'.*x.parquet"):
         db.execute("SELECT * FROM 'x.parquet'")
+
+
+def test_parquet_footers_and_pages_that_tell_untruths(db):
+    # Thrift writes a number as its field's distance to the one before, its type, and twice its value. The first page
+    # begins with its kind, its size once it is decompressed, and its size.
+    one_page = {"use_dictionary": False, "data_page_size": 2 << 20, "max_rows_per_page": 1 << 20}
+    pq.write_table(pa.table({"n": [0] * 140_000}), "x.parquet", write_batch_size=1 << 20, **one_page)
+    whole = Path("x.parquet").read_bytes()
+    write("x.parquet", whole[:7] + b"\xfe\xff\xff\x7f" + whole[11:])
+    with pytest.raises(RuntimeError, match="A page of 134217728 bytes is larger than its column chunk"):
+        db.execute("SELECT * FROM 'x.parquet'")
+
+    pq.write_table(pa.table({"n": [5, 6, 7]}), "x.parquet", compression="NONE", use_dictionary=False)
+    whole = Path("x.parquet").read_bytes()
+    write("x.parquet", whole[:9] + b"\xfe\xff\xff\xff\x0f" + whole[10:])
+    with pytest.raises(RuntimeError, match="A page of 2147483648 bytes is larger than its column chunk"):
+        db.execute("SELECT * FROM 'x.parquet'")
+
+    # The number of rows stands before the list of row groups.
+    assert whole.count(b"\x16\x06\x19\x1c") == 1
+    write("x.parquet", whole.replace(b"\x16\x06\x19\x1c", b"\x16\x00\x19\x1c"))
+    assert rows(db, "SELECT n FROM 'x.parquet' WHERE n > 5") == [(6,), (7,)]
+    assert scalar(db, "SELECT COUNT(*) FROM 'x.parquet'") == 3
 
 
 def test_parquet_statistics_rule_out_no_matching_row(db):
@@ -510,6 +584,13 @@ def test_a_count_of_json_objects_by_a_member(db):
         ("-1.5 < late", 1),
     ]:
         assert scalar(db, count + condition) == expected, condition
+    paid = "FROM read_json('paid.jsonl') WHERE paid"
+    for last, expected in [("true", 102), ("2", 0)]:  # then the column turns out to be text, and words are no numbers
+        write("paid.jsonl", '{"paid":true}\n{"paid":false}\n{"paid":null}\n' * 101 + f'{{"paid":{last}}}')
+        assert scalar(db, f"SELECT COUNT(*) {paid} = 1") == expected
+    write("paid.jsonl", '{"paid":true}\n{"paid":false}')
+    for condition in ["= 1", "<> 1", ">= 0", "< 0.5"]:
+        assert scalar(db, f"SELECT COUNT(*) {paid} {condition}") == len(rows(db, f"SELECT * {paid} {condition}"))
     with pytest.raises(RuntimeError, match="Column 'none' not found"):
         rows(db, count + "none > 1")
     write("t.jsonl", " \n\n")

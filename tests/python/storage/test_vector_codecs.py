@@ -4,7 +4,7 @@ from pathlib import Path
 
 import numpy as np
 import pytest
-from support import arrow, compact, table_path
+from support import arrow, compact, rows, table_path
 from support import table_format as tf
 
 f32 = np.float32
@@ -106,3 +106,20 @@ def test_what_cannot_be_read_back_is_refused(db, name, vector):
 def test_half_precision_overflows_to_infinity(db):
     assert store(db, "FLOAT16", [[70000, 65535]]) == [b"\x00\x7c\xff\x7b"]
     assert arrow(db, "SELECT v FROM t")["v"].to_pylist() == [[np.inf, 65504]]
+
+
+@pytest.mark.parametrize("name", [name for name in tf.VECTORS.values() if name.startswith("TURBO")])
+def test_a_vector_that_is_read_and_written_back_stays_as_it_is(db, name):
+    db.execute(f"CREATE TABLE t (n BIGINT, v {name}_VECTOR)")
+    db.use_table("t")
+    generator = np.random.default_rng(2)
+    db.store_batch([{"n": 0, "v": generator.normal(0, 1, 40)} for _ in range(3)])
+    before = arrow(db, "SELECT v FROM t")
+    row = db.retrieve(2)
+    for _ in range(3):
+        db.replace(2, {**row, "n": 1})
+        db.execute(f"UPDATE t SET n = 2, v = '{before['v'][2].as_py()}' WHERE _id = 3")
+    assert arrow(db, "SELECT v FROM t").equals(before)
+    assert rows(db, "SELECT n FROM t") == [(0,), (1,), (2,)]
+    db.replace(2, {**row, "v": [2.0] * 40})
+    assert arrow(db, "SELECT v FROM t")["v"][1] != before["v"][1]

@@ -1,6 +1,7 @@
 #include "query/executor/aggregation/aggregate_call.h"
 
 #include "data/common_type.h"
+#include "data/text_value.h"
 #include "query/executor/expressions/cast.h"
 #include "query/executor/expressions/choice.h"
 
@@ -26,11 +27,12 @@ constexpr std::pair<std::string_view, AggregateKind> kAggregates[] = {
 // The median, unless there is a second argument.
 Result<double> fraction_of(std::span<const Expression> arguments) {
   if (arguments.size() < 2) return 0.5;
-  const Value* given = arguments[1].as_constant();
-  if (!given || !(given->is_float() || given->is_signed())) {
+  const Value* constant = arguments[1].as_constant();
+  const Value given = constant ? typed_as(*constant, arrow::Type::DOUBLE) : Value();
+  if (!given.is_float() && !given.is_signed()) {
     return invalid_data("PERCENTILE_APPROX requires a constant number as its second argument");
   }
-  const double fraction = given->is_float() ? given->as_float64() : given->as_int64();
+  const double fraction = given.is_float() ? given.as_float64() : given.as_int64();
   return fraction > 0 ? std::min(fraction, 1.0) : 0;
 }
 
@@ -42,7 +44,8 @@ Expression without_numbers(const Expression& value) {
 
 Result<AggregateCall> concatenation_call(std::span<const Expression> arguments) {
   const auto text = [](const Expression& argument) {
-    return is_text(*argument.root()) || is_temporal(*argument.root()) ? as_text(argument.root()) : nullptr;
+    const Node& node = *argument.root();
+    return is_text(node) || is_temporal(node) || node.type_id() == arrow::Type::NA ? as_text(argument.root()) : nullptr;
   };
   NodePtr value = text(arguments[0]);
   if (!value) return invalid_data("GROUP_CONCAT requires string");
@@ -86,6 +89,9 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
       return AggregateCall{*kind, {value}, value.type()};
     case Percentile: {
       if (!is_number(*value.root())) return invalid_data("PERCENTILE_APPROX requires numeric column");
+      if (arguments.size() > 1 && arguments[1].type()->id() == arrow::Type::NA) {
+        return AggregateCall{Max, {Expression(null_of(arrow::float64()))}, arrow::float64()};
+      }
       const double fraction = TRY(fraction_of(arguments));
       return AggregateCall{Percentile, {value}, arrow::float64(), fraction};
     }

@@ -88,7 +88,7 @@ class Binder {
 
   // `operand` beside `other`, which is the column `reference` unless that is empty.
   [[gnu::noinline]] static Result<NodePtr> coerced(NodePtr operand, const Node& other, std::string_view reference) {
-    const Value* text = is_text(*operand) ? constant_of(operand) : nullptr;
+    const Value* text = text_literal(operand);
     if (!text || text->is_null() || is_text(other)) return operand;
     return constant(TRY(coerce_literal(*text, *other.type(), unqualified(reference))));
   }
@@ -253,7 +253,7 @@ Result<NodePtr> resolve_reference(std::string_view reference, const Scope& scope
   if (column) return column_node(*column);
   const OuterValue outer = scope.find_outer(reference);
   if (outer.column) return column_node(*outer.column);
-  return outer.constant ? constant_from(outer.constant) : nullptr;
+  return outer.constant ? constant_from(outer.constant, false) : nullptr;
 }
 
 Result<Expression> bind_expression(const SqlExpr& tree, const Scope& scope, QueryContext& context) {

@@ -31,6 +31,8 @@ struct Binding {
   bool together = false;  // it is a subquery for all rows of `outer` at once
   size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
   FileNeeds file_needs;
+  // For each column of the file in FROM, the type of its twin: as it is wanted, and then as it is. See `with_twins`.
+  std::vector<TypePtr>* twin_types = nullptr;
 
   QueryContext& context() const { return execution.context; }
 

@@ -18,8 +18,13 @@ struct BoundAggregates {
 // Nothing where there is no column at all, as in COUNT(*).
 std::optional<bool> reads_only_outer_columns(const SqlExpr& tree, const Scope& scope) {
   std::optional<bool> only_outer;
-  if (const auto* column = tree.get_if<expr::Column>()) {
-    only_outer = !scope.find(column->name) && scope.find_outer(column->name);
+  const std::string* const column = tree.visit([](const auto& node) -> const std::string* {
+    if constexpr (requires { node.column; }) return &node.column;  // of IS NULL, LIKE and their kin
+    return nullptr;
+  });
+  const auto* whole = tree.get_if<expr::Column>();
+  if (const std::string* name = whole ? &whole->name : column) {
+    only_outer = !scope.find(*name) && scope.find_outer(*name);
   }
   for_each_child(tree, [&](const SqlExpr& child) {
     const std::optional<bool> below = reads_only_outer_columns(child, scope);
@@ -104,7 +109,9 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
   int column = stage.rows->width();
   for (size_t i = 0; i < unique.size(); ++i, ++column) {
     const Expression& key = aggregation.keys[i];
-    if (!key.as_column() && !key.as_constant()) stage.scope.offer(*unique[i], key.type(), column);
+    // A constant is offered only where a grouping set may leave it out.
+    if (!key.as_column() && (!key.as_constant() || select.grouping_sets))
+      stage.scope.offer(*unique[i], key.type(), column);
   }
   if (stage.outer_number) {
     if (select.grouping_sets) return unsupported("Grouping sets answer for one outer row");

@@ -50,10 +50,12 @@ bool names_itself(const statement::Cte& entry, const SqlStatement& part) {
   return entry.recursive && count_table_references(part, entry.name) > 0;
 }
 
-// A list of names also drops the columns beyond it.
-Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases, const Binding& binding) {
+// A list of names also drops the columns beyond it. `width` is how many there were.
+Result<BoundQuery> bind_renamed(const SqlStatement& query, const Names& aliases, const Binding& binding,
+                                size_t* width = nullptr) {
   BoundQuery bound = TRY(bind_query(query, binding));
   if (!aliases.empty()) hide_row_ids(bound, query);
+  if (width) *width = bound.columns.size();
   if (!aliases.empty() && aliases.size() < bound.columns.size()) bound.columns.resize(aliases.size());
   for (size_t i = 0; i < std::min(aliases.size(), bound.columns.size()); ++i) bound.columns[i].name = aliases[i];
   return bound;
@@ -70,6 +72,7 @@ struct Recursion {
   const statement::Cte& entry;
   Binding binding;
   BoundQuery anchor;
+  size_t anchor_width = 0;  // before the list of names
   std::vector<const SqlStatement*> terms;
   bool unique = false;
   SchemaPtr schema;
@@ -81,7 +84,10 @@ struct Recursion {
     inside.execution.common_tables = std::make_shared<CommonTable>(entry, binding.execution.common_tables);
     inside.execution.common_tables->keep(
         as_query(collected_rows(schema, std::move(latest), MemoryReservation(binding.context().budget))));
-    return bind_renamed(term, entry.column_aliases, inside);
+    size_t width;
+    BoundQuery bound = TRY(bind_renamed(term, entry.column_aliases, inside, &width));
+    if (width != anchor_width) return invalid_data("Set operation requires same number of columns");
+    return bound;
   }
 };
 
@@ -181,7 +187,8 @@ Result<const SqlStatement*> split_terms(Recursion& recursion) {
 
 Result<BoundQuery> bind_recursion(const statement::Cte& entry, const Binding& binding) {
   const auto recursion = std::make_shared<Recursion>(entry, binding);
-  recursion->anchor = TRY(bind_renamed(*TRY(split_terms(*recursion)), entry.column_aliases, binding));
+  recursion->anchor =
+      TRY(bind_renamed(*TRY(split_terms(*recursion)), entry.column_aliases, binding, &recursion->anchor_width));
   recursion->schema = schema_of(recursion->anchor);
   // A term may widen a column, and with it what the terms make of that column. Types only widen, so this ends.
   for (SchemaPtr before; !before || !before->Equals(*recursion->schema);) {

@@ -101,7 +101,7 @@ std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Nam
   all.group_by_exprs.resize(all.group_by.size());
   if (keys_alone) {
     all.columns.clear();
-    all.distinct = true;
+    all.distinct = false;
   }
   for (const SqlExpr& key : keys.inner_keys) {
     // In parentheses it is an expression, which no alias of the select list hides.

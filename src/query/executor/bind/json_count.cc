@@ -54,7 +54,7 @@ Result<std::optional<BoundFrom>> bind_json_count(const SelectStatement& select, 
   }
   note_route(binding.context(), "table_function");
   const ExternalFilePtr file =
-      TRY(open_json_where(TRY(file_of(*function)), test->member, test->comparison, test->number));
+      TRY(open_json_where(TRY(file_of(*function)), test->member, test->comparison, test->number, binding.context()));
   const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
   return BoundFrom{scanned(arrow::schema({}), scanner), binding.scope()};
 }

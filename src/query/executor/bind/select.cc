@@ -1,6 +1,7 @@
 // One SELECT, clause by clause.
 #include "base/numbers.h"
 #include "query/ast/tree_calls.h"
+#include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/calls.h"
 #include "query/executor/bind/json_count.h"
@@ -139,7 +140,11 @@ class SelectBinder {
     for (size_t i = 0; i < items_.size(); ++i) {
       SelectItem& item = items_[i];
       if (item.output.type || (!with_windows && find_first_window(*item.tree))) continue;
-      Expression value = TRY(bind_expression(*item.tree, stage_.scope, context()));
+      // A literal stands for a key only as a whole item.
+      const ScopeColumn* key =
+          without_parentheses(*item.tree).is<expr::Literal>() ? stage_.scope.find_offered(*item.tree) : nullptr;
+      Expression value =
+          key ? Expression::column(key->index, key->type) : TRY(bind_expression(*item.tree, stage_.scope, context()));
       item.output.type = logical_type(value.type());
       item.output.column = value.as_column().value_or(stage_.rows->width() + std::ssize(added));
       if (value.as_column()) continue;

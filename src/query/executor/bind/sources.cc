@@ -18,11 +18,18 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
 }
 
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
-  const ExternalFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
+  ExternalFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
+  const SchemaPtr named = file->schema();
+  if (binding.twin_types) {
+    file = file->with_twins(*binding.twin_types);
+    for (int column = 0; column < named->num_fields(); ++column) {
+      (*binding.twin_types)[column] = logical_type(file->schema()->field(named->num_fields() + column)->type());
+    }
+  }
   const auto scanner = [file, &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
     return counted(TRY(file->scan(std::move(request))), context);
   };
-  return with_columns_of(*file->schema(), scanned(file->schema(), scanner));
+  return with_columns_of(*named, scanned(file->schema(), scanner));
 }
 
 }  // namespace

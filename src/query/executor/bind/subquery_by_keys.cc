@@ -2,6 +2,7 @@
 #include "query/executor/bind/decorrelation.h"
 #include "query/executor/bind/subquery_plans.h"
 #include "query/executor/expressions/comparison.h"
+#include "query/executor/operators/distinct.h"
 
 namespace corvane {
 namespace {
@@ -25,7 +26,7 @@ ScanOutcome<SubqueryByKeys::Answers> SubqueryByKeys::run() const {
       decorrelate(select, references.names, subquery_.use == SubqueryUse::Exists);
   if (!rewritten) return std::nullopt;
   OuterValues outer(references, TRY(subquery_.row_of_nulls()));
-  const SourcePtr source = TRY(subquery_.open(rewritten->select, &outer));
+  SourcePtr source = TRY(subquery_.open(rewritten->select, &outer));
   if (outer.is_row_used()) return std::nullopt;
 
   const int first_key = source->schema()->num_fields() - static_cast<int>(rewritten->references.size());
@@ -39,6 +40,7 @@ ScanOutcome<SubqueryByKeys::Answers> SubqueryByKeys::run() const {
     ++column;
   }
 
+  if (!subquery_.value && !has_groups(select)) source = with_few_repeats(std::move(source), subquery_.context);
   ArrayPtr otherwise;
   if (rewritten->is_one_group) otherwise = TRY(subquery_.run(over_no_rows(select), TRY(subquery_.row_of_nulls())));
   if (otherwise && otherwise->length() > 0 && select.having) {

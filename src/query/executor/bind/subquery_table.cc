@@ -2,10 +2,12 @@
 
 #include <arrow/util/byte_size.h>
 
+#include "base/parallel.h"
+
 namespace corvane {
 
 Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys) {
-  TRY(keys_.insert_all(keys));
+  TRY(keys_.insert_once(keys));
   TRY(keys_.prepare_to_find());
   return reservation_.grow(keys_.byte_size());
 }
@@ -32,13 +34,25 @@ Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys, const arrow::
   return reservation_.grow(keys_.byte_size() + arrow::util::TotalBufferSize(*values_));
 }
 
+// On all cores, since many outer rows come at once.
+Result<Selection> AnswerTable::find(const arrow::ArrayVector& keys) const {
+  Selection numbers(keys[0]->length());
+  TRY(parallel_ranges(numbers.size(), kBatchRows, [&](size_t begin, size_t end) -> Status {
+    arrow::ArrayVector part;
+    for (const ArrayPtr& column : keys) part.push_back(column->Slice(begin, end - begin));
+    std::ranges::copy(TRY(keys_.find(part)), numbers.begin() + begin);
+    return {};
+  }));
+  return numbers;
+}
+
 Result<Bitmap> AnswerTable::contains(const arrow::ArrayVector& keys) const {
-  const Selection numbers = TRY(keys_.find(keys));
+  const Selection numbers = TRY(find(keys));
   return Bitmap::from(numbers.size(), [numbers = numbers.data()](size_t row) { return numbers[row] != kNoKey; });
 }
 
 Result<ArrayPtr> AnswerTable::values_of(const arrow::ArrayVector& keys) const {
-  Selection numbers = TRY(keys_.find(keys));
+  Selection numbers = TRY(find(keys));
   const auto otherwise = static_cast<uint32_t>(keys_.size());
   for (uint32_t& number : numbers) number = std::min(number, otherwise);
   if (is_repeated_ && std::ranges::any_of(numbers, [&](uint32_t number) { return (*is_repeated_)[number]; })) {

@@ -23,6 +23,8 @@ class AnswerTable {
   Result<ArrayPtr> values_of(const arrow::ArrayVector& keys) const;
 
  private:
+  Result<Selection> find(const arrow::ArrayVector& keys) const;
+
   RowKeys keys_;
   ArrayPtr values_;                    // by the number of the key, and `otherwise` last
   std::optional<Bitmap> is_repeated_;  // likewise; nothing when no key is

@@ -47,9 +47,18 @@ Result<ColumnConstraints> constraints_of(const ColumnDef& column) {
   return constraints;
 }
 
+// `_id BIGINT`, as a copy of `SELECT *` defines it. Every table has that column.
+bool is_row_number(const ColumnDef& column) {
+  return column.name == kIdColumn && info(column_type_of(column.data_type)).arrow_id == arrow::Type::INT64 &&
+         std::ranges::all_of(column.constraints, [](const ColumnConstraintKind& kind) {
+           return kind.is<constraint::NotNull>() || kind.is<constraint::PrimaryKey>() || kind.is<constraint::Unique>();
+         });
+}
+
 Result<FileSchema> schema_of(const statement::CreateTable& create, const TableName& table) {
   FileSchema schema;
   for (const ColumnDef& column : create.columns) {
+    if (is_row_number(column)) continue;
     schema.columns.push_back({column.name, column_type_of(column.data_type)});
     const SchemaColumn& added = schema.columns.back();
     schema.columns.back().constraints = TRY(constraints_of(column));

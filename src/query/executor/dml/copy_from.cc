@@ -5,6 +5,7 @@
 #include "query/executor/dml/create_table_as.h"
 #include "query/executor/dml/insert.h"
 #include "query/executor/dml/new_rows.h"
+#include "query/executor/files/csv_reader.h"
 #include "query/executor/files/file_source.h"
 #include "query/executor/files/parquet_reader.h"
 #include "query/executor/plan/relation.h"
@@ -30,7 +31,16 @@ Result<SourcePtr> rows_to_store(const ExternalFile& file, const Names& names, co
 
 // The table's column for each one of the file.
 Result<Names> targets_of(const ExternalFile& file, bool has_names, const FileSchema& table) {
-  if (has_names || table.columns.empty()) return file.schema()->field_names();
+  if (has_names || table.columns.empty()) {
+    Names names = file.schema()->field_names();
+    for (size_t index = 0; index < names.size(); ++index) {
+      if (names[index] == kIdColumn || table.column_index(names[index])) continue;
+      const auto meant = std::ranges::find(
+          table.columns, names[index], [&](const SchemaColumn& column) { return name_in_header(column.name, index); });
+      if (meant != table.columns.end()) names[index] = meant->name;
+    }
+    return names;
+  }
   Names names = TRY(target_columns(table, std::nullopt));
   const size_t width = file.schema()->num_fields();
   if (width > names.size()) return invalid_input("The file has ", width, " columns but the table has ", names.size());
@@ -54,7 +64,8 @@ Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file,
     execution.statement.may_run_again = false;  // nothing is guessed
   }
   const SourcePtr rows = TRY(rows_to_store(*file, targets, schema));
-  const CoerceOptions options{.add_columns = schema.columns.empty(), .name_rows = true, .from_file = true};
+  const CoerceOptions options{
+      .add_columns = schema.columns.empty(), .name_rows = true, .exact = true, .from_file = true};
   return TRY(insert_stream(target, *rows, execution.context, options)).rows;
 }
 

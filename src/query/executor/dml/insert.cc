@@ -74,7 +74,9 @@ Result<QueryOutput> run(const statement::Insert& statement, Execution& execution
 }
 
 Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& execution) {
-  const SourcePtr query = TRY(open_source(*statement.query, "INSERT SELECT query must return a result set", execution));
+  const SourcePtr query = TRY(open_source_for(
+      statement.table, *statement.query, "INSERT SELECT query must return a result set",
+      [&](const FileSchema& schema, const Names&) { return target_columns(schema, statement.columns); }, execution));
   const WriteTarget target = TRY(write_target(statement.table, execution));
   auto source = std::make_unique<WaveReader>(without_ids(*query), execution.context);
   const SchemaPtr schema = source->schema();

@@ -1,6 +1,7 @@
 #include "query/executor/dml/new_rows.h"
 
 #include "query/executor/bind/query.h"
+#include "query/executor/context/table_names.h"
 #include "query/parser/classify.h"
 
 namespace corvane {
@@ -52,7 +53,8 @@ Result<Names> target_columns(const FileSchema& schema, const std::optional<Names
     return all;
   }
   for (auto name = listed->begin(); name != listed->end(); ++name) {
-    if (!schema.column_index(*name)) return invalid_input("INSERT target column '", *name, "' does not exist");
+    if (!schema.column_index(*name) && *name != kIdColumn)
+      return invalid_input("INSERT target column '", *name, "' does not exist");
     if (std::find(listed->begin(), name, *name) != name) {
       return invalid_input("INSERT target column '", *name, "' is specified more than once");
     }
@@ -99,6 +101,21 @@ SourcePtr without_ids(BatchSource& source) {
     fields.push_back(source.schema()->field(column));
   }
   return std::make_unique<ChosenColumns>(source, arrow::schema(std::move(fields)), std::move(columns));
+}
+
+Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& query, std::string_view refusal,
+                                  FunctionRef<Result<Names>(const FileSchema& schema, const Names& given)> targets,
+                                  Execution& execution) {
+  if (!is_query(query)) return open_source(query, refusal, execution);
+  const auto types_of = [&](const Names& given) -> Result<std::vector<TypePtr>> {
+    const SnapshotPtr snapshot = TRY(visible_snapshot(TRY(write_target(table, execution)).table, execution));
+    std::vector<TypePtr> types;
+    for (const std::string& name : TRY(targets(*snapshot->schema(), given))) {
+      types.push_back(logical_type(snapshot->arrow_schema()->GetFieldByName(name)->type()));
+    }
+    return types;
+  };
+  return open_query_for(query, types_of, execution);
 }
 
 Result<SourcePtr> open_source(const SqlStatement& query, std::string_view refusal, Execution& execution) {

@@ -98,7 +98,8 @@ Result<CellChanges> changed_cells(const TableSnapshot& table, const SetList& ass
   if (!assignments.stored_fields().empty()) {
     stored = TRY(gather(table, TRY(locate(table, round.ids)), assignments.stored_fields()))->columns();
   }
-  return assignments.apply(std::move(round.ids), stored, TRY(take(proposed, round.proposed)));
+  return without_recoding(table,
+                          TRY(assignments.apply(std::move(round.ids), stored, TRY(take(proposed, round.proposed)))));
 }
 
 Result<TableChange> upsert(const statement::InsertOnConflict& statement, const KeyedTable& table) {

@@ -22,7 +22,9 @@ struct Replacement {
 };
 
 Result<Replacement> run_source(const statement::InsertOverwrite& statement, Execution& execution) {
-  const SourcePtr query = TRY(open_source(*statement.query, "INSERT OVERWRITE query must return rows", execution));
+  const SourcePtr query = TRY(open_source_for(
+      statement.table, *statement.query, "INSERT OVERWRITE query must return rows",
+      [](const FileSchema& schema, const Names& given) { return target_columns(schema, given); }, execution));
   const SourcePtr source = without_ids(*query);
   auto kept = std::make_unique<KeptRows>(execution.context);
   Batches batches = TRY(collect(*source, execution.context, *kept));

@@ -1,7 +1,5 @@
 #include "query/executor/dml/update.h"
 
-#include <cmath>
-
 #include "query/executor/dml/find_rows.h"
 #include "query/executor/dml/set_list.h"
 #include "query/executor/dml/table_change.h"
@@ -24,6 +22,7 @@ ColumnBatch whole_row(const FileSchema& schema, ColumnBatch row) {
 
 // Those of the cells of one row that differ from the stored ones.
 Result<CellChanges> differences(const TableSnapshot& table, CellChanges cells) {
+  cells = TRY(without_recoding(table, std::move(cells)));
   const arrow::ArrayVector stored = TRY(stored_cells(table, cells.ids, cells.columns));
   CellChanges changed{std::move(cells.ids)};
   for (size_t i = 0; i < stored.size(); ++i) {
@@ -44,12 +43,12 @@ Result<bool> takes_numbers(const KeyedTable& table, size_t position) {
       *indexes, [&](const IndexMeta& index) { return std::ranges::count(index.columns, column.name) > 0; });
 }
 
-// Towards zero, and to the nearest bound of the range.
-int64_t to_integer(const Number& number) {
-  constexpr double kEnd = 0x1p63;
-  if (number.integer) return *number.integer;
-  if (std::isnan(number.real)) return 0;
-  return number.real >= kEnd ? INT64_MAX : number.real < -kEnd ? INT64_MIN : static_cast<int64_t>(number.real);
+// Towards zero. What has no integer is left to `coerce_changes` to refuse.
+Value to_integer(const Number& number) {
+  const bool is_in_range = number.real >= -0x1p63 && number.real < 0x1p63;
+  if (number.integer || !is_in_range)
+    return number.integer ? Value::int64(*number.integer) : Value::float64(number.real);
+  return Value::int64(static_cast<int64_t>(number.real));
 }
 
 }  // namespace
@@ -64,20 +63,17 @@ ScanOutcome<std::vector<uint8_t>> update_numbers(const WriteTarget& target, std:
     change.facts.names_column = [column](std::string_view name) { return name == column; };
 
     RowIds rows;
-    Vector<int64_t> integers;
-    Vector<double> reals;
+    std::vector<Value> cells;
     const bool is_integer = info(table.schema().columns[*position].type).storage == StorageClass::Int64;
     found.emplace(ids.size());
     for (size_t i = 0; i < ids.size(); ++i) {
       if (!TRY(table.snapshot()->locate(ids[i]))) continue;
       (*found)[i] = true;
       rows.push_back(ids[i]);
-      is_integer ? integers.push_back(to_integer(values[i])) : reals.push_back(values[i].real);
+      cells.push_back(is_integer ? to_integer(values[i]) : Value::float64(values[i].real));
     }
     if (rows.empty()) return change;
-    const ArrayPtr cells =
-        is_integer ? make_array(arrow::int64(), std::move(integers)) : make_array(arrow::float64(), std::move(reals));
-    const ColumnBatch batch{std::ssize(rows), {{std::string(column), cells}}};
+    const ColumnBatch batch{std::ssize(rows), {{std::string(column), std::move(cells)}}};
     change.changes.changed.push_back(TRY(coerce_changes(*table.snapshot(), std::move(rows), batch)));
     return change;
   };
@@ -90,8 +86,10 @@ Result<QueryOutput> run(const statement::Update& update, Execution& execution) {
     const SetList assignments = TRY(SetList::bind(update.assignments, table.snapshot(), update.table, false));
     FoundRows found = TRY(find_rows(table, update.table, update.where_clause, assignments.stored_fields(), execution));
     TableChange change{.changes = {.schema = table.snapshot()->schema()}};
-    if (!found.ids.empty())
-      change.changes.changed.push_back(TRY(assignments.apply(std::move(found.ids), found.cells, nullptr)));
+    if (!found.ids.empty()) {
+      CellChanges changed = TRY(assignments.apply(std::move(found.ids), found.cells, nullptr));
+      change.changes.changed.push_back(TRY(without_recoding(*table.snapshot(), std::move(changed))));
+    }
     return change;
   };
   return QueryOutput::affected(TRY(change_table(TRY(write_target(update.table, execution)), make)).rows);
@@ -104,7 +102,8 @@ Result<bool> replace_row(const WriteTarget& target, RowId id, const ColumnBatch&
     const ColumnBatch cells = whole_row(table.schema(), row);
     TableChange change{.changes = {.schema = TRY(with_columns_of(snapshot->schema(), cells))}, .count = 1};
     if (change.changes.schema != snapshot->schema()) snapshot = TRY(snapshot->with_changes(change.changes, 0));
-    CellChanges changed = TRY(differences(*snapshot, TRY(coerce_changes(*snapshot, {id}, cells, /*exact=*/true))));
+    CellChanges changed = TRY(
+        differences(*snapshot, TRY(coerce_changes(*snapshot, {id}, cells, {.exact = true, .nan_is_missing = true}))));
     if (!changed.columns.empty()) change.changes.changed.push_back(std::move(changed));
     return change;
   };

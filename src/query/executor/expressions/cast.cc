@@ -101,8 +101,9 @@ Result<TypePtr> common_type(std::string_view construct, const TypePtr& type, con
 }
 
 NodePtr widened(NodePtr operand, const TypePtr& type) {
+  const bool is_without_vectors = as_vector_type(*operand->type()) && !operand->type()->Equals(*type);
+  if (operand->type_id() == Id::NA || is_without_vectors) return null_of(logical_type(type));
   if (operand->type_id() == logical_type(type)->id()) return operand;
-  if (operand->type_id() == Id::NA) return null_of(logical_type(type));
   if (operand->type_id() == Id::INT64 && type->id() == Id::DOUBLE) {
     return apply_kernel(integers_as_floats, type, {std::move(operand)}, Effort::Light, false);
   }

@@ -238,7 +238,7 @@ NodePtr as_flags(std::span<const Branch> branches, const NodePtr& subject) {
 // Texts among other types: beside the date `day`, '2000-01-01' is a date, and 'unknown' makes all a text.
 void unify_texts(std::span<NodePtr> values) {
   const auto date_in = [](const NodePtr& text) {
-    const Value* literal = constant_of(text);
+    const Value* literal = text_literal(text);
     return literal ? coerce_literal(*literal, *arrow::date32(), "") : invalid_data("");
   };
   const auto is_one = [](const NodePtr& value) { return is_text(*value); };

@@ -166,10 +166,10 @@ Result<NodePtr> literal(const Value& value) {
 
 NodePtr null_of(TypePtr type) { return std::make_shared<ConstantNode>(std::move(type), Value()); }
 
-Result<NodePtr> constant_from(const ArrayPtr& row) {
+Result<NodePtr> constant_from(const ArrayPtr& row, bool is_literal) {
   const ArrayPtr uncoded = TRY(plain(row));
   Value value = TRY(value_at(*uncoded, 0));
-  return std::make_shared<ConstantNode>(uncoded->type(), std::move(value), uncoded);
+  return std::make_shared<ConstantNode>(uncoded->type(), std::move(value), uncoded, is_literal);
 }
 
 Result<Operand> evaluate_alone(const Node& node) {
@@ -180,7 +180,8 @@ Result<Operand> evaluate_alone(const Node& node) {
 NodePtr folded(NodePtr node) {
   if (!std::ranges::all_of(node->children(), constant_of)) return node;
   const Result<Operand> result = evaluate_alone(*node);
-  return result ? constant_from(result->array).value_or(node) : node;
+  const auto is_literal = [](const NodePtr& child) { return child->as<ConstantNode>()->is_literal(); };
+  return result ? constant_from(result->array, std::ranges::all_of(node->children(), is_literal)).value_or(node) : node;
 }
 
 }  // namespace corvane

@@ -129,15 +129,21 @@ class ConstantNode final : public Node {
  public:
   static constexpr Kind kKind = Kind::Constant;
 
-  ConstantNode(TypePtr type, Value value, ArrayPtr row = nullptr)
-      : Node(std::move(type), {}, Effort::Light, kKind), value_(std::move(value)), row_(std::move(row)) {}
+  ConstantNode(TypePtr type, Value value, ArrayPtr row = nullptr, bool is_literal = true)
+      : Node(std::move(type), {}, Effort::Light, kKind),
+        value_(std::move(value)),
+        row_(std::move(row)),
+        is_literal_(is_literal) {}
 
   const Value& value() const { return value_; }
+  // Whether it was written in the query. Else it comes from an outer column, and has the type of that.
+  bool is_literal() const { return is_literal_; }
   Result<Operand> evaluate(const Rows& rows) const override;
 
  private:
   Value value_;
   ArrayPtr row_;  // null until evaluated: a literal in a comparison never is
+  bool is_literal_;
 };
 
 inline const Value* constant_of(const NodePtr& node) {
@@ -145,12 +151,18 @@ inline const Value* constant_of(const NodePtr& node) {
   return constant ? &constant->value() : nullptr;
 }
 
+// The text of a literal, which takes the type of its place if it can; null for any other node.
+inline const Value* text_literal(const NodePtr& node) {
+  const auto* constant = node->as<ConstantNode>();
+  return constant && constant->is_literal() && is_text(*node->type()) ? &constant->value() : nullptr;
+}
+
 // Integers of every width become Int64, floats Float64. `value` is no array.
 NodePtr constant(Value value);
 // A constant of any value; an array is an error.
 Result<NodePtr> literal(const Value& value);
 NodePtr null_of(TypePtr type);
-Result<NodePtr> constant_from(const ArrayPtr& row);
+Result<NodePtr> constant_from(const ArrayPtr& row, bool is_literal = true);
 
 // The value of a node that reads no column.
 Result<Operand> evaluate_alone(const Node& node);

@@ -1,5 +1,6 @@
 #include "query/executor/files/cell_texts.h"
 
+#include "base/calendar.h"
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/files/byte_marks.h"
@@ -28,9 +29,23 @@ char* write_with_doubled_quotes(std::string_view text, char* out) {
 std::string vector_text(std::string_view floats) {
   std::string text = "[";
   for (size_t at = 0; at < floats.size(); at += sizeof(float)) {
-    append_float(at ? text += ',' : text, load<float>(floats.data() + at), FloatStyle::Json);
+    append_float(at ? text += ',' : text, readable(load<float>(floats.data() + at)), FloatStyle::Json);
   }
   return text += ']';
+}
+
+bool is_refused_timestamp(int64_t micros) { return !timestamp_of_number(micros); }
+
+bool is_finite(double number) { return std::isfinite(number); }
+
+// Of what isn't written as a number.
+std::optional<std::string> text_of_number(const Value& value, bool is_json) {
+  if (is_json && value.is_float() && !is_finite(value.as_float64())) {
+    return std::isnan(value.as_float64()) ? "NaN" : value.as_float64() > 0 ? "Infinity" : "-Infinity";
+  }
+  if (value.kind() == ValueKind::Date && !date_of_number(value.as_int64())) return date_text(value.as_int64());
+  if (value.kind() != ValueKind::Timestamp || !is_refused_timestamp(value.as_int64())) return std::nullopt;
+  return timestamp_text(value.as_int64(), TimePrecision::Exact);
 }
 
 }  // namespace
@@ -101,6 +116,8 @@ void CellWriter::add_texts(const arrow::StringArray& texts, CellTexts& out) {
 }
 
 Status CellWriter::add_value(const Value& value, CellTexts& out) {
+  if (const std::optional<std::string> number = text_of_number(value, is_json()))
+    return add_text(*number, out), Status();
   std::string text;
   if (value.kind() == ValueKind::FixedList) {
     text = vector_text(value.as_bytes());
@@ -118,14 +135,17 @@ Status CellWriter::add_value(const Value& value, CellTexts& out) {
 
 Status CellWriter::add_rows(const arrow::Array& array, CellTexts& out) {
   const arrow::Type::type id = array.type_id();
-  const bool numbers_are_bare = is_json() || !std::string_view("0123456789.-Nainf").contains(delimiter_[0]);
+  const bool numbers_are_bare =
+      (is_json() || !std::string_view("0123456789.-Nainf").contains(delimiter_[0])) &&
+      (id != arrow::Type::TIMESTAMP || std::ranges::none_of(values_of<int64_t>(array), is_refused_timestamp));
   if (id == arrow::Type::STRING) {
     add_texts(static_cast<const arrow::StringArray&>(array), out);
   } else if ((id == arrow::Type::INT64 || id == arrow::Type::TIMESTAMP) && numbers_are_bare) {
     add_valid_rows(
         array, kIntegerTextRoom * array.length(), out,
         [values = values_of<int64_t>(array)](size_t row, char* place) { return print_integer(place, values[row]); });
-  } else if (id == arrow::Type::DOUBLE && numbers_are_bare) {
+  } else if (id == arrow::Type::DOUBLE && numbers_are_bare &&
+             (!is_json() || std::ranges::all_of(values_of<double>(array), is_finite))) {
     const FloatStyle style = is_json() ? FloatStyle::Json : FloatStyle::Plain;
     add_valid_rows(array, kFloatTextRoom * array.length(), out,
                    [style, values = values_of<double>(array)](size_t row, char* place) {

@@ -1,7 +1,9 @@
 // The cells of a column as they stand in an exported file.
 //
-// They have the text that `render_sql_expr` or `Value::to_json` gives them, but a vector is the list of its numbers. In
-// delimited text NULL is `null`, and so the text null stands in quotes.
+// They have the text that `render_sql_expr` or `Value::to_json` gives them, but a vector is the list of its numbers,
+// and a date or timestamp whose number would be refused on the way back is its own text. In delimited text NULL is
+// `null`, and so the text null stands in quotes. JSON has no numbers for NaN and the infinities, so their names are
+// texts.
 #pragma once
 
 #include "base/bytes.h"
@@ -67,6 +69,10 @@ class CellWriter {
   std::string_view delimiter_;
   std::string scratch_;
 };
+
+// An infinity in a vector is a number too large for FLOAT16_VECTOR. No reader takes it, but this, which becomes it
+// again.
+inline float readable(float number) { return std::isinf(number) ? std::copysign(65536.0f, number) : number; }
 
 // Dictionary-encoded text, given the cells of its dictionary's entries.
 void add_dictionary_rows(const arrow::Array& array, const CellTexts& entries, CellTexts& out);

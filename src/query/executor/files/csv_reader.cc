@@ -9,9 +9,9 @@ namespace corvane {
 namespace {
 
 constexpr std::string_view kRowName = "CSV row ";
-constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
 constexpr size_t kSampledLines = 100;
 constexpr uint64_t kLongestHeader = 64 << 20;
+constexpr uint64_t kBytesOfColumn = 1 << 10;  // about what a scan takes for one, whatever it holds
 
 // How many lines of a piece are tried as its first record, and how far each must lead.
 constexpr size_t kStartsToTry = 64;
@@ -125,9 +125,8 @@ std::string column_name(CsvRecords& header, size_t column) {
   if (!is_quoted) {
     while (name.starts_with('"')) name.remove_prefix(1);
     while (name.ends_with('"')) name.remove_suffix(1);
-    name = trim_both(name);
   }
-  return name.empty() ? concat("col_", column) : std::string(name);
+  return name_in_header(name, column);
 }
 
 bool has_inner_return(std::span<const char> field) {
@@ -142,7 +141,7 @@ struct Layout {
   uint64_t first_record = 0;
 };
 
-Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
+Result<Layout> read_layout(const InputFile& file, const FileSpec& spec, const QueryContext& context) {
   const bool has_names = has_header(spec.options);
   Layout layout{TRY(delimiter_of(spec))};
   TextInput input = TRY(TextInput::open(file));
@@ -155,6 +154,8 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec) {
     CsvRecords first(text.bytes().subspan(mark), 1, layout.delimiter, text.ends_file);
     if (first.count() == 0 && !text.ends_file && size < kLongestHeader) continue;
     const char* const flaw = first.count() > 0 ? first.flaw(0) : nullptr;
+    // A few kilobytes that were compressed may name millions of columns.
+    if (first.count() > 0) TRY(MemoryReservation(context.budget).grow(first.width(0) * kBytesOfColumn));
     std::vector<std::string> names;
     for (size_t column = 0; first.count() > 0 && column < first.width(0); ++column) {
       // Such a file would read as one long line.
@@ -198,10 +199,15 @@ Status infer_csv_schema(const InputFile& file, Layout& layout) {
 
 }  // namespace
 
-Result<ExternalFilePtr> open_csv(const FileSpec& spec) {
+std::string name_in_header(std::string_view name, size_t column) {
+  name = trim_both(name);
+  return name.empty() ? concat("col_", column) : std::string(name);
+}
+
+Result<ExternalFilePtr> open_csv(const FileSpec& spec, const QueryContext& context) {
   const InputFile file = TRY(InputFile::open(spec.path, "CSV"));
   const BadLineMode bad_lines = TRY(parse_bad_line_mode(spec.options));
-  Layout layout = TRY(read_layout(file, spec));
+  Layout layout = TRY(read_layout(file, spec, context));
   TRY(infer_csv_schema(file, layout));
   const auto format = std::make_shared<CsvFormat>(layout.delimiter, layout.columns.size(), bad_lines);
   return record_file({file, layout.first_record, format}, std::move(layout.columns), true);

@@ -6,6 +6,10 @@
 
 namespace corvane {
 
-Result<ExternalFilePtr> open_csv(const FileSpec& spec);
+Result<ExternalFilePtr> open_csv(const FileSpec& spec, const QueryContext& context);
+
+// What a column called `name` is called once it has gone through a header: without the white space around it, and never
+// the empty text.
+std::string name_in_header(std::string_view name, size_t column);
 
 }  // namespace corvane

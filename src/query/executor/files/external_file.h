@@ -35,6 +35,9 @@ class ExternalFile : public std::enable_shared_from_this<ExternalFile> {
   // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.
   virtual ExternalFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }
 
+  // The file with a second column behind all others for each one, of the same fields as `read_as` gives them.
+  virtual ExternalFilePtr with_twins(std::span<const TypePtr> types) const = 0;
+
  private:
   SchemaPtr schema_;
 };

@@ -20,10 +20,16 @@ constexpr int64_t kShownCharacters = 40;
 bool is_missing(const Field& field) { return field.size == 0 && field.form <= Form::Spelled; }
 bool may_be_number(const Field& field) { return field.form <= Form::Number; }
 
-// Its digits would be lost in a float.
-bool is_overlong_integer(std::string_view text) {
+// JSON has no such numbers. Writers that keep them give their names.
+bool is_infinite_or_nan(const Field& field) {
+  const std::string_view text = field.text();
+  return field.form == Form::String && (text == "NaN" || text == "Infinity" || text == "-Infinity");
+}
+
+// An integer whose digits would be lost in the float `value`.
+bool is_overlong_integer(std::string_view text, double value) {
   const std::string_view digits = text.substr(text[0] == '-' || text[0] == '+');
-  return std::ranges::all_of(digits, is_digit) && !parse_integer(text);
+  return std::ranges::all_of(digits, is_digit) && !parse_integer(text) && float_text(std::abs(value)) != digits;
 }
 
 // The ways to read a field. Each answers whether it could.
@@ -47,8 +53,8 @@ inline bool guessed_integer(const Field& field, int64_t& value) {
 }
 
 inline bool guessed_float(const Field& field, double& value) {
-  return may_be_number(field) && any_float(field, value) &&
-         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text()));
+  return (may_be_number(field) || is_infinite_or_nan(field)) && any_float(field, value) &&
+         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text(), value));
 }
 
 bool guessed_boolean(const Field& field, uint8_t& value) {
@@ -66,8 +72,11 @@ inline bool declared_integer(const Field& field, int64_t& value) {
 }
 
 bool declared_boolean(const Field& field, uint8_t& value) {
-  value = field.text() == "1" || equals_ignoring_case(field.text(), "true");
-  return value || field.text() == "0" || equals_ignoring_case(field.text(), "false");
+  const auto is_either = [text = field.text()](std::string_view digit, std::string_view letter, std::string_view word) {
+    return text == digit || equals_ignoring_case(text, letter) || equals_ignoring_case(text, word);
+  };
+  value = is_either("1", "t", "true");
+  return value || is_either("0", "f", "false");
 }
 
 bool declared_date(const Field& field, int32_t& value) { return assign(parse_date32_text(field.text()), value); }
@@ -207,6 +216,11 @@ SchemaPtr schema_of(std::span<const FieldColumn> columns) {
 
 std::vector<FieldColumn> with_declared_types(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
   for (size_t column = 0; column < columns.size(); ++column) columns[column].declared = types[column];
+  return columns;
+}
+
+std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
+  std::ranges::move(with_declared_types(columns, types), std::back_inserter(columns));
   return columns;
 }
 

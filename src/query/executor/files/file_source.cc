@@ -1,5 +1,7 @@
 #include "query/executor/files/file_source.h"
 
+#include <arrow/compute/cast.h>
+
 #include <ranges>
 
 #include "base/numbers.h"
@@ -15,6 +17,8 @@ namespace corvane {
 struct OpenedFile {
   FileSpec spec;
   ExternalFilePtr file;
+  size_t mentions = 0;
+  bool had_other_types = false;  // for an earlier mention
 };
 
 namespace {
@@ -51,17 +55,31 @@ class NarrowedFile final : public ExternalFile {
     return std::make_shared<NarrowedFile>(whole_->read_as(all), columns_, filter_);
   }
 
+  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
+    const int width = whole_->schema()->num_fields();
+    std::vector<TypePtr> all(width);
+    Columns columns = columns_;
+    for (size_t index = 0; index < columns_.size(); ++index) {
+      all[columns_[index]] = types[index];
+      columns.push_back(width + columns_[index]);
+    }
+    return std::make_shared<NarrowedFile>(whole_->with_twins(all), std::move(columns), filter_);
+  }
+
  private:
   ExternalFilePtr whole_;
   Columns columns_;
   ScanPredicate filter_;
 };
 
-// Compares the texts that spell numbers with one, by true value; no other text passes.
+// Compares Booleans, as 1 and 0, or the texts that spell numbers with one, by true value; no other text passes.
 Result<ScanPredicate> spelled_numbers(int column, Comparison comparison, const Value& number) {
   const ColumnPredicate integer_test = TRY(ColumnPredicate::compare(arrow::int64(), comparison, number));
   const ColumnPredicate float_test = TRY(ColumnPredicate::compare(arrow::float64(), comparison, number));
   return ScanPredicate::function({column}, [=](const BatchPtr& batch) -> Result<Bitmap> {
+    if (batch->column(0)->type_id() == arrow::Type::BOOL) {
+      return integer_test.passing(*TRY(to_result(arrow::compute::Cast(*batch->column(0), arrow::int64()))));
+    }
     const auto texts = std::static_pointer_cast<arrow::StringArray>(TRY(plain(batch->column(0))));
     Vector<int64_t> integers(texts->length());
     Vector<double> floats(texts->length(), NAN);
@@ -83,14 +101,20 @@ Result<ScanPredicate> spelled_numbers(int column, Comparison comparison, const V
   });
 }
 
-// "price>=10". What is not a column, an operator and a number keeps all rows.
+Result<int> column_named(std::string_view name, const arrow::Schema& schema) {
+  const int column = schema.GetFieldIndex(std::string(name));
+  return column < 0 ? not_found("Column '", name, "' not found") : Result<int>(column);
+}
+
+// "price>=10"
 Result<ScanPredicate> parse_filter_operator(std::string_view text, const arrow::Schema& schema, FileFormat format) {
-  const size_t sign = text.find_first_of("!<=>");
-  if (sign == text.npos) return ScanPredicate();
-  const bool or_equal = text.substr(sign + 1).starts_with('=');
-  const std::string_view number = text.substr(sign + 1 + or_equal);
-  const int column = schema.GetFieldIndex(std::string(text.substr(0, sign)));
-  if (column < 0 || !parse_float(number)) return ScanPredicate();
+  const size_t sign = std::min(text.find_first_of("!<=>"), text.size());
+  const bool or_equal = text.substr(std::min(sign + 1, text.size())).starts_with('=');
+  const std::string_view number = text.substr(std::min(sign + 1 + or_equal, text.size()));
+  if (!parse_float(number)) {
+    return invalid_input("The option filter takes a column, an operator and a number, not '", text, "'");
+  }
+  const int column = TRY(column_named(text.substr(0, sign), schema));
 
   using enum Comparison;
   const Comparison comparison = text[sign] == '!'   ? NotEq
@@ -102,17 +126,15 @@ Result<ScanPredicate> parse_filter_operator(std::string_view text, const arrow::
   const TypePtr& type = schema.field(column)->type();
   if (arrow::is_numeric(type->id()))
     return ScanPredicate::test(column, TRY(ColumnPredicate::compare(type, comparison, constant)));
-  if (format == FileFormat::Parquet) return ScanPredicate();
+  if (format == FileFormat::Parquet) return invalid_input("The option filter takes a column of numbers: '", text, "'");
   return spelled_numbers(column, comparison, constant);
 }
 
-// A name that a CSV file lacks is passed over; one that a Parquet file lacks voids the list. No list means all.
-Columns project_listed_fields(std::string_view names, const arrow::Schema& schema, FileFormat format) {
+Result<Columns> project_listed_fields(std::string_view names, const arrow::Schema& schema) {
   Columns columns;
   for (const auto name : std::views::split(names, kNameSeparator)) {
-    const int column = schema.GetFieldIndex(std::string(name.begin(), name.end()));
-    if (column < 0 && format == FileFormat::Parquet) return {};
-    if (column >= 0 && std::ranges::count(columns, column) == 0) columns.push_back(column);
+    const int column = TRY(column_named(std::string_view(name.begin(), name.end()), schema));
+    if (std::ranges::count(columns, column) == 0) columns.push_back(column);
   }
   return columns;
 }
@@ -121,15 +143,20 @@ Result<ExternalFilePtr> narrowed(ExternalFilePtr file, const FileSpec& spec) {
   const std::string *condition = find_option(spec.options, "filter"), *names = find_option(spec.options, "columns");
   if (spec.format == FileFormat::Json || (!condition && !names)) return file;
   const arrow::Schema& schema = *file->schema();
-  const ScanPredicate filter = TRY(parse_filter_operator(condition ? *condition : "", schema, spec.format));
-  Columns columns = names ? project_listed_fields(*names, schema, spec.format) : Columns();
-  if (columns.empty()) std::ranges::copy(std::views::iota(0, schema.num_fields()), std::back_inserter(columns));
+  const ScanPredicate filter =
+      condition ? TRY(parse_filter_operator(*condition, schema, spec.format)) : ScanPredicate();
+  Columns columns;
+  if (names) {
+    columns = TRY(project_listed_fields(*names, schema));
+  } else {
+    std::ranges::copy(std::views::iota(0, schema.num_fields()), std::back_inserter(columns));
+  }
   return std::make_shared<NarrowedFile>(file, std::move(columns), filter);
 }
 
-Result<ExternalFilePtr> open_anew(const FileSpec& spec) {
+Result<ExternalFilePtr> open_anew(const FileSpec& spec, const QueryContext& context) {
   if (spec.format == FileFormat::Parquet) return open_parquet(spec.path);
-  return spec.format == FileFormat::Json ? open_json(spec.path) : open_csv(spec);
+  return spec.format == FileFormat::Json ? open_json(spec.path) : open_csv(spec, context);
 }
 
 // The statement's file for `spec`. If it has none yet, or `instead` of this one, `opened` becomes that.
@@ -138,10 +165,14 @@ ExternalFilePtr remembered(StatementState& statement, const FileSpec& spec, Exte
   const std::lock_guard lock(statement.mutex);
   for (const auto& known : statement.files) {
     if (known->spec != spec) continue;
-    if (instead && known->file == instead) known->file = std::move(opened);
+    if (instead && known->file == instead) {
+      known->file = std::move(opened);
+      known->had_other_types |= known->mentions > 1;
+    }
+    known->mentions += !instead;
     return known->file;
   }
-  if (opened) statement.files.push_back(std::make_shared<OpenedFile>(spec, opened));
+  if (opened) statement.files.push_back(std::make_shared<OpenedFile>(spec, opened, 1));
   return opened;
 }
 
@@ -151,7 +182,7 @@ Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& executi
   TRY(check_options(spec, FileUse::Read));
   ExternalFilePtr file = remembered(execution.statement, spec, nullptr);
   const bool is_new = !file;
-  if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec)));
+  if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec, execution.context)));
   // Rows without columns are never read, so none of them can show that later ones have some.
   const bool has_columns = file->schema()->num_fields() > 0;
   const uint64_t most_bytes = needs.stops_early && has_columns ? kLargestSurvey : UINT64_MAX;
@@ -170,7 +201,8 @@ Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& executi
 }
 
 Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
-                                        const Value& number) {
+                                        const Value& number, const QueryContext& context) {
+  TRY(check_options(spec, FileUse::Read));
   ExternalFilePtr file = TRY(open_json(spec.path));
   if (file->schema()->GetFieldIndex(member) < 0) {
     if (ExternalFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
@@ -178,10 +210,16 @@ Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string&
   const int column = file->schema()->GetFieldIndex(member);
   if (file->schema()->num_fields() == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
   if (column < 0) return not_found("Column '", member, "' not found");
-  std::vector<TypePtr> types(file->schema()->num_fields());
-  types[column] = arrow::utf8();
-  return std::make_shared<NarrowedFile>(file->read_as(types), Columns(),
-                                        TRY(spelled_numbers(column, comparison, number)));
+  const auto is_boolean = [&] { return file->schema()->field(column)->type()->id() == arrow::Type::BOOL; };
+  if (is_boolean()) {
+    if (ExternalFilePtr surveyed = TRY(file->with_true_types(context, UINT64_MAX))) file = std::move(surveyed);
+  }
+  if (!is_boolean()) {
+    std::vector<TypePtr> types(file->schema()->num_fields());
+    types[column] = arrow::utf8();
+    file = file->read_as(types);
+  }
+  return std::make_shared<NarrowedFile>(file, Columns(), TRY(spelled_numbers(column, comparison, number)));
 }
 
 // A wrong guess shows when a value does not fit, but also before any is read: LIKE refuses a column that seems to hold
@@ -192,6 +230,7 @@ bool correct_guesses(const Error& error, const Execution& execution) {
   if (std::ranges::count(kSuspect, error.kind) == 0) return false;
   bool corrected = false;
   for (const auto& opened : execution.statement.files) {
+    corrected |= std::exchange(opened->had_other_types, false);
     Result<ExternalFilePtr> found = opened->file->with_all_columns(UINT64_MAX);
     if (found && !*found) found = opened->file->with_true_types(execution.context, UINT64_MAX);
     if (const ExternalFilePtr file = found.value_or(nullptr)) {

@@ -21,7 +21,7 @@ Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& executi
 
 // Without columns, the objects of a JSON file of which `member` compares so with `number`, as `bind_json_count` says.
 Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
-                                        const Value& number);
+                                        const Value& number, const QueryContext& context);
 
 // After a statement has failed with `error`: whether a guess at the types or columns of a file was wrong. Then
 // `open_file` gives the true ones from now on, and the statement may be run again.

@@ -1,6 +1,5 @@
 #include "query/executor/files/input_file.h"
 
-#include <arrow/io/compressed.h>
 #include <arrow/io/file.h>
 #include <arrow/util/compression.h>
 #include <fcntl.h>
@@ -25,11 +24,11 @@ Result<InputFile> open_regular(const std::string& path) {
   return InputFile{path, bytes, size};
 }
 
-// Arrow's decompressors need their codec to outlive them.
-Result<arrow::util::Codec*> gzip_codec() {
+// The codec must outlive its decompressors.
+Result<std::shared_ptr<arrow::util::Decompressor>> gzip_decompressor() {
   static const auto codec = arrow::util::Codec::Create(arrow::Compression::GZIP);
   TRY(codec.status());
-  return codec->get();
+  return to_result((*codec)->MakeDecompressor());
 }
 
 template <class T>
@@ -39,6 +38,47 @@ Result<T> reading(const InputFile& file, arrow::Result<T> result) {
 }
 
 }  // namespace
+
+// Members of a gzip file one after the other, and zeros behind them, with which some programs fill the last block.
+class GzipText {
+ public:
+  GzipText(const InputFile& file, std::shared_ptr<arrow::util::Decompressor> decompressor)
+      : file_(file), decompressor_(std::move(decompressor)) {}
+
+  // Returns how many bytes it has written to `out`: none only at the end.
+  Result<size_t> read(std::span<char> out) {
+    while (TRY(fill())) {
+      if (decompressor_->IsFinished()) {
+        while (!ready_.empty() && ready_[0] == 0) ready_ = ready_.subspan(1);
+        if (ready_.empty()) continue;
+        TRY(decompressor_->Reset());
+      }
+      const auto done = TRY(reading(file_, decompressor_->Decompress(ready_.size(), ready_.data(), out.size(),
+                                                                     reinterpret_cast<uint8_t*>(out.data()))));
+      ready_ = ready_.subspan(done.bytes_read);
+      if (done.bytes_written > 0) return done.bytes_written;
+    }
+    if (decompressor_->IsFinished()) return 0;
+    return file_.named({ErrorKind::UnexpectedEof, "read error: the compressed text is cut off"});
+  }
+
+ private:
+  // Whether there are bytes to decompress.
+  Result<bool> fill() {
+    if (!ready_.empty()) return true;
+    input_.resize(kDecompressedAtOnce);
+    const size_t size = TRY(reading(file_, file_.bytes->ReadAt(position_, input_.size(), input_.data())));
+    position_ += size;
+    ready_ = std::span(input_).first(size);
+    return size > 0;
+  }
+
+  InputFile file_;
+  std::shared_ptr<arrow::util::Decompressor> decompressor_;
+  RawVector<uint8_t> input_;
+  std::span<const uint8_t> ready_;
+  uint64_t position_ = 0;
+};
 
 Result<InputFile> InputFile::open(const std::string& path, std::string_view kind) {
   Result<InputFile> file = open_regular(path);
@@ -64,8 +104,7 @@ Result<TextInput> TextInput::open(const InputFile& file) {
     return file.named({ErrorKind::InvalidData, "The text is compressed by zstd, and only gzip can be read"});
   }
   if (magic.starts_with("\x1F\x8B")) {
-    const auto compressed = TRY(arrow::io::RandomAccessFile::GetStream(file.bytes, 0, file.size));
-    input.decompressed_ = TRY(arrow::io::CompressedInputStream::Make(TRY(gzip_codec()), compressed));
+    input.decompressed_ = std::make_shared<GzipText>(file, TRY(gzip_decompressor()));
     input.size_ = UINT64_MAX;
   }
   return input;
@@ -81,7 +120,7 @@ Result<uint64_t> TextInput::hold(uint64_t begin, uint64_t end) {
 
     const size_t before = held_.size();
     held_.resize(before + kDecompressedAtOnce);
-    const size_t count = TRY(reading(file_, decompressed_->Read(kDecompressedAtOnce, held_.data() + before)));
+    const size_t count = TRY(decompressed_->read(std::span(held_).subspan(before)));
     held_.resize(before + count);
     if (count == 0) size_ = held_from_ + before;
   }

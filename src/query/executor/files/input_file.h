@@ -36,7 +36,12 @@ struct FileText {
   bool ends_file;  // then it ends in a line feed, even where the file does not
 };
 
+// May stand at the beginning of a text.
+inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+
 // One pass over the text of a file, which is decompressed if it begins as gzip does.
+class GzipText;
+
 class TextInput {
  public:
   static Result<TextInput> open(const InputFile& file);
@@ -55,7 +60,7 @@ class TextInput {
 
   InputFile file_;
   uint64_t size_;  // of compressed text, the largest number until its end has been seen
-  std::shared_ptr<arrow::io::InputStream> decompressed_;
+  std::shared_ptr<GzipText> decompressed_;
   RawVector<char> held_;
   uint64_t held_from_ = 0;
 };

@@ -123,7 +123,8 @@ DocumentFields cells_of_objects(std::span<const Members> objects) {
   JsonRows rows(keys);
   for (const Members& object : objects) rows.add(object);
   for (size_t column = 0; column < keys.size(); ++column) {
-    cells.fields.emplace_back(rows.column(column).begin(), rows.column(column).end());
+    const std::span<const Field> fields = rows.column(column);
+    cells.fields.emplace_back(fields.begin(), fields.end());
   }
   return cells;
 }
@@ -165,13 +166,17 @@ class DocumentFile final : public ExternalFile {
     return std::make_shared<DocumentFile>(document_, with_declared_types(columns_, types));
   }
 
+  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
+    return std::make_shared<DocumentFile>(document_, with_twin_columns(columns_, types));
+  }
+
  private:
   Result<BatchPtr> read(const FileScan& scan, size_t first) const {
     const size_t rows = std::min<size_t>(kBatchRows, document_->cells.rows - first);
     arrow::ArrayVector arrays;
     for (const int column : scan.needed_columns()) {
-      const auto built =
-          build_column(std::span(document_->cells.fields[column]).subspan(first, rows), columns_[column]);
+      const auto& fields = document_->cells.fields[column % document_->cells.fields.size()];
+      const auto built = build_column(std::span(fields).subspan(first, rows), columns_[column]);
       if (!built) {
         return document_->file.named(
             {ErrorKind::InvalidData, concat(kJsonRowName, first + built.error().row + 1, ": ", built.error().reason)});

@@ -175,7 +175,7 @@ Result<ExternalFilePtr> open_json(const std::string& path) {
     JsonText source{TRY(input.fetch(0, size))};
     FileText& text = source.text;
     char *const begin = text.bytes().data(), *const end = begin + text.bytes().size();
-    char* const value = skip_json_space(begin);
+    char* const value = skip_json_space(begin + (text.view().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0));
     if (value == end && text.ends_file) return read_json_document(file, std::move(source));
     source.first = *value;
     if (source.first == '[') {

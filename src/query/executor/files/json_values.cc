@@ -139,8 +139,7 @@ JsonRows::JsonRows(std::span<const std::string_view> keys, std::span<const Field
 }
 
 void JsonRows::add(std::span<const JsonMember> members) {
-  ++rows_;
-  for (Fields& column : columns_) column.push_back(kNullField);
+  const uint32_t row = rows_++;
   for (size_t index = 0; index < members.size(); ++index) {
     const std::string_view key = members[index].key;
     if (index == last_keys_.size() || last_keys_[index].first != key) [[unlikely]] {
@@ -149,9 +148,22 @@ void JsonRows::add(std::span<const JsonMember> members) {
       last_keys_[index] = {key, wanted == positions_.end() ? kUnwanted : wanted->second};
       has_new_key_ = has_new_key_ || wanted == positions_.end();
     }
-    if (const size_t column = last_keys_[index].second; column != kUnwanted)
-      columns_[column].back() = members[index].value;
+    if (last_keys_[index].second == kUnwanted) continue;
+    auto& [fields, rows] = columns_[last_keys_[index].second];
+    if (rows.empty() || rows.back() != row) {
+      fields.emplace_back();
+      rows.push_back(row);
+    }
+    fields.back() = members[index].value;
   }
+}
+
+std::span<const Field> JsonRows::column(size_t index) {
+  const auto& [fields, rows] = columns_[index];
+  if (fields.size() == rows_) return fields;
+  filled_.assign(rows_, kNullField);
+  for (size_t place = 0; place < rows.size(); ++place) filled_[rows[place]] = fields[place];
+  return filled_;
 }
 
 }  // namespace corvane

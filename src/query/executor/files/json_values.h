@@ -65,7 +65,8 @@ class JsonRows {
   explicit JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known = {});
 
   size_t rows() const { return rows_; }
-  std::span<const Field> column(size_t index) const { return columns_[index]; }
+  // Holds until the next call.
+  std::span<const Field> column(size_t index);
 
   void add(std::span<const JsonMember> members);
   // Whether one of the objects had another key.
@@ -74,10 +75,17 @@ class JsonRows {
  private:
   static constexpr size_t kUnwanted = SIZE_MAX;
 
+  // Keys may change from object to object, so only the fields that are there take memory.
+  struct Column {
+    Fields fields;
+    RawVector<uint32_t> rows;  // of each field
+  };
+
   std::unordered_map<std::string_view, size_t> positions_;
   // The keys of the object before, each with its column: the next one mostly has the same.
   std::vector<std::pair<std::string_view, size_t>> last_keys_;
-  std::vector<Fields> columns_;
+  std::vector<Column> columns_;
+  Fields filled_;
   size_t rows_ = 0;
   bool has_new_key_ = false;
 };

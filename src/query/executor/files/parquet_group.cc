@@ -54,6 +54,47 @@ class FilteredFile final : public parquet::ParquetFileReader::Contents {
   PageFilters filter_of_;
 };
 
+// Where pages are read, also those that are passed over. Their headers may claim any size, and the library believes
+// them.
+class PagePool final : public arrow::ProxyMemoryPool {
+ public:
+  // Buffers may outlive their reader, so pools are kept. There is one for each power of two.
+  static arrow::MemoryPool* for_pages_of(uint64_t bytes) {
+    static std::array<PagePool, 64> pools;
+    const int power = std::bit_width(bytes);
+    if (power >= 63) return arrow::default_memory_pool();
+    pools[power].largest_ = int64_t{1} << power;
+    return &pools[power];
+  }
+
+  PagePool() : ProxyMemoryPool(arrow::default_memory_pool()) {}
+
+  using ProxyMemoryPool::Allocate;
+  using ProxyMemoryPool::Reallocate;
+  arrow::Status Allocate(int64_t size, int64_t alignment, uint8_t** out) override {
+    return size > largest_ ? refusal(size) : ProxyMemoryPool::Allocate(size, alignment, out);
+  }
+  arrow::Status Reallocate(int64_t old_size, int64_t size, int64_t alignment, uint8_t** bytes) override {
+    return size > largest_ ? refusal(size) : ProxyMemoryPool::Reallocate(old_size, size, alignment, bytes);
+  }
+
+ private:
+  static arrow::Status refusal(int64_t size) {
+    return arrow::Status::Invalid("A page of ", size, " bytes is larger than its column chunk");
+  }
+
+  std::atomic<int64_t> largest_ = 0;
+};
+
+// The bytes of a chunk's largest page, at most. Writers have noted sizes that are somewhat too small, and strangers
+// any; but no coding makes more than `kMostExpansion` bytes of one.
+uint64_t largest_page_of(const parquet::ColumnChunkMetaData& chunk, uint64_t file_size) {
+  constexpr uint64_t kMostExpansion = 1 << 15, kUsualExpansion = 32, kReadAhead = 1 << 20;
+  const uint64_t stored = std::clamp<int64_t>(chunk.total_compressed_size(), 0, file_size);
+  const uint64_t noted = std::max<int64_t>(chunk.total_uncompressed_size(), 0);
+  return std::min(std::max(noted, kUsualExpansion * stored), kMostExpansion * stored) + kReadAhead;
+}
+
 // Whether all pages seem to hold keys into a small dictionary.
 bool has_few_values(const parquet::ColumnChunkMetaData& chunk) {
   if (!chunk.has_dictionary_page() || chunk.dictionary_page_offset() <= 0) return false;
@@ -69,9 +110,10 @@ bool is_plain_text(const arrow::DataType& type) {
   return arrow::is_string(type.id()) || type.id() == arrow::Type::STRING_VIEW;
 }
 
-Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(std::span<const int> dictionary_leaves,
+Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(uint64_t largest_page,
+                                                                               std::span<const int> dictionary_leaves,
                                                                                PageFilters filter_of) const {
-  parquet::ReaderProperties pages;
+  parquet::ReaderProperties pages(PagePool::for_pages_of(largest_page));
   pages.enable_buffered_stream();
   pages.set_buffer_size(kReadBufferBytes);
   pages.set_page_checksum_verification(true);
@@ -106,6 +148,7 @@ ParquetGroup::ParquetGroup(const ParquetFooter& footer, const FileScan& scan, in
           std::clamp<double>(std::max<double>(chunk->total_uncompressed_size(), 8.0 * chunk->num_values()) / rows_left_,
                              0, parquet_run_bytes());
       row_bytes_ += bytes;
+      largest_page_ = std::max(largest_page_, largest_page_of(*chunk, footer.file.size));
       if (is_tested) tested_bytes_ += bytes;
       if (is_plain_text(*footer.fields[column]->type()) && has_few_values(*chunk)) dictionary_leaves_.push_back(leaf);
     }
@@ -190,7 +233,8 @@ Status ParquetGroup::open(bool tested) {
     for (Column& column : columns_) {
       if (column.is_tested != tested || column.pieces) continue;
       if (!reader_) {
-        reader_ = TRY(footer_.open_reader(dictionary_leaves_, [this](int leaf) { return filter_of(leaf); }));
+        reader_ =
+            TRY(footer_.open_reader(largest_page_, dictionary_leaves_, [this](int leaf) { return filter_of(leaf); }));
         reader_->set_batch_size(batch_rows_);
       }
       column.pieces = TRY(reader_->GetRecordBatchReader({group_}, footer_.leaves[column.column]));

@@ -29,7 +29,9 @@ using PageFilter = std::function<bool(const parquet::DataPageStats&)>;
 using PageFilters = std::function<PageFilter(int leaf)>;
 
 struct ParquetFooter {
-  Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(std::span<const int> dictionary_leaves = {},
+  // The reader refuses pages of more than `largest_page` bytes.
+  Result<std::unique_ptr<parquet::arrow::FileReader>> open_reader(uint64_t largest_page = UINT64_MAX,
+                                                                  std::span<const int> dictionary_leaves = {},
                                                                   PageFilters filter_of = nullptr) const;
 
   InputFile file;
@@ -104,6 +106,7 @@ class ParquetGroup {
   uint64_t rows_left_;
   uint64_t next_row_ = 0;
   uint64_t row_bytes_ = 1, tested_bytes_ = 1;
+  uint64_t largest_page_ = 0;
   uint64_t batch_rows_;
   std::vector<int> dictionary_leaves_;
   std::unique_ptr<parquet::arrow::FileReader> reader_;

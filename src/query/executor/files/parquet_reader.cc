@@ -29,13 +29,15 @@ Status read_footer(ParquetFooter& footer) {
     add_leaves(field, footer.leaves.emplace_back());
   }
   footer.wanted.resize(footer.fields.size());
-  int64_t rows_left = footer.metadata->num_rows();
+  // Early writers in Rust left the file's number of rows at 0.
+  const bool counts_rows = footer.metadata->num_rows() != 0;
+  int64_t rows_left = counts_rows ? footer.metadata->num_rows() : INT64_MAX;
   for (int group = 0; group < footer.metadata->num_row_groups(); ++group) {
     const int64_t rows = footer.metadata->RowGroup(group)->num_rows();
     if (rows < 0 || rows > rows_left) return invalid_data("The row groups have more rows than the file");
     rows_left -= rows;
   }
-  if (rows_left != 0) return invalid_data("The row groups have fewer rows than the file");
+  if (counts_rows && rows_left != 0) return invalid_data("The row groups have fewer rows than the file");
   return {};
 }
 
@@ -140,6 +142,14 @@ class ParquetFile final : public ExternalFile {
   ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     ParquetFooter footer = *footer_;
     footer.wanted.assign(types.begin(), types.end());
+    return std::make_shared<ParquetFile>(std::move(footer));
+  }
+
+  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
+    ParquetFooter footer = *footer_;
+    std::ranges::copy(footer_->fields, std::back_inserter(footer.fields));
+    std::ranges::copy(footer_->leaves, std::back_inserter(footer.leaves));
+    std::ranges::copy(types, std::back_inserter(footer.wanted));
     return std::make_shared<ParquetFile>(std::move(footer));
   }
 

@@ -7,6 +7,7 @@
 #include "base/parallel.h"
 #include "data/array_value.h"
 #include "data/concatenation.h"
+#include "query/executor/files/cell_texts.h"
 
 namespace corvane {
 namespace {
@@ -43,6 +44,18 @@ class ArrowOutput final : public arrow::io::OutputStream {
   bool is_closed_ = false;
 };
 
+ArrayPtr readable_vectors(const ArrayPtr& array) {
+  if (array->type_id() != arrow::Type::FIXED_SIZE_LIST) return array;
+  const auto& lists = static_cast<const arrow::FixedSizeListArray&>(*array);
+  const std::span<const float> floats = values_of<float>(*lists.values());
+  if (std::ranges::none_of(floats, [](float number) { return std::isinf(number); })) return array;
+  Vector<float> finite(floats.size());
+  std::ranges::transform(floats, finite.begin(), readable);
+  return std::make_shared<arrow::FixedSizeListArray>(array->type(), array->length(),
+                                                     make_array(arrow::float32(), std::move(finite)),
+                                                     array->null_bitmap(), array->null_count(), array->offset());
+}
+
 Result<uint64_t> write_batches(BatchSource& rows, const QueryContext& context, parquet::arrow::FileWriter& writer) {
   uint64_t count = 0, group_bytes = 0;
   TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
@@ -51,7 +64,9 @@ Result<uint64_t> write_batches(BatchSource& rows, const QueryContext& context, p
       TRY(prefixed(to_result(writer.NewBufferedRowGroup()), "Parquet write error: "));
       group_bytes = 0;
     }
-    const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), plain_batch->columns());
+    arrow::ArrayVector columns = plain_batch->columns();
+    std::ranges::transform(columns, columns.begin(), readable_vectors);
+    const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), std::move(columns));
     TRY(prefixed(to_result(writer.WriteRecordBatch(*named)), "Parquet write error: "));
     count += batch->num_rows();
     group_bytes += byte_size(*batch);

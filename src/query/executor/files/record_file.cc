@@ -10,6 +10,10 @@ namespace {
 // A count keeps nothing of a window. At the end of each, cores wait for each other.
 constexpr uint64_t kCountedWindow = 512 << 20;
 
+// A window has about as many cells at most. Records of JSON may lack nearly all columns, and take little text; so the
+// first window over many columns expects short ones.
+constexpr uint64_t kMostCells = 8 << 20, kManyColumns = 1024, kShortRecord = 16;
+
 // Says of each record once what there is to say, however often a statement reads the file.
 class Warnings {
  public:
@@ -39,6 +43,7 @@ struct Contents {
 
   RecordText text;
   std::vector<FieldColumn> columns;
+  int width;  // of the text; the columns beyond it are twins of the others
   std::shared_ptr<Warnings> warnings;
 };
 
@@ -52,7 +57,14 @@ class RecordScan {
         largest_window_(scan_.needed_columns().empty() && !windows_.hold_text()
                             ? std::max(window_size_from_env(), kCountedWindow)
                             : window_size_from_env()),
-        window_(scan_.request().row_bound ? kSmallestWindow : largest_window_) {}
+        window_(scan_.request().row_bound ? kSmallestWindow : largest_window_) {
+    for (const int column : scan_.needed_columns()) in_text_.push_back(column % contents_.width);
+    std::ranges::sort(in_text_);
+    in_text_.erase(std::unique(in_text_.begin(), in_text_.end()), in_text_.end());
+    if (const size_t columns = in_text_.size(); columns > kManyColumns) {
+      window_ = std::min(window_, kMostCells * kShortRecord / columns);
+    }
+  }
 
   // What stands behind the last row that is asked for is no error.
   Result<std::optional<Batches>> operator()() {
@@ -60,7 +72,10 @@ class RecordScan {
     const std::vector<ParsedPiece> pieces =
         TRY(contents_.next_window(windows_, window_, [&](PieceText text) { return parse(text); }));
     if (pieces.empty()) return std::nullopt;
-    window_ = window_ > largest_window_ / 8 ? largest_window_ : 8 * window_;
+    uint64_t cells = 1;
+    for (const ParsedPiece& piece : pieces) cells += piece.records * in_text_.size();
+    const double most = static_cast<double>(window_) * kMostCells / cells;
+    window_ = std::min<double>(window_ > largest_window_ / 8 ? largest_window_ : 8 * window_, std::max(most, 1.0));
 
     Batches batches;
     for (const ParsedPiece& piece : pieces) {
@@ -80,15 +95,21 @@ class RecordScan {
     const RecordFormat& format = *contents_.text.format;
     const std::vector<int>& needed = scan_.needed_columns();
     ParsedPiece piece;
-    const auto fields = format.split(text, needed, scan_.request().filter.keeps_all() ? rows_left_ : UINT64_MAX, piece);
-    arrow::ArrayVector arrays;
+    const auto fields =
+        format.split(text, in_text_, scan_.request().filter.keeps_all() ? rows_left_ : UINT64_MAX, piece);
+    arrow::ArrayVector arrays(needed.size());
     std::optional<Misfit> first_misfit;
-    for (size_t index = 0; index < needed.size(); ++index) {
-      auto built = build_column(fields->column(index), contents_.columns[needed[index]]);
-      if (built) {
-        arrays.push_back(std::move(*built));
-      } else if (!first_misfit || built.error().row < first_misfit->row) {
-        first_misfit = std::move(built).error();
+    for (size_t index = 0; index < in_text_.size(); ++index) {
+      const std::span<const Field> values = fields->column(index);
+      for (const int column : {in_text_[index], in_text_[index] + contents_.width}) {
+        const auto place = std::ranges::lower_bound(needed, column);
+        if (place == needed.end() || *place != column) continue;
+        auto built = build_column(values, contents_.columns[column]);
+        if (built) {
+          arrays[place - needed.begin()] = std::move(*built);
+        } else if (!first_misfit || built.error().row < first_misfit->row) {
+          first_misfit = std::move(built).error();
+        }
       }
     }
     if (first_misfit) {
@@ -101,6 +122,7 @@ class RecordScan {
 
   Contents contents_;
   FileScan scan_;
+  std::vector<int> in_text_;  // the columns of the text that are needed, ascending
   RecordWindows windows_;
   uint64_t rows_left_;
   uint64_t largest_window_;
@@ -122,7 +144,7 @@ class RecordFile final : public ExternalFile {
 
   Result<ExternalFilePtr> with_true_types(const QueryContext& context, uint64_t most_bytes) const override {
     std::vector<int> open;
-    for (int column = 0; column < schema()->num_fields(); ++column) {
+    for (int column = 0; column < contents_.width; ++column) {
       if (contents_.columns[column].guess != Guess::Text) open.push_back(column);
     }
     if (!types_are_guessed_ || open.empty()) return nullptr;
@@ -164,6 +186,12 @@ class RecordFile final : public ExternalFile {
     return record_file(contents_.text, with_declared_types(contents_.columns, types), false);
   }
 
+  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
+    Contents twins = contents_;
+    twins.columns = with_twin_columns(contents_.columns, types);
+    return std::make_shared<RecordFile>(std::move(twins), types_are_guessed_);
+  }
+
  private:
   ParsedPiece survey(PieceText text, std::span<const int> columns) const {
     ParsedPiece piece;
@@ -184,8 +212,9 @@ class RecordFile final : public ExternalFile {
 }  // namespace
 
 ExternalFilePtr record_file(RecordText text, std::vector<FieldColumn> columns, bool types_are_guessed) {
-  return std::make_shared<RecordFile>(Contents{std::move(text), std::move(columns), std::make_shared<Warnings>()},
-                                      types_are_guessed);
+  const int width = columns.size();
+  return std::make_shared<RecordFile>(
+      Contents{std::move(text), std::move(columns), width, std::make_shared<Warnings>()}, types_are_guessed);
 }
 
 }  // namespace corvane

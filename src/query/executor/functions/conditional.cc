@@ -63,7 +63,7 @@ Result<NodePtr> decode(Call& call) {
   TypePtr type = arguments[0]->type();
   for (size_t pair = 0; pair < pairs; ++pair) {
     NodePtr& sought = arguments[2 * pair + 1];
-    const Value* text = is_temporal(*arguments[0]) && is_text(*sought) ? constant_of(sought) : nullptr;
+    const Value* text = is_temporal(*arguments[0]) ? text_literal(sought) : nullptr;
     if (text && !text->is_null()) sought = constant(TRY(coerce_literal(*text, *arguments[0]->type(), "")));
     sought = typed_as(std::move(sought), arguments[0]->type_id());
     type = TRY(common_type(call.name, type, *sought));
@@ -100,11 +100,32 @@ class RandomNode final : public Node {
   }
 };
 
+// BETWEEN for a value that changes whenever it is computed: it is computed once for both bounds.
+Result<NodePtr> between_bounds(Call& call) {
+  Nodes sides = call.arguments;
+  for (size_t i = 0; i < sides.size(); ++i) {
+    if (!constant_of(sides[i])) sides[i] = std::make_shared<ColumnNode>(i, sides[i]->type());
+  }
+  const NodePtr test = TRY(between(sides[0], sides[1], sides[2]));
+  const auto kernel = [test](const Arguments& arguments) -> Result<ArrayPtr> {
+    arrow::ArrayVector values;
+    arrow::FieldVector fields;
+    for (size_t i = 0; i < 3; ++i) {
+      values.push_back(TRY(arguments[i].spread(arguments.rows)));
+      fields.push_back(arrow::field("", values[i]->type()));
+    }
+    const BatchPtr batch = make_batch(arrow::schema(std::move(fields)), arguments.rows, std::move(values));
+    return TRY(test->evaluate({*batch})).spread(arguments.rows);
+  };
+  return apply_kernel(kernel, arrow::boolean(), call.arguments);
+}
+
 Result<NodePtr> random(Call&) { return std::make_shared<RandomNode>(); }
 Result<NodePtr> euler_number(Call&) { return constant(Value::float64(std::numbers::e)); }
 Result<NodePtr> pi(Call&) { return constant(Value::float64(std::numbers::pi)); }
 
 Result<NodePtr> get_variable(Call& call) {
+  if (call.arguments[0]->type_id() == arrow::Type::NA) return call.arguments[0];
   if (!is_text(*call.arguments[0])) return invalid_input("GETVARIABLE argument must be a string");
   const Value* name = constant_of(call.arguments[0]);
   if (!name) return invalid_input("GETVARIABLE argument must be a string that is the same for all rows");
@@ -119,6 +140,7 @@ constexpr FunctionEntry kConditionalFunctions[] = {
     {"NULLIF", 2, 2, "NULLIF requires 2 arguments", "=", "", null_if},
     {"COALESCE", 1, kMany, "COALESCE requires at least one argument", "*", "", coalesce},
     {"DECODE", 3, kMany, "DECODE requires 3+ arguments", "*", "", decode},
+    {"BETWEEN", 3, 3, "", "=", "", between_bounds},
     {"E", 0, 0, "", "*", "", euler_number},
     {"PI", 0, 0, "", "*", "", pi},
     {"RAND RANDOM", 0, 0, "", "*", "", random},

@@ -67,6 +67,7 @@ Result<NodePtr> fitted(NodePtr argument, char letter, const std::string& refusal
     case 'T':
     case 'D':
     case 'W':
+      if (argument->type_id() == arrow::Type::NA) argument = null_of(arrow::utf8());
       if (!is_text(*argument) && !is_temporal(*argument)) return invalid_data(refusal);
       return letter == 'T' ? as_text(argument) : letter == 'D' ? as_day(argument) : argument;
     case 't':
@@ -83,6 +84,8 @@ Result<NodePtr> fitted(NodePtr argument, char letter, const std::string& refusal
         result = widened(argument, as_float ? arrow::float64() : arrow::int64());
       }
       break;
+    case 'V':
+      return argument->type_id() == arrow::Type::NA ? null_of(arrow::binary()) : argument;
     default:
       return argument;
   }

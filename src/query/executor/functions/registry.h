@@ -24,13 +24,14 @@ struct FunctionEntry {
   std::string_view count_message;  // if empty, it says that {} requires `most_arguments`
 
   // A letter for each argument, the last one for all further arguments as well. An argument that doesn't fit fails with
-  // `type_message`: none is ever ignored. A bare NULL is a number, but no text.
+  // `type_message`: none is ever ignored. A bare NULL is of any type.
   //   T     a text, a date or a timestamp, as text
   //   D     the same, as a day; NULL where a text doesn't begin with a date
   //   W     the same, as it is
   //   t     anything that has a text, as that text; may be left out, which counts as NULL
   //   I i   an integer, or a float without a fraction; with i it may be left out
   //   N F   a number; with F as a float
+  //   V     any type, of which the function takes vectors
   //   c     any type; a bare column stands for its own name
   //   *     any type
   //   =     the same for all arguments

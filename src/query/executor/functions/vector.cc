@@ -208,16 +208,16 @@ Result<NodePtr> measured(Call& call) {
 template <DistanceMetric kMetric>
 constexpr FunctionEntry distance_entry(std::string_view names) {
   return {
-      names, 2, 2, "Vector distance function requires exactly 2 arguments, got {count}", "*", "", measured<kMetric>};
+      names, 2, 2, "Vector distance function requires exactly 2 arguments, got {count}", "V", "", measured<kMetric>};
 }
 
 using enum DistanceMetric;
 
 // clang-format off
 constexpr FunctionEntry kVectorFunctions[] = {
-    {"VECTOR_DIM ARRAY_LENGTH", 1, 1, "VECTOR_DIM requires 1 argument", "*", "", dimension},
-    {"VECTOR_NORM L2_NORM", 1, 1, "VECTOR_NORM requires 1 argument", "*", "", norm},
-    {"VECTOR_TO_STRING ARRAY_TO_STRING", 1, 1, "VECTOR_TO_STRING requires 1 argument", "*", "", to_text},
+    {"VECTOR_DIM ARRAY_LENGTH", 1, 1, "VECTOR_DIM requires 1 argument", "V", "", dimension},
+    {"VECTOR_NORM L2_NORM", 1, 1, "VECTOR_NORM requires 1 argument", "V", "", norm},
+    {"VECTOR_TO_STRING ARRAY_TO_STRING", 1, 1, "VECTOR_TO_STRING requires 1 argument", "V", "", to_text},
     distance_entry<L2>("L2_DISTANCE EUCLIDEAN_DISTANCE ARRAY_L2_DISTANCE ARRAY_DISTANCE"),
     distance_entry<L2Squared>("L2_SQUARED_DISTANCE SQUARED_L2"),
     distance_entry<L1>("L1_DISTANCE MANHATTAN_DISTANCE ARRAY_L1_DISTANCE"),

@@ -38,11 +38,16 @@ Status BuildSide::list_by_key(const Batches& batches, ListRequest request, Query
   keys_.emplace(types_of(keys), KeyEquality::Comparison);
   keys_->charge_to(budget);
   const std::vector<arrow::ArrayVector> values = TRY(evaluate_all(keys, batches));
-  if (make_filters) filters_ = TRY(key_filters(keys, values, reservation_));
-  const std::vector<KeyBatch> keyed = TRY(keys_->insert_all(values));
+  std::vector<KeyBatch> keyed;
+  // A filter is made by one thread; the others number the rows meanwhile.
+  TRY(parallel_ranges(2, size_ > kBatchRows ? 1 : 2, [&](size_t begin, size_t end) -> Status {
+    if (begin == 0 && make_filters) filters_ = TRY(key_filters(keys, values, reservation_));
+    if (end == 2) keyed = TRY(keys_->insert_once(values));
+    return {};
+  }));
   TRY(keys_->prepare_to_find());
   longest_list_ = 1;
-  if (keys_->size() == size_) return {};
+  if (keys_->count() == size_) return {};
 
   TRY(list_rows(keyed, budget));
   constexpr size_t kShortList = 16;
@@ -100,8 +105,9 @@ size_t BuildSide::copy_partners(const Partners& partners, uint32_t& position, si
 // A counting sort, for which the batches are cut into stretches: each counts the rows of its keys, learns where in the
 // lists they begin, and puts them there.
 Status BuildSide::list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBudget& budget) {
-  // Adding up the counts is left to one thread, so there must not be many more of them than rows.
+  // More counts than these cost more time than further threads save.
   constexpr size_t kCountsPerRow = 2;
+  constexpr size_t kKeysOfRange = 1 << 15;
   const size_t keys = keys_->size();
   const size_t most = size_ > kBatchRows ? std::min(thread_count(), batches.size()) : 1;
   std::vector<Vector<uint32_t>> places(std::clamp<size_t>(kCountsPerRow * size_ / std::max<size_t>(keys, 1), 1, most));
@@ -122,15 +128,30 @@ Status BuildSide::list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBud
     places[stretch] = std::move(counts);
     return {};
   }));
+  // Where the lists of each range of keys begin, and the longest of them.
+  std::vector<uint32_t> range_begins(keys / kKeysOfRange + 2), longest(range_begins.size());
+  TRY(parallel_ranges(keys, kKeysOfRange, [&](size_t begin, size_t end) {
+    uint32_t& rows = range_begins[begin / kKeysOfRange + 1];
+    for (const Vector<uint32_t>& of_stretch : places) {
+      rows = std::accumulate(of_stretch.begin() + begin, of_stretch.begin() + end, rows);
+    }
+    return Status();
+  }));
+  std::partial_sum(range_begins.begin(), range_begins.end(), range_begins.begin());
   list_begins_.resize(keys + 1);
-  uint32_t place = 0;
-  for (size_t key = 0; key < keys; ++key) {
-    list_begins_[key] = place;
-    for (Vector<uint32_t>& of_stretch : places) place += std::exchange(of_stretch[key], place);
-    longest_list_ = std::max<size_t>(longest_list_, place - list_begins_[key]);
-  }
-  list_begins_[keys] = place;
-  listed_rows_.resize(place);
+  TRY(parallel_ranges(keys, kKeysOfRange, [&](size_t begin, size_t end) {
+    uint32_t place = range_begins[begin / kKeysOfRange], most = 0;
+    for (size_t key = begin; key < end; ++key) {
+      list_begins_[key] = place;
+      for (Vector<uint32_t>& of_stretch : places) place += std::exchange(of_stretch[key], place);
+      most = std::max(most, place - list_begins_[key]);
+    }
+    longest[begin / kKeysOfRange] = most;
+    return Status();
+  }));
+  longest_list_ = std::max<size_t>(longest_list_, std::ranges::max(longest));
+  list_begins_[keys] = range_begins.back();
+  listed_rows_.resize(range_begins.back());
   return parallel_for(places.size(), [&](size_t stretch) -> Status {
     uint32_t* const next = places[stretch].data();
     for (size_t i = stretch_begin(stretch); i < stretch_begin(stretch + 1); ++i) {

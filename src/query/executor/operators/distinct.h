@@ -9,4 +9,7 @@ namespace corvane {
 // further than the consumer asks.
 SourcePtr distinct(SourcePtr input, std::vector<int> key_columns, QueryContext& context);
 
+// For a consumer that repeated rows do no harm: they are left out only while they are many.
+SourcePtr with_few_repeats(SourcePtr input, QueryContext& context);
+
 }  // namespace corvane

@@ -59,11 +59,11 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
 
 class InnerJoin {
  public:
-  InnerJoin(JoinInputs join, QueryContext& context)
-      : width_(join.width()), context_(context), conditions_(std::move(join)) {
+  InnerJoin(JoinInputs join, bool any_order, QueryContext& context)
+      : width_(join.width()), any_order_(any_order), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
       estimates_ = estimate_inputs(conditions_);
-      steps_ = choose_join_order(graph_of(conditions_, estimates_));
+      steps_ = choose_join_order(graph_of(conditions_, estimates_), any_order_);
       place_subqueries();
     } else {
       JoinGraph graph;
@@ -96,8 +96,7 @@ class InnerJoin {
     first_partners_ = std::move(wanted);
   }
 
-  Result<SourcePtr> open(const Columns& columns, bool any_order) {
-    any_order_ = any_order;
+  Result<SourcePtr> open(const Columns& columns) {
     return open_and_filter(width_, {columns, conditions_.late},
                            [&](const Columns& read, RowBound) { return open_step(root(), read, {}); });
   }
@@ -249,7 +248,7 @@ class InnerJoin {
     for (const PairCondition& pair : conditions_.pairs) {
       if (is_tested_before(pair)) continue;
       // A condition that is written before it, and not tested yet, may keep it from failing.
-      const bool is_early = pair.is_behind_late || !all_tested_before;
+      const bool is_early = pair.is_behind_other || !all_tested_before;
       all_tested_before = false;
       const bool are_here =
           std::ranges::all_of(pair.inputs, [&](int input) { return in_build[input] || in_probe[input]; });
@@ -317,13 +316,13 @@ class InnerJoin {
   }
 
   const int width_;
+  const bool any_order_;
   QueryContext& context_;
   JoinConditions conditions_;
   std::vector<RowEstimate> estimates_;  // by input
   std::vector<JoinStep> steps_;
   std::vector<Expressions> subqueries_;          // that are tested early, by step
   std::optional<FirstPartners> first_partners_;  // that the last step looks for
-  bool any_order_ = false;
 };
 
 }  // namespace
@@ -334,9 +333,9 @@ double estimate_inner_join(JoinInputs inputs) {
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {
-  InnerJoin join(std::move(inputs), context);
+  InnerJoin join(std::move(inputs), request.any_order, context);
   if (request.first) join.look_for(*request.first);
-  return join.open(request.columns, request.any_order);
+  return join.open(request.columns);
 }
 
 }  // namespace corvane

@@ -37,7 +37,7 @@ class ConditionSorter {
       all_.pairs.push_back({.condition = condition,
                             .inputs = inputs,
                             .can_fail = is_late,
-                            .is_behind_late = all_.late.size() > (is_late ? 1 : 0),
+                            .is_behind_other = is_behind_other(is_late),
                             .is_bound = bounds});
     }
     derive_from_branches(condition, inputs);
@@ -63,11 +63,17 @@ class ConditionSorter {
     const bool are_apart =
         left_inputs.size() + right_inputs.size() == inputs.size() && !left_inputs.empty() && !right_inputs.empty();
     if (!are_apart) return false;
-    const bool is_behind_late = all_.late.size() > (condition.can_fail() ? 1 : 0);
-    all_.pairs.push_back(
-        {condition, inputs, std::move(sides), {left_inputs, right_inputs}, condition.can_fail(), is_behind_late});
+    all_.pairs.push_back({condition,
+                          inputs,
+                          std::move(sides),
+                          {left_inputs, right_inputs},
+                          condition.can_fail(),
+                          is_behind_other(condition.can_fail())});
     return true;
   }
+
+  // `is_late` says whether the condition in hand is among the late ones by now.
+  bool is_behind_other(bool is_late) const { return all_.late.size() > (is_late ? 1 : 0) || !all_.classes.empty(); }
 
   bool is_bound(const Expression& condition, const JoinGraph::Inputs& inputs) const {
     const std::optional<ComparedValues> compared = condition.as_comparison();

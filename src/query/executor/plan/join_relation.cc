@@ -143,8 +143,8 @@ class Joined final : public Relation {
     const bool keeps_left = pads_right(type) || type == JoinType::Anti;
     for (const Expression& condition : conditions_) {
       if (leave_to_side(condition, left_width, !keeps_left, !pads_left(type), placed)) continue;
-      // A key is computed for all rows, so one that may fail must not come before another condition.
-      if (!condition.can_fail() || placed.pairs.empty()) {
+      // A key is computed for all rows, so one that may fail must be the only condition so far.
+      if (!condition.can_fail() || (placed.pairs.empty() && placed.left_keys.empty())) {
         if (auto sides = condition.as_equality()) {
           auto& [left, right] = *sides;
           if (side_of(left, left_width) == Side::Right) std::swap(left, right);

@@ -77,7 +77,8 @@ Status set_fallback(WindowCall& call, const std::string& name, const Expression&
 
 // For the functions that read a column.
 Status set_value(WindowCall& call, const std::string& name, std::span<const Expression> arguments) {
-  call.value = arguments.empty() ? Expression::constant(Value()) : arguments[0];
+  if (arguments.empty()) return invalid_input(name, " requires an argument");
+  call.value = arguments[0];
   call.type = call.value->type();
   call.number = TRY(integer_argument(name, arguments, 1, 1));
   if (arguments.size() > 2) TRY(set_fallback(call, name, arguments[2]));
@@ -110,6 +111,13 @@ Result<WindowCall> window_call(std::string_view name, std::vector<Expression> ar
                                 : call.kind < Lag && call.kind != Ntile ? 0
                                                                         : 1;
   if (arguments.size() > most_arguments) return invalid_input(upper, " takes only ", most_arguments, " argument(s)");
+  const size_t number = call.kind == Ntile ? 0 : 1;
+  if (call.kind <= NthValue && arguments.size() > number && arguments[number].type()->id() == arrow::Type::NA) {
+    // Which row it reads is NULL, and so is every answer.
+    call.kind = FirstValue;
+    const TypePtr type = number == 0 ? arrow::int64() : arguments[0].type();
+    arguments = {Expression::constant(Value()).widened(type)};
+  }
   if (call.kind == Ntile) call.number = TRY(integer_argument(upper, arguments, 0, 4));
   if (call.kind >= Lag && !(call.kind == Count && arguments.empty())) TRY(set_value(call, upper, arguments));
   return call;

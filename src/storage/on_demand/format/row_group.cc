@@ -32,6 +32,8 @@ class BodyCache {
 namespace {
 
 constexpr uint32_t kLookupsByGuess = 100;
+// So few rows are read page by page.
+constexpr uint32_t kFewRows = 64;
 
 Result<Bytes> record_of(const MappedTable& table, const RowGroupEntry& entry) {
   ByteReader reader(table.map->span_as<uint8_t>());
@@ -85,12 +87,21 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   if (rows_ == 0) return {};
   if (listed > stated) return invalid_data("RG head counts fewer columns than the footer lists");
   columns_ = std::vector<std::atomic<const StoredColumn*>>(std::min(stated, schema_->columns.size()));
+  read_ahead_ = std::vector<std::atomic<bool>>(columns_.size() + 1);
   column_offsets_.push_back(body.position());
   for (size_t i = 1; i < listed; ++i) column_offsets_.push_back(load<uint32_t>(&entry.column_offsets[4 * i]));
   return {};
 }
 
+void RowGroupView::read_ahead_once(size_t part, size_t begin, size_t end) const {
+  if (!deletion_bits_offset_ || read_ahead_[part].load(std::memory_order_relaxed)) return;
+  const Bytes body = body_->span_as<uint8_t>();
+  const bool is_sound = begin < end && end <= body.size();
+  if (!read_ahead_[part].exchange(true) && is_sound) read_ahead(body.subspan(begin, end - begin));
+}
+
 Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
+  if (rows.size() > kFewRows && !ids_.empty()) read_ahead_once(0, 0, ids_.size());
   const uint8_t* stored = ids_.data();
   BufferPtr buffer;
   if (!ids_.empty() && rows.is_range() && reinterpret_cast<uintptr_t>(stored) % sizeof(RowId) == 0) {
@@ -174,6 +185,11 @@ Result<uint32_t> RowGroupView::vector_dimension(size_t index) const {
 }
 
 Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoice rows) const {
+  if (rows.size() > kFewRows && index < std::min(column_offsets_.size(), columns_.size())) {
+    const size_t next = index + 1;
+    read_ahead_once(next, column_offsets_[index],
+                    next < column_offsets_.size() ? column_offsets_[next] : body_->size());
+  }
   const StoredColumn* stored = TRY(column(index));
   if (!stored) return to_result(arrow::MakeArrayOfNull(type, rows.size()));
   if (const VectorType* vectors = as_vector_type(*type);

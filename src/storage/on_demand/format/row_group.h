@@ -98,6 +98,8 @@ class RowGroupView {
   Status read_record(const MappedTable& table, const RowGroupEntry& entry);
   Result<const StoredColumn*> parse_column(size_t column) const;
   IdOrder id_order() const;
+  // Has a column, or the ids, read into memory before many of its rows are touched one page after the other.
+  void read_ahead_once(size_t part, size_t begin, size_t end) const;
 
   std::string file_name_;
   FileSchemaPtr schema_;
@@ -111,7 +113,8 @@ class RowGroupView {
   std::vector<uint32_t> column_offsets_;
   mutable std::vector<std::atomic<const StoredColumn*>> columns_;  // owned; null until parsed
   mutable std::atomic<IdOrder> id_order_ = IdOrder::Unknown;
-  mutable std::atomic<uint32_t> lookups_ = 0;  // while the order is unknown
+  mutable std::vector<std::atomic<bool>> read_ahead_;  // the ids, then the columns
+  mutable std::atomic<uint32_t> lookups_ = 0;          // while the order is unknown
 };
 
 using RowGroupViewPtr = std::shared_ptr<const RowGroupView>;

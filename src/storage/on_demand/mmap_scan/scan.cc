@@ -188,9 +188,14 @@ class SegmentScan final : public BatchSource {
     return !stored || stored->has_nulls() || segment.has_changes(top.column);
   }
 
+  bool has_texts(int column) const {
+    const StorageClass storage = info(table_->schema()->columns[column - 1].type).storage;
+    return storage == StorageClass::String || storage == StorageClass::Binary;
+  }
+
   Result<bool> is_too_long(Morsel morsel, const RowGroupView* view) const {
     for (const int column : columns_read_) {
-      if (view && column > 0 && view->body_size() > kMostTextBytes) {
+      if (view && column > 0 && has_texts(column) && view->body_size() > kMostTextBytes) {
         const StoredColumn* stored = TRY(view->column(column - 1));
         if (stored && stored->text_size(morsel.first, morsel.count) > kMostTextBytes) return true;
       }
