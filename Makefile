@@ -14,7 +14,7 @@ install = pip install --quiet --disable-pip-version-check --no-build-isolation -
 # $(call install_group,name): the Python packages of a dependency group of pyproject.toml.
 install_group = $(VENV)/bin/pip install --quiet --disable-pip-version-check --group $(1)
 
-.PHONY: quickstart test bench format check-format sanitize races wheel build setup
+.PHONY: quickstart test bench format check-format sanitize races debug small wheel build setup
 
 quickstart: build
 	python examples/quickstart.py
@@ -67,6 +67,15 @@ races: setup
 	build-threads/engine_tests
 	LD_PRELOAD="$$(g++ -print-file-name=libtsan.so) $$(g++ -print-file-name=libstdc++.so)" \
 	python -m pytest -n auto $(or $(ARGS),$(shell grep -lrE 'Thread|threading' tests/python))
+
+# Without optimisation, for a debugger, and with DCHECK on. The next `make build` installs the ordinary module again.
+debug: setup
+	$(call install,build-debug,--config-settings cmake.build-type=Debug)
+
+# The algorithms for large tables begin at sizes that small tests reach: here the random tests, or those of ARGS.
+small: setup
+	$(call install,build-small,--config-settings cmake.define.CORVANE_SMALL_SIZES=ON)
+	python -m pytest -n auto $(or $(ARGS),$(shell grep -lrE 'Random\(|random\.seed|default_rng' tests/python))
 
 build: setup
 	@echo "Building Corvane; the first time this takes some minutes."

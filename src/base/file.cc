@@ -77,13 +77,17 @@ Failure file_error(int number, const Path& path) {
                          : number == EACCES || number == EPERM ? ErrorKind::PermissionDenied
                          : number == ENOMEM                    ? ErrorKind::OutOfMemory
                                                                : ErrorKind::Other;
-  return fail(kind, std::generic_category().message(number), " (os error ", number, "): ", path);
+  Error error{kind, "", number};
+  error.message = concat(system_text(error), ": ", path);
+  return Failure(std::move(error));
 }
 
-bool is_out_of_space(const Error& error) {
-  const auto names = [&](int number) { return error.message.contains(concat(" (os error ", number, "): ")); };
-  return names(ENOSPC) || names(EDQUOT);
+std::string system_text(const Error& error) {
+  const int number = error.system_code;
+  return number ? concat(std::generic_category().message(number), " (os error ", number, ")") : error.message;
 }
+
+bool is_out_of_space(const Error& error) { return error.system_code == ENOSPC || error.system_code == EDQUOT; }
 
 Result<File> File::open(const Path& path, OpenMode mode, const Path& like) {
   constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR, O_RDWR, O_WRONLY};

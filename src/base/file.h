@@ -139,6 +139,10 @@ Result<std::vector<DirectoryEntry>> list_directory(const Path& directory);  // s
 
 // The system's error `number` as an error about `path`.
 Failure file_error(int number, const Path& path);
+// The text of the system's error inside `error`, for messages that name the file in their own way.
+std::string system_text(const Error& error);
+// Whether `error` says that the disk is full.
+bool is_out_of_space(const Error& error);
 
 // A change to the file system that is about to be made.
 struct FileChange {

@@ -18,7 +18,4 @@ class OpenDirectory {
   File file_;
 };
 
-// Whether `error` says that the disk is full.
-bool is_out_of_space(const Error& error);
-
 }  // namespace corvane

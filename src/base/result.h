@@ -30,6 +30,7 @@ enum class ErrorKind : uint8_t {
 struct Error {
   ErrorKind kind;
   std::string message;
+  int system_code = 0;  // `errno`, if the system has refused something
 };
 
 template <class T>

@@ -10,7 +10,7 @@ namespace corvane {
 namespace {
 
 // Scores that are computed before they are ranked.
-constexpr size_t kScoresTogether = 1 << 18;
+constexpr size_t kScoresTogether = crossover(1 << 18);
 constexpr size_t kLeastCandidates = 64;
 
 Failure wrong_dimension(uint64_t query, uint64_t column) {

@@ -17,8 +17,18 @@ using SchemaPtr = std::shared_ptr<arrow::Schema>;
 using BatchPtr = std::shared_ptr<arrow::RecordBatch>;
 using Batches = std::vector<BatchPtr>;
 
+// A size at which another algorithm begins. A build with CORVANE_SMALL_SIZES divides them all by 128, so that small
+// tests reach the code for large tables.
+constexpr auto crossover(auto size) {
+#ifdef CORVANE_SMALL_SIZES
+  return std::max<decltype(size)>(size / 128, 1);
+#else
+  return size;
+#endif
+}
+
 // The columns of a batch this long stay in a core's cache, and Arrow's cost per call is still small beside them.
-inline constexpr int64_t kBatchRows = 32'768;
+inline constexpr int64_t kBatchRows = crossover(32'768);
 
 // Rows of one array or batch, by number.
 using Selection = Vector<uint32_t>;

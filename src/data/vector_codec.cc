@@ -18,7 +18,7 @@ using enum VectorCodec;
 constexpr float kHarmlessMagnitude = 1e12f;
 
 // Floats that one task of a parallel loop works on.
-constexpr size_t kFloatsPerTask = 1 << 18;
+constexpr size_t kFloatsPerTask = crossover(1 << 18);
 
 template <class T>
 void store(void* address, T value) {

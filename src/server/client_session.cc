@@ -5,36 +5,6 @@
 #include "storage/table_paths.h"
 
 namespace corvane {
-namespace {
-
-template <class... Kinds>
-bool is_any(const SqlStatement& statement) {
-  return (statement.is<Kinds>() || ...);
-}
-
-// Rows, which an open transaction keeps until COMMIT.
-bool changes_rows(const SqlStatement& statement) {
-  using namespace statement;
-  return is_any<Insert, InsertOnConflict, InsertSelect, Update, Delete>(acting_part(statement));
-}
-
-bool changes_tables(const SqlStatement& statement) {
-  using namespace statement;
-  return changes_rows(statement) ||
-         is_any<CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex, DropIndex, CreateView,
-                DropView, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable, InsertOverwrite,
-                HiveMultiInsert, CopyImport, CopyFromParquet>(acting_part(statement));
-}
-
-bool only_reads(const SqlStatement& statement) {
-  using namespace statement;
-  if (const auto* explain = statement.get_if<Explain>()) return !explain->analyze || only_reads(*explain->stmt);
-  return is_query(statement) ||
-         is_any<ShowTables, ShowDatabases, ShowColumns, ShowFtsIndexes, Describe, SetVariable, ResetVariable>(
-             statement);
-}
-
-}  // namespace
 
 ClientSession::~ClientSession() {
   try {
@@ -130,14 +100,17 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
   using namespace statement;
   const auto* rollback = statement.get_if<RollbackToSavepoint>();
   if (!rollback) TRY(check_open());
-  if (modes_.present.read_only && changes_tables(statement)) {
+  const StatementTraits::Effect effect = traits_of(acting_part(statement)).effect;
+  const bool changes_rows = effect == StatementTraits::ChangesRows;
+  if (modes_.present.read_only &&
+      (changes_rows || effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable)) {
     return refuse(SqlState::ReadOnlyTransaction, "Cannot write in a read-only transaction");
   }
   const bool has_begun = status_ != TransactionStatus::None;
   const bool sees_one_state = modes_.present.isolation != Isolation::ReadCommitted;
-  const bool is_grouped = !has_begun && !last && (changes_rows(statement) || sees_one_state);
-  if (is_grouped || (has_begun && !only_reads(statement))) TRY(begin_in_engine());
-  if (is_any<Savepoint, ReleaseSavepoint>(statement)) return session_.execute(statement);
+  const bool is_grouped = !has_begun && !last && (changes_rows || sees_one_state);
+  if (is_grouped || (has_begun && effect != StatementTraits::Reads)) TRY(begin_in_engine());
+  if (statement.is<Savepoint, ReleaseSavepoint>()) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));
     status_ = TransactionStatus::Open;
@@ -155,25 +128,9 @@ Result<SchemaPtr> ClientSession::describe(const SqlStatement& statement) {
   return session_.describe(statement);
 }
 
-std::string command_tag(const SqlStatement& whole, uint64_t rows) {
-  using namespace statement;
-  const SqlStatement& statement = behind_with(whole);
-  if (is_any<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert>(statement)) {
-    return concat("INSERT 0 ", rows);
-  }
-  if (statement.is<Delete>()) return concat("DELETE ", rows);
-  if (statement.is<Update>()) return concat("UPDATE ", rows);
-  if (statement.is<CreateIndex>()) return "CREATE INDEX";
-  if (is_any<CreateTable, CreateTableAs, CreateView, CreateFtsIndex>(statement)) return "CREATE TABLE";
-  if (is_any<DropTable, DropView, DropIndex, DropFtsIndex>(statement)) return "DROP TABLE";
-  if (is_any<AlterTable, AlterFtsIndexDisable, AlterFtsIndexEnable>(statement)) return "ALTER TABLE";
-  if (statement.is<TruncateTable>()) return "TRUNCATE TABLE";
-  if (statement.is<BeginTransaction>()) return "BEGIN";
-  if (statement.is<Commit>()) return "COMMIT";
-  if (is_any<Rollback, RollbackToSavepoint>(statement)) return "ROLLBACK";
-  if (statement.is<Savepoint>()) return "SAVEPOINT";
-  if (statement.is<ReleaseSavepoint>()) return "RELEASE";
-  return "";
+std::string command_tag(const SqlStatement& statement, uint64_t rows) {
+  const std::string_view tag = traits_of(statement).tag;
+  return tag.ends_with(' ') ? concat(tag, rows) : std::string(tag);
 }
 
 }  // namespace corvane

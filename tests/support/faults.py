@@ -222,7 +222,11 @@ class Disk:
                 self.sync_names(self.place)
         elif kind == "sync_directory":
             self.sync_names(path)
-        elif kind in ("write", "resize", "punch_hole"):
+        elif kind == "write":  # the disk takes it page by page
+            cuts = [offset, *range(offset // 4096 * 4096 + 4096, offset + len(written), 4096), offset + len(written)]
+            for begin, end in itertools.pairwise(cuts):
+                self.names[path].unsynced.append((kind, begin, size, written[begin - offset : end - offset]))
+        elif kind in ("resize", "punch_hole"):
             self.names[path].unsynced.append((kind, offset, size, written))
 
     def change_names(self, change: dict):

@@ -9,7 +9,7 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFewestRowsForCodes = 256;
+constexpr size_t kFewestRowsForCodes = crossover(256);
 
 // The values of a column are `lowest` to `lowest + count - 1`.
 struct Digit {

@@ -5,8 +5,8 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kFewestRowsForRuns = 256;
-constexpr size_t kSampledRows = 1024;
+constexpr size_t kFewestRowsForRuns = crossover(256);
+constexpr size_t kSampledRows = crossover(1024);
 
 // Of the first `rows` rows, all but the last: whether the row after each has another key.
 Bitmap ends_of_runs(std::span<const ComparableColumn> columns, size_t rows) {

@@ -16,7 +16,7 @@ constexpr size_t kFirstWordSlots = 16;
 constexpr size_t kWordsOfNewKey = 8;
 constexpr size_t kMostKeys = INT32_MAX;
 // Fewer words than these are inserted by one thread.
-constexpr size_t kParallelWords = 1 << 16;
+constexpr size_t kParallelWords = crossover(1 << 16);
 constexpr size_t kPrefetchedWords = 24;
 // An array of this many elements for each word takes no more memory than a hash table.
 constexpr uint64_t kElementsPerWord = 8;

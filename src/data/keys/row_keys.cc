@@ -31,11 +31,11 @@ namespace {
 
 // So many rows have their cells and hashes in the first-level cache.
 constexpr size_t kBlockRows = 512;
-constexpr size_t kParallelRows = 1 << 14;
+constexpr size_t kParallelRows = crossover(1 << 14);
 // The table of so many keys has left the caches.
-constexpr size_t kManyKeys = 1 << 18;
+constexpr size_t kManyKeys = crossover(1 << 18);
 // With fewer keys, `KeyCodes` leave almost nothing to look up.
-constexpr size_t kFewestGridKeys = 1024;
+constexpr size_t kFewestGridKeys = crossover(1024);
 
 bool is_own_word(const std::vector<TypePtr>& types) {
   return types.size() == 1 && (arrow::is_primitive(types[0]->id()) || types[0]->id() == arrow::Type::NA);

@@ -17,7 +17,7 @@ using ValueSet = std::variant<std::monostate, NumberRange<int64_t>, NumberList<i
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 // A join finds the partners of a text or float faster than a longer list is made and searched.
-constexpr int64_t kMostListedKeys = 4096;
+constexpr int64_t kMostListedKeys = crossover(4096);
 
 // What the values of a column are compared as.
 enum class Domain : uint8_t { Null, Integer, Float, Text, None };

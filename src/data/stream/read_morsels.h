@@ -6,7 +6,7 @@
 namespace corvane {
 
 // What a wave may hold without being charged to the budget.
-constexpr uint64_t kWaveBytes = 128 << 20;
+constexpr uint64_t kWaveBytes = crossover(128 << 20);
 
 // Calls `read` for each of `morsels`, on all cores. After an error they end before the one that brought it: a reader to
 // whom these rows are enough passes over the error, as one thread alone would never have met it.

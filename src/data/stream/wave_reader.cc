@@ -65,8 +65,8 @@ SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optio
 
 SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context,
                               bool begins_with_few) {
-  constexpr int64_t kFewRows = 1 << 13, kGrowth = 8;
-  constexpr uint64_t kShareOfBudget = 8, kChunkBytes = 128 << 20;
+  constexpr int64_t kFewRows = crossover(1 << 13), kGrowth = 8;
+  constexpr uint64_t kShareOfBudget = 8, kChunkBytes = crossover(128 << 20);
   const uint64_t limit = query_memory_limit_from_env();
   const uint64_t most_bytes = limit == 0 ? kChunkBytes : std::min(kChunkBytes, limit / kShareOfBudget);
   auto reader = std::make_unique<WaveReader>(std::move(input), context);

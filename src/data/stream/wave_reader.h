@@ -39,7 +39,7 @@ class WaveReader final : public BatchSource {
 SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optional<Batches>>()> next);
 
 // The most rows that `transform_in_chunks` hands over at once.
-inline constexpr int64_t kChunkRows = 1 << 20;
+inline constexpr int64_t kChunkRows = crossover(1 << 20);
 // As `transform`, for a step that does much work in each call, however few rows it gets: it is called by one thread,
 // with as many rows at once as the budget allows. Where few rows of the result may do, it begins with few.
 SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context,

@@ -101,7 +101,7 @@ Result<std::vector<SimilarWord>> similar_words(const FtsIndex::Version& index, s
   };
 
   const MappedTermDirectory& stored = index.snapshot->terms();
-  constexpr size_t kGrain = 1 << 13;
+  constexpr size_t kGrain = crossover(1 << 13);
   std::vector<std::vector<SimilarWord>> parts(stored.size() / kGrain + 1);
   TRY(parallel_ranges(stored.size(), kGrain, [&](size_t begin, size_t end) -> Status {
     for (size_t i = begin; i < end; ++i) consider(stored.term(i), parts[begin / kGrain]);

@@ -81,7 +81,7 @@ class Matches {
   }
 
  private:
-  static constexpr size_t kDocumentsInPart = 1 << 16;  // 100 µs; a thread takes some to wake
+  static constexpr size_t kDocumentsInPart = crossover(1 << 16);  // 100 µs; a thread takes some to wake
 
   explicit Matches(const FtsIndex::Version& index) : index_(&index) {}
 
@@ -195,7 +195,7 @@ Result<uint64_t> FtsIndex::term_count() const {
   uint64_t count = stored.size();
   if (!index.hidden.empty()) {
     std::atomic<uint64_t> alive = 0;
-    constexpr size_t kGrain = 1 << 10;
+    constexpr size_t kGrain = crossover(1 << 10);
     TRY(parallel_ranges(stored.size(), kGrain, [&](size_t begin, size_t end) -> Status {
       uint64_t found = 0;
       for (size_t i = begin; i < end; ++i) found += TRY(has_documents(index, stored.term(i)));

@@ -111,7 +111,7 @@ class TermNumbers {
 
 // The numbers from 0 to `count` in the order that `less` gives.
 Result<RawVector<uint32_t>> sorted_numbers(size_t count, auto less) {
-  constexpr size_t kGrain = 1 << 14;
+  constexpr size_t kGrain = crossover(1 << 14);
   RawVector<uint32_t> numbers(count);
   std::iota(numbers.begin(), numbers.end(), 0);
   const auto at = [&](size_t index) { return numbers.begin() + static_cast<ptrdiff_t>(std::min(index, count)); };
@@ -147,7 +147,7 @@ class Merge {
 
     DocumentIds ids(documents_.size());
     std::ranges::transform(documents_, ids.begin(), &DocumentRef::id);
-    constexpr size_t kDocumentsInPart = 1 << 14;
+    constexpr size_t kDocumentsInPart = crossover(1 << 14);
     const auto fill = [&](size_t part, ByteWriter& out) -> Status {
       const size_t begin = part * kDocumentsInPart;
       write_tokens(std::span(documents_).subspan(begin, std::min(kDocumentsInPart, documents_.size() - begin)), out);
@@ -186,7 +186,7 @@ class Merge {
     if (base_) {
       const MappedTermDirectory& known = base_->terms();
       for (size_t i = 0; i < known.size(); ++i) last_id = std::max(last_id, TRY(known.entry(i)).term_id);
-      constexpr size_t kGrain = 1 << 12;
+      constexpr size_t kGrain = crossover(1 << 12);
       TRY(parallel_ranges(terms_.size(), kGrain, [&](size_t begin, size_t end) -> Status {
         for (size_t number = begin; number < end; ++number) {
           const std::optional<size_t> index = known.lookup(terms_.text(number));
@@ -205,7 +205,7 @@ class Merge {
 
   // Both files' terms in order, cut into ranges that are made in parallel.
   Result<std::vector<TermRange>> merge_terms() const {
-    constexpr size_t kTermsInRange = 1 << 12;
+    constexpr size_t kTermsInRange = crossover(1 << 12);
     constexpr size_t kAhead = 4;
     const RawVector<uint32_t> sorted =
         TRY(sorted_numbers(terms_.size(), [&](uint32_t a, uint32_t b) { return terms_.text(a) < terms_.text(b); }));

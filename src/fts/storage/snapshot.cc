@@ -127,7 +127,7 @@ Result<PostingsPtr> FtsSnapshot::read_postings(size_t index, PostingsPtr known, 
   if (with_frequencies) {
     postings->frequencies.resize(postings->documents.size());
     std::atomic<bool> fits_byte = true;
-    constexpr size_t kGrain = 1 << 13;
+    constexpr size_t kGrain = crossover(1 << 13);
     TRY(parallel_ranges(postings->documents.size(), kGrain, [&](size_t begin, size_t end) -> Status {
       for (size_t i = begin; i < end; ++i) {
         const uint32_t count = documents_.tokens(postings->documents[i]).count(postings->term_id);

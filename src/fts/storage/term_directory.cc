@@ -13,7 +13,7 @@ Result<MappedTermDirectory> MappedTermDirectory::open(Bytes file, uint64_t start
     return damaged_index("term directory exceeds snapshot bounds");
   }
   const MappedTermDirectory directory(file, start, term_count);
-  constexpr size_t kGrain = 1 << 14;
+  constexpr size_t kGrain = crossover(1 << 14);
   TRY(parallel_ranges(term_count, kGrain, [&](size_t begin, size_t end) -> Status {
     std::string_view previous = begin == 0 ? std::string_view() : TRY(directory.entry(begin - 1)).term;
     for (size_t i = begin; i < end; ++i) {

@@ -30,7 +30,7 @@ Result<TokenStore> TokenStore::open(Bytes section) {
   if (!reader.at_end()) return damaged_index("unexpected bytes after token records");
 
   store.lengths_.resize(count);
-  constexpr size_t kGrain = 1 << 16;
+  constexpr size_t kGrain = crossover(1 << 16);
   TRY(parallel_ranges(count, kGrain, [&](size_t begin, size_t end) -> Status {
     for (size_t i = begin; i < end; ++i) {
       const TokenSpan tokens = store.tokens(i);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "python/arguments.h"
-#include "query/executor/dml/write_target.h"
+#include "query/executor/dml/table_change.h"
 #include "query/executor/session.h"
 
 namespace corvane {

@@ -34,7 +34,7 @@ void define_module(nb::module_& module) {
     begin_exit();
   });
   module.attr("CorvStorage") = make_storage_type();
-  module.attr("__version__") = "1.37.0";
+  module.attr("__version__") = CORVANE_VERSION;
   add_functions(module, scheduler_functions());
   module.attr("ScheduledHandle") = make_scheduled_handle_type();
   add_functions(module, server_functions());

@@ -7,26 +7,10 @@
 #include "query/executor/context/table_names.h"
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
+#include "query/planner/access_path.h"
 
 namespace corvane {
 namespace {
-
-template <class... Kinds>
-bool is_any(const SqlStatement& statement) {
-  return (statement.is<Kinds>() || ...);
-}
-
-// What `execute` calls the count that a statement reports; empty where it answers nothing.
-std::string_view count_name(const SqlStatement& whole, bool in_transaction) {
-  using namespace statement;
-  const SqlStatement& main = behind_with(whole);
-  if (main.is<BeginTransaction>()) return "txn_id";
-  if (main.is<Commit>()) return "rows_applied";
-  if (is_any<Rollback, Savepoint, ReleaseSavepoint, RollbackToSavepoint>(main)) return "";
-  const bool moves_rows = is_any<Insert, InsertOnConflict, InsertSelect, InsertOverwrite, HiveMultiInsert, Update,
-                                 Delete, TruncateTable, CopyFromParquet, CopyImport, CopyToParquet, CopyExport>(main);
-  return moves_rows && in_transaction ? "rows_buffered" : "rows_affected";
-}
 
 nb::dict execute(CorvStorage& self, std::string_view sql) {
   std::string_view name = "rows_affected";
@@ -34,7 +18,8 @@ nb::dict execute(CorvStorage& self, std::string_view sql) {
     const ParsedStatements statements = TRY(parse_cached(sql));
     if (statements->size() == 1) {
       const bool in_transaction = self.session.state()->transaction != nullptr;
-      name = count_name(statements->front(), in_transaction);
+      name = traits_of(statements->front()).count;
+      if (name == "rows_buffered" && !in_transaction) name = "rows_affected";
       const bool needs_transaction = name.empty() || statements->front().is<statement::Commit>();
       if (needs_transaction && !in_transaction) return std::nullopt;
     }
@@ -148,21 +133,11 @@ ArrowAddresses execute_like_ffi(CorvStorage& self, std::string_view sql) {
 
 // The n of `_id = n`, or those of `_id IN (…)`; none for any other condition.
 std::vector<int64_t> ids_in(const SqlExpr& condition) {
-  std::span<const Value> constants;
-  if (const auto* in = condition.get_if<expr::In>(); in && in->column == kIdColumn && !in->negated) {
-    constants = in->values;
-  } else if (const auto* comparison = condition.get_if<expr::BinaryOp>()) {
-    const auto* column = comparison->left->get_if<expr::Column>();
-    const auto* literal = comparison->right->get_if<expr::Literal>();
-    if (comparison->op == BinaryOperator::Eq && column && column->name == kIdColumn && literal) {
-      constants = {&literal->value, 1};
-    }
-  }
+  if (const std::optional<int64_t> id = sought_id(condition)) return {*id};
   std::vector<int64_t> ids;
-  for (const Value& constant : constants) {
-    if (!constant.is_signed()) return {};
-    ids.push_back(constant.as_int64());
-  }
+  const auto* in = condition.get_if<expr::In>();
+  if (!in || in->column != kIdColumn || in->negated || !std::ranges::all_of(in->values, &Value::is_signed)) return ids;
+  std::ranges::transform(in->values, std::back_inserter(ids), &Value::as_int64);
   return ids;
 }
 

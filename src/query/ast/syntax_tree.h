@@ -138,6 +138,10 @@ struct WindowFunction {
 
 TREE_CHOICE(SelectColumn, item::All, item::AllExclude, item::AllReplace, item::Columns, item::Column, item::ColumnAlias,
             item::Aggregate, item::Expression, item::WindowFunction)
+// `*` in any of its forms, COLUMNS included.
+inline bool is_star(const SelectColumn& item) {
+  return item.is<item::All, item::AllExclude, item::AllReplace, item::Columns>();
+}
 
 namespace from {
 struct Table { std::string table; OptionalName alias; TREE_NODE(Table, table, alias) };

@@ -53,6 +53,9 @@ consteval std::array<std::string_view, kCount> split_names(std::string_view list
 }
 consteval size_t count_names(std::string_view list) { return list.empty() ? 0 : std::ranges::count(list, ',') + 1; }
 
+template <class Kind, class... Kinds>
+concept OneOf = (std::same_as<Kind, Kinds> || ...);
+
 // One of several kinds of node: `expression.get_if<expr::Column>()`.
 template <class... Kinds>
 struct Choice {
@@ -60,11 +63,12 @@ struct Choice {
 
   Choice() = default;
   template <class Kind>
-  requires(std::same_as<Kind, Kinds> || ...) Choice(Kind node) : kind(std::move(node)) {}
+  requires OneOf<Kind, Kinds...> Choice(Kind node) : kind(std::move(node)) {}
 
-  template <class Kind>
+  // Whether it is any of these: `statement.is<statement::Insert, statement::Update>()`.
+  template <class... Sought>
   bool is() const {
-    return std::holds_alternative<Kind>(kind);
+    return (std::holds_alternative<Sought>(kind) || ...);
   }
   template <class Kind>
   const Kind* get_if() const {

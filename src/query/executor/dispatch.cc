@@ -26,23 +26,11 @@
 namespace corvane {
 namespace {
 
-template <class... Kinds>
-struct KindList {
-  template <class Kind>
-  static constexpr bool contains = (std::is_same_v<Kind, Kinds> || ...);
-};
+// Each handler is declared in the header of its statement. A kind that has none doesn't compile.
+Result<QueryOutput> dispatch(const auto& statement, Execution& execution) { return run(statement, execution); }
 
-// `execute_statement` runs queries itself.
-using WithoutHandler = KindList<statement::Select, statement::Union>;
-
-// Each handler is declared in the header of its statement. A kind that has none and isn't listed doesn't compile.
-template <class Kind>
-Result<QueryOutput> dispatch(const Kind& statement, Execution& execution) {
-  if constexpr (WithoutHandler::contains<Kind>) {
-    return unsupported("Statement type not supported");
-  } else {
-    return run(statement, execution);
-  }
+Result<QueryOutput> dispatch(const OneOf<statement::Select, statement::Union> auto&, Execution&) {
+  return unsupported("Statement type not supported");  // `execute_statement` runs queries itself
 }
 
 Result<QueryOutput> dispatch(const statement::Cte& entry, Execution& execution) {

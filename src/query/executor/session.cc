@@ -98,24 +98,25 @@ Result<QueryOutput> Session::execute_sql(std::string_view sql) {
 }
 
 Result<SchemaPtr> Session::describe(const SqlStatement& statement) {
-  using namespace statement;
-  if (is_query(statement)) {
-    const QueryOutput columns = TRY(run(statement, [&](Execution& execution) -> Result<QueryOutput> {
-      execution.statement.only_described = true;
-      return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
-    }));
-    return columns.schema();
+  const auto bind = [&](Execution& execution) -> Result<QueryOutput> {
+    execution.statement.only_described = true;
+    return QueryOutput(schema_of(TRY(bind_query(statement, {execution}))), {});
+  };
+  switch (traits_of(statement).answer) {
+    case StatementTraits::Count:
+      return QueryOutput::affected(0).schema();
+    case StatementTraits::Query:
+      return TRY(run(statement, bind)).schema();
+    case StatementTraits::Listing:
+      return TRY(execute(statement)).schema();
+    case StatementTraits::Plan:
+      return explain_schema();
+    case StatementTraits::Statistics:
+      return analyze_schema();
+    case StatementTraits::IndexStatus:
+      return fts_status_schema();
   }
-  const SqlStatement& main = behind_with(statement);
-  if (main.is<Explain>()) return explain_schema();
-  if (main.is<AnalyzeTable>()) return analyze_schema();
-  if (main.is<CreateFtsIndex>() || main.is<DropFtsIndex>() || main.is<AlterFtsIndexDisable>() ||
-      main.is<AlterFtsIndexEnable>()) {
-    return fts_status_schema();
-  }
-  const bool lists = main.is<ShowTables>() || main.is<ShowDatabases>() || main.is<ShowColumns>() ||
-                     main.is<ShowFtsIndexes>() || main.is<Describe>() || main.is<Pragma>();
-  return lists ? TRY(execute(statement)).schema() : QueryOutput::affected(0).schema();
+  std::unreachable();
 }
 
 ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {

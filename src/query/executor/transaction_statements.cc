@@ -2,6 +2,7 @@
 
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/context/table_names.h"
+#include "query/parser/classify.h"
 #include "storage/engine/database.h"
 #include "txn/transaction.h"
 
@@ -30,51 +31,33 @@ Result<QueryOutput> run_on_savepoints(Execution& execution, std::string_view sta
   return QueryOutput::affected(0);
 }
 
-template <class Kind, class... Kinds>
-constexpr bool kIsOneOf = (std::same_as<Kind, Kinds> || ...);
-
-// Runs a statement of the kind `Kind` in the transaction's turn.
+// Runs a statement that changes the table `node.table`, and tells the transaction what has become of it.
 template <class Kind>
-Result<QueryOutput> run_inside(const Kind& node, Transaction& transaction, const SessionState& state,
-                               FunctionRef<Result<QueryOutput>()> handler) {
+Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction, const SessionState& state,
+                                     FunctionRef<Result<QueryOutput>()> handler) {
   using namespace statement;
-  if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex, DropIndex,
-                         CreateView, DropView, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable,
-                         InsertOverwrite, HiveMultiInsert, CopyImport, CopyFromParquet>) {
-    TRY(transaction.check_writable());
+  constexpr bool kCreates = OneOf<Kind, CreateTable, CreateTableAs>;
+  Result<Path> path = resolve_table_path(node.table, state);
+  if constexpr (kCreates) {
+    if (node.temp) path = temporary_table_path(node.table, state);
   }
-  if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs, DropTable, AlterTable, TruncateTable, CreateIndex,
-                         DropIndex>) {
-    Result<Path> path = resolve_table_path(node.table, state);
-    if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
-      if (node.temp) path = temporary_table_path(node.table, state);
-    }
-    if (!path) return handler();
-    const TablePtr table = open_table(*path);
-    const bool existed = table->exists().value_or(true);
-    QueryOutput output = TRY(handler());
-    if constexpr (kIsOneOf<Kind, CreateTable, CreateTableAs>) {
-      if (!existed) transaction.table_dropped(*path);  // what it kept under this name was another table
-    } else if constexpr (std::same_as<Kind, DropTable>) {
-      transaction.table_dropped(*path);
-    } else if constexpr (std::same_as<Kind, TruncateTable>) {
-      transaction.table_truncated(table);
-    } else if constexpr (std::same_as<Kind, AlterTable>) {
-      const auto* rename = node.operation.template get_if<alter::RenameColumn>();
-      transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());
-    } else {
-      transaction.table_altered(table);
-    }
-    return output;
+  if (!path) return handler();
+  const TablePtr table = open_table(*path);
+  const bool existed = table->exists().value_or(true);
+  QueryOutput output = TRY(handler());
+  if constexpr (kCreates) {
+    if (!existed) transaction.table_dropped(*path);  // what it kept under this name was another table
+  } else if constexpr (std::same_as<Kind, DropTable>) {
+    transaction.table_dropped(*path);
+  } else if constexpr (std::same_as<Kind, TruncateTable>) {
+    transaction.table_truncated(table);
+  } else if constexpr (std::same_as<Kind, AlterTable>) {
+    const auto* rename = node.operation.template get_if<alter::RenameColumn>();
+    transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());
   } else {
-    return handler();
+    transaction.table_altered(table);
   }
-}
-
-bool takes_its_own_turn(const SqlStatement& node) {
-  using namespace statement;
-  return node.is<BeginTransaction>() || node.is<Commit>() || node.is<Rollback>() || node.is<Savepoint>() ||
-         node.is<ReleaseSavepoint>() || node.is<RollbackToSavepoint>();
+  return output;
 }
 
 }  // namespace
@@ -123,11 +106,19 @@ Result<QueryOutput> run(const statement::RollbackToSavepoint& rollback, Executio
 
 Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execution,
                                 FunctionRef<Result<QueryOutput>()> handler) {
-  if (!execution.state->transaction || takes_its_own_turn(statement)) return handler();
+  const StatementTraits::Effect effect = traits_of(statement).effect;
+  if (!execution.state->transaction || effect == StatementTraits::Controls) return handler();
   const std::shared_ptr<const SessionState> state = execution.state;
-  const Transaction::Turn turn = TRY(state->transaction->take_turn());
-  TRY(state->transaction->keep(tables_read_by(*execution.statement.tree, *state), true));
-  return statement.visit([&](const auto& node) { return run_inside(node, *state->transaction, *state, handler); });
+  Transaction& transaction = *state->transaction;
+  const Transaction::Turn turn = TRY(transaction.take_turn());
+  TRY(transaction.keep(tables_read_by(*execution.statement.tree, *state), true));
+  if (effect != StatementTraits::WritesAtOnce && effect != StatementTraits::ChangesTable) return handler();
+  TRY(transaction.check_writable());
+  if (effect == StatementTraits::WritesAtOnce) return handler();
+  return statement.visit([&](const auto& node) {
+    if constexpr (requires { node.table; }) return run_table_change(node, transaction, *state, handler);
+    return handler();
+  });
 }
 
 }  // namespace corvane

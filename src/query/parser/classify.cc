@@ -1,5 +1,6 @@
 #include "query/parser/classify.h"
 
+#include "base/functional.h"
 #include "query/parser/lexer.h"
 
 namespace corvane {
@@ -44,7 +45,62 @@ bool is_word(const Token& token) {
          (token.kind <= TokenKind::Recursive && token.kind != TokenKind::Variable);
 }
 
+constexpr std::string_view kAffected = "rows_affected", kBuffered = "rows_buffered";
+
 }  // namespace
+
+// clang-format off
+StatementTraits traits_of(const SqlStatement& statement) {
+  using namespace statement;
+  using enum StatementTraits::Effect;
+  using enum StatementTraits::OwnRows;
+  using enum StatementTraits::Answer;
+  using Traits = StatementTraits;
+  return statement.visit(Overloaded{
+      [](const Cte& entry) { return traits_of(*entry.main); },
+      [](const OneOf<Select, Union> auto&) { return Traits{Reads, Ignored, Query, kAffected, ""}; },
+      [](const Explain&) { return Traits{Reads, Ignored, Plan, kAffected, ""}; },
+      [](const OneOf<ShowTables, ShowDatabases, ShowColumns, ShowFtsIndexes, Describe> auto&) {
+        return Traits{Reads, Ignored, Listing, kAffected, ""}; },
+      [](const OneOf<SetVariable, ResetVariable> auto&) { return Traits{Reads, Ignored, Count, kAffected, ""}; },
+
+      [](const OneOf<Insert, InsertSelect> auto&) {
+        return Traits{ChangesRows, Ignored, Count, kBuffered, "INSERT 0 "}; },
+      [](const InsertOnConflict&) { return Traits{ChangesRows, Read, Count, kBuffered, "INSERT 0 "}; },
+      [](const Update&) { return Traits{ChangesRows, ReadUnderLock, Count, kBuffered, "UPDATE "}; },
+      [](const Delete&) { return Traits{ChangesRows, ReadUnderLock, Count, kBuffered, "DELETE "}; },
+      [](const OneOf<CopyToParquet, CopyExport> auto&) { return Traits{WritesBeside, Read, Count, kBuffered, ""}; },
+      [](const Reindex&) { return Traits{WritesBeside, Ignored, Count, kAffected, ""}; },
+      [](const Pragma&) { return Traits{WritesBeside, Ignored, Listing, kAffected, ""}; },
+      [](const AnalyzeTable&) { return Traits{WritesBeside, Ignored, Statistics, kAffected, ""}; },
+
+      [](const OneOf<InsertOverwrite, HiveMultiInsert> auto&) {
+        return Traits{WritesAtOnce, ReadUnderLock, Count, kBuffered, "INSERT 0 "}; },
+      [](const OneOf<CopyFromParquet, CopyImport> auto&) {
+        return Traits{WritesAtOnce, Ignored, Count, kBuffered, ""}; },
+      [](const CreateView&) { return Traits{WritesAtOnce, Ignored, Count, kAffected, "CREATE TABLE"}; },
+      [](const DropView&) { return Traits{WritesAtOnce, Ignored, Count, kAffected, "DROP TABLE"}; },
+      [](const CreateFtsIndex&) { return Traits{WritesAtOnce, Ignored, IndexStatus, kAffected, "CREATE TABLE"}; },
+      [](const DropFtsIndex&) { return Traits{WritesAtOnce, Ignored, IndexStatus, kAffected, "DROP TABLE"}; },
+      [](const OneOf<AlterFtsIndexDisable, AlterFtsIndexEnable> auto&) {
+        return Traits{WritesAtOnce, Ignored, IndexStatus, kAffected, "ALTER TABLE"}; },
+
+      [](const OneOf<CreateTable, CreateTableAs> auto&) {
+        return Traits{ChangesTable, Ignored, Count, kAffected, "CREATE TABLE"}; },
+      [](const OneOf<DropTable, DropIndex> auto&) {
+        return Traits{ChangesTable, Ignored, Count, kAffected, "DROP TABLE"}; },
+      [](const AlterTable&) { return Traits{ChangesTable, Ignored, Count, kAffected, "ALTER TABLE"}; },
+      [](const TruncateTable&) { return Traits{ChangesTable, Ignored, Count, kBuffered, "TRUNCATE TABLE"}; },
+      [](const CreateIndex&) { return Traits{ChangesTable, Ignored, Count, kAffected, "CREATE INDEX"}; },
+
+      [](const BeginTransaction&) { return Traits{Controls, Ignored, Count, "txn_id", "BEGIN"}; },
+      [](const Commit&) { return Traits{Controls, Ignored, Count, "rows_applied", "COMMIT"}; },
+      [](const OneOf<Rollback, RollbackToSavepoint> auto&) { return Traits{Controls, Ignored, Count, "", "ROLLBACK"}; },
+      [](const Savepoint&) { return Traits{Controls, Ignored, Count, "", "SAVEPOINT"}; },
+      [](const ReleaseSavepoint&) { return Traits{Controls, Ignored, Count, "", "RELEASE"}; },
+  });
+}
+// clang-format on
 
 std::string_view classify_query(std::string_view sql) {
   const Result<Tokens> tokens = tokenize(sql);
@@ -79,13 +135,6 @@ const SqlStatement& acting_part(const SqlStatement& statement) {
   return explain && explain->analyze ? acting_part(*explain->stmt) : main;
 }
 
-bool is_star(const SelectColumn& item) {
-  return item.is<item::All>() || item.is<item::AllExclude>() || item.is<item::AllReplace>() || item.is<item::Columns>();
-}
-
-bool is_query(const SqlStatement& statement) {
-  const SqlStatement& main = behind_with(statement);
-  return main.is<statement::Select>() || main.is<statement::Union>();
-}
+bool is_query(const SqlStatement& statement) { return traits_of(statement).answer == StatementTraits::Query; }
 
 }  // namespace corvane

@@ -12,7 +12,6 @@ namespace {
 using enum QueryRouteKind;
 
 constexpr double kRowsWithoutStatistics = 10'000;
-constexpr double kCostOfIndexedRow = 2.5, kCostOfLookup = 4;
 
 bool compares_column_with_literal(const expr::BinaryOp& comparison) {
   const SqlExpr &left = *comparison.left, &right = *comparison.right;
@@ -58,18 +57,6 @@ struct ConditionProfile {
   }
 };
 
-std::optional<int64_t> sought_id(const SqlExpr& condition) {
-  const auto* equality = condition.get_if<expr::BinaryOp>();
-  if (!equality || equality->op != BinaryOperator::Eq) return std::nullopt;
-  const auto* column = equality->left->get_if<expr::Column>();
-  const auto* literal = equality->right->get_if<expr::Literal>();
-  if (!column || column->name != kIdColumn || !literal) return std::nullopt;
-  const Value& value = literal->value;
-  if (value.is_signed()) return value.as_int64();
-  if (value.is_unsigned() && value.as_uint64() <= INT64_MAX) return static_cast<int64_t>(value.as_uint64());
-  return std::nullopt;
-}
-
 // What the zone maps say of `column BETWEEN low AND high`.
 struct ZoneMapEstimate {
   uint64_t kept_rows = 0;
@@ -114,7 +101,8 @@ size_t leading_columns(const IndexMeta& index, const Names& names) {
          index.columns.begin();
 }
 
-IndexAccessPlan plan_index_access(const SqlExpr& condition, const IndexCatalog& indexes) {
+IndexAccessPlan plan_index_access(const SqlExpr& condition, const IndexCatalog& indexes,
+                                  const std::optional<CompositeMatch>& match) {
   IndexAccessPlan plan;
   collect_index_terms(condition, plan.terms);
   Names equal, indexed;
@@ -122,17 +110,13 @@ IndexAccessPlan plan_index_access(const SqlExpr& condition, const IndexCatalog& 
     if (std::holds_alternative<lookup::Eq>(term.lookup)) equal.push_back(term.column);
     if (has_index(indexes, term.column, false)) indexed.push_back(term.column);
   }
-  size_t longest = 1;
-  for (const IndexMeta& index : indexes) {
-    const size_t leading = index.columns.size() > 1 ? leading_columns(index, equal) : 0;
-    if (leading < longest) continue;
-    longest = leading;
-    plan.composite = index.columns;
+  if (match) {
+    plan.composite = match->index.columns;
+    std::ranges::copy(*plan.composite, std::back_inserter(indexed));
   }
-  if (plan.composite) std::ranges::copy(*plan.composite, std::back_inserter(indexed));
-  const bool is_matched = plan.composite && longest == plan.composite->size();
+  const bool is_matched = match && leading_columns(match->index, equal) == plan.composite->size();
   const bool is_served = is_fully_indexed(condition, indexed);
-  plan.covering_scan = is_served && (!plan.composite || is_matched);
+  plan.covering_scan = is_served && (!match || is_matched);
   plan.skip_residual_filter = is_served && is_matched;
   return plan;
 }
@@ -153,8 +137,9 @@ PlanCandidate composite_candidate(const CompositeMatch& match) {
   return {named("composite-prefix-scan", equal), {OltpIndexLookup, columns[equal], IndexLookupType::CompositePrefix}};
 }
 
-void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& indexes, const TableStats* stats,
-                          double table_rows, double rows, std::vector<PlanCandidate>& candidates) {
+void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& indexes,
+                          const std::optional<CompositeMatch>& match, const TableStats* stats, double table_rows,
+                          double rows, std::vector<PlanCandidate>& candidates) {
   const auto add = [&](std::string name, const std::string& column, IndexLookupType type, double found, double extra) {
     candidates.push_back({std::move(name),
                           {OltpIndexLookup, column, type},
@@ -187,7 +172,7 @@ void add_index_candidates(const ConditionProfile& profile, const IndexCatalog& i
     add("index-intersection", profile.equality_columns.empty() ? "" : profile.equality_columns[0],
         IndexLookupType::Intersection, rows, 0.05);
   }
-  if (const auto match = best_composite_match(indexes, profile.equality_columns, profile.range_columns)) {
+  if (match) {
     PlanCandidate& composite = candidates.emplace_back(composite_candidate(*match));
     composite.cost = rows * kCostOfIndexedRow + kCostOfLookup;
     composite.rows = rows;
@@ -256,6 +241,18 @@ bool apply_feedback(const PlanFeedback& feedback, std::vector<PlanCandidate>& ca
 
 }  // namespace
 
+std::optional<int64_t> sought_id(const SqlExpr& condition) {
+  const auto* equality = condition.get_if<expr::BinaryOp>();
+  if (!equality || equality->op != BinaryOperator::Eq) return std::nullopt;
+  const auto* column = equality->left->get_if<expr::Column>();
+  const auto* literal = equality->right->get_if<expr::Literal>();
+  if (!column || column->name != kIdColumn || !literal) return std::nullopt;
+  const Value& value = literal->value;
+  if (value.is_signed()) return value.as_int64();
+  if (value.is_unsigned() && value.as_uint64() <= INT64_MAX) return static_cast<int64_t>(value.as_uint64());
+  return std::nullopt;
+}
+
 std::optional<CompositeMatch> best_composite_match(const IndexCatalog& indexes, const Names& equality_columns,
                                                    const Names& range_columns) {
   const IndexMeta* best = nullptr;
@@ -300,7 +297,9 @@ AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table
                              {is_filtered ? OlapFilteredScan : OlapFullScan},
                              zones ? std::min<double>(zones->kept_rows, table_rows) : table_rows,
                              rows});
-  if (where) add_index_candidates(profile, indexes, stats.get(), table_rows, rows, plan.candidates);
+  const std::optional<CompositeMatch> match =
+      profile.has_or ? std::nullopt : best_composite_match(indexes, profile.equality_columns, profile.range_columns);
+  if (where) add_index_candidates(profile, indexes, match, stats.get(), table_rows, rows, plan.candidates);
   for (PlanCandidate& candidate : plan.candidates) adjust(candidate, select, profile.equality_columns);
 
   if (const auto feedback = load_plan_feedback(table, select)) {
@@ -310,7 +309,7 @@ AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table
   plan.route = chosen.route;
   plan.cost = chosen.cost;
   plan.rows = chosen.rows;
-  if (chosen.route.kind == OltpIndexLookup) plan.index_access = plan_index_access(*where, indexes);
+  if (chosen.route.kind == OltpIndexLookup) plan.index_access = plan_index_access(*where, indexes, match);
   return plan;
 }
 

@@ -9,6 +9,9 @@
 
 namespace corvane {
 
+// A row found by an index costs as much as so many scanned ones.
+inline constexpr double kCostOfIndexedRow = 2.5, kCostOfLookup = 4;
+
 struct PlanCandidate {
   std::string name;
   ChosenPlan route;
@@ -43,6 +46,9 @@ struct AccessPlan {
   bool has_statistics = false;
   bool feedback_applied = false;
 };
+
+// The constant of `_id = constant`.
+std::optional<int64_t> sought_id(const SqlExpr& condition);
 
 AccessPlan choose_access_path(const SelectStatement& select, TableBackend& table, const TableSnapshot& snapshot,
                               const IndexCatalog& indexes);

@@ -15,7 +15,7 @@ using Extent = FileCommit::Extent;
 using Source = Segment::Source;
 
 // Changes below this go to the store without a look at what else they might cost.
-constexpr uint64_t kSmallChange = 1 << 20;
+constexpr uint64_t kSmallChange = crossover(1 << 20);
 
 bool changes_stored_rows(const RowChanges& changes) {
   const auto has_cells = [](const CellChanges& cells) { return !cells.ids.empty() && !cells.columns.empty(); };

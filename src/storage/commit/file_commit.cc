@@ -13,7 +13,7 @@ namespace {
 using Source = Segment::Source;
 using enum DurabilityLevel;
 
-constexpr uint64_t kLongestSideFile = 10 << 20;
+constexpr uint64_t kLongestSideFile = crossover(10 << 20);
 // In memory a NULL takes room, and in the side file none.
 constexpr uint64_t kMostSideMemory = 64 << 20;
 // The syncs and removals of a fold, or of a footer with new deletion bits, take as long as writing this much.
@@ -22,9 +22,9 @@ constexpr uint64_t kCostOfMarking = 3 << 20;
 // And replacing a small store, this much.
 constexpr uint64_t kCostOfReplacing = 256 << 10;
 // So many bytes of changed cells may go behind the end of any store; more of them only if it is larger.
-constexpr uint64_t kSmallAppend = 1 << 20;
+constexpr uint64_t kSmallAppend = crossover(1 << 20);
 // Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
-constexpr uint64_t kFewBytes = 64 << 10;
+constexpr uint64_t kFewBytes = crossover(64 << 10);
 // So few new rows wait until this many small row groups can be merged with them.
 constexpr size_t kGroupsWorthMerging = 8;
 

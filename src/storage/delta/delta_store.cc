@@ -17,7 +17,7 @@ namespace {
 constexpr uint64_t kRecordFrame = 8 + 8 + 4 + 8 + 8;
 
 // Fewer rows than these are dealt with before another thread has woken up.
-constexpr uint64_t kWorthThreads = 8192;
+constexpr uint64_t kWorthThreads = crossover(8192);
 
 Failure damaged(const File& file, std::string_view what) {
   return invalid_data("Corrupt delta store: ", what, " (in ", file.path(), ")");
@@ -236,7 +236,7 @@ class RecordCollector {
   explicit RecordCollector(SnapshotBuilder& table) : table_(table) {}
 
   Status add(DeltaRecord record) {
-    constexpr size_t kCellsAtOnce = 65'536;
+    constexpr size_t kCellsAtOnce = crossover(65'536);
     const auto [place, is_new] = columns_.try_emplace(record.column);
     Cells& cells = place->second;
     if (is_new) cells.column = table_.table().schema()->column_index(record.column);

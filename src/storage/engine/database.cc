@@ -40,7 +40,7 @@ void drop_all_tables(const Path& root) {
 constexpr std::string_view kFlushFailed = "Failed to flush: ";
 
 // Closing a database leaves the index files of a larger table to the next flush, and their stale mark in place.
-constexpr uint64_t kMostRowsIndexedAtClose = 10'000;
+constexpr uint64_t kMostRowsIndexedAtClose = crossover(10'000);
 
 // To be called when the database closes. The log is emptied where this process has written it, so that it is not read
 // at every opening.

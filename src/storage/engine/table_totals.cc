@@ -13,7 +13,7 @@ namespace corvane {
 namespace {
 
 // A smaller table is read in the time that it takes to write a file.
-constexpr uint64_t kRowsWorthAFile = 1 << 16;
+constexpr uint64_t kRowsWorthAFile = crossover(1 << 16);
 
 // The totals that the statistics file gives for all row groups of a table file.
 struct StoredTotals {
@@ -107,7 +107,7 @@ using TotalsPtr = KnownTotals::TotalsPtr;
 // Rows outside row groups are read each time: they are few, and soon folded in. So are row groups with many changes,
 // which would have to be compared.
 bool can_be_known(const Segment& segment) {
-  constexpr uint32_t kFewChanges = 1 << 14;
+  constexpr uint32_t kFewChanges = crossover(1 << 14);
   return segment.group() && segment.overlay().longest_log() <= kFewChanges;
 }
 

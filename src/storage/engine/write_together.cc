@@ -7,7 +7,7 @@ namespace corvane {
 namespace {
 
 // At `fast`, logging more than this costs more than the second replacement of the store that it saves.
-constexpr uint64_t kMostLoggedAtFast = 1 << 20;
+constexpr uint64_t kMostLoggedAtFast = crossover(1 << 20);
 
 using Writes = std::span<PendingWrite* const>;
 using Outcome = std::expected<void, CommitFailure>;

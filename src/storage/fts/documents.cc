@@ -14,7 +14,7 @@ namespace corvane {
 namespace {
 
 // A task's share of a large write: its documents take far longer than starting it does.
-constexpr int64_t kRowsPerTask = 4096;
+constexpr int64_t kRowsPerTask = crossover(4096);
 
 // A cell without a text, such as a vector, is NULL.
 Result<ArrayPtr> as_text(const ArrayPtr& cells) {

@@ -15,9 +15,9 @@ namespace corvane {
 namespace {
 
 // A larger table is indexed while its caller goes on.
-constexpr uint64_t kRowsWorthWaitingFor = 100'000;
+constexpr uint64_t kRowsWorthWaitingFor = crossover(100'000);
 // A log this long is compacted, once it has a tenth of the table's documents.
-constexpr uint64_t kLongLogRecords = 100'000;
+constexpr uint64_t kLongLogRecords = crossover(100'000);
 constexpr uint64_t kRowsPerLogRecord = 10;
 
 // What a process has set for the tables of a directory, by their names. The open tables may be closed at any time.
@@ -88,7 +88,7 @@ Result<FtsIndex> index_in(BufferPtr file, FtsSnapshotOptions options) {
 Result<FtsFiles::NextSnapshot> write_index_of(
     const SnapshotPtr& table, const IndexedColumns& columns,
     FunctionRef<Result<FtsFiles::NextSnapshot>(FunctionRef<Status(ByteSink)>)> write_file) {
-  constexpr uint64_t kLeastBytes = 64 << 20;
+  constexpr uint64_t kLeastBytes = crossover(64 << 20);
   constexpr size_t kMostFirstMorsels = 16;
   const uint64_t limit = query_memory_limit_from_env();
   const uint64_t most_bytes = limit == 0 ? UINT64_MAX : std::max(limit, kLeastBytes);

@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view kStaleText = "index maintenance incomplete\n";
 
 // The files are written with a change of an eighth of the rows, and with any of a table this small.
-constexpr uint64_t kSmallTableRows = 256;
+constexpr uint64_t kSmallTableRows = crossover(256);
 constexpr uint64_t kRowsPerRowWritten = 8;
 
 Path mark_path(const Path& table) { return with_suffix(table, suffix::kIndexStale); }

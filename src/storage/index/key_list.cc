@@ -9,7 +9,7 @@ namespace corvane {
 namespace {
 
 constexpr uint64_t kSignBit = uint64_t{1} << 63;
-constexpr size_t kRowsWorthAThread = 16'384;
+constexpr size_t kRowsWorthAThread = crossover(16'384);
 
 uint64_t word_of(int64_t number) { return static_cast<uint64_t>(number) ^ kSignBit; }
 

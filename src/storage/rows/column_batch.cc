@@ -10,7 +10,7 @@ namespace corvane {
 namespace {
 
 // From so many cells on, the columns are converted side by side.
-constexpr int64_t kParallelCells = 16'384;
+constexpr int64_t kParallelCells = crossover(16'384);
 
 // The table's Arrow schema without `_id`. Making one costs as much as converting a row, so the last is kept.
 SchemaPtr row_schema_of(const TableSnapshot& table) {

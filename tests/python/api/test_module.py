@@ -1,6 +1,7 @@
 """The module, the class, and how its methods take their arguments."""
 
 import ast
+import importlib.metadata
 import inspect
 import subprocess
 import sys
@@ -34,7 +35,7 @@ def test_stubs_have_the_signatures_of_the_class():
 @pytest.mark.parametrize("before", ["", "import pyarrow.compute"])
 def test_import_with_and_without_pyarrow(before, tmp_path):
     code = f"{before}\nimport corvane._core as core; print(core.__version__)"
-    assert run_python(code, cwd=tmp_path) == "1.37.0\n"
+    assert run_python(code, cwd=tmp_path) == importlib.metadata.version("corvane") + "\n"
 
 
 def test_there_is_one_module_in_a_process():

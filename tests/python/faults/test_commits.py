@@ -9,6 +9,7 @@ import threading
 import time
 from collections import Counter
 from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
 
 import pytest
 from support import open_database, rows, run_python, scalar, start_python
@@ -74,6 +75,19 @@ def test_a_commit_is_whole(scenario, check, durability, quick_path):
 @pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
 def test_a_power_cut_leaves_a_commit_whole_at_max(scenario, quick_path):
     check_power_cuts(scenario, quick_path, "max")
+
+
+def set_up_at_fast(db):
+    """No log file is there yet, and no name is sure to be on the disk."""
+    db.create_table("first")
+    careless = open_database(Path(db.resolve_table_path_for_count("first")).parent, durability="fast")
+    for table in "tu":
+        careless.execute(SETUP.format(table))
+
+
+@pytest.mark.parametrize("scenario", [ONE_TABLE, TWO_TABLES], ids=lambda scenario: scenario.name)
+def test_a_power_cut_after_the_first_commits_at_max(scenario, quick_path):
+    check_power_cuts(Scenario("first", set_up_at_fast, scenario.steps), quick_path, "max")
 
 
 def run_killed(number, directory, durability, work) -> bool:
@@ -442,3 +456,65 @@ def test_a_process_may_end_while_a_daemon_thread_is_inside_a_method(tmp_path):
     """
     for number in range(5):
         run_python(ends, tmp_path / str(number))
+
+
+@pytest.mark.parametrize(
+    "write",
+    [
+        lambda db: db.store({"n": 2}),
+        lambda db: db.execute("INSERT INTO t VALUES (2), (3)"),
+        lambda db: db.execute("BEGIN; UPDATE t SET n = 2; INSERT INTO u VALUES (2); COMMIT"),
+    ],
+)
+def test_a_write_at_max_saves_what_it_builds_on(write, quick_path):
+    start, place = quick_path / "start", quick_path / "run"
+    start.mkdir()
+    db = open_database(start)
+    db.execute("CREATE TABLE t (n BIGINT); CREATE TABLE u (n BIGINT)")
+    db.close()
+    shutil.copytree(start, place)
+    testing.begin_trace()
+    try:
+        careless, careful = open_database(place), open_database(place, durability="max")
+        careless.execute("INSERT INTO t VALUES (0); INSERT INTO t VALUES (1)")
+        careful.use_table("t")
+        write(careful)
+    finally:
+        changes = testing.take_trace()
+    before = rows(careful, "SELECT n FROM t")
+    careful.close()
+    disk = Disk(start, place, like_ext4=False)
+    for change in changes:
+        disk.apply(*change)
+    disk.cut_power(lambda: False)
+    assert rows(open_database(place), "SELECT n FROM t") == before
+
+
+def test_an_unlogged_share_is_never_called_undone(quick_path):
+    """The share of a table whose rows the log can't hold shows before the decision."""
+    start, place = quick_path / "start", quick_path / "run"
+    start.mkdir()
+    db = open_database(start)
+    db.execute(
+        "CREATE TABLE a (n BIGINT); CREATE TABLE b (n BIGINT, v INT8_VECTOR); INSERT INTO a VALUES (1); INSERT INTO b VALUES (1, [1, 2])"
+    )
+    db.close()
+    for number in range(100):
+        shutil.rmtree(place, ignore_errors=True)
+        shutil.copytree(start, place)
+        db = open_database(place)
+        testing.fail_at(number)
+        try:
+            db.execute("BEGIN; INSERT INTO a VALUES (2); INSERT INTO b VALUES (2, [3, 4]); COMMIT")
+            error = ""
+        except (OSError, RuntimeError) as caught:
+            error = str(caught)
+        finally:
+            was_reached = testing.end_faults()
+        db.close()
+        if "not_committed" in error:
+            assert scalar(db, "SELECT COUNT(*) FROM a") == scalar(db, "SELECT COUNT(*) FROM b") == 1, number
+        db.close()
+        if not was_reached:
+            break
+    assert number > 10

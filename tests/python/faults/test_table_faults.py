@@ -46,7 +46,7 @@ SCENARIOS = [
         [
             lambda db: db.store_batch([row(1), row(2), row(3), row(4), row(5)]),  # the file anew
             lambda db: db.store(row(6)),  # a new side file
-            lambda db: db.store({"n": 7}),
+            lambda db: db.store({"n": 7, "s": "long " * 2000}),
             lambda db: db.store_batch([{"n": 8}, {"s": "nine"}]),  # a row group, with the side file's rows
         ],
     ),
@@ -58,7 +58,11 @@ SCENARIOS = [
     Scenario(
         "updates",
         fill,
-        [lambda db: db.replace(1, row(-1)), lambda db: db.replace(2, {"n": 0}), lambda db: db.replace(1, row(5))],
+        [
+            lambda db: db.replace(1, row(-1)),
+            lambda db: db.replace(2, {"n": 0, "s": "long " * 2000}),
+            lambda db: db.replace(1, {"n": 5, "s": "longer " * 2000}),
+        ],
     ),
     Scenario(
         "deletions",
@@ -78,6 +82,16 @@ SCENARIOS = [
             ),
             transaction("INSERT INTO t VALUES (45, NULL), (NULL, 'c')", "DELETE FROM t WHERE n = 44"),
         ],
+    ),
+    Scenario(
+        "a deletion in a marked row group, with a column's first vector",
+        lambda db: (
+            db.create_table("t", {"n": "int", "v": "float32_vector"}),
+            db.store_batch([{"n": n, "v": None} for n in range(40)]),
+            db.delete(40),
+            db.delete(39),
+        ),
+        [transaction("DELETE FROM t WHERE n = 6", "INSERT INTO t VALUES (41, [1, 2])")],
     ),
     Scenario("fold", lambda db: fill_every_file(db, "lz4"), [fold_with(row(44))]),
     Scenario("compaction", fill_every_file, [compact]),

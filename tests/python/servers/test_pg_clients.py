@@ -169,9 +169,9 @@ def test_transactions(server):
         assert connection.execute(count).fetchone() == (1,)
 
         connection.execute("INSERT INTO tx VALUES (2)")
-        with pytest.raises(ValueError), connection.transaction():
+        with pytest.raises(psycopg.Error), connection.transaction():
             connection.execute("INSERT INTO tx VALUES (3)")
-            raise ValueError
+            connection.execute("SELECT * FROM missing")
         with connection.transaction():
             connection.execute("INSERT INTO tx VALUES (4)")
         assert other.execute(count).fetchone() == (1,)
@@ -185,6 +185,10 @@ def test_transactions(server):
             connection.execute(count)
         connection.commit()  # which rolls back
         assert connection.execute(count).fetchone() == (3,)
+        connection.rollback()
+        connection.read_only = True
+        with pytest.raises(psycopg.Error, match="read-only"):
+            connection.execute("INSERT INTO tx VALUES (5)")
 
 
 def test_changed_transactions(server):
@@ -209,9 +213,9 @@ def test_changed_transactions(server):
             await connection.execute("INSERT INTO changed VALUES (2, 'b')")
             assert await connection.fetch("SELECT i FROM changed WHERE s = $1", "b") == [(2,)]
             typed = "SELECT i * $1::FLOAT8, i + $2::INT, $3::NUMERIC + i, $4::DATE FROM changed WHERE i = $2::INT"
-            for factor in (0.5, None):
-                [row] = await connection.fetch(typed, factor, 2, Decimal("-10000.5"), datetime.date(2024, 3, 1))
-                assert row == (factor and 1.0, 4, -9998.5, datetime.date(2024, 3, 1))
+            for factor, number in (0.5, Decimal("-10000.5")), (None, Decimal(3)):
+                [row] = await connection.fetch(typed, factor, 2, number, datetime.date(2024, 3, 1))
+                assert row == (factor and 1.0, 4, number + 2, datetime.date(2024, 3, 1))
             # While the statement is prepared, the value of `$1` and its type are unknown.
             for call, value, answer in [
                 ("INSTR(s, $1)", "b", 1),

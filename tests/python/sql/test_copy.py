@@ -109,6 +109,8 @@ def test_an_export_keeps_links_pipes_and_permissions(db):
     Path("link.csv").symlink_to("private")
     db.execute("COPY t TO 'link.csv'")
     assert Path("private").read_text() == "_id,n\n1,7\n" and Path("private").stat().st_mode & 0o777 == 0o600
+    db.execute(f"COPY t TO '{'n' * 251}.csv'")  # the longest name there is
+    assert Path("n" * 251 + ".csv").read_text() == "_id,n\n1,7\n"
     os.mkfifo("pipe.csv")
     with ThreadPoolExecutor() as threads:
         received = threads.submit(Path("pipe.csv").read_text)
@@ -139,6 +141,10 @@ def test_the_table_says_how_fields_are_read(db):
     db.execute("COPY t FROM 'named.csv'; COPY t FROM 'bare.csv' (HEADER false); COPY t FROM 'x.json'")
     stored = [(1, "01234", 3, "none"), (2, "007", 4, "given"), (3, "1.50", 5, "none")]
     assert rows(db, "SELECT * FROM t") == stored
+
+    Path("x.csv").write_text("b\nt\nF\nTRUE\n0\n")  # PostgreSQL writes letters
+    db.execute("CREATE TABLE flags (b BOOLEAN); COPY flags FROM 'x.csv'")
+    assert rows(db, "SELECT b FROM flags") == [(True,), (False,), (True,), (False,)]
 
     for content, options, message in [
         ("n\n" + "1\n" * 600_000 + "3.5", "(on_bad_lines skip)", "CSV row 600001: BIGINT column 'n' cannot take '3.5'"),

@@ -325,3 +325,18 @@ def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypat
     assert rows(empty, batches) == [(30_000_000,)] * 8
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "1")
     assert rows(empty, "SELECT SUM(LENGTH(LPAD(s, n * 100, '.'))) FROM big") == [(100_000_000,)]
+
+
+def test_a_large_integer_between_two_floats(db):
+    db.execute("CREATE TABLE t (x DOUBLE)")
+    db.use_table("t")
+    db.store_columnar({"x": [2.0**53, 2.0**53 + 2, 2.0**53 + 4]})
+    for n in range(2**53, 2**53 + 5):
+        assert scalar(db, f"SELECT COUNT(*) FROM t WHERE x < {n}") == sum(x < n for x in [2**53, 2**53 + 2, 2**53 + 4])
+
+
+def test_days_before_1970_beside_times(db):
+    db.execute("CREATE TABLE t (d DATE); INSERT INTO t VALUES ('1969-12-30'), ('1969-12-31')")
+    assert rows(db, "SELECT d FROM t WHERE d > FROM_UNIXTIME(-100000)") == rows(
+        db, "SELECT d FROM t WHERE d = '1969-12-31'"
+    )

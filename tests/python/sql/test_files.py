@@ -595,3 +595,10 @@ def test_a_count_of_json_objects_by_a_member(db):
         rows(db, count + "none > 1")
     write("t.jsonl", " \n\n")
     assert scalar(db, count + "x > 1") == 0
+
+
+def test_a_quote_at_every_offset(db, tmp_path):
+    """The scanner looks at 64 bytes at a time."""
+    for shift in range(70):
+        (tmp_path / "q.csv").write_text("s,n\n" + "x" * shift + '5" pipe,1\ny,2\n"z",3\n')
+        assert rows(db, f"SELECT s, n FROM '{tmp_path}/q.csv'") == [("x" * shift + '5" pipe', 1), ("y", 2), ("z", 3)]

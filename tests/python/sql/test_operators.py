@@ -11,7 +11,17 @@ from collections import defaultdict, namedtuple
 from operator import attrgetter
 
 import pytest
-from support import SANITIZED, compact, open_database, open_memory_database, rows, run_python, scalar, without_rewrites
+from support import (
+    SANITIZED,
+    arrow,
+    compact,
+    open_database,
+    open_memory_database,
+    rows,
+    run_python,
+    scalar,
+    without_rewrites,
+)
 
 Row = namedtuple("Row", "i few dense sparse x kind word note")
 ROW_COUNT = 200_000
@@ -110,6 +120,7 @@ def test_order_and_pages(large, table, keys):
         "SELECT i, kind, note FROM t ORDER BY i DESC NULLS LAST, kind",
         "SELECT i, word FROM t WHERE few > 0 ORDER BY few",  # nearly all rows tie
         "SELECT _id, i FROM t ORDER BY _id DESC",
+        "SELECT few, i FROM t ORDER BY few, i DESC",
         "SELECT i, twice, word FROM (SELECT *, dense * 2 AS twice FROM t WHERE x > 0) AS s ORDER BY i DESC, twice",
         "SELECT i, number FROM (SELECT i, number, word FROM t) AS s ORDER BY number DESC NULLS LAST, word",
         "SELECT i, above FROM (SELECT i, (SELECT t.few + 1) AS above FROM t) AS s ORDER BY i DESC, above",
@@ -136,13 +147,15 @@ def test_conditions_that_nearly_all_rows_meet(changed):
         assert rows(changed, f"SELECT COUNT(*) FROM t WHERE {condition}") == [(sum(holds(*row) for row in values),)]
 
 
-@pytest.fixture(scope="module")
-def changed(table, tmp_path_factory):
+@pytest.fixture(scope="module", params=["none", "lz4"])
+def changed(request, table, tmp_path_factory):
     """Sorted numbers, some of which were changed since, and a NaN where the least numbers are."""
-    db = store(tmp_path_factory.mktemp("changed"), table, number=[math.nan, *map(float, range(1, ROW_COUNT))])
+    db = store(
+        tmp_path_factory.mktemp("changed"), table, request.param, number=[math.nan, *map(float, range(1, ROW_COUNT))]
+    )
     db.execute("UPDATE t SET i = -5 WHERE i = 150000")
     db.execute("UPDATE t SET i = 300000, word = 'new' WHERE i = 20")
-    db.execute("UPDATE t SET i = NULL WHERE i = 99 OR i = 180000")
+    db.execute("UPDATE t SET i = NULL WHERE i IN (99, 70000, 180000)")
     db.execute("DELETE FROM t WHERE i = 1 OR i > 199990 AND i < 200000")
     db.execute("INSERT INTO t (i, few, kind) VALUES (-4, 1, 'kind 9'), (NULL, 2, NULL), (250000, 3, 'kind 0')")
     return db
@@ -334,3 +347,20 @@ def test_rows_that_a_statement_keeps_are_charged(tmp_path):
         print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
     """
     assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 700_000  # KiB
+
+
+def test_an_offset_beyond_the_first_batches(db):
+    db.create_table("t")
+    db.store_columnar({"i": list(range(200_000))})
+    assert rows(db, "SELECT i FROM t LIMIT 3 OFFSET 150000") == [(150_000,), (150_001,), (150_002,)]
+    assert rows(db, "SELECT i FROM t OFFSET 199998") == [(199_998,), (199_999,)]
+
+
+def test_left_rows_without_partner_between_blocks(db):
+    db.execute("CREATE TABLE a (k BIGINT); CREATE TABLE b (k BIGINT)")
+    db.use_table("a")
+    db.store_columnar({"k": [n % 3 for n in range(3000)]})
+    db.use_table("b")
+    db.store_columnar({"k": [0] * 500})
+    pairs = arrow(db, "SELECT a._id, b.k FROM a LEFT JOIN b ON a.k = b.k")
+    assert (pairs.num_rows, pairs.column(1).null_count) == (502_000, 2000)

@@ -260,7 +260,7 @@ def indexed(db):
             "SELECT b FROM t WHERE s = 'x' AND a = 2 AND b > 3",
             [
                 "sequential-filtered-scan cost=3875.000 rows=0.3",
-                "index-scan(a) cost=4.609 rows=0.3",
+                "index-scan(a) cost=4.609 rows=0.3 [chosen]",
                 "index-range-scan(b) cost=4.609 rows=0.3",
                 "index-intersection cost=4.622 rows=0.3",
                 "composite-prefix-range(s,a,b) cost=4.750 rows=0.3",
@@ -272,9 +272,15 @@ def indexed(db):
     ],
 )
 def test_candidates_of_an_access_path(indexed, sql, expected):
-    found = candidates(indexed, sql)
-    assert [line.removesuffix(" [chosen]") for line in found] == [line.removesuffix(" [chosen]") for line in expected]
-    assert any(line.endswith("[chosen]") for line in found)
+    assert candidates(indexed, sql) == expected
+
+
+def test_explain_names_one_composite_index(db):
+    db.execute("CREATE TABLE t (a INT, b INT, c INT)")
+    db.execute("CREATE INDEX ab ON t (a, b) USING BTREE; CREATE INDEX ac ON t (a, c) USING BTREE")
+    lines = plan(db, "EXPLAIN SELECT b FROM t WHERE a = 1 AND b > 5")
+    assert [line for line in lines if "composite-prefix-range(a,b)" in line and "[chosen]" in line]
+    assert [line for line in lines if 'composite=Some(["a", "b"])' in line]
 
 
 CONDITIONS = [

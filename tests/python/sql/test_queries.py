@@ -180,6 +180,14 @@ def plan(db, sql):
     return re.sub(r"\d+\.\d{3}ms", "…", scalar(db, sql)).split("\n")
 
 
+def test_explain_analyze_of_a_write_names_its_steps(db):
+    db.execute("CREATE TABLE t (a INT)")
+    for change in "INSERT INTO t VALUES (1), (2)", "UPDATE t SET a = 3 WHERE a = 1":
+        assert "  Actual Path: lock …, find …, write …" in plan(db, f"EXPLAIN ANALYZE {change}")
+    db.execute("BEGIN")
+    assert "  Actual Path: find …, buffer …" in plan(db, "EXPLAIN ANALYZE DELETE FROM t")
+
+
 def test_explain_analyze_of_a_join(db, tmp_path):
     store(db, "t", a=range(100), b=["x", "y"] * 50)
     sql = """SELECT x.b AS name, COUNT(*), 1 FROM t x LEFT JOIN t ON t.a = x.a WHERE x.a > 0 GROUP BY x.b
@@ -231,7 +239,7 @@ def test_explain_analyze_of_a_join(db, tmp_path):
             "ANALYZE WITH RECURSIVE c(n) AS (SELECT 1 UNION SELECT n FROM c) SELECT n FROM c",
             "  Actual Path: cte_recursive",
         ),
-        ("ANALYZE DELETE FROM t WHERE a < 0", "  Actual Path: "),
+        ("ANALYZE DELETE FROM t WHERE a < 0", "  Actual Path: lock …, find …, write …"),
     ],
 )
 def test_explain(db, sql, line):

@@ -120,3 +120,46 @@ def test_deep_nesting_is_not_exponential(db):
     for level in range(40):
         sql = f"SELECT MAX(k) FROM u u{level} WHERE k = u{level + 1}.k AND k <= ({sql})"
     assert scalar(db, f"SELECT MAX(({sql})) FROM u u40") == 3
+
+
+def test_the_latest_row_before_with_nulls_last(db):
+    db.execute("CREATE TABLE gaps (n BIGINT, at BIGINT)")
+    db.use_table("gaps")
+    ats = [None if i % 3 == 0 else i * 7 % 101 for i in range(100)]
+    db.store_columnar({"n": list(range(100)), "at": ats})
+    for order in ["DESC", "DESC NULLS LAST", "ASC", "ASC NULLS FIRST"]:
+        got = rows(
+            db,
+            f"SELECT r.n, (SELECT p.at FROM gaps p WHERE p.at < r.at ORDER BY p.at {order} LIMIT 1) FROM gaps r ORDER BY r.n",
+        )
+        pick = max if "DESC" in order else min
+        assert got == [
+            (n, at and pick((a for a in ats if a is not None and a < at), default=None)) for n, at in enumerate(ats)
+        ], order
+
+
+def test_exists_with_a_late_partner(db):
+    db.execute("CREATE TABLE a (k BIGINT, n BIGINT); CREATE TABLE b (k BIGINT, n BIGINT)")
+    db.use_table("a")
+    db.store_columnar({"k": [1, 1, 2], "n": [4999, -1, 5]})
+    db.use_table("b")
+    db.store_columnar({"k": [1] * 5000, "n": list(range(5000))})
+    on = "b ON b.k = a.k AND (b.n + a.n) % 10007 = 9998"
+    assert rows(db, f"SELECT n FROM a LEFT SEMI JOIN {on}") == [(4999,)]
+    assert rows(db, f"SELECT n FROM a LEFT ANTI JOIN {on}") == [(-1,), (5,)]
+    last = "(SELECT b.n FROM b WHERE b.k = a.k AND b.n <= a.n AND (b.n + a.n) % 10007 = 98 ORDER BY b.n DESC LIMIT 1)"
+    assert rows(db, f"SELECT n, {last} FROM a") == [(4999, None), (-1, None), (5, None)]
+    last = "(SELECT b.n FROM b WHERE b.k = a.k AND b.n <= a.n AND (b.n + a.n) % 5000 = 98 ORDER BY b.n DESC LIMIT 1)"
+    assert rows(db, f"SELECT n, {last} FROM a") == [(4999, 99), (-1, None), (5, None)]
+
+
+def test_the_row_before_another(db):
+    db.create_table("r")
+    ats = [n * 7 % 300 for n in range(300)]
+    db.store_columnar({"at": ats, "w": [at % 5 for at in ats]})
+    before = "SELECT p.at FROM r p WHERE p.at < r.at AND p.w <> r.w AND (p.w + r.w) % 3 <> 1 ORDER BY p.at DESC LIMIT 1"
+
+    def expected(at):
+        return next((b for b in range(at - 1, -1, -1) if b % 5 != at % 5 and (at % 5 + b % 5) % 3 != 1), None)
+
+    assert rows(db, f"SELECT at, ({before}) FROM r") == [(at, expected(at)) for at in ats]

@@ -10,7 +10,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 from corvane import CorvStorage
-from support import SANITIZED, finish, open_database, open_memory_database, rows, run_python, start_python
+from support import SANITIZED, finish, open_database, open_memory_database, rows, run_python, scalar, start_python
 from support.engine import testing
 
 # A document that only the index has. It is gone once the index is built anew from the rows.
@@ -410,3 +410,74 @@ def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
         db._fts_remove_engine(delete_files=True)
     assert files[0] == files[1]
     assert growth[1] < 0.85 * growth[0], growth
+
+
+def test_a_compacted_text_index_forgets_what_was_deleted(db):
+    db.execute(
+        "CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('old fox'), ('red fox'), ('old hen'); CREATE FTS INDEX ON t (s)"
+    )
+    rows(db, "SELECT s FROM t WHERE MATCH('fox')")
+    db.execute("DELETE FROM t WHERE s = 'old fox'")
+    search = "SELECT s, FTS_SCORE() FROM t WHERE MATCH('fox')"
+    before = rows(db, search)
+    db.use_table("t")
+    db._init_fts()
+    db._fts_compact()
+    db.close()
+    assert rows(db, search) == before
+
+
+def test_a_rare_word_with_a_common_one(db):
+    for count, rare in [(3000, [2999]), (3000, [0, 2998, 2999]), (40_000, [1, 39_999]), (40_000, [7, 20_000])]:
+        db.execute("DROP TABLE IF EXISTS t; CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s)")
+        db.use_table("t")
+        db._init_fts()
+        db.store_columnar({"s": ["den"]})
+        assert scalar(db, "SELECT COUNT(*) FROM t WHERE MATCH('den')") == 1
+        db.store_columnar(
+            {"s": [f"{'common' if i % 3 or i in rare else 'no'} {'rare' * (i in rare)}" for i in range(count)]}
+        )
+        for _ in range(2):
+            found = [id for (id,) in rows(db, "SELECT _id FROM t WHERE MATCH('rare common')")]
+            assert found == [i + 2 for i in rare], (count, rare)
+            db._fts_compact()
+
+
+def test_the_first_of_many_equal_hits(db):
+    db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s)")
+    db.use_table("t")
+    db._init_fts()
+    ids = [db.store({"s": "den"}) for _ in range(800)]
+    assert db.search_text("fox") == []
+    for id in reversed(ids):
+        db.replace(id, {"s": "fox"})
+    assert [id for id, _ in db.search_text("fox", 5)] == ids[:5]
+
+
+def test_found_rows_come_in_the_order_of_the_table(db):
+    db.execute(
+        "CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s); INSERT INTO t VALUES ('fox'), ('fox'), ('hen'), ('fox')"
+    )
+    search = "SELECT _id FROM t WHERE MATCH('fox')"
+    assert rows(db, search) == [(1,), (2,), (4,)]
+    db.execute("UPDATE t SET s = 'red fox' WHERE _id = 1; UPDATE t SET s = 'old fox' WHERE _id = 3")
+    assert rows(db, search) == [(1,), (2,), (3,), (4,)]
+    assert rows(db, search + " AND s <> 'fox'") == [(1,), (3,)]
+    assert rows(db, "SELECT COUNT(*) FROM t WHERE _id IN (SELECT _id FROM t WHERE MATCH('fox'))") == [(4,)]
+
+
+def test_an_index_outlives_a_lost_lock_file(tmp_path):
+    """The epochs begin anew, and come to the one that the index has noted."""
+    search = "SELECT COUNT(*) FROM t WHERE MATCH('fox')"
+    for writes in range(1, 25):
+        db = open_database(tmp_path / str(writes))
+        db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s)")
+        for _ in range(5):
+            db.execute("INSERT INTO t VALUES ('fox')")
+        assert scalar(db, search) == 5
+        db.close()
+        (tmp_path / str(writes) / "t.corv.lock").unlink()
+        for _ in range(writes):
+            db.execute("INSERT INTO t VALUES ('fox')")
+        assert scalar(db, search) == 5 + writes
+        db.close()

@@ -149,3 +149,16 @@ def test_a_reader_keeps_its_rows_when_the_table_file_goes(db, tmp_path, change):
     db.execute("BEGIN; SELECT n FROM t LIMIT 1")
     open_database(tmp_path).execute(change)
     assert rows(db, "SELECT MAX(n), COUNT(s) FROM t") == [(199_999, 200_000)]
+
+
+def test_a_transaction_deletes_its_own_new_row_alone(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT); BEGIN; INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)")
+    open_database(tmp_path).execute("INSERT INTO t VALUES (3), (4)")
+    db.execute("DELETE FROM t WHERE n = 1; COMMIT")
+    assert sorted(rows(db, "SELECT n FROM t")) == [(2,), (3,), (4,)]
+
+
+def test_autoincrement_follows_a_changed_number(db):
+    db.execute("CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, n BIGINT); INSERT INTO t (n) VALUES (1)")
+    db.execute("BEGIN; UPDATE t SET id = 7 WHERE n = 1; INSERT INTO t (n) VALUES (2); COMMIT")
+    assert rows(db, "SELECT id, n FROM t") == [(7, 1), (8, 2)]

@@ -149,3 +149,11 @@ def test_integrity_check_reports_a_damaged_table_in_its_rows(db, tmp_path):
     (tmp_path / "t.corv").write_bytes(bytes(128))
     [(check, status)] = rows(db, "PRAGMA integrity_check(t)")[2:]
     assert check == "storage_open" and status.startswith("FAIL: ")
+
+
+def test_composite_keys_with_zero_bytes(db):
+    db.execute("CREATE TABLE t (a TEXT, b TEXT); CREATE UNIQUE INDEX i ON t (a, b)")
+    db.use_table("t")
+    db.store({"a": "x\0\0\1y", "b": "z"})
+    db.store({"a": "x", "b": "y\0\0\1z"})
+    assert db.count_rows() == 2

@@ -9,7 +9,7 @@ from pathlib import Path
 
 import pyarrow as pa
 import pytest
-from support import SANITIZED, arrow, compact, open_database, open_memory_database, rows, run_python, table_path
+from support import SANITIZED, arrow, compact, open_database, open_memory_database, rows, run_python, scalar, table_path
 from support import table_format as tf
 
 BIG = 2**53
@@ -304,3 +304,18 @@ def test_threads_scan_while_one_writes(db):
         ]
         for task in writer, *readers:
             task.result()
+
+
+def test_text_borders_of_row_groups(db):
+    db.execute("CREATE TABLE t (s TEXT)")
+    db.use_table("t")
+    db.store_columnar({"s": ["a" * 16 + c for c in "bcd"]})
+    compact(db)
+    db.close()
+    for c in "abcde":
+        text = "a" * 16 + c
+        assert scalar(db, f"SELECT COUNT(*) FROM t WHERE s >= '{text}'") == sum(d >= c for d in "bcd")
+        assert scalar(db, f"SELECT COUNT(*) FROM t WHERE s IN ('{text}', 'x')") == (c in "bcd")
+        assert scalar(db, f"SELECT COUNT(*) FROM t WHERE s LIKE '{text}%'") == (c in "bcd")
+    db.store_columnar({"s": ["a", "b"]})
+    assert [scalar(db, f"SELECT COUNT(*) FROM t WHERE s IN ('{c}')") for c in "ab"] == [1, 1]

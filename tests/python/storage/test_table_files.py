@@ -480,3 +480,15 @@ def test_a_table_far_larger_than_memory_is_streamed_in_and_compacted(db, tmp_pat
     assert int(run_python(code, tmp_path)) < size / 3 or SANITIZED
     assert files(tmp_path) == {".stats"}
     assert rows(db, "SELECT COUNT(*), SUM(n), MAX(_id) FROM t") == [(3_996_001, 4000 * (499_500 - 7) + 7, 4_000_001)]
+
+
+def test_ids_are_not_given_again_without_the_lock_file(db, tmp_path):
+    db.create_table("t")
+    ids = [db.store({"n": n}) for n in range(3)]
+    db.close()
+    (tmp_path / "t.corv.lock").unlink()
+    db.use_table("t")
+    db.delete(ids[2])
+    compact(db)
+    db.close()
+    assert db.store({"n": 4}) > ids[2]

@@ -5,9 +5,10 @@ import os
 import random
 import shutil
 import threading
+import time
 
 import pytest
-from support import compact, finish, open_database, open_memory_database, rows, run_python, start_python
+from support import compact, finish, open_database, open_memory_database, rows, run_python, scalar, start_python
 from support.side_formats import read_statistics
 
 CALLS = (
@@ -205,3 +206,19 @@ def test_statistics_that_do_not_belong_to_the_table_say_nothing(tmp_path, damage
         expected = totals_of_rows(db)
         db.close()
     assert run_python(ASK, tmp_path).strip() == expected
+
+
+def test_a_sum_does_not_show_where_the_rows_lie(db):
+    draw = random.Random(1)
+    xs = [draw.random() * 10.0 ** draw.randrange(-8, 8) for _ in range(300_000)]
+    db.create_table("t")
+    db.store_columnar({"x": xs[:200_000]})
+    compact(db)
+    time.sleep(0.05)
+    assert scalar(db, "SELECT SUM(x) FROM t") == math.fsum(xs[:200_000])
+    db.close()
+    db.use_table("t")
+    assert scalar(db, "SELECT SUM(x) FROM t") == math.fsum(xs[:200_000])
+    for end in range(200_001, 200_400):
+        db.store({"x": xs[end - 1]})
+        assert scalar(db, "SELECT SUM(x) FROM t") == math.fsum(xs[:end])

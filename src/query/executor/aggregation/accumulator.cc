@@ -8,27 +8,21 @@
 namespace corvane {
 namespace {
 
-// Whether a few numbers are the state, if the values are numbers.
-bool summarises(AggregateKind kind) {
-  using enum AggregateKind;
-  return kind == Count || kind == Sum || kind == Avg || kind == Min || kind == Max;
-}
+using enum AggregateKind;
 
 bool can_share(const AggregateCall& one, const AggregateCall& other) {
   if (one.arguments.empty() || other.arguments.empty() || !one.arguments[0].is_copy_of(other.arguments[0])) {
     return false;
   }
-  if (one.kind == AggregateKind::Percentile) return other.kind == one.kind;
-  return summarises(one.kind) && summarises(other.kind) && arrow::is_primitive(one.arguments[0].type()->id());
+  if (one.kind == Percentile) return other.kind == one.kind;
+  return one.traits().sums_up && other.traits().sums_up && arrow::is_primitive(one.arguments[0].type()->id());
 }
 
 // Whether Booleans are added up as they are.
 bool adds_flags(const SharedCalls& calls) {
-  const auto is_extreme = [](const AggregateCall* call) {
-    return call->kind == AggregateKind::Min || call->kind == AggregateKind::Max;
-  };
+  const auto is_extreme = [](const AggregateCall* call) { return call->kind == Min || call->kind == Max; };
   return !calls[0]->arguments.empty() && calls[0]->arguments[0].type()->id() == arrow::Type::BOOL &&
-         summarises(calls[0]->kind) && std::ranges::none_of(calls, is_extreme);
+         calls[0]->traits().sums_up && std::ranges::none_of(calls, is_extreme);
 }
 
 size_t count_values(const AccumulatorInput& input) {
@@ -47,7 +41,7 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
 
   // An addition waits for the one before it to the same state. While there are few groups, that is often that of the
   // row before, so neighbours add to different copies.
-  static constexpr size_t kCopies = 4, kMostCopiedGroups = 32, kFewestRows = 1024;
+  static constexpr size_t kCopies = 4, kMostCopiedGroups = 32, kFewestRows = crossover(1024);
 
  public:
   NumberAccumulator(SharedCalls calls, QueryMemoryBudget& budget)
@@ -82,19 +76,32 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
       return restored(TRY(number_column(begin, end, of_group)), call.type);
     };
     if (call.type->id() == arrow::Type::FIXED_SIZE_BINARY) return states_for(call, begin, end);
-    if constexpr (kHas<SumOf<Number>>) {
-      if (call.kind == AggregateKind::Sum) return column([](const State& state) { return sum_of(state); });
-      if (call.kind == AggregateKind::Avg) {
-        return column([](const State& state) -> Result<std::optional<double>> { return average_of(state); });
-      }
+    switch (call.kind) {
+      case Count:
+        return column([](const State& state) -> Result<std::optional<int64_t>> { return state.count; });
+      case Sum:
+        if constexpr (kHas<SumOf<Number>>) return column([](const State& state) { return sum_of(state); });
+        break;
+      case Avg:
+        if constexpr (kHas<SumOf<Number>>) {
+          return column([](const State& state) -> Result<std::optional<double>> { return average_of(state); });
+        }
+        break;
+      case Min:
+        if constexpr (kHas<Extreme<false, Number>>) return column(best<false>);
+        break;
+      case Max:
+        if constexpr (kHas<Extreme<true, Number>>) return column(best<true>);
+        break;
+      case CountDistinct:
+      case Percentile:
+      case CollectList:
+      case CollectSet:
+      case GroupConcat:
+      case First:
+        break;  // have other accumulators
     }
-    if constexpr (kHas<Extreme<false, Number>>) {
-      if (call.kind == AggregateKind::Min) return column(best<false>);
-    }
-    if constexpr (kHas<Extreme<true, Number>>) {
-      if (call.kind == AggregateKind::Max) return column(best<true>);
-    }
-    return column([](const State& state) -> Result<std::optional<int64_t>> { return state.count; });
+    std::unreachable();
   }
 
  private:
@@ -158,7 +165,7 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
       return make_array(call.type, std::move(parts));
     };
     if constexpr (kHas<SumOf<Number>>) {
-      if (call.kind != AggregateKind::Count) return make(std::type_identity<Summary<SumOf<Number>>>());
+      if (call.kind != Count) return make(std::type_identity<Summary<SumOf<Number>>>());
     }
     return make(std::type_identity<Summary<>>());
   }
@@ -183,8 +190,8 @@ std::unique_ptr<Accumulator> make_numbers(SharedCalls calls, QueryMemoryBudget& 
   constexpr std::type_identity<SumOf<Number>> sum;
   constexpr std::type_identity<Extreme<false, Number>> least;
   constexpr std::type_identity<Extreme<true, Number>> greatest;
-  const bool has_least = has(AggregateKind::Min), has_greatest = has(AggregateKind::Max);
-  if (has(AggregateKind::Sum, AggregateKind::Avg)) {
+  const bool has_least = has(Min), has_greatest = has(Max);
+  if (has(Sum, Avg)) {
     return has_least || has_greatest ? make(sum, least, greatest) : make(sum);
   }
   if (has_least) return has_greatest ? make(least, greatest) : make(least);
@@ -201,7 +208,7 @@ std::unique_ptr<Accumulator> make_merging(SharedCalls calls, QueryMemoryBudget& 
   const auto make = [&]<class Number, class... Parts>(Number, std::type_identity<Parts>...) {
     return std::make_unique<NumberAccumulator<Summary<Parts...>, Number, Parts...>>(std::move(calls), budget);
   };
-  if (calls[0]->kind == AggregateKind::Count) return make(int64_t());
+  if (calls[0]->kind == Count) return make(int64_t());
   if (calls[0]->merges_floats) return make(double(), std::type_identity<FloatSum>());
   return make(int64_t(), std::type_identity<IntegerSum>());
 }
@@ -227,49 +234,46 @@ std::vector<SharedCalls> share_states(std::span<const AggregateCall* const> call
 }
 
 bool has_small_state(const SharedCalls& calls) {
-  switch (calls[0]->kind) {
-    case AggregateKind::Count:
-    case AggregateKind::Sum:
-    case AggregateKind::Avg:
-      return true;
-    case AggregateKind::Min:
-    case AggregateKind::Max:
-      return arrow::is_primitive(calls[0]->type->id());
-    default:
-      return false;
-  }
+  const AggregateCall& call = *calls[0];
+  return call.traits().sums_up && ((call.kind != Min && call.kind != Max) || arrow::is_primitive(call.type->id()));
 }
 
 Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::ArrayVector arguments) {
   const AggregateKind kind = calls[0]->kind;
-  if (kind == AggregateKind::First) return arguments;
+  if (kind == First) return arguments;
   arrow::ArrayVector columns;
   for (const ArrayPtr& values : arguments) {
-    const bool only_counts = calls.size() == 1 && kind == AggregateKind::Count && !is_text(*values->type());
+    const bool only_counts = calls.size() == 1 && kind == Count && !is_text(*values->type());
     columns.push_back(only_counts || adds_flags(calls) ? values : TRY(comparable(values)));
     // Their bytes do not lead back to them.
     const bool is_nested = values->type_id() == arrow::Type::LIST || values->type_id() == arrow::Type::EXTENSION;
-    if (is_nested && (kind == AggregateKind::Min || kind == AggregateKind::Max)) columns.push_back(values);
+    if (is_nested && (kind == Min || kind == Max)) columns.push_back(values);
   }
   return columns;
 }
 
 std::optional<AggregateCall> partial_call(AggregateCall call) {
   switch (call.kind) {
-    case AggregateKind::Count:
+    case Count:
       call.type = state_type<Summary<>>();
       return call;
-    case AggregateKind::Sum:
-    case AggregateKind::Avg:
+    case Sum:
+    case Avg:
       call.type = call.arguments[0].type()->id() == arrow::Type::DOUBLE ? state_type<Summary<FloatSum>>()
                                                                         : state_type<Summary<IntegerSum>>();
       return call;
-    case AggregateKind::Min:
-    case AggregateKind::Max:
+    case Min:
+    case Max:
       return call;
-    default:
+    case CountDistinct:
+    case Percentile:
+    case CollectList:
+    case CollectSet:
+    case GroupConcat:
+    case First:
       return std::nullopt;
   }
+  std::unreachable();
 }
 
 AggregateCall merging_call(const AggregateCall& call, Expression partial_results) {
@@ -283,24 +287,26 @@ std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudg
       !first.arguments.empty() && first.arguments[0].type()->id() == arrow::Type::FIXED_SIZE_BINARY;
   if (takes_states) return make_merging(std::move(calls), budget);
   switch (first.kind) {
-    case AggregateKind::Min:
-    case AggregateKind::Max:
+    case Min:
+    case Max:
       if (arrow::is_primitive(first.type->id())) break;
-      return make_text_extreme(first.kind == AggregateKind::Max, first.type, budget);
-    case AggregateKind::CountDistinct:
+      return make_text_extreme(first.kind == Max, first.type, budget);
+    case CountDistinct:
       return make_distinct_counter(budget);
-    case AggregateKind::Percentile:
+    case Percentile:
       return make_percentiles(std::move(calls), budget);
-    case AggregateKind::CollectList:
-    case AggregateKind::CollectSet:
-    case AggregateKind::GroupConcat:
+    case CollectList:
+    case CollectSet:
+    case GroupConcat:
       return make_text_joiner(budget);
-    case AggregateKind::First:
+    case First:
       return nullptr;
-    default:
+    case Count:
+    case Sum:
+    case Avg:
       break;
   }
-  if (adds_flags(calls) && !std::ranges::all_of(calls, [](auto call) { return call->kind == AggregateKind::Count; })) {
+  if (adds_flags(calls) && !std::ranges::all_of(calls, [](auto call) { return call->kind == Count; })) {
     return std::make_unique<NumberAccumulator<bool, int64_t, IntegerSum>>(std::move(calls), budget);
   }
   const bool is_float = !first.arguments.empty() && first.arguments[0].type()->id() == arrow::Type::DOUBLE;

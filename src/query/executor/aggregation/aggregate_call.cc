@@ -57,6 +57,26 @@ Result<AggregateCall> concatenation_call(std::span<const Expression> arguments) 
 
 }  // namespace
 
+AggregateTraits AggregateCall::traits() const {
+  switch (kind) {
+    case Count:
+    case Sum:
+    case Avg:
+    case Min:
+    case Max:
+      return {.sums_up = true, .depends_on_order = false};
+    case CountDistinct:
+    case Percentile:
+      return {.sums_up = false, .depends_on_order = false};
+    case CollectList:
+    case CollectSet:
+    case GroupConcat:
+    case First:
+      return {.sums_up = false, .depends_on_order = true};
+  }
+  std::unreachable();
+}
+
 std::optional<AggregateKind> find_aggregate(std::string_view name) {
   for (const auto& [known, kind] : kAggregates) {
     if (equals_ignoring_case(name, known)) return kind;
@@ -70,7 +90,6 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
   if (kind == GroupConcat && arguments.empty()) return invalid_input("GROUP_CONCAT requires 1+ argument");
   const size_t most_arguments = kind == GroupConcat || kind == Percentile ? 2 : 1;
   if (arguments.size() > most_arguments) return invalid_input(name, " takes only ", most_arguments, " argument(s)");
-  if (kind == GroupConcat) return concatenation_call(arguments);
   if (kind == Count) {
     const Value* constant = arguments.empty() ? nullptr : arguments[0].as_constant();
     if (arguments.empty() || (constant && !constant->is_null())) return AggregateCall{Count, {}, arrow::int64()};
@@ -101,9 +120,14 @@ Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expressi
       return invalid_data(ascii_upper(name), " cannot take a value of type ", type_name(*value.type()));
     case Count:
       return AggregateCall{Count, {without_numbers(value)}, arrow::int64()};
-    default:
-      return AggregateCall{*kind, {value}, arrow::int64()};
+    case CountDistinct:
+      return AggregateCall{CountDistinct, {value}, arrow::int64()};
+    case GroupConcat:
+      return concatenation_call(arguments);
+    case First:
+      return first_value_call(value);
   }
+  std::unreachable();
 }
 
 AggregateCall first_value_call(Expression argument) { return {First, {argument}, argument.type()}; }

@@ -19,7 +19,15 @@ enum class AggregateKind : uint8_t {
   First,  // the value in the group's first row: what a bare column means beside aggregates
 };
 
+// What others ask of a call without knowing its kind.
+struct AggregateTraits {
+  bool sums_up;           // a few numbers are the state of a group, if its values are numbers
+  bool depends_on_order;  // the result says something about the order of the rows
+};
+
 struct AggregateCall {
+  AggregateTraits traits() const;
+
   AggregateKind kind;
   std::vector<Expression> arguments;
   TypePtr type;                // of the result
@@ -34,8 +42,5 @@ std::optional<AggregateKind> find_aggregate(std::string_view name);
 Result<AggregateCall> aggregate_call(std::string_view name, std::vector<Expression> arguments);
 
 AggregateCall first_value_call(Expression argument);
-
-// Whether the result says something about the order of the rows, beyond the rounding of floats.
-inline bool depends_on_order(const AggregateCall& call) { return call.kind > AggregateKind::Percentile; }
 
 }  // namespace corvane

@@ -129,6 +129,92 @@ uint64_t total_size(const arrow::ArrayVector& columns) {
   return bytes;
 }
 
+// The keys before they are brought into the order of the partitions.
+struct KeysByRow {
+  explicit KeysByRow(size_t rows)
+      : partitions(rows, busy_allocator<uint32_t>()), hashes(rows, busy_allocator<uint64_t>()) {}
+
+  RawVector<uint32_t> partitions;
+  RawVector<uint64_t> hashes;  // or words
+  RawVector<KeyCell> keys{busy_allocator<KeyCell>()};
+  KeyTuples tuples;
+};
+
+Status charge_keys(const KeyForm& form, std::span<const ComparableColumn> columns, CutRows& cut) {
+  constexpr size_t kBytesOfKey = sizeof(KeyCell) + sizeof(uint32_t);
+  uint64_t bytes = cut.rows * (sizeof(uint32_t) + (form.is_word ? sizeof(uint64_t) : kBytesOfKey));
+  if (!form.is_word) bytes += columns.size() > 1 ? text_bytes(columns) : byte_size(*columns[0].array()->data());
+  return cut.charge->grow(bytes + total_size(cut.further_heads));
+}
+
+KeysByRow keys_by_row(const KeyForm& form, std::span<const ComparableColumn> columns) {
+  KeysByRow out(columns[0].size());
+  if (form.is_word) {
+    make_words(columns[0], form.is_dense, out.hashes, out.partitions);
+  } else {
+    make_keys(columns, out.tuples, out.keys);
+    hash_cells(out.keys, 1, hash_seed(), out.hashes.data());
+    std::ranges::transform(out.hashes, out.partitions.begin(), partition_of);
+  }
+  if (columns.size() == 1 && columns[0].has_nulls()) {
+    for (const uint32_t row : null_rows(*columns[0].array())) out.partitions[row] = kNullPartition;
+  }
+  return out;
+}
+
+// Puts the place of each row where its partition stood.
+void order_by_partition(RawVector<uint32_t>& places, CutRows& cut) {
+  std::array<uint32_t, kPartitions> next{};
+  for (const uint32_t partition : places) ++next[partition];
+  std::partial_sum(next.begin(), next.end(), cut.begins.begin() + 1);
+  std::copy_n(cut.begins.begin(), kPartitions, next.begin());
+  cut.row_at.resize(places.size());
+  for (size_t row = 0; row < places.size(); ++row) {
+    places[row] = next[places[row]]++;
+    cut.row_at[places[row]] = row;
+  }
+}
+
+void place_keys(const KeyForm& form, std::span<const ComparableColumn> columns, const KeysByRow& by_row, RowSpan places,
+                CutRows& cut) {
+  const size_t rows = places.size();
+  if (form.is_word) {
+    cut.words.resize(rows);
+    for (size_t row = 0; row < rows; ++row) cut.words[places[row]] = by_row.hashes[row];
+    return;
+  }
+  cut.keys.resize(rows);
+  cut.hashes.resize(rows);
+  for (size_t row = 0; row < rows; ++row) {
+    cut.keys[places[row]] = by_row.keys[row];
+    cut.hashes[places[row]] = by_row.hashes[row];
+  }
+  // Long tuples are brought into the order of the partitions too, so that these read them one after another.
+  const size_t long_bytes = long_text_bytes(cut.keys);
+  if (columns.size() > 1) {
+    cut.long_keys.resize(long_bytes);
+    move_long_texts(cut.keys, cut.long_keys.data());
+  } else if (long_bytes > 0) {
+    cut.texts = columns[0].array();
+  }
+}
+
+Status place_arguments(RowSpan places, std::vector<arrow::ArrayVector>& arguments, CutRows& cut) {
+  std::map<ArrayPtr, ArrayPtr> known;  // calls often share a column
+  for (arrow::ArrayVector& columns : arguments) {
+    for (ArrayPtr& column : columns) {
+      ArrayPtr& reordered = known[column];
+      if (!reordered) {
+        reordered = is_number(*column) ? TRY(scattered(*column, places)) : TRY(take(column, cut.row_at));
+        TRY(cut.charge->grow(byte_size(*reordered->data())));
+      }
+      column = reordered;
+    }
+  }
+  cut.arguments = std::move(arguments);
+  return {};
+}
+
 }  // namespace
 
 int64_t KeyForm::key_of(int64_t word, size_t partition) const {
@@ -138,75 +224,17 @@ int64_t KeyForm::key_of(int64_t word, size_t partition) const {
 }
 
 Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget) {
-  const size_t rows = input.rows;
-  CutRows cut{.rows = rows, .partial = std::move(partial), .charge = std::make_unique<MemoryReservation>(budget)};
+  CutRows cut{.rows = input.rows, .partial = std::move(partial), .charge = std::make_unique<MemoryReservation>(budget)};
   std::vector<ComparableColumn> columns;
   for (size_t i = 0; i < form.types.size(); ++i) columns.emplace_back(TRY(comparable(input.heads[i])));
   cut.further_heads.assign(input.heads.begin() + form.types.size(), input.heads.end());
+  TRY(charge_keys(form, columns, cut));
 
-  constexpr size_t kBytesOfKey = sizeof(KeyCell) + sizeof(uint32_t);
-  uint64_t bytes = rows * (sizeof(uint32_t) + (form.is_word ? sizeof(uint64_t) : kBytesOfKey));
-  if (!form.is_word) bytes += columns.size() > 1 ? text_bytes(columns) : byte_size(*columns[0].array()->data());
-  bytes += total_size(cut.further_heads);
-  TRY(cut.charge->grow(bytes));
-
-  RawVector<uint32_t> places(rows, busy_allocator<uint32_t>());  // at first the partitions
-  RawVector<uint64_t> hashes(rows, busy_allocator<uint64_t>());  // or words
-  RawVector<KeyCell> keys(busy_allocator<KeyCell>());
-  KeyTuples tuples;
-  if (form.is_word) {
-    make_words(columns[0], form.is_dense, hashes, places);
-  } else {
-    make_keys(columns, tuples, keys);
-    hash_cells(keys, 1, hash_seed(), hashes.data());
-    std::ranges::transform(hashes, places.begin(), partition_of);
-  }
-  if (columns.size() == 1 && columns[0].has_nulls()) {
-    for (const uint32_t row : null_rows(*columns[0].array())) places[row] = kNullPartition;
-  }
-
-  std::array<uint32_t, kPartitions> next{};
-  for (const uint32_t partition : places) ++next[partition];
-  std::partial_sum(next.begin(), next.end(), cut.begins.begin() + 1);
-  std::copy_n(cut.begins.begin(), kPartitions, next.begin());
-  cut.row_at.resize(rows);
-  for (size_t row = 0; row < rows; ++row) {
-    places[row] = next[places[row]]++;
-    cut.row_at[places[row]] = row;
-  }
-
-  if (form.is_word) {
-    cut.words.resize(rows);
-    for (size_t row = 0; row < rows; ++row) cut.words[places[row]] = hashes[row];
-  } else {
-    cut.keys.resize(rows);
-    cut.hashes.resize(rows);
-    for (size_t row = 0; row < rows; ++row) {
-      cut.keys[places[row]] = keys[row];
-      cut.hashes[places[row]] = hashes[row];
-    }
-    // Long tuples are brought into the order of the partitions too, so that these read them one after another.
-    const size_t long_bytes = long_text_bytes(cut.keys);
-    if (columns.size() > 1) {
-      cut.long_keys.resize(long_bytes);
-      move_long_texts(cut.keys, cut.long_keys.data());
-    } else if (long_bytes > 0) {
-      cut.texts = columns[0].array();
-    }
-  }
-
-  std::map<ArrayPtr, ArrayPtr> known;  // calls often share a column
-  for (arrow::ArrayVector& arguments : input.arguments) {
-    for (ArrayPtr& column : arguments) {
-      ArrayPtr& reordered = known[column];
-      if (!reordered) {
-        reordered = is_number(*column) ? TRY(scattered(*column, places)) : TRY(take(column, cut.row_at));
-        TRY(cut.charge->grow(byte_size(*reordered->data())));
-      }
-      column = reordered;
-    }
-  }
-  cut.arguments = std::move(input.arguments);
+  KeysByRow keys = keys_by_row(form, columns);
+  RawVector<uint32_t>& places = keys.partitions;
+  order_by_partition(places, cut);
+  place_keys(form, columns, keys, places, cut);
+  TRY(place_arguments(places, input.arguments, cut));
   return cut;
 }
 

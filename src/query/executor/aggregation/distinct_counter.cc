@@ -16,7 +16,7 @@ namespace {
 constexpr int kTableBits = 6;
 constexpr size_t kTables = size_t{1} << kTableBits;
 // Fewer pairs than these are inserted by one thread.
-constexpr size_t kParallelPairs = 1 << 16;
+constexpr size_t kParallelPairs = crossover(1 << 16);
 constexpr size_t kFirstSlots = 64;
 constexpr size_t kMostGrowth = 8;
 constexpr size_t kPrefetchDistance = 16;

@@ -8,7 +8,7 @@ namespace corvane {
 namespace {
 
 // Words are inserted in pieces of this size, lest `KeyTable` spread them over many threads: the partitions already are.
-constexpr size_t kMostWords = 1 << 15;
+constexpr size_t kMostWords = crossover(1 << 15);
 
 }  // namespace
 

@@ -10,20 +10,20 @@ namespace corvane {
 namespace {
 
 // A morsel hands on its rows as they are up to these numbers, and groups the rest by itself.
-constexpr size_t kFewRows = 2048;
-constexpr size_t kMostHeldRows = 1 << 20;
+constexpr size_t kFewRows = crossover(2048);
+constexpr size_t kMostHeldRows = crossover(1 << 20);
 
 // Groups are many when a morsel has this many, with fewer rows than these in each. So are the values that they keep.
-constexpr size_t kManyGroups = 1024;
+constexpr size_t kManyGroups = crossover(1024);
 constexpr size_t kRowsWorthMerging = 16;
 
-constexpr size_t kParallelRows = 1 << 15;
+constexpr size_t kParallelRows = crossover(1 << 15);
 // Each lane has accumulators of all groups, so further ones would cost more memory and merging than they save time.
 constexpr size_t kLanes = 8;
 // The accumulators of more groups, and the table of their keys, would leave a core's cache.
-constexpr size_t kMostSharedGroups = 1 << 16;
+constexpr size_t kMostSharedGroups = crossover(1 << 16);
 // Partitions from 2^14 groups on, while one row in 16 still opens a group.
-constexpr size_t kFewestPartitionedGroups = 1 << 14, kRowsOfNewGroup = 16;
+constexpr size_t kFewestPartitionedGroups = crossover(1 << 14), kRowsOfNewGroup = 16;
 
 GroupingInput slice(GroupingInput input, size_t first, size_t count) {
   input.rows = count;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint16_t kNoPartition = UINT16_MAX;
 constexpr size_t kMostMorsels = 64;
-constexpr uint64_t kBytesOfMorsel = 8 << 20;
+constexpr uint64_t kBytesOfMorsel = crossover(8 << 20);
 // At most so many integers for each that is there, if they are dense.
 constexpr uint64_t kDenseSpread = 16;
 
@@ -93,7 +93,7 @@ Status PartitionedGroups::finish() {
 
 // Puts the groups into the order of their first rows, one stretch of rows at a time.
 Status PartitionedGroups::note_order() {
-  constexpr uint64_t kFewestRows = 1 << 16, kMostStretches = 1 << 12;
+  constexpr uint64_t kFewestRows = crossover(1 << 16), kMostStretches = 1 << 12;
   const uint64_t stretch = std::max(kFewestRows, rows_before_ / kMostStretches + 1);
   const size_t stretches = rows_before_ / stretch + 1;
   const auto rows_of = [&](const GroupPartition& partition, size_t index) {

@@ -5,7 +5,7 @@ namespace corvane {
 namespace {
 
 // Up to so many values are partitioned in place, which mispredicts a branch for every other value.
-constexpr size_t kFewValues = 4096;
+constexpr size_t kFewValues = crossover(4096);
 constexpr int kBucketBits = 11;
 
 double from_ordered_word(uint64_t word) { return std::bit_cast<double>(word >> 63 ? word ^ uint64_t{1} << 63 : ~word); }

@@ -33,9 +33,7 @@ int column_of(const AggregateCall& call) {
 bool is_known(const AggregateCall& call) {
   if (call.kind == Count && call.arguments.empty()) return true;
   if (summed_column(call) || counted_test(call)) return true;
-  if (std::ranges::count(std::array{Count, Sum, Avg, Min, Max}, call.kind) == 0) return false;
-  const bool is_extreme = call.kind == Min || call.kind == Max;
-  return call.arguments[0].as_column() && (!is_extreme || arrow::is_primitive(call.type->id()));
+  return call.arguments[0].as_column() && has_small_state({&call});
 }
 
 template <class T>
@@ -70,9 +68,17 @@ Result<ArrayPtr> result_of(AggregateKind kind, const NumberTotals<Number>& total
       return single_value<double>(average_of(totals));
     case Min:
       return extreme(best_of<false>(totals));
-    default:
+    case Max:
       return extreme(best_of<true>(totals));
+    case CountDistinct:
+    case Percentile:
+    case CollectList:
+    case CollectSet:
+    case GroupConcat:
+    case First:
+      break;  // not known by the totals
   }
+  std::unreachable();
 }
 
 Result<ArrayPtr> result_of(const AggregateCall& call, const ColumnTotals& totals, uint64_t rows) {

@@ -20,11 +20,6 @@ NodePtr column_node(const ScopeColumn& column) { return std::make_shared<ColumnN
 
 NodePtr negated_if(bool negated, NodePtr predicate) { return negated ? negation(std::move(predicate)) : predicate; }
 
-template <class... Kinds>
-bool is_one_of(const SqlExpr& tree) {
-  return (tree.is<Kinds>() || ...);
-}
-
 // Each kind of node has a function of its own, so that the frames of a deep tree stay small.
 class Binder {
  public:
@@ -70,11 +65,11 @@ class Binder {
       if (unary->op == UnaryOperator::Not) return {};
       return unsupported("Unsupported unary operator in predicate");
     }
-    if (is_one_of<FtsScore, FtsScoreResolved>(tree)) {
+    if (tree.is<FtsScore, FtsScoreResolved>()) {
       return invalid_data("FTS_SCORE() is numeric and cannot be used as a predicate directly");
     }
-    if (is_one_of<FtsMatch, Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery,
-                  ScalarSubquery>(tree))
+    if (tree.is<FtsMatch, Like, Regexp, In, Between, IsNull, expr::Function, InSubquery, ExistsSubquery,
+                ScalarSubquery>())
       return {};
     return unsupported("Unsupported expression type in predicate: ", debug_text(tree));
   }

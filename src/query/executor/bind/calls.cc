@@ -4,6 +4,7 @@
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
+#include "query/executor/functions/functions.h"
 #include "query/executor/plan/empty_groups.h"
 
 namespace corvane {

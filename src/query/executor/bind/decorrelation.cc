@@ -2,6 +2,7 @@
 
 #include "query/ast/tree_walk.h"
 #include "query/executor/expressions/expression.h"
+#include "query/executor/functions/functions.h"
 
 namespace corvane {
 namespace {

@@ -11,10 +11,8 @@
 namespace corvane {
 namespace {
 
-// A row found by an index costs as much as so many scanned ones. From some thousand rows on, those that a scan passes
-// over cost next to nothing.
-constexpr double kCostOfIndexedRow = 2.5, kCostOfLookup = 4;
-constexpr size_t kFewRows = 1000, kScannedRowsForOneOfMany = 500;
+// From some thousand rows on, those that a scan passes over cost next to nothing.
+constexpr size_t kFewRows = crossover(1000), kScannedRowsForOneOfMany = crossover(500);
 
 // How many rows may be found before a scan is the better way.
 size_t most_ids(uint64_t table_rows) {

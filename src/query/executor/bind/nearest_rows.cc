@@ -9,7 +9,7 @@ namespace corvane {
 namespace {
 
 // The rows that are gathered at a time.
-constexpr size_t kGatheredRows = 1024;
+constexpr size_t kGatheredRows = crossover(1024);
 
 struct Search {
   VectorQueries query;  // a single one
@@ -175,9 +175,7 @@ Result<BoundFrom> bind_exploded_search(const SelectStatement& select, const Bind
 
   Result<BoundFrom> bound = bind_from(select, binding);
   if (const auto* table = select.from->get_if<from::Table>(); table && !bound) {
-    const Result<NamedSource> source = resolve_source(table->table, binding.execution);
-    if (is_missing(source) && source.error().message == bound.error().message)
-      return no_such_table(unqualified(table->table));
+    if (is_missing(resolve_source(table->table, binding.execution))) return no_such_table(unqualified(table->table));
   }
   BoundFrom from = TRY(std::move(bound));
   Search wanted = TRY(search_of(search.metric, search.query, search.k, binding.context()));

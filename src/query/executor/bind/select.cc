@@ -8,7 +8,6 @@
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/bind/select_list.h"
 #include "query/executor/context/statement_state.h"
-#include "query/planner/distance_order.h"
 
 namespace corvane {
 namespace {
@@ -292,8 +291,7 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   BoundFrom from = json_count  ? std::move(*json_count)
                    : is_search ? TRY(bind_exploded_search(select, binding))
                                : TRY(bind_from(select, binding));
-  const std::string_view route = is_search ? "topk_explode" : distance_order_route(select);
-  note_route(binding.context(), route.empty() ? "generic_executor" : route);
+  note_route(binding.context(), is_search ? "topk_explode" : "generic_executor");
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
   if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});

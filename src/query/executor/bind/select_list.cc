@@ -5,6 +5,7 @@
 #include "base/unicode.h"
 #include "data/predicates/regexp.h"
 #include "query/ast/tree_calls.h"
+#include "query/executor/functions/functions.h"
 #include "query/parser/classify.h"
 
 namespace corvane {

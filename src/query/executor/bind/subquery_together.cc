@@ -6,7 +6,7 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kRowsOfSmallPart = 1 << 13;
+constexpr size_t kRowsOfSmallPart = crossover(1 << 13);
 
 bool is_out_of_memory(const Result<ArrayPtr>& answers) {
   return !answers && answers.error().kind == ErrorKind::OutOfMemory;

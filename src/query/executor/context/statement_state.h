@@ -1,6 +1,7 @@
 // What a statement has found out while it runs. Its threads share it, since subqueries are bound in any of them.
 #pragma once
 
+#include <chrono>
 #include <mutex>
 
 #include "query/ast/syntax_tree.h"
@@ -33,6 +34,8 @@ struct StatementState {
   std::vector<NamedSource> sources;
   std::atomic<bool> index_was_unavailable = false;  // the planner chose an index, but a scan has run
   std::atomic<uint64_t> grouped_batches = 0;        // that GROUP BY has read, for EXPLAIN ANALYZE
+  // What a write has spent its time on, for EXPLAIN ANALYZE.
+  std::vector<std::pair<std::string_view, std::chrono::duration<double, std::milli>>> write_steps;
   std::vector<std::shared_ptr<OpenedFile>> files;
   TextSearches text;
   bool only_described = false;         // only the names and types of the answer are wanted

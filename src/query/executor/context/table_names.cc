@@ -24,16 +24,11 @@ Result<TablePtr> open_name(std::string_view name, const SessionState& state) {
 Failure no_such_table(std::string_view name) { return not_found("Table '", name, "' does not exist"); }
 
 // The table or view whose rows the statement reads beside those that its queries name.
-const std::string* name_read_by(const SqlStatement& node) {
-  using namespace statement;
-  return node.visit(Overloaded{
-      [](const Update& update) { return &update.table; },
-      [](const Delete& deletion) { return &deletion.table; },
-      [](const InsertOnConflict& insert) { return &insert.table; },
-      [](const InsertOverwrite& insert) { return &insert.table; },
-      [](const CopyExport& copy) { return &copy.table; },
-      [](const CopyToParquet& copy) { return &copy.table; },
-      [](const auto&) -> const std::string* { return nullptr; },
+const std::string* name_read_by(const SqlStatement& statement) {
+  if (statement.is<statement::Cte>() || traits_of(statement).own_rows == StatementTraits::Ignored) return nullptr;
+  return statement.visit([](const auto& node) -> const std::string* {
+    if constexpr (requires { node.table; }) return &node.table;
+    return nullptr;
   });
 }
 
@@ -73,10 +68,7 @@ Status take_states(const Execution& execution, CommonMoment& moment) {
   const StatementState& statement = execution.statement;
   const std::vector<TablePtr> tables = tables_read_by(*statement.tree, *execution.state);
   if (tables.size() < 2) return {};
-  // These may find the rows that they change under the lock of their table.
-  const SqlStatement& acting = acting_part(*statement.tree);
-  const bool holds_lock = acting.is<statement::Update>() || acting.is<statement::Delete>() ||
-                          acting.is<statement::InsertOverwrite>() || acting.is<statement::HiveMultiInsert>();
+  const bool holds_lock = traits_of(acting_part(*statement.tree)).own_rows == StatementTraits::ReadUnderLock;
   for (const KeyedTable& state : TRY(Transaction::present_states(tables, !holds_lock))) {
     moment.states.emplace_back(state.table(), state.snapshot());
   }

@@ -3,7 +3,7 @@
 
 #include "query/executor/context/execution.h"
 #include "query/executor/context/query_output.h"
-#include "query/executor/dml/write_target.h"
+#include "query/executor/dml/table_change.h"
 
 namespace corvane {
 

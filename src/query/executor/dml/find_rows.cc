@@ -6,23 +6,12 @@
 #include "query/executor/bind/query.h"
 #include "query/executor/context/text_search.h"
 #include "query/executor/plan/relation.h"
+#include "query/planner/access_path.h"
 #include "query/planner/rewrites.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
 namespace {
-
-// The row of `_id = constant`.
-ScanOutcome<RowIds> look_up(const KeyedTable& table, const SqlExpr& condition) {
-  const auto* equality = condition.get_if<expr::BinaryOp>();
-  if (!equality || equality->op != BinaryOperator::Eq) return std::nullopt;
-  const auto* column = equality->left->get_if<expr::Column>();
-  const auto* constant = equality->right->get_if<expr::Literal>();
-  if (!column || !constant || column->name != kIdColumn) return std::nullopt;
-  if (constant->value.kind() != ValueKind::Int64) return std::nullopt;
-  const auto id = static_cast<RowId>(constant->value.as_int64());
-  return TRY(table.snapshot()->locate(id)) ? RowIds{id} : RowIds();
-}
 
 std::vector<int> with_ids(std::vector<int> fields) {
   fields.push_back(0);
@@ -49,8 +38,9 @@ Result<FoundRows> find_rows(const KeyedTable& table, std::string_view name, cons
                             const std::vector<int>& fields, Execution& execution) {
   const SnapshotPtr& snapshot = table.snapshot();
   if (!condition) return find_rows(snapshot, ScanPredicate(), fields, execution.context);
-  if (std::optional<RowIds> ids = TRY(look_up(table, *condition))) {
-    FoundRows found{std::move(*ids)};
+  if (const std::optional<int64_t> id = sought_id(*condition)) {
+    FoundRows found;
+    if (TRY(snapshot->locate(static_cast<RowId>(*id)))) found.ids = {static_cast<RowId>(*id)};
     if (!fields.empty()) found.cells = TRY(gather(*snapshot, TRY(locate(*snapshot, found.ids)), fields))->columns();
     return found;
   }

@@ -12,7 +12,7 @@ namespace corvane {
 namespace {
 
 // From here on, rows are converted before the lock is taken; fewer aren't worth a second look at the table.
-constexpr int64_t kRowsToConvertEarly = 1024;
+constexpr int64_t kRowsToConvertEarly = crossover(1024);
 
 bool has_same_columns(const TableSnapshot& a, const TableSnapshot& b) {
   return *a.schema() == *b.schema() && a.arrow_schema()->Equals(*b.arrow_schema());

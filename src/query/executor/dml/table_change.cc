@@ -8,6 +8,22 @@ namespace {
 
 using MakeChanges = FunctionRef<Result<TableChange>(size_t, const KeyedTable&)>;
 
+class StepClock {
+ public:
+  explicit StepClock(const WriteTarget& target) : statement_(target.statement) {}
+
+  // Notes the time since the step before.
+  void end(std::string_view step) {
+    const auto now = std::chrono::steady_clock::now();
+    if (statement_) statement_->write_steps.emplace_back(step, now - start_);
+    start_ = now;
+  }
+
+ private:
+  StatementState* const statement_;
+  std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
 uint64_t count_of(const TableChange& change) { return change.count.value_or(rows_of(change.changes)); }
 
 Result<uint64_t> collect_changes(std::span<const WriteTarget> targets, MakeChanges make) {
@@ -54,24 +70,30 @@ Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges
 Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
   const SessionState& state = *execution.state;
   TablePtr table = TRY(resolve_table(name, state));
-  return WriteTarget{std::move(table), state.durability, state.transaction.get()};
+  return WriteTarget{std::move(table), state.durability, state.transaction.get(), &execution.statement};
 }
 
 Result<Written> change_table(const WriteTarget& target, MakeChange make) {
+  StepClock clock(target);
   if (target.transaction) {
     TRY(target.transaction->keep_first(target.table));
     TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
+    clock.end("find");
     const uint64_t count = count_of(change);
     const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));
+    clock.end("buffer");
     return Written{first_id, count};
   }
   TableLocks locks = TRY(TableLocks::take(target.table, target.durability));
+  clock.end("lock");
   const KeyedTable& table = locks.before(target.table);
   TableChange change = TRY(make(table));
+  clock.end("find");
   const uint64_t count = count_of(change);
   ConstraintSet constraints(std::move(change.facts));
   const auto check = [&](WriteScope&, RowChanges& changes) { return constraints.check(table, changes); };
   const Written written = TRY(write_rows(locks.scope(target.table), std::move(change.changes), check, change.mode));
+  clock.end("write");
   return Written{written.first_id, count};
 }
 

@@ -2,9 +2,24 @@
 #pragma once
 
 #include "query/executor/constraints/constraint_set.h"
-#include "query/executor/dml/write_target.h"
+#include "storage/engine/write_rows.h"
 
 namespace corvane {
+
+class Transaction;
+struct Execution;
+struct StatementState;
+
+// Where a change of rows goes.
+struct WriteTarget {
+  TablePtr table;
+  DurabilityLevel durability = DurabilityLevel::Fast;
+  Transaction* transaction = nullptr;   // when given, it collects the changes and the table stays as it is
+  StatementState* statement = nullptr;  // when given, it learns how long each step takes
+};
+
+// The existing table `name`, as the statement's session writes it.
+Result<WriteTarget> write_target(std::string_view name, Execution& execution);
 
 struct TableChange {
   RowChanges changes;

@@ -94,7 +94,11 @@ class Explanation {
     if (route == "batched_scan_pipeline") {
       route += concat("(batches=", batches, is_parallel ? concat(", parallel=", threads) : "", ")");
     }
-    add("  Actual Path: ", route);
+    Names steps;
+    for (const auto& [step, time] : execution_.statement.write_steps) {
+      steps.push_back(concat(step, " ", decimals(time.count(), 3), "ms"));
+    }
+    add("  Actual Path: ", steps.empty() ? route : join(steps, ", "));
     if (execution_.statement.index_was_unavailable) {
       add("  Plan Divergence: plan chose index access; index route unavailable at execution; fell back to scan");
     }

@@ -2,6 +2,7 @@
 
 #include "base/environment.h"
 #include "data/predicates/regexp.h"
+#include "data/text_value.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/explain/query_shape.h"
 
@@ -9,7 +10,7 @@ namespace corvane {
 namespace {
 
 // What the table has to say beside the shape of the query.
-enum class Only { Always, IfFound, IfChanged, IfNothingFound, IfFewMatch, WithoutIndex, WithBatches };
+enum class Only { Always, IfFound, IfChanged, IfNothingFound, IfFewMatch, WithoutIndex, WithBatches, ByDistance };
 
 struct Route {
   std::string_view name, shape;  // a pattern for `query_shape`, in which `<word>` stands for one of `kWords`
@@ -67,12 +68,17 @@ constexpr std::string_view kWords[][2] = {
     {"sorted", "(ORDER [^;=]*;)?"},  // by columns only
     {"page", "(LIMIT( 0)?;)?(OFFSET;)?"},
     {"top", "LIMIT;(OFFSET;)?"},
+    {"nearest", "ORDER (?![^;]* DESC)[^,]*,;LIMIT;"},
     {"all", "(DISTINCT( ON)?;)?<having>(OFFSET;)?"},
 };
 
 // The first that fits a query names it.
 // clang-format off
 constexpr Route kRoutes[] = {
+    {"order_by_distance_topk_direct", "<plain> : <nearest>", Only::ByDistance},
+    {"filtered_distance_topk", "<plain> WHERE (<range>|<equal>) : <nearest>", Only::ByDistance},
+    {"filtered_distance_topk",
+     "<plain> WHERE (?<sought><number>) [<>]=? <n> AND (?P=sought) [<>]=? <n> : <nearest>", Only::ByDistance},
     {"id_point_lookup_overlay", "<items> WHERE (id = <n>|<n> = id)( GROUP .*)? : .*", Only::IfChanged},
     {"id_point_lookup", "<items> WHERE (id = <n>|<n> = id)( GROUP .*)? : .*", Only::IfFound},
     {"fast_deep_offset", "(<column>;)+ : ORDER integer[23]?,<column>,;<top>"},
@@ -148,6 +154,38 @@ constexpr Route kRoutes[] = {
 };
 // clang-format on
 
+// Those whose smallest values are the nearest.
+// clang-format off
+constexpr std::string_view kDistances[] = {
+    "L2_DISTANCE", "ARRAY_DISTANCE", "ARRAY_L2_DISTANCE", "EUCLIDEAN_DISTANCE", "SQUARED_L2", "L2_SQUARED_DISTANCE",
+    "L1_DISTANCE", "ARRAY_L1_DISTANCE", "MANHATTAN_DISTANCE", "LINF_DISTANCE", "ARRAY_LINF_DISTANCE",
+    "CHEBYSHEV_DISTANCE", "NEGATIVE_INNER_PRODUCT", "ARRAY_NEGATIVE_INNER_PRODUCT", "COSINE_DISTANCE",
+    "ARRAY_COSINE_DISTANCE"};
+// clang-format on
+
+const SqlExpr* sort_expression(const SelectStatement& select) {
+  const OrderByClause& key = select.order_by[0];
+  if (key.expr) return &*key.expr;
+  for (const SelectColumn& written : select.columns) {
+    const auto* item = written.get_if<item::Expression>();
+    if (item && item->alias && equals_ignoring_case(*item->alias, key.column)) return &item->expr;
+  }
+  return nullptr;
+}
+
+bool is_query_vector(const SqlExpr& tree) {
+  if (const auto* list = tree.get_if<expr::ArrayLiteral>()) return !list->values.empty();
+  const auto* literal = tree.get_if<expr::Literal>();
+  return literal && literal->value.kind() == ValueKind::String &&
+         parse_query_vector(literal->value.as_bytes()).has_value();
+}
+
+bool is_distance(const SqlExpr& tree) {
+  const auto* call = tree.get_if<expr::Function>();
+  return call && call->args.size() == 2 && call->args[0].is<expr::Column>() && is_query_vector(call->args[1]) &&
+         std::ranges::any_of(kDistances, [&](std::string_view name) { return equals_ignoring_case(name, call->name); });
+}
+
 // The text search that every row has to meet.
 const SqlExpr* required_search(const SqlExpr& condition) {
   const SqlExpr& tree = without_parentheses(condition);
@@ -192,6 +230,10 @@ std::string_view route_name(const SelectStatement& select, const RoutedTable& ta
         const SqlExpr* search = required_search(*select.where_clause);
         const int64_t rows = search ? count(std::nullopt) : 0;
         return rows > 0 && rows >= 3 * count(*search);
+      }
+      case Only::ByDistance: {
+        const SqlExpr* key = sort_expression(select);
+        return key && is_distance(*key);
       }
       case Only::WithoutIndex:
         return !table.has_indexes;

@@ -98,17 +98,6 @@ Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions,
 // The sides of `left = right` as keys of one type, which are equal and not NULL exactly where the equality is true.
 Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right);
 
-// What a call stands for. All but `Scalar` need many rows: the query computes them and offers them in the scope, as it
-// does windows.
-enum class CallKind : uint8_t {
-  Scalar,
-  Aggregate,      // COUNT, SUM, AVG, MIN, MAX, COUNT_DISTINCT, COLLECT_SET, COLLECT_LIST, PERCENTILE_APPROX
-  Concatenation,  // GROUP_CONCAT, LISTAGG: an aggregate where the query groups, else one text for all its rows
-};
-CallKind kind_of_call(std::string_view name);
-// CURRENT_DATE and CURRENT_TIMESTAMP, which are calls where no column has the name.
-bool is_call_without_parentheses(std::string_view name);
-
 // As much of `predicate` as possible in tests that a scan understands, the rest as a function. It calls `prepare`, so
 // its place is where rows are about to be read.
 ScanPredicate to_scan_predicate(const Expression& predicate);

@@ -14,7 +14,7 @@ using Built = std::expected<ArrayPtr, size_t>;
 // So many rows show whether there are few values: of 2,000 different ones, about 240 would be among them.
 constexpr size_t kTrialRows = 256;
 constexpr size_t kMostInTrial = 240;
-constexpr size_t kMostValues = 2048;
+constexpr size_t kMostValues = crossover(2048);
 
 bool is_null(const Field& field) { return field.form == Field::Form::Null; }
 

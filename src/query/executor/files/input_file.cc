@@ -87,11 +87,6 @@ Result<InputFile> InputFile::open(const std::string& path, std::string_view kind
 
 Failure InputFile::named(Error error) const { return fail(error.kind, error.message, " (in '", path, "')"); }
 
-std::string_view system_text(const Error& error) {
-  const size_t before_path = error.message.find("): ");
-  return std::string_view(error.message).substr(0, before_path == std::string::npos ? before_path : before_path + 1);
-}
-
 Result<TextInput> TextInput::open(const InputFile& file) {
   TextInput input(file);
   char beginning[4] = {};

@@ -20,10 +20,6 @@ struct InputFile {
   uint64_t size;
 };
 
-// The text of the system's error inside `error`, which comes from `base/file.h`. For messages that name the file in
-// their own way.
-std::string_view system_text(const Error& error);
-
 // So many zeros stand behind a `FileText`, so that loops may load whole words and blocks.
 inline constexpr size_t kTextPadding = 128;
 

@@ -1,6 +1,7 @@
 #include "query/executor/files/json_values.h"
 
 #include <deque>
+#include <numeric>
 
 #include "base/json.h"
 
@@ -150,9 +151,14 @@ void JsonRows::add(std::span<const JsonMember> members) {
     }
     if (last_keys_[index].second == kUnwanted) continue;
     auto& [fields, rows] = columns_[last_keys_[index].second];
-    if (rows.empty() || rows.back() != row) {
+    const bool is_repeated = rows.empty() ? fields.size() > row : rows.back() == row;
+    if (!is_repeated) {
+      if (rows.empty() && fields.size() < row) {
+        rows.resize(fields.size());
+        std::iota(rows.begin(), rows.end(), 0);
+      }
+      if (fields.size() < row) rows.push_back(row);
       fields.emplace_back();
-      rows.push_back(row);
     }
     fields.back() = members[index].value;
   }
@@ -162,7 +168,7 @@ std::span<const Field> JsonRows::column(size_t index) {
   const auto& [fields, rows] = columns_[index];
   if (fields.size() == rows_) return fields;
   filled_.assign(rows_, kNullField);
-  for (size_t place = 0; place < rows.size(); ++place) filled_[rows[place]] = fields[place];
+  for (size_t place = 0; place < fields.size(); ++place) filled_[rows.empty() ? place : rows[place]] = fields[place];
   return filled_;
 }
 

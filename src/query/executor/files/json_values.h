@@ -78,7 +78,7 @@ class JsonRows {
   // Keys may change from object to object, so only the fields that are there take memory.
   struct Column {
     Fields fields;
-    RawVector<uint32_t> rows;  // of each field
+    RawVector<uint32_t> rows;  // of each field; empty while all rows so far have one
   };
 
   std::unordered_map<std::string_view, size_t> positions_;

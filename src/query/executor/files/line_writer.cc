@@ -6,7 +6,7 @@ namespace corvane {
 namespace {
 
 // So many rows become text column by column, and are then put together while they are in the cache.
-constexpr int64_t kRowsAtOnce = 1024;
+constexpr int64_t kRowsAtOnce = crossover(1024);
 
 // The cells of one column of a batch, a stretch at a time.
 class ColumnCells {

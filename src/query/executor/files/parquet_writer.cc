@@ -13,7 +13,7 @@ namespace corvane {
 namespace {
 
 // A row group is held until it is complete, and is what one thread of a reader works on.
-constexpr int64_t kGroupRows = 256 << 10;
+constexpr int64_t kGroupRows = crossover(256 << 10);
 constexpr uint64_t kGroupBytes = 16 << 20;
 
 class ArrowOutput final : public arrow::io::OutputStream {

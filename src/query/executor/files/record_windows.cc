@@ -8,7 +8,7 @@ namespace corvane {
 namespace {
 
 // A piece stays in its core's cache from the system's copy to its last column.
-constexpr uint64_t kPieceBytes = 512 << 10;
+constexpr uint64_t kPieceBytes = crossover(512 << 10);
 // How far a piece reads on at first for the end of its last record.
 constexpr uint64_t kOverlap = 8 << 10;
 constexpr uint64_t kLongestRecord = 512 << 20;

@@ -8,6 +8,17 @@
 
 namespace corvane {
 
+// What a call stands for. All but `Scalar` need many rows: the query computes them and offers them in the scope, as it
+// does windows.
+enum class CallKind : uint8_t {
+  Scalar,
+  Aggregate,
+  Concatenation,  // GROUP_CONCAT, LISTAGG: an aggregate where the query groups, else one text for all its rows
+};
+CallKind kind_of_call(std::string_view name);
+// CURRENT_DATE and CURRENT_TIMESTAMP, which are calls where no column has the name.
+bool is_call_without_parentheses(std::string_view name);
+
 // Whether a scalar function has this name, in any letter case.
 bool has_function(std::string_view name);
 

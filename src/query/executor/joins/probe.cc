@@ -6,11 +6,12 @@ namespace corvane {
 namespace {
 
 constexpr size_t kBlockPairs = 2 * kBatchRows;
-constexpr size_t kBlockBytes = 8 << 20;
+constexpr size_t kBlockBytes = crossover(8 << 20);
 
-// Blocks are cut by the average length of rows, so one huge value among short ones can still be too much.
+// Blocks are cut by the average length of rows, so one huge value among short ones can still be too much. Nothing else
+// makes the rows of a join invalid.
 Result<ArrayPtr> within_offsets(Result<ArrayPtr> gathered) {
-  if (gathered || !gathered.error().message.contains("overflow")) return gathered;
+  if (gathered || gathered.error().kind != ErrorKind::InvalidData) return gathered;
   return invalid_data(
       "JOIN intermediate exceeds Arrow Utf8/Binary 32-bit offset capacity; use an equality join key or materialize "
       "normalized keys before joining");
@@ -82,7 +83,10 @@ size_t PairMaker::work_of(const ProbedBatch& probed, size_t row) const {
 }
 
 Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
-  Selection lists = TRY(build_side_->find(TRY(evaluate_all(join_.probe_keys, batch)), batch->num_rows()));
+  // Where there is no partner at all, no key may fail either.
+  Selection lists = build_side_->size() == 0
+                        ? Selection(batch->num_rows(), kNoKey)
+                        : TRY(build_side_->find(TRY(evaluate_all(join_.probe_keys, batch)), batch->num_rows()));
   std::vector<Partners> partners;
   if (build_side_->keeps_rules()) partners = TRY(build_side_->partners(lists, batch));
   const size_t pair_bytes = 1 + build_side_->row_bytes() + byte_size(*batch) / std::max<size_t>(lists.size(), 1);

@@ -207,7 +207,7 @@ class Ordering {
     return reservation_.resize(byte_size(*best));
   }
 
-  static constexpr uint64_t kFewRows = 256;
+  static constexpr uint64_t kFewRows = crossover(256);
 
   const SchemaPtr output_schema_;
   std::vector<SortKey> keys_;

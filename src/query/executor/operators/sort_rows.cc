@@ -10,7 +10,7 @@ namespace corvane {
 namespace {
 
 constexpr size_t kInsertionEntries = 24;
-constexpr size_t kChunkEntries = 1 << 15;
+constexpr size_t kChunkEntries = crossover(1 << 15);
 constexpr int kMostDigitBits = 11;
 // More places to write to than these, and a pass over memory waits for the address cache.
 constexpr int kChunkedDigitBits = 10;

@@ -53,6 +53,95 @@ const Input* input_to_group(const std::vector<Input>& inputs, const std::vector<
   return &*std::ranges::max_element(inputs, {}, [](const Input& input) { return input.relation->estimate_rows({}); });
 }
 
+// What a query asks of the input that is grouped.
+struct Share {
+  Expressions own;            // conditions on it alone
+  Expressions others;         // all other conditions
+  std::set<int> key_columns;  // those of its columns that the rest of the query reads
+};
+
+std::optional<Share> share_of(const Input& chosen, const Expressions& conditions, const Expressions& keys) {
+  Share share;
+  const auto is_own = [&](int column) { return is_within(chosen, column); };
+  const auto add_keys = [&](const Expression& expression) {
+    std::ranges::copy_if(expression.columns(), std::inserter(share.key_columns, share.key_columns.end()), is_own);
+  };
+  for (const Expression& condition : conditions) {
+    if (condition.can_fail() || condition.is_random() || condition.has_subquery()) return std::nullopt;
+    const Columns read = condition.columns();
+    const bool reads_only_own = !read.empty() && std::ranges::all_of(read, is_own);
+    (reads_only_own ? share.own : share.others).push_back(condition);
+    if (!reads_only_own) add_keys(condition);
+  }
+  std::ranges::for_each(keys, add_keys);
+  // One group has 0.0 and -0.0, which a condition can tell apart.
+  const auto is_float = [&](int column) {
+    return chosen.relation->type(column - chosen.first_column)->id() == arrow::Type::DOUBLE;
+  };
+  if (share.key_columns.empty() || std::ranges::any_of(share.key_columns, is_float)) return std::nullopt;
+  return share;
+}
+
+// The groups of the chosen input with the partial results of `calls`; null where making them costs too much.
+RelationPtr group_input(const JoinInputs& join, const Input& chosen, Share& share, std::vector<AggregateCall> calls,
+                        QueryContext& context) {
+  const auto& [table, first] = chosen;
+  Columns in_table(join.width(), -1);
+  std::iota(in_table.begin() + first, in_table.begin() + first + table->width(), 0);
+  for (Expression& condition : share.own) condition = condition.remapped(in_table);
+  const double rows = table->estimate_rows(share.own);
+  double groups = 1;
+  Aggregation partial;
+  for (const int column : share.key_columns) {
+    groups *= std::max(table->distinct_values(column - first), 1.0);
+    partial.keys.push_back(Expression::column(column - first, table->type(column - first)));
+  }
+  if (rows < kLeastRows || !is_worth_grouping(rows, groups, estimate_inner_join(join))) return nullptr;
+  for (AggregateCall& call : calls) {
+    for (Expression& argument : call.arguments) argument = argument.remapped(in_table);
+    partial.calls.push_back(*partial_call(std::move(call)));
+  }
+  return grouped(filtered(table, std::move(share.own)), std::move(partial), context);
+}
+
+// Joins `groups` in the place of the chosen input, whose columns they have, and merges their partial results. What they
+// add behind these columns moves the other inputs.
+SourcePtr join_groups(JoinInputs& join, const Input& chosen, const RelationPtr& groups, Share share,
+                      const Aggregation& aggregation, const Relation& input, QueryContext& context) {
+  const int first = chosen.first_column, first_added = first + chosen.relation->width();
+  const int added = groups->width() - chosen.relation->width();
+  const auto moved = [&](int column) { return column < first_added ? column : column + added; };
+  Columns places(join.width());
+  for (int column = 0; column < join.width(); ++column) places[column] = moved(column);
+  JoinInputs with_groups(join.width() + added);
+  for (const Input& each : join.inputs()) {
+    with_groups.inputs().push_back({&each == &chosen ? groups : each.relation, moved(each.first_column)});
+  }
+  for (Expression& condition : share.others) condition = condition.remapped(places);
+  with_groups.add_conditions(share.others, 0);
+
+  InputColumns needed(with_groups.width());
+  Aggregation merging;
+  for (const Expression& key : aggregation.keys) merging.keys.push_back(needed.add(key.remapped(places)));
+  int result = first_added + static_cast<int>(share.key_columns.size());
+  for (const AggregateCall& call : aggregation.calls) {
+    const TypePtr type = groups->type(result - first);
+    merging.calls.push_back(merging_call(call, Expression::column(needed.add(result++), type)));
+  }
+  arrow::FieldVector fields;
+  for (const int column : needed.columns()) {
+    const bool is_added = column >= first_added && column < first_added + added;
+    fields.push_back(arrow::field("", is_added               ? groups->type(column - first)
+                                      : column < first_added ? input.type(column)
+                                                             : input.type(column - added)));
+  }
+  SourcePtr pairs = deferred(arrow::schema(std::move(fields)),
+                             [with_groups = std::move(with_groups), columns = needed.columns(), &context]() mutable {
+                               return open_inner_join(std::move(with_groups), {.columns = columns}, context);
+                             });
+  return aggregate(std::move(pairs), std::move(merging), context);
+}
+
 }  // namespace
 
 SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& conditions, const Aggregation& aggregation,
@@ -63,82 +152,12 @@ SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& cond
   }
   JoinInputs join(input->width());
   join.add(input, 0, conditions);
-  std::vector<Input>& inputs = join.inputs();
-  if (inputs.size() < 2) return nullptr;
-  std::ranges::sort(inputs, {}, &Input::first_column);
-  const Input* const chosen = input_to_group(inputs, aggregation.calls);
-  if (!chosen) return nullptr;
-  const auto& [table, first] = *chosen;
-  const auto is_own = [&](int column) { return is_within(*chosen, column); };
-
-  // What the rest of the query reads of the input are its keys.
-  Expressions own, others;
-  std::set<int> key_columns;
-  const auto add_keys = [&](const Expression& expression) {
-    std::ranges::copy_if(expression.columns(), std::inserter(key_columns, key_columns.end()), is_own);
-  };
-  for (const Expression& condition : join.conditions()) {
-    if (condition.can_fail() || condition.is_random() || condition.has_subquery()) return nullptr;
-    const Columns read = condition.columns();
-    const bool reads_only_own = !read.empty() && std::ranges::all_of(read, is_own);
-    (reads_only_own ? own : others).push_back(condition);
-    if (!reads_only_own) add_keys(condition);
-  }
-  std::ranges::for_each(aggregation.keys, add_keys);
-  if (key_columns.empty()) return nullptr;
-
-  Columns in_table(input->width(), -1);
-  std::iota(in_table.begin() + first, in_table.begin() + first + table->width(), 0);
-  for (Expression& condition : own) condition = condition.remapped(in_table);
-  const double rows = table->estimate_rows(own);
-  double groups = 1;
-  Aggregation partial;
-  for (const int column : key_columns) {
-    const TypePtr type = input->type(column);
-    if (type->id() == arrow::Type::DOUBLE)
-      return nullptr;  // one group has 0.0 and -0.0, which a condition can tell apart
-    groups *= std::max(table->distinct_values(column - first), 1.0);
-    partial.keys.push_back(Expression::column(column - first, type));
-  }
-  if (rows < kLeastRows || !is_worth_grouping(rows, groups, estimate_inner_join(join))) return nullptr;
-  for (AggregateCall call : aggregation.calls) {
-    for (Expression& argument : call.arguments) argument = argument.remapped(in_table);
-    partial.calls.push_back(*partial_call(std::move(call)));
-  }
-
-  // The groups take the place of the table, and have its columns. What stands behind these moves the other inputs.
-  const int first_added = first + table->width(), first_result = first_added + static_cast<int>(partial.keys.size());
-  const RelationPtr partial_groups = grouped(filtered(table, std::move(own)), std::move(partial), context);
-  const int added = partial_groups->width() - table->width();
-  const auto moved = [&](int column) { return column < first_added ? column : column + added; };
-  Columns places(input->width());
-  for (int column = 0; column < input->width(); ++column) places[column] = moved(column);
-  JoinInputs with_groups(input->width() + added);
-  for (const Input& each : inputs) {
-    with_groups.inputs().push_back({&each == chosen ? partial_groups : each.relation, moved(each.first_column)});
-  }
-  for (Expression& condition : others) condition = condition.remapped(places);
-  with_groups.add_conditions(others, 0);
-
-  InputColumns needed(with_groups.width());
-  Aggregation merging;
-  for (const Expression& key : aggregation.keys) merging.keys.push_back(needed.add(key.remapped(places)));
-  for (int column = first_result; const AggregateCall& call : aggregation.calls) {
-    const TypePtr type = partial_groups->type(column - first);
-    merging.calls.push_back(merging_call(call, Expression::column(needed.add(column++), type)));
-  }
-  arrow::FieldVector fields;
-  for (const int column : needed.columns()) {
-    const bool is_added = column >= first_added && column < first_added + added;
-    fields.push_back(arrow::field("", is_added               ? partial_groups->type(column - first)
-                                      : column < first_added ? input->type(column)
-                                                             : input->type(column - added)));
-  }
-  SourcePtr pairs = deferred(arrow::schema(std::move(fields)),
-                             [with_groups = std::move(with_groups), columns = needed.columns(), &context]() mutable {
-                               return open_inner_join(std::move(with_groups), {.columns = columns}, context);
-                             });
-  return aggregate(std::move(pairs), std::move(merging), context);
+  if (join.inputs().size() < 2) return nullptr;
+  std::ranges::sort(join.inputs(), {}, &Input::first_column);
+  const Input* const chosen = input_to_group(join.inputs(), aggregation.calls);
+  std::optional<Share> share = chosen ? share_of(*chosen, join.conditions(), aggregation.keys) : std::nullopt;
+  const RelationPtr groups = share ? group_input(join, *chosen, *share, aggregation.calls, context) : nullptr;
+  return groups ? join_groups(join, *chosen, groups, *std::move(share), aggregation, *input, context) : nullptr;
 }
 
 }  // namespace corvane

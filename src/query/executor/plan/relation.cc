@@ -113,7 +113,7 @@ class InMemory final : public Relation {
   // By the rows of some batches, which are evenly spread.
   RowEstimate estimate(const Expressions& conditions) const override {
     constexpr size_t kMostBatches = 8;
-    constexpr int64_t kMostRowsOfBatch = 1024;
+    constexpr int64_t kMostRowsOfBatch = crossover(1024);
     const auto rows = static_cast<double>(count_rows(rows_->batches));
     if (conditions.empty() || rows == 0) return rows;
     const Expression predicate = Expression::all_of(conditions);

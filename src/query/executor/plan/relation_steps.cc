@@ -141,7 +141,7 @@ class Grouped final : public Barrier {
     }
     // Groups come in the order of their first rows.
     const bool any_order = (run.keys.empty() || request.any_order) && first_values.empty() &&
-                           std::ranges::none_of(run.calls, depends_on_order);
+                           std::ranges::none_of(run.calls, &AggregateTraits::depends_on_order, &AggregateCall::traits);
     RowRequest below{.columns = needed.columns(), .conditions = early, .any_order = any_order};
     if (first_values.empty()) below.first = rows_of_extremes();
     SourcePtr rows = TRY(input_->open(std::move(below)));

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t kLanes = 8;
 // The states of more partitions would leave a core's cache, and merging them would cost more than a second thread
 // saves.
-constexpr size_t kMostSharedPartitions = 1 << 16;
+constexpr size_t kMostSharedPartitions = crossover(1 << 16);
 
 }  // namespace
 

@@ -13,12 +13,12 @@ namespace {
 
 constexpr size_t kFewestRowsToEncode = 16;
 constexpr int kWidestPacking = 47;
-constexpr size_t kFewestRowsToCodeFloats = 32'768;
+constexpr size_t kFewestRowsToCodeFloats = crossover(32'768);
 constexpr size_t kFloatSample = 4096;
 constexpr size_t kMostDictionaryFloats = 65'536;
-constexpr int64_t kFewestRowsToCodeText = 1000;
+constexpr int64_t kFewestRowsToCodeText = crossover(1000);
 // Finding a known text costs far less than adding it again, so text is numbered in slices that begin this short.
-constexpr int64_t kFirstTextSlice = 1024;
+constexpr int64_t kFirstTextSlice = crossover(1024);
 
 // An encoding has to save three tenths of the plain payload.
 bool saves_enough(uint64_t size, uint64_t plain_size) { return size < 7 * plain_size / 10; }

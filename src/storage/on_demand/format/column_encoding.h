@@ -26,6 +26,22 @@ namespace corvane {
 
 enum class ColumnEncoding : uint8_t { Plain, RleInt64, BitPackInt64, RleBool, StringDict, FloatDict, Float32 };
 
+// A build refuses a row group whose version is above its `kNewestEncodingVersion`. So an encoding that older builds
+// don't know needs a new version: they would read it as plain.
+constexpr uint8_t version_of(ColumnEncoding encoding) {
+  switch (encoding) {
+    case ColumnEncoding::Plain:
+    case ColumnEncoding::RleInt64:
+    case ColumnEncoding::BitPackInt64:
+    case ColumnEncoding::RleBool:
+    case ColumnEncoding::StringDict:
+    case ColumnEncoding::FloatDict:
+    case ColumnEncoding::Float32:
+      return 1;
+  }
+  std::unreachable();
+}
+
 // The pieces of a column of text, plain or dictionary-encoded, as one dictionary array: its entries stand in the order
 // in which they first appear, and a NULL row has `kNoKey`. Dictionary-encoded text is never spelt out on the way, for
 // that can take gigabytes.

@@ -69,7 +69,7 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   if (load<uint32_t>(&head[4]) != entry.rows) return invalid_data("RG head and directory count different rows");
   rows_ = entry.rows;
   min_id_ = entry.min_id;
-  has_encoding_bytes_ = version == 1;
+  has_encoding_bytes_ = version >= 1;
 
   const uint64_t body_offset = entry.offset + kRowGroupHeadSize;
   const bool is_padded = entry.offset + entry.length + kBodyPadding <= static_cast<uint64_t>(table.map->size());

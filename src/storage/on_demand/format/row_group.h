@@ -7,7 +7,8 @@
 //       12      8  least id
 //       20      8  greatest id
 //       28      1  how the body is stored (compression.h)
-//       29      1  1: each column begins with its encoding byte; 0: all are plain and have none
+//       29      1  0: all columns are plain. Else each begins with its encoding byte, and this is the greatest
+//                  `version_of` these encodings
 //       30      1  1: row k has the least id plus k; 0: the body lists the ids
 //       31      1  zero
 //

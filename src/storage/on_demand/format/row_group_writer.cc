@@ -12,7 +12,7 @@ namespace {
 
 // Offsets have 32 bits in the file, and 31 in Arrow's text.
 constexpr uint64_t kLargestGroupBody = 1 << 30;
-constexpr size_t kCodecOffset = 28;
+constexpr size_t kCodecOffset = 28, kVersionOffset = 29;
 
 // Not less than what the rows take in a body, however their text will be stored.
 uint64_t stored_size(const arrow::RecordBatch& batch) {
@@ -79,7 +79,7 @@ void write_head(const RowGroupEntry& entry, size_t columns, bool implicit_ids, B
   out.write<uint64_t>(entry.min_id);
   out.write<uint64_t>(entry.max_id);
   out.write<uint8_t>(std::to_underlying(Compression::None));
-  out.write<uint8_t>(kNewestEncodingVersion);
+  out.write<uint8_t>(1);
   out.write<uint8_t>(implicit_ids);
   out.write<uint8_t>(0);
 }
@@ -105,16 +105,20 @@ void write_null_bits(const arrow::Array& values, ByteWriter& out) {
 // Appends the columns to the record, and gives the entry its two lists.
 Status write_columns(const FileSchema& schema, const Batches& rows, bool width_fidelity, EncodedRowGroup& group) {
   ByteWriter offsets, zone_map;
+  uint8_t version = 1;
   for (size_t index = 0; index < schema.columns.size(); ++index) {
     const SchemaColumn& column = schema.columns[index];
     const ArrayPtr values = TRY(whole_column(column, index, rows));
 
     offsets.write<uint32_t>(group.record.size() - kRowGroupHeadSize);
     write_null_bits(*values, group.record);
+    const size_t encoding = group.record.size();
     TRY(write_column_encoded(*values, column.type, width_fidelity, group.record));
+    version = std::max(version, version_of(static_cast<ColumnEncoding>(group.record.view()[encoding])));
     if (group.record.size() > UINT32_MAX) return invalid_input("a row group cannot hold more than 4 GiB");
     if (index <= UINT16_MAX && column.type != ColumnType::Null) write_zone_map(index, *values, zone_map);
   }
+  group.record.patch<uint8_t>(kVersionOffset, version);
   RowGroupEntry& entry = group.entry;
   entry.lists_owner = arrow::Buffer::FromString(concat(as_text(offsets.view()), as_text(zone_map.view())));
   entry.column_offsets = entry.lists_owner->span_as<uint8_t>().first(offsets.size());

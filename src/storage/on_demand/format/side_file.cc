@@ -11,7 +11,7 @@ namespace corvane {
 namespace {
 
 // Beyond these, row groups are the cheaper way in spite of their sync.
-constexpr int64_t kMostRows = 4096;
+constexpr int64_t kMostRows = crossover(4096);
 constexpr uint64_t kMostBytes = 4 << 20;
 
 // In the order of the sections, each with the type that a column gets when only the side file knows it.

@@ -58,9 +58,10 @@ Status StoredColumn::parse_payload(ByteReader& reader, uint8_t encoding) {
       return storage == StorageClass::Float64 ? parse_dictionary_floats(reader) : parse_plain(reader);
     case ColumnEncoding::Float32:
       return storage == StorageClass::Float64 ? parse_singles(reader) : misfit();
-    default:
-      return parse_plain(reader);
+    case ColumnEncoding::Plain:
+      break;
   }
+  return parse_plain(reader);
 }
 
 Status StoredColumn::set_values(Layout layout, Bytes values, uint64_t count, uint64_t value_bits) {

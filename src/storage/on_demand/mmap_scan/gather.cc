@@ -11,9 +11,9 @@ namespace corvane {
 namespace {
 
 // So many rows, each perhaps a miss of the cache, are worth waking another thread.
-constexpr size_t kRowsPerTask = 4096;
+constexpr size_t kRowsPerTask = crossover(4096);
 // So few are sooner read cell by cell than as an array for each segment and column.
-constexpr size_t kFewRows = 64;
+constexpr size_t kFewRows = crossover(64);
 // The vectors of a batch take about this much, and stay in a core's cache.
 constexpr uint64_t kVectorBytesPerBatch = 1 << 19;
 

@@ -5,7 +5,7 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kMostRowsPerBatch = 1024;
+constexpr size_t kMostRowsPerBatch = crossover(1024);
 
 class LookupScan final : public BatchSource {
  public:

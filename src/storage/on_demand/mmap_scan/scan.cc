@@ -20,7 +20,7 @@ namespace {
 // Rows are cut apart where one column's text, or its blobs, would be longer. Arrow's end at 2 GiB.
 constexpr uint64_t kMostTextBytes = 1 << 30, kMostBlobBytes = 64 << 20;
 // Under a row bound the first morsel is no longer than this, or than the bound, and each next one four times as long.
-constexpr uint64_t kFirstMorselRows = 1024;
+constexpr uint64_t kFirstMorselRows = crossover(1024);
 // As long as this share of the rows passes, all are decoded and the gaps closed afterwards.
 constexpr double kShareWorthDecodingAll = 0.75;
 // Finding and gathering a row by its id costs about as much as scanning this many.

@@ -12,7 +12,7 @@ namespace {
 constexpr size_t kRowColumn = 0, kValueColumn = 1;
 constexpr uint32_t kNoEntry = UINT32_MAX;
 // A log is not tidied below this length: looking through it costs less than the calls into Arrow.
-constexpr uint32_t kShortLog = 1024;
+constexpr uint32_t kShortLog = crossover(1024);
 // A dictionary is copied for changed texts up to so many entries for each row that is read.
 constexpr int64_t kEntriesPerRow = 4;
 

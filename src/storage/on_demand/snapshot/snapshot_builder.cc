@@ -8,12 +8,12 @@ namespace corvane {
 namespace {
 
 // From here on a batch is worth a block of its own.
-constexpr int64_t kRowsWorthKeeping = 8192;
+constexpr int64_t kRowsWorthKeeping = crossover(8192);
 // Far below the 2 GiB at which a column of text ends.
 constexpr uint64_t kBlockBytes = 256 << 20;
-constexpr size_t kIdsPerTask = 16'384;
+constexpr size_t kIdsPerTask = crossover(16'384);
 // For fewer, the order of a segment's ids isn't worth finding out.
-constexpr size_t kIdsWorthMeasuring = 1024;
+constexpr size_t kIdsWorthMeasuring = crossover(1024);
 
 constexpr RowPosition kNowhere = {UINT32_MAX, 0};
 

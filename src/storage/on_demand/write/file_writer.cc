@@ -10,12 +10,12 @@
 namespace corvane {
 namespace {
 
-constexpr uint32_t kLeastRowsPerGroup = 1024;
+constexpr uint32_t kLeastRowsPerGroup = crossover(1024);
 // To read one row, its whole group is decompressed.
-constexpr uint32_t kMostCompressedRows = 4096;
+constexpr uint32_t kMostCompressedRows = crossover(4096);
 // So many bytes of groups are encoded ahead of the one that is written next, at most.
-constexpr uint64_t kBytesInFlight = 256 << 20;
-constexpr uint64_t kLargeRecord = 256 << 10;
+constexpr uint64_t kBytesInFlight = crossover(256 << 20);
+constexpr uint64_t kLargeRecord = crossover(256 << 10);
 
 // Makes `count` items in parallel and consumes them in order, one at a time. Whoever finishes the item that is due
 // consumes it and those that wait behind it, while the others make more, up to `ahead` items beyond it.
