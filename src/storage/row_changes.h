@@ -27,6 +27,7 @@ struct RowChanges {
   // A row stands in at most one of these and `deleted`.
   std::vector<CellChanges> changed;
   RowIds deleted;  // live rows, each once
+  RowIds new_ids;  // ascending, of `new_rows`, if a transaction has given them; else they follow one another
 };
 
 }  // namespace corvane

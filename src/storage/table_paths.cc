@@ -137,8 +137,12 @@ Result<TableName> resolve_table_name(const Path& root, const Path& directory, st
   return TableName{std::move(path), std::string(split(reference).table)};
 }
 
-Result<Path> temp_table_path(const Path& root, std::string_view name) {
-  return TRY(with_table(root / kTemporaryDirectory, unquoted(name)));
+Result<Path> temp_table_path(const Path& directory, std::string_view name) {
+  return TRY(with_table(directory, unquoted(name)));
+}
+
+bool is_temporary_directory(const Path& directory) {
+  return directory.filename() == kTemporaryDirectory || directory.parent_path().filename() == kTemporaryDirectory;
 }
 
 bool has_corv_tmp_entry(const Path& path) {

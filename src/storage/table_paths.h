@@ -4,7 +4,7 @@
 //     .corv_tables  .corv_tables.lock  .corv_schemas  .corv_views.json
 //     t.corv  t.corv.lock  t.corv.wal  …  t.corv.blobs/
 //     indexes/                 t.idxcat and the index files of every table
-//     .corv_tmp/               temporary tables
+//     .corv_tmp/1234-5/        the temporary tables of one session (see temporary_folder.h)
 //     sales/                   the named database "sales", laid out alike
 #pragma once
 
@@ -52,7 +52,9 @@ Result<Path> table_path(const Path& root, const Path& directory, std::string_vie
 Result<std::string> table_path_text(const Path& root, const Path& directory, std::string_view reference);
 
 // A temporary table belongs to no database, so a full stop in its name means nothing.
-Result<Path> temp_table_path(const Path& root, std::string_view name);
+Result<Path> temp_table_path(const Path& directory, std::string_view name);
+// Whether the tables of `directory` are temporary, and so in no catalog.
+bool is_temporary_directory(const Path& directory);
 // Whether a component of `path` is the temporary directory.
 bool has_corv_tmp_entry(const Path& path);
 

@@ -24,7 +24,7 @@ Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const 
     return {};
   };
 
-  RowChanges result{.deleted = std::move(changes.deleted)};
+  RowChanges result{.deleted = std::move(changes.deleted), .new_ids = std::move(changes.new_ids)};
   Coercion coercion(to, {.add_columns = true});
   for (const BatchPtr& rows : changes.new_rows) {
     ColumnBatch batch{.row_count = rows->num_rows()};
@@ -42,11 +42,27 @@ Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const 
   return result;
 }
 
-Result<RowId> ChangeList::add(RowChanges changes) {
-  const RowId first_id = laid_.snapshot()->next_row_id();
-  laid_ = TRY(laid_.with_changes(changes, first_id));
-  entries_.push_back({std::move(changes), first_id});
-  return first_id;
+void ChangeList::note_own_ids(const Entry& entry) {
+  const RowId end = entry.first_id + count_rows(entry.changes.new_rows);
+  if (end == entry.first_id) return;
+  if (!own_ids_.empty() && own_ids_.back().end == entry.first_id) {
+    own_ids_.back().end = end;
+  } else {
+    own_ids_.push_back({entry.first_id, end});
+  }
+}
+
+bool ChangeList::is_own(RowId id) const {
+  const auto after = std::ranges::upper_bound(own_ids_, id, {}, &IdRange::first);
+  return after != own_ids_.begin() && id < std::prev(after)->end;
+}
+
+Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
+  Entry entry{std::move(changes), first_id.value_or(laid_.snapshot()->next_row_id()), first_id.has_value()};
+  laid_ = TRY(laid_.with_changes(entry.changes, entry.first_id));
+  note_own_ids(entry);
+  entries_.push_back(std::move(entry));
+  return {};
 }
 
 std::shared_ptr<const KeyedTable> ChangeList::remember() {
@@ -64,21 +80,29 @@ Status ChangeList::truncate(size_t size) {
   for (; known < size; ++known) laid = TRY(laid.with_changes(entries_[known].changes, entries_[known].first_id));
   laid_ = std::move(laid);
   entries_.erase(entries_.begin() + size, entries_.end());
+  own_ids_.clear();
+  for (const Entry& entry : entries_) note_own_ids(entry);
   return {};
 }
 
-Result<Batches> ChangeList::net_new_rows() const {
+Status ChangeList::add_net_new_rows(RowChanges& net) const {
   const TableSnapshot& table = *laid_.snapshot();
-  std::vector<int> fields(table.schema()->columns.size());
-  std::iota(fields.begin(), fields.end(), 1);
-  Batches batches;
-  for (RowId first = first_own_id(); first < table.next_row_id(); first += kBatchRows) {
-    RowIds ids(std::min<uint64_t>(kBatchRows, table.next_row_id() - first));
-    std::iota(ids.begin(), ids.end(), first);
-    const Vector<RowPosition> live = TRY(locate(table, ids));
-    if (!live.empty()) batches.push_back(TRY(gather(table, live, fields)));
+  const bool keep_ids = !entries_.empty() && entries_[0].keeps_ids;
+  std::vector<int> fields(1 + table.schema()->columns.size());
+  std::iota(fields.begin(), fields.end(), 0);
+  for (const IdRange& range : own_ids_) {
+    for (RowId first = range.first; first < range.end; first += kBatchRows) {
+      RowIds ids(std::min<uint64_t>(kBatchRows, range.end - first));
+      std::iota(ids.begin(), ids.end(), first);
+      const Vector<RowPosition> live = TRY(locate(table, ids));
+      if (live.empty()) continue;
+      const BatchPtr rows = TRY(gather(table, live, fields));
+      net.new_rows.push_back(TRY(rows->RemoveColumn(0)));
+      const std::span<const RowId> left = values_of<RowId>(*rows->column(0));
+      if (keep_ids) net.new_ids.insert(net.new_ids.end(), left.begin(), left.end());
+    }
   }
-  return batches;
+  return {};
 }
 
 Result<std::vector<CellChanges>> ChangeList::net_changed_cells(const RowIds& deleted) const {
@@ -86,7 +110,7 @@ Result<std::vector<CellChanges>> ChangeList::net_changed_cells(const RowIds& del
   for (const Entry& entry : entries_) {
     for (const CellChanges& changed : entry.changes.changed) {
       for (const RowId id : changed.ids) {
-        if (id < first_own_id() && !std::ranges::binary_search(deleted, id)) writes.emplace_back(id, &changed.columns);
+        if (!is_own(id) && !std::ranges::binary_search(deleted, id)) writes.emplace_back(id, &changed.columns);
       }
     }
   }
@@ -113,27 +137,25 @@ Result<std::vector<CellChanges>> ChangeList::net_changed_cells(const RowIds& del
 }
 
 Result<RowChanges> ChangeList::net() const {
-  if (entries_.size() == 1) return entries_[0].changes;
+  if (entries_.size() == 1) {
+    RowChanges only = entries_[0].changes;
+    if (entries_[0].keeps_ids) only.new_ids = ids_of_new_rows(only, entries_[0].first_id);
+    return only;
+  }
   RowChanges net{.schema = laid_.snapshot()->schema()};
-  const auto is_stored = [&](RowId id) { return id < first_own_id(); };
+  const auto is_stored = [&](RowId id) { return !is_own(id); };
   for (const Entry& entry : entries_)
     std::ranges::copy_if(entry.changes.deleted, std::back_inserter(net.deleted), is_stored);
   std::ranges::sort(net.deleted);
-  net.new_rows = TRY(net_new_rows());
+  TRY(add_net_new_rows(net));
   net.changed = TRY(net_changed_cells(net.deleted));
   return net;
 }
 
 Result<ChangeList> ChangeList::rebased(KeyedTable base, ColumnRename rename) const {
   ChangeList list(std::move(base));
-  const auto renumber = [&](RowIds& ids) {
-    for (RowId& id : ids) id += id >= first_own_id() ? list.first_own_id() - first_own_id() : 0;
-  };
   for (const Entry& entry : entries_) {
-    RowChanges changes = TRY(conform(entry.changes, *base_.snapshot(), *list.laid_.snapshot(), rename));
-    renumber(changes.deleted);
-    for (CellChanges& changed : changes.changed) renumber(changed.ids);
-    TRY(list.add(std::move(changes)));
+    TRY(list.add(TRY(conform(entry.changes, *base_.snapshot(), *list.laid_.snapshot(), rename)), entry.first_id));
   }
   return list;
 }

@@ -10,7 +10,7 @@ struct ColumnRename {
   std::string_view operator()(std::string_view name) const { return !to.empty() && name == from ? to : name; }
 };
 
-// Each change is made to the state that those before it have left. New rows have ids that only hold within the list.
+// Each change is made to the state that those before it have left.
 class ChangeList {
  public:
   explicit ChangeList(KeyedTable base) : base_(base), laid_(std::move(base)) {}
@@ -20,8 +20,8 @@ class ChangeList {
   const KeyedTable& laid() const { return laid_; }
   size_t size() const { return entries_.size(); }
 
-  // Answers the id of the first new row.
-  Result<RowId> add(RowChanges changes);
+  // The new rows get ids that only hold within the list, or keep those from `first_id` on, if these are given for all.
+  Status add(RowChanges changes, std::optional<RowId> first_id = std::nullopt);
 
   // While the answer is kept, it is cheap to come back to the present length.
   std::shared_ptr<const KeyedTable> remember();
@@ -37,16 +37,23 @@ class ChangeList {
   struct Entry {
     RowChanges changes;
     RowId first_id;
+    bool keeps_ids;
     std::weak_ptr<const KeyedTable> after;  // where `remember` was called
   };
 
-  RowId first_own_id() const { return base_.snapshot()->next_row_id(); }
-  Result<Batches> net_new_rows() const;
+  struct IdRange {
+    RowId first, end;
+  };
+
+  void note_own_ids(const Entry& entry);
+  bool is_own(RowId id) const;
+  Status add_net_new_rows(RowChanges& net) const;
   Result<std::vector<CellChanges>> net_changed_cells(const RowIds& deleted) const;
 
   KeyedTable base_;
   KeyedTable laid_;
   std::vector<Entry> entries_;
+  std::vector<IdRange> own_ids_;  // of the new rows, ascending
 };
 
 // Changes that were converted for `from`, for the columns that `to` has. Fails when a value has lost its column.

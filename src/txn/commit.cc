@@ -72,6 +72,30 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
   return check_unchanged(base, present, ids, rename);
 }
 
+// The numbers were above all others when they were reserved, so whoever has one now was given it too.
+Status Transaction::check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present) {
+  for (const auto& [name, first, last] : table.numbers) {
+    const std::optional<size_t> column = present.schema().column_index(name);
+    if (!column || TRY(present.greatest(*column, {})).value_or(0) < first) continue;
+    Vector<int64_t> given;
+    for (const BatchPtr& rows : net.new_rows) {
+      for (const std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*rows->column(*column))) {
+        if (number && *number >= first && *number <= last) given.push_back(*number);
+      }
+    }
+    const ArrayPtr numbers = make_array(arrow::int64(), std::move(given));
+    const KeyIndexPtr stored = TRY(present.index_for({*column}, {numbers}));
+    KeyList keys;
+    keys.add({numbers}, RowId{0}, KeyList::Nulls::Skip);
+    for (size_t position = 0; position < keys.size(); ++position) {
+      if (!stored->find(keys.key(position))) continue;
+      return fail(ErrorKind::WouldBlock, "Write-write conflict: ", integer_of(keys.key(position)), " in column '", name,
+                  "' of table '", table_name_of_path(present.table()->path()), "' was also given to another row");
+    }
+  }
+  return {};
+}
+
 std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check) {
   std::vector<TablePtr> tables;
   std::vector<TableWrite> writes;
@@ -91,6 +115,7 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       scope = &locks->scope(tables[i]);
       TRY(check_conflicts(table, changes, *scope->snapshot(), {}));
       changes = TRY(conform(std::move(changes), *table.changes.base().snapshot(), *scope->snapshot()));
+      TRY(check_numbers(table, changes, locks->before(tables[i])));
       auto ids = std::make_shared<const RowIds>(written_ids(changes));
       if (!ids->empty()) locks->report(tables[i], {id_, std::move(ids)});
     }

@@ -47,8 +47,7 @@ Result<TableLocks> TableLocks::take(std::span<const TablePtr> tables, Durability
   }
 }
 
-TableLocks::~TableLocks() {
-  if (held_.empty()) return;
+void TableLocks::show() {
   const TxnManager::Pause no_begin = TxnManager::instance().pause();
   for (const Held& held : held_) {
     const bool has_changed = held.scope.snapshot() != held.before.snapshot() || held.scope.has_dropped_view();
@@ -56,6 +55,19 @@ TableLocks::~TableLocks() {
   }
   // Whoever gets a parent's lock reads the children without theirs, so every table shows before any lock goes.
   for (Held& held : held_) held.scope.reveal();
+}
+
+void TableLocks::reveal() {
+  show();
+  for (Held& held : held_) {
+    if (Result<KeyedTable> now = KeyedTable::of(held.scope)) held.before = std::move(*now);
+    held.committed.reset();
+  }
+}
+
+TableLocks::~TableLocks() {
+  if (held_.empty()) return;
+  show();
   while (!held_.empty()) held_.pop_back();
 }
 

@@ -22,6 +22,9 @@ class TableLocks {
   // The table as it was when it was locked.
   const KeyedTable& before(const TablePtr& table) { return held(table).before; }
 
+  // Makes all that was written so far visible, as the end would, but keeps the locks.
+  void reveal();
+
   // Open transactions that have changed one of these rows too can't commit.
   void report(const TablePtr& table, CommittedRows rows) { held(table).committed = std::move(rows); }
 
@@ -37,6 +40,7 @@ class TableLocks {
   Status add(const TablePtr& table, DurabilityLevel durability);
   Result<std::vector<TablePtr>> unlocked_parents(std::span<const TablePtr> tables);
   Held& held(const TablePtr& table);
+  void show();
 
   std::vector<Held> held_;
 };

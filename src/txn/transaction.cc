@@ -42,15 +42,35 @@ void TxnManager::leave(Transaction& transaction) {
   std::erase(open_, &transaction);
 }
 
+int64_t TxnManager::greatest_reserved_locked(const Path& table, const std::string& column) {
+  int64_t greatest = 0;
+  for (Transaction* transaction : open_) {
+    const Transaction::Table* const kept = transaction->find(table);
+    if (!kept) continue;
+    for (const Transaction::Numbers& numbers : kept->numbers) {
+      if (numbers.column == column) greatest = std::max(greatest, numbers.last);
+    }
+  }
+  return greatest;
+}
+
+int64_t TxnManager::greatest_reserved(const Path& table, const std::string& column) {
+  const std::shared_lock lock(mutex_);
+  return greatest_reserved_locked(table, column);
+}
+
 void TxnManager::Pause::hand_over(const KeyedTable& before, const std::optional<CommittedRows>& committed) const {
   const uint64_t now = BackendCache::instance().tick();
+  const Path& path = before.table()->path();
   for (Transaction* transaction : manager_.open_) {
     const std::lock_guard lock(transaction->tables_mutex_);
-    Transaction::Table& kept =
-        transaction->tables_
-            .try_emplace(before.table()->path(),
-                         Transaction::Table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now})
-            .first->second;
+    auto entry = transaction->tables_.find(path.native());
+    if (entry == transaction->tables_.end()) {
+      Transaction::Table table{ChangeList(before), BackendCache::changes_by_others(*before.table()), now};
+      table.text_index = fts_settings_of(path);
+      entry = transaction->tables_.emplace(path, std::move(table)).first;
+    }
+    Transaction::Table& kept = entry->second;
     kept.was_replaced = true;
     if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
@@ -100,7 +120,13 @@ Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
     const ChangesByOthers since = BackendCache::changes_by_others(*table);
     const uint64_t now = BackendCache::instance().tick();
     KeyedTable present = TRY(KeyedTable::of(table));
-    if (BackendCache::changes_by_others(*table) == since) return Table{ChangeList(std::move(present)), since, now};
+    std::optional<FtsSettings> text_index = fts_settings_of(table->path());
+    // The list of indexed columns follows a change of the table's columns once others see that.
+    const bool has_same_columns = TRY(table->snapshot())->schema() == present.snapshot()->schema();
+    if (!has_same_columns || BackendCache::changes_by_others(*table) != since) continue;
+    Table state{ChangeList(std::move(present)), since, now};
+    state.text_index = std::move(text_index);
+    return state;
   }
 }
 
@@ -126,9 +152,35 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   if (rows_of(changes) == 0) return 0;
   TRY(check_writable());
   Table* const kept = find(table->path());
-  const RowId first_id = TRY(kept->changes.add(std::move(changes)));
+  Result<RowId> first_id = RowId{0};
+  if (const uint64_t new_rows = count_rows(changes.new_rows)) {
+    first_id = table->reserve_row_ids(new_rows);
+    const bool is_missing = !first_id && first_id.error().kind == ErrorKind::NotFound;
+    if (is_missing || kept->life != table->life()) {
+      first_id = kept->changes.laid().snapshot()->next_row_id();  // the table has been dropped, as COMMIT will say
+    }
+  }
+  TRY(kept->changes.add(std::move(changes), TRY(first_id)));
   steps_.push_back({kept, count});
-  return first_id;
+  return *first_id;
+}
+
+int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count) {
+  const std::lock_guard lock(TxnManager::instance().mutex_);
+  last = std::max(last, TxnManager::instance().greatest_reserved_locked(table->path(), column));
+  if (count > INT64_MAX - last) return last;  // they won't fit, as the caller will find
+  std::vector<Numbers>& numbers = find(table->path())->numbers;
+  if (!numbers.empty() && numbers.back().column == column && numbers.back().last == last) {
+    numbers.back().last += count;
+  } else {
+    numbers.push_back({column, last + 1, last + count});
+  }
+  return last;
+}
+
+const FtsSettings* Transaction::text_index(const TablePtr& table) {
+  const Table* const kept = find(table->path());
+  return kept && kept->text_index ? &*kept->text_index : nullptr;
 }
 
 Transaction::Mark Transaction::mark() {
@@ -201,6 +253,20 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
 void Transaction::table_truncated(const TablePtr& table) { forget(table->path(), std::nullopt); }
 
 void Transaction::table_dropped(const Path& path) { forget(path, dropped(path).error()); }
+
+void Transaction::text_index_changed(const TablePtr& table) {
+  if (Table* const kept = find(table->path())) kept->text_index = fts_settings_of(table->path());
+}
+
+Error Transaction::explained(Error error, std::span<const TablePtr> tables) {
+  for (const TablePtr& table : tables) {
+    if (!error.message.contains(with_suffix(table->path(), suffix::kBlobs).native())) continue;
+    std::ignore = table->snapshot();  // by which the process finds out what others have done
+    const Table* const kept = find(table->path());
+    if (kept && kept->life != table->life()) return dropped(table->path()).error();
+  }
+  return error;
+}
 
 Failure Transaction::dropped(const Path& table) {
   return not_found("Table '", table_name_of_path(table), "' does not exist");

@@ -10,6 +10,7 @@
 
 #include "base/fork.h"
 #include "storage/engine/write_rows.h"
+#include "storage/fts/fts_settings.h"
 #include "storage/table/backend_cache.h"
 #include "txn/change_list.h"
 
@@ -76,9 +77,17 @@ class Transaction {
   // What it has done to `table`; null when it has not used it. For all threads of a statement too.
   const ChangeList* changes_to(const TablePtr& table);
 
-  // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id that the first new row
-  // has until COMMIT.
+  // `changes` were made to `view(table)` by a statement that reports `count`. Answers the id of the first new row; the
+  // others follow it.
   Result<RowId> add(const TablePtr& table, RowChanges changes, uint64_t count);
+
+  // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
+  // answer, which is at least `last`. No other open transaction of the process gets them; that another process has used
+  // one is a conflict.
+  int64_t reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
+
+  // How the rows of `view(table)` are indexed for MATCH; null when they are not.
+  const FtsSettings* text_index(const TablePtr& table);
 
   // A savepoint is a mark with a name. Rolling back to one ends it, and all later ones.
   Mark mark();
@@ -92,6 +101,10 @@ class Transaction {
   void table_altered(const TablePtr& table, ColumnRename rename = {});
   void table_truncated(const TablePtr& table);
   void table_dropped(const Path& path);
+  void text_index_changed(const TablePtr& table);
+
+  // `error` is that of a statement which has read `tables`. If the content of a blob was gone with its table, it says so.
+  Error explained(Error error, std::span<const TablePtr> tables);
 
   // Both take their turn themselves, and end the transaction whatever comes of them.
   Status rollback();
@@ -100,6 +113,11 @@ class Transaction {
 
  private:
   friend class TxnManager;
+
+  struct Numbers {
+    std::string column;
+    int64_t first, last;
+  };
 
   struct Table {
     static Result<Table> now(const TablePtr& table);
@@ -111,6 +129,8 @@ class Transaction {
     std::vector<CommittedRows> overwritten = {};  // by others, since its base
     bool was_replaced = false;                    // by a write of this process
     bool is_read = false;
+    std::optional<FtsSettings> text_index = {};
+    std::vector<Numbers> numbers = {};  // that new rows were given
   };
 
   struct Step {
@@ -134,6 +154,7 @@ class Transaction {
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
+  static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
   std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 
   const uint64_t id_;
@@ -158,6 +179,9 @@ class TxnManager {
   // Also for a write to several tables that is no transaction.
   uint64_t next_id() { return next_id_++; }
 
+  // The greatest number of the AUTOINCREMENT column that an open transaction has reserved, else 0.
+  int64_t greatest_reserved(const Path& table, const std::string& column);
+
   // While one lives no transaction begins or ends. Any number may live at once.
   class Pause {
    public:
@@ -175,6 +199,8 @@ class TxnManager {
 
  private:
   friend class Transaction;
+
+  int64_t greatest_reserved_locked(const Path& table, const std::string& column);
 
   // A transaction that may write also ends those that have been idle for too long.
   void enter(Transaction& transaction);

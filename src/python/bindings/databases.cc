@@ -49,7 +49,7 @@ void create_table_named(CorvStorage& self, std::string_view name, const std::opt
   const auto create = [&] -> Result<bool> {
     const TableName table = TRY(resolve_table_name(state->root, state->directory, name));
     if (TRY(would_be_hidden(name, table, *state))) return false;
-    return create_table(table, std::move(schema), state->durability);
+    return create_table(table, std::move(schema), state->durability, [&] { return check_name(name, table); });
   };
   if (!unlocked(Work::Storage, [&] { return prefixed(create(), "Failed to create table: "); })) {
     raise(PyExc_ValueError, "Table already exists: ", name);

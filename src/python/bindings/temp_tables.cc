@@ -22,12 +22,11 @@ void register_temp_table(CorvStorage& self, std::string_view name, const PathTex
   if (!*loaded) raise(PyExc_ValueError, "Temp table '", name, "' already exists. Use drop_temp_table() first.");
 }
 
-// Also one that another object has registered, or that a killed process has left.
 void drop_temp_table(CorvStorage& self, std::string_view name) {
   unlocked(Work::Storage, [&] -> Status {
     const std::shared_ptr<const SessionState> before = self.session.state();
-    const Result<Path> path = temporary_table_path(name, *before);
-    if (!path) return {};  // no table has such a name
+    const std::optional<Path> path = find_temporary_table(name, *before);
+    if (!path) return {};
     if (Transaction* transaction = before->transaction.get()) {
       if (const Result<Transaction::Turn> turn = transaction->take_turn()) transaction->table_dropped(*path);
     }

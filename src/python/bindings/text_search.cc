@@ -32,14 +32,19 @@ auto search(const CalledTable& table, auto&& search) {
 
 void init_fts(CorvStorage& self, const OptionalNames& index_fields, bool lazy_load, uint64_t cache_size) {
   const CalledTable table = self.current_table();
+  const TablePtr& target = table.target().table;
+  const DurabilityLevel durability = table.target().durability;
+  table.run([&]() -> Status {
+    std::optional<WriteScope> scope;
+    if (index_fields) {
+      scope.emplace(TRY(WriteScope::begin(target, durability)));
+      TRY(check_fts_columns(*scope, index_fields, table.name()));
+    }
+    return init_fts_index(target, index_fields, {lazy_load, cache_size}, durability);
+  });
   if (index_fields) self.fts_fields[table.name()] = *index_fields;
   self.has_fts = true;
-  table.run([&]() -> Status {
-    const TablePtr& target = table.target().table;
-    const DurabilityLevel durability = table.target().durability;
-    TRY(init_fts_index(target, index_fields, {lazy_load, cache_size}, durability));
-    return build_fts_index(target, MissingIndex::Build, durability);
-  });
+  table.run([&] { return build_fts_index(target, MissingIndex::Build, durability); });
 }
 
 // Runs `write`, which adds to the log of the index what happens to its documents.

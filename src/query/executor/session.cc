@@ -18,6 +18,7 @@
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
 #include "storage/engine/database.h"
+#include "storage/engine/temporary_folder.h"
 
 namespace corvane {
 namespace {
@@ -48,6 +49,11 @@ Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<R
   return delivered;
 }
 
+SessionState with_temporary_folder(SessionState state) {
+  if (!state.temporary_folder) state.temporary_folder = std::make_shared<TemporaryFolder>(state.root);
+  return state;
+}
+
 // Outlives the memory of a query.
 struct AfterQuery {
   ~AfterQuery() { release_memory_when_idle(); }
@@ -55,7 +61,7 @@ struct AfterQuery {
 
 }  // namespace
 
-Session::Session(SessionState state) : state_(std::move(state)) {}
+Session::Session(SessionState state) : state_(with_temporary_folder(std::move(state))) {}
 
 Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> body) try {
   const AfterQuery after;
@@ -137,13 +143,11 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
 }
 
 void Session::drop_temporary_tables() {
-  std::map<std::string, Path> tables;
   state_.update([&](SessionState& state) {
     if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();
-    if (state.temp_dir.empty()) tables.swap(state.temporary_tables);
+    if (state.temp_dir.empty()) state.temporary_tables.clear();
   });
-  // One that stays behind costs only space.
-  for (const auto& [name, path] : tables) std::ignore = drop_table(path, DurabilityLevel::Fast);
+  state()->temporary_folder->remove();
 }
 
 SessionState state_for_directory(std::string_view directory) {

@@ -54,6 +54,8 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   } else if constexpr (std::same_as<Kind, AlterTable>) {
     const auto* rename = node.operation.template get_if<alter::RenameColumn>();
     transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());
+  } else if constexpr (OneOf<Kind, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable>) {
+    transaction.text_index_changed(table);
   } else {
     transaction.table_altered(table);
   }
@@ -111,14 +113,19 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   const std::shared_ptr<const SessionState> state = execution.state;
   Transaction& transaction = *state->transaction;
   const Transaction::Turn turn = TRY(transaction.take_turn());
-  TRY(transaction.keep(tables_read_by(*execution.statement.tree, *state), true));
-  if (effect != StatementTraits::WritesAtOnce && effect != StatementTraits::ChangesTable) return handler();
-  TRY(transaction.check_writable());
-  if (effect == StatementTraits::WritesAtOnce) return handler();
-  return statement.visit([&](const auto& node) {
-    if constexpr (requires { node.table; }) return run_table_change(node, transaction, *state, handler);
+  const std::vector<TablePtr> tables = tables_read_by(*execution.statement.tree, *state);
+  TRY(transaction.keep(tables, true));
+  if (effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable) {
+    TRY(transaction.check_writable());
+  }
+  Result<QueryOutput> output = statement.visit([&](const auto& node) {
+    if constexpr (requires { node.table; }) {
+      if (effect == StatementTraits::ChangesTable) return run_table_change(node, transaction, *state, handler);
+    }
     return handler();
   });
+  if (!output) return Failure(transaction.explained(std::move(output).error(), tables));
+  return output;
 }
 
 }  // namespace corvane

@@ -80,10 +80,10 @@ StatementTraits traits_of(const SqlStatement& statement) {
         return Traits{WritesAtOnce, Ignored, Count, kBuffered, ""}; },
       [](const CreateView&) { return Traits{WritesAtOnce, Ignored, Count, kAffected, "CREATE TABLE"}; },
       [](const DropView&) { return Traits{WritesAtOnce, Ignored, Count, kAffected, "DROP TABLE"}; },
-      [](const CreateFtsIndex&) { return Traits{WritesAtOnce, Ignored, IndexStatus, kAffected, "CREATE TABLE"}; },
-      [](const DropFtsIndex&) { return Traits{WritesAtOnce, Ignored, IndexStatus, kAffected, "DROP TABLE"}; },
+      [](const CreateFtsIndex&) { return Traits{ChangesTable, Ignored, IndexStatus, kAffected, "CREATE TABLE"}; },
+      [](const DropFtsIndex&) { return Traits{ChangesTable, Ignored, IndexStatus, kAffected, "DROP TABLE"}; },
       [](const OneOf<AlterFtsIndexDisable, AlterFtsIndexEnable> auto&) {
-        return Traits{WritesAtOnce, Ignored, IndexStatus, kAffected, "ALTER TABLE"}; },
+        return Traits{ChangesTable, Ignored, IndexStatus, kAffected, "ALTER TABLE"}; },
 
       [](const OneOf<CreateTable, CreateTableAs> auto&) {
         return Traits{ChangesTable, Ignored, Count, kAffected, "CREATE TABLE"}; },

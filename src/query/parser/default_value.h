@@ -6,7 +6,8 @@
 
 namespace corvane {
 
-// The value of literals, arithmetic, CAST, ABS, LOWER, UPPER, CONCAT and UNIX_TIMESTAMP. Integers wrap around.
+// The value of literals, arithmetic, CAST, ABS, LOWER, UPPER, CONCAT and UNIX_TIMESTAMP. They are evaluated as those of
+// a query, so this is a part of the binder.
 Result<Value> fold_default_expr(const SqlExpr& expression);
 
 }  // namespace corvane

@@ -92,7 +92,7 @@ void parse_truncate(SqlParser& parser, SqlStatement& out);
 
 // parse_column_definition.cc
 
-ColumnDef parse_column_def(SqlParser& parser);
+std::vector<ColumnDef> parse_column_defs(SqlParser& parser);
 DataType parse_data_type(SqlParser& parser);
 DataType parse_cast_type(SqlParser& parser);
 

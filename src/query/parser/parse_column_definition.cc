@@ -1,4 +1,5 @@
 // The definition of a column: its type and its constraints.
+#include "query/parser/check_text.h"
 #include "query/parser/default_value.h"
 #include "query/parser/grammar.h"
 
@@ -168,12 +169,25 @@ DataType parse_data_type(SqlParser& parser) {
   return type.in_column.value_or(DataType::Null);
 }
 
-ColumnDef parse_column_def(SqlParser& parser) {
-  ColumnDef column{parse_identifier(parser), parse_data_type(parser)};
-  parser.keep_digits(column.data_type == DataType::String);
-  column.constraints = parse_constraints(parser);
-  parser.keep_digits(false);
-  return column;
+std::vector<ColumnDef> parse_column_defs(SqlParser& parser) {
+  std::vector<ColumnDef> columns;
+  Names decimals;
+  do {
+    std::string name = parse_identifier(parser);
+    const bool is_decimal = parser.at(Identifier) && find_type(parser.current().text()).in_cast == DataType::Decimal;
+    if (is_decimal) decimals.push_back(name);
+    ColumnDef& column = columns.emplace_back(std::move(name), parse_data_type(parser));
+    parser.keep_digits(column.data_type == DataType::String);
+    column.constraints = parse_constraints(parser);
+    parser.keep_digits(false);
+  } while (parser.accept(Comma));
+  for (ColumnDef& column : columns) {
+    for (ColumnConstraintKind& kind : column.constraints) {
+      auto* const check = decimals.size() > 1 ? kind.get_if<constraint::Check>() : nullptr;
+      if (check) check->condition = with_decimals_compared(check->condition, decimals);
+    }
+  }
+  return columns;
 }
 
 }  // namespace corvane

@@ -77,9 +77,7 @@ void parse_create_table(SqlParser& parser, bool temp, SqlStatement& out) {
   }
   std::vector<ColumnDef> columns;
   if (parser.accept(LParen)) {
-    do {
-      columns.push_back(parse_column_def(parser));
-    } while (parser.accept(Comma));
+    columns = parse_column_defs(parser);
     parser.expect(RParen);
   }
   out.kind.emplace<statement::CreateTable>(std::move(table), std::move(columns), if_not_exists, temp);

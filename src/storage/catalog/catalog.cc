@@ -54,7 +54,7 @@ Result<CatalogLock> CatalogLock::acquire(const Path& directory) {
 Catalog::Catalog(Path directory)
     : directory_(std::move(directory)),
       in_memory_(is_memory_path(directory_)),
-      temporary_(directory_.filename() == kTemporaryDirectory) {}
+      temporary_(is_temporary_directory(directory_)) {}
 
 template <class Content>
 Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bool anew) {
@@ -123,13 +123,18 @@ Result<CatalogEntry> Catalog::find(std::string_view stem) {
 
 Result<bool> Catalog::is_withdrawn(std::string_view stem) { return withdraws(*TRY(read(schemas_, false)), stem); }
 
-Result<std::vector<std::string>> Catalog::names() {
+Result<std::vector<std::string>> Catalog::taken_names() {
   std::vector<std::string> names = TRY(read_names(false))->slots;
-  const auto registry = TRY(read(schemas_, false));
-  std::erase_if(names,
-                [&](const std::string& name) { return name.empty() || withdraws(*registry, sanitized_name(name)); });
   std::ranges::sort(names);
   names.erase(std::ranges::unique(names).begin(), names.end());
+  std::erase(names, "");
+  return names;
+}
+
+Result<std::vector<std::string>> Catalog::names() {
+  std::vector<std::string> names = TRY(taken_names());
+  const auto registry = TRY(read(schemas_, false));
+  std::erase_if(names, [&](const std::string& name) { return withdraws(*registry, sanitized_name(name)); });
   return names;
 }
 
@@ -172,9 +177,11 @@ Status Catalog::list(std::string_view name, Sync sync) {
   return store_name(name, sync);
 }
 
-Status Catalog::add(std::string_view name, const std::optional<std::string>& schema, Sync sync) {
+Status Catalog::add(std::string_view name, const std::optional<std::string>& schema, Sync sync,
+                    const NameCheck* check) {
   if (temporary_) return {};
   const CatalogLock lock = TRY(CatalogLock::acquire(directory_));
+  if (check) TRY((*check)());
   TRY(store_record(name, schema, sync));
   return store_name(name, sync);
 }

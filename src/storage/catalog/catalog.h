@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "base/fork.h"
+#include "base/functional.h"
 #include "storage/catalog/catalog_files.h"
 
 namespace corvane {
@@ -21,6 +22,9 @@ class CatalogLock {
   std::optional<File> file_;
   std::unique_lock<ForkSafeMutex> in_memory_;
 };
+
+// Whether a new table may have its name: tables share their names with the views of their directory.
+using NameCheck = FunctionRef<Status()>;
 
 // What a directory's catalog and schema registry say of one table.
 struct CatalogEntry {
@@ -42,6 +46,8 @@ class Catalog {
   // Sorted, without withdrawn tables.
   Result<std::vector<std::string>> names();
   Result<std::vector<std::string>> withdrawn_names();
+  // Sorted, also those of tables that are being created or dropped.
+  Result<std::vector<std::string>> taken_names();
   // Differs from an earlier answer when a table with columns has been created, or any dropped. One `stat`.
   Result<uint64_t> version();
 
@@ -50,7 +56,9 @@ class Catalog {
   // Adds `name` to the catalog, unless it is there.
   Status list(std::string_view name, Sync sync);
   // Writes the schema record, then the name. Without `schema` the table has no record; an empty one withdraws it.
-  Status add(std::string_view name, const std::optional<std::string>& schema, Sync sync);
+  // `check` is asked under the directory's lock, and may refuse the name.
+  Status add(std::string_view name, const std::optional<std::string>& schema, Sync sync,
+             const NameCheck* check = nullptr);
   Status withdraw(std::string_view stem, Sync sync);
   // Removes the name, then the schema record.
   Status remove(std::string_view stem, Sync sync);

@@ -6,6 +6,7 @@
 #include "storage/on_demand/format/side_file.h"
 #include "storage/on_demand/snapshot/blob_store.h"
 #include "storage/on_demand/write/memory_table.h"
+#include "storage/rows/cells.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {
@@ -38,14 +39,18 @@ Result<BatchPtr> side_file_rows(const TableSnapshot& table, const RowChanges& ch
   return rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
 }
 
+RowGroupIds ids_in_record(const RowChanges& changes, RowId first_id) {
+  return changes.new_ids.empty() ? RowGroupIds(first_id) : RowGroupIds(std::span(changes.new_ids));
+}
+
 Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
   if (const BatchPtr rows = TRY(side_file_rows(commit.table(), changes))) {
-    return commit.append_to_side_file(SnapshotBuilder(commit.table()), *rows, first_id);
+    return commit.append_to_side_file(SnapshotBuilder(commit.table()), *rows, ids_in_record(changes, first_id));
   }
   TRY(commit.reread());
   SnapshotBuilder state(commit.table());
   if (changes.schema) state.add_columns_of(*changes.schema);
-  TRY(state.append_rows(changes.new_rows, first_id, Source::Memory));
+  TRY(state.append_rows(changes.new_rows, first_id, Source::Memory, changes.new_ids));
   return may_rewrite ? commit.write_in_row_groups(state.table(), Extent::NewRows)
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
@@ -54,7 +59,7 @@ Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, boo
 // was last reread; it may be null.
 Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id, SnapshotBuilder* laid) {
   if (laid && commit.has_no_pending_changes()) {
-    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory));
+    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory, changes.new_ids));
     return commit.write_in_row_groups(laid->table(), Extent::Everything);
   }
   TRY(commit.fold_first());
@@ -65,11 +70,11 @@ Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_
 
 // New rows and other changes lie in two files, and appear together with the last rename of the store.
 Status write_mixed(FileCommit& commit, const RowChanges& changes, RowId first_id) {
-  const uint64_t rows = count_rows(changes.new_rows);
-  TRY(commit.save_store(SnapshotBuilder(commit.table()), first_id, rows));
+  const RowIds ids = ids_of_new_rows(changes, first_id);
+  TRY(commit.save_store(SnapshotBuilder(commit.table()), ids));
   TRY(append(commit, changes, first_id, false));  // a rewrite would remove the store that hides them
   SnapshotBuilder next(commit.table());
-  TRY(next.revive_rows(first_id, rows));
+  TRY(next.revive_rows(ids));
   TRY(next.apply_to_stored_rows(changes));
   return commit.save_store(std::move(next));
 }
@@ -97,7 +102,7 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   if (!has_rows) return commit.show_store(std::move(next), std::move(draft));
   // Nobody sees the new rows before the changes, and what can lack room has come first.
   if (const BatchPtr rows = TRY(side_file_rows(table, changes))) {
-    TRY(commit.append_to_side_file(std::move(next), *rows, first_id));
+    TRY(commit.append_to_side_file(std::move(next), *rows, ids_in_record(changes, first_id)));
     return commit.show_store(SnapshotBuilder(commit.table()), std::move(draft));
   }
   TRY(append(commit, changes, first_id, false));

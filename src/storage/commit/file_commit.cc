@@ -257,11 +257,11 @@ Status FileCommit::show_store(SnapshotBuilder next, DeltaStoreChange draft) {
   return {};
 }
 
-Status FileCommit::save_store(SnapshotBuilder next, RowId first_hidden, uint64_t hidden_rows) {
+Status FileCommit::save_store(SnapshotBuilder next, std::span<const RowId> hidden) {
   TRY(seen_);
   TRY(sync_side_file());
   DeltaStoreChange draft = TRY(DeltaStoreChange::replace(files().store, files().paths->store, next.table(),
-                                                         sync_for_store(durability_), first_hidden, hidden_rows));
+                                                         sync_for_store(durability_), hidden));
   return show_store(std::move(next), std::move(draft));
 }
 

@@ -45,9 +45,8 @@ class FileCommit {
   // `table()` with the changes. A guarded write appends its new rows in between.
   Result<DeltaStoreChange> draft_store(const TableSnapshot& next, const RowChanges& changes);
   Status show_store(SnapshotBuilder next, DeltaStoreChange draft);
-  // Replaces the store by one with all that lies over `next`. Another `hidden_rows` ids, from `first_hidden` on, count
-  // as deleted.
-  Status save_store(SnapshotBuilder next, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+  // Replaces the store by one with all that lies over `next`. The ids `hidden`, which ascend, count as deleted too.
+  Status save_store(SnapshotBuilder next, std::span<const RowId> hidden = {});
 
   // Steps that end in a new header.
 

@@ -1,7 +1,6 @@
 #include "storage/delta/delta_store.h"
 
 #include <map>
-#include <numeric>
 
 #include "base/open_directory.h"
 #include "base/parallel.h"
@@ -382,12 +381,12 @@ Result<DeltaStoreChange> DeltaStoreChange::append(const DeltaStore& store, const
 }
 
 Result<DeltaStoreChange> DeltaStoreChange::replace(const DeltaStore& store, const Path& path,
-                                                   const TableSnapshot& table, Sync sync, RowId first_hidden,
-                                                   uint64_t hidden_rows) {
+                                                   const TableSnapshot& table, Sync sync,
+                                                   std::span<const RowId> hidden) {
   const std::vector<Pending> pending = TRY(pending_of(table));
   // The numbers before the records, one behind the other.
-  Vector<uint64_t> head(1 + hidden_rows);
-  std::iota(head.begin() + 1, head.end(), first_hidden);
+  Vector<uint64_t> head(1 + hidden.size());
+  std::ranges::copy(hidden, head.begin() + 1);
   uint64_t cells = 0;
   for (const Pending& segment : pending) {
     cells += segment.cells;
@@ -410,7 +409,7 @@ Result<DeltaStoreChange> DeltaStoreChange::replace(const DeltaStore& store, cons
   after.count_offset = (head.size() - 1) * sizeof(uint64_t);
   after.count = after.records = cells;
   after.next_seq = store.next_seq + cells;
-  after.highest_unplaced_id = hidden_rows > 0 ? first_hidden + hidden_rows - 1 : 0;
+  after.highest_unplaced_id = hidden.empty() ? 0 : hidden.back();
 
   const File& file = change.aside_.emplace(TRY(AtomicFile::create(path, table.path()))).file();
   const Bytes head_bytes(reinterpret_cast<const uint8_t*>(head.data()), head.size() * sizeof(uint64_t));

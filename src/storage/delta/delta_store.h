@@ -34,10 +34,10 @@ class DeltaStoreChange {
   static Result<DeltaStoreChange> append(const DeltaStore& store, const FileSchema& schema,
                                          std::span<const CellChanges> changed, bool sync);
 
-  // Replaces the store by one with all the deletions and changes that lie over `table`, and the deletion of
-  // `hidden_rows` ids from `first_hidden` on. Where that is nothing, the file goes.
+  // Replaces the store by one with all the deletions and changes that lie over `table`, and the deletion of the ids
+  // `hidden`, which ascend. Where that is nothing, the file goes.
   static Result<DeltaStoreChange> replace(const DeltaStore& store, const Path& path, const TableSnapshot& table,
-                                          Sync sync, RowId first_hidden = 0, uint64_t hidden_rows = 0);
+                                          Sync sync, std::span<const RowId> hidden = {});
 
   DeltaStoreChange(DeltaStoreChange&& other) noexcept;
   ~DeltaStoreChange();

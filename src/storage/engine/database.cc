@@ -3,6 +3,7 @@
 #include "base/background.h"
 #include "storage/catalog/catalog.h"
 #include "storage/commit/apply_changes.h"
+#include "storage/engine/temporary_folder.h"
 #include "storage/engine/upkeep.h"
 #include "storage/fts/fts_index.h"
 #include "storage/index/index_maintenance.h"
@@ -116,6 +117,7 @@ Path open_root(std::string_view path, bool drop_if_exists) {
     BackendCache::instance().evict(root);
   }
   (void)make_directories(root / kTemporaryDirectory);
+  remove_dead_temporary_folders(root);
   return root;
 }
 
@@ -131,8 +133,6 @@ Status close_database(const Path& root, DurabilityLevel durability) {
   BackendCache::instance().evict(root);
   if (is_memory_path(root)) return status;
   for (const std::string& directory : directories) remove_finished_decisions(directory);
-  (void)remove_directory_if_empty(root / kTemporaryDirectory / kIndexDirectory);
-  (void)remove_directory_if_empty(root / kTemporaryDirectory / kFtsDirectory);
   (void)remove_directory_if_empty(root / kTemporaryDirectory);
   return status;
 }
@@ -171,13 +171,13 @@ Result<std::vector<std::string>> list_tables(const Path& directory) {
   return catalog->names();
 }
 
-Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability) {
-  return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, nullptr);
+Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability, NameCheck check) {
+  return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, check, nullptr);
 }
 
-Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability,
+Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability, NameCheck check,
                           FunctionRef<Status(WriteScope&)> fill) {
-  return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, &fill);
+  return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, check, &fill);
 }
 
 Result<bool> drop_table(const Path& path, DurabilityLevel durability) {

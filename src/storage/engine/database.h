@@ -1,7 +1,7 @@
 // Databases: directories of tables. Paths come from table_paths.h; those that begin "corvane_memory:" touch no file.
 #pragma once
 
-#include "base/functional.h"
+#include "storage/catalog/catalog.h"
 #include "storage/table/database_state.h"
 #include "storage/table_paths.h"
 
@@ -36,10 +36,10 @@ Result<std::vector<std::string>> list_tables(const Path& directory);
 
 // False when the table exists already. It gets its file with its first rows. A temporary table is in no list, and
 // has its file at once.
-Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability);
+Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability, NameCheck check);
 
 // Creates a table with rows: it appears when `fill` has written them all, or not at all.
-Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability,
+Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability, NameCheck check,
                           FunctionRef<Status(WriteScope&)> fill);
 
 // False when there is no such table. Its files are gone when this returns.

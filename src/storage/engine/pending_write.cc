@@ -31,7 +31,9 @@ bool PendingWrite::can_be_logged(uint64_t most_bytes) const {
 Status PendingWrite::prepare(BufferedRows buffered_rows) {
   if (is_empty()) return {};
   TRY(replay_and_truncate_wal(scope_));
-  if (new_rows_) written_.first_id = TRY(scope_.reserve_row_ids(new_rows_));
+  RowIds& given = changes_.new_ids;
+  if (new_rows_) written_.first_id = given.empty() ? TRY(scope_.reserve_row_ids(new_rows_)) : given.front();
+  if (!given.empty() && given.back() - given.front() + 1 == given.size()) given.clear();  // as if just reserved
   if (buffered_rows == BufferedRows::Save && scope_.snapshot()->buffered_rows() > 0) {
     // They have lower ids than the rows of this write, and must not be in the log's way.
     TRY(prefixed(flush_table(scope_), "Failed to flush buffered row: "));
@@ -51,7 +53,9 @@ Status PendingWrite::log_batch() {
 
 Status PendingWrite::log_transaction(uint64_t transaction, std::optional<uint64_t> token) {
   LogRecords records;
-  if (token) records.add_mark(RecordType::Marker, *token);
+  // A mark also tells a replay that the table may hold later rows.
+  const bool has_earlier_ids = new_rows_ && written_.first_id < scope_.snapshot()->next_row_id();
+  if (token || has_earlier_ids) records.add_mark(RecordType::Marker, token.value_or(0));
   records.add_mark(RecordType::TxnBegin, transaction);
   TRY(records.add_rows(changes_, written_.first_id, transaction));
   if (!token) records.add_mark(RecordType::TxnCommit, transaction);

@@ -44,7 +44,7 @@ class PendingWrite {
 
  private:
   bool syncs() const { return scope_.durability() == DurabilityLevel::Max; }
-  RowId next_row_id() const { return new_rows_ ? written_.first_id : scope_.snapshot()->next_row_id(); }
+  RowId next_row_id() const { return std::max(written_.first_id, scope_.snapshot()->next_row_id()); }
 
   WriteScope& scope_;
   RowChanges& changes_;

@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <numeric>
 
 #include "base/parallel.h"
 #include "fts/storage/wal.h"
@@ -143,11 +142,10 @@ Result<DocumentRecords> record_changes(const TableSnapshot& table, const RowChan
   for (const CellChanges& changed : changes.changed) {
     if (touches(changed, positions)) tasks.add(changed.ids, TRY(stored_cells(table, changed.ids, positions)));
   }
-  for (const BatchPtr& rows : changes.new_rows) {
-    RowIds ids(rows->num_rows());
-    std::iota(ids.begin(), ids.end(), first_id);
-    first_id += ids.size();
-    tasks.add(std::move(ids), columns_of(*rows, positions));
+  const RowIds new_ids = ids_of_new_rows(changes, first_id);
+  for (auto next = new_ids.begin(); const BatchPtr& rows : changes.new_rows) {
+    const auto end = next + rows->num_rows();
+    tasks.add(RowIds(std::exchange(next, end), end), columns_of(*rows, positions));
   }
   TRY(tasks.write(records));
   return records;

@@ -39,42 +39,12 @@ struct SearchSettings {
 
 std::shared_ptr<FtsEngine> engine_of(const TablePtr& table) { return table->slot<FtsEngine>(); }
 
-// The table's entry in `fts_config.json`. A damaged file counts as an empty one.
-std::optional<FtsSettings> entry_of(const Path& table) {
-  const Result<FtsConfigPtr> config = load_fts_config(table.parent_path());
-  const FtsSettings* entry = config ? (*config)->find(table_name_of_path(table)) : nullptr;
-  return entry ? std::optional(*entry) : std::nullopt;
-}
-
-// `names` as `snapshot` has them. A transaction may go on with rows from before a rename, which moves no column.
-Status use_names_of(const TableSnapshot& snapshot, const TablePtr& table, std::vector<std::string>& names) {
-  const FileSchema& before = *snapshot.schema();
-  const auto is_known = [&](const std::string& name) { return before.column_index(name).has_value(); };
-  if (std::ranges::all_of(names, is_known)) return {};
-  const SnapshotPtr present = TRY(table->snapshot());
-  for (std::string& name : names) {
-    const std::optional<size_t> position = present->schema()->column_index(name);
-    if (is_known(name) || !position || *position >= before.columns.size()) continue;
-    const std::string& former = before.columns[*position].name;
-    if (!present->schema()->column_index(former)) name = former;
-  }
-  return {};
-}
-
-// For the present rows.
-FtsDemand demand_of(const TablePtr& table) {
-  if (std::optional<FtsSettings> entry = entry_of(table->path())) {
-    return {std::move(entry->index_fields), {entry->lazy_load, entry->cache_size}};
-  }
+FtsDemand demand_of(const TablePtr& table, const FtsSettings* settings = nullptr) {
+  const std::optional<FtsSettings> present = settings ? *settings : fts_settings_of(table->path());
+  if (present) return {present->index_fields, {present->lazy_load, present->cache_size}};
   const std::shared_ptr<FtsFiles> files = engine_of(table)->files(*table);
   return {files ? files->columns() : std::nullopt,
           SearchSettings::with(table->path(), [](const auto& settings) { return settings.file; })};
-}
-
-FtsDemand demand_of(const TablePtr& table, const SnapshotPtr& snapshot) {
-  FtsDemand demand = demand_of(table);
-  if (demand.columns) std::ignore = use_names_of(*snapshot, table, *demand.columns);
-  return demand;
 }
 
 // Our own file, whose checksum has just been computed.
@@ -147,7 +117,7 @@ Status create_files(const TablePtr& table, MissingIndex missing, DurabilityLevel
   WriteScope scope = TRY(WriteScope::begin(table, durability));
   FtsEngine& engine = *engine_of(table);
   if (engine.held_files()) return {};
-  const std::optional<FtsSettings> entry = entry_of(table->path());
+  const std::optional<FtsSettings> entry = fts_settings_of(table->path());
   const bool is_wanted =
       missing == MissingIndex::Build || (missing == MissingIndex::BuildIfListed && entry && entry->enabled);
   if (!is_wanted) return not_found("the text index has been removed");
@@ -220,6 +190,12 @@ Result<IndexedSnapshot> wait_and_build(const TablePtr& table, MissingIndex missi
   }
 }
 
+Status list_columns(WriteScope& scope, const std::vector<std::string>& names) {
+  const Path& table = scope.table().path();
+  if (fts_settings_of(table)) TRY(set_fts_fields(table, names, scope.durability()));
+  return engine_of(scope.table().shared_from_this())->set_columns(scope, names);
+}
+
 }  // namespace
 
 void set_fuzzy_settings(const Path& table, const FuzzySettings& fuzzy) {
@@ -230,12 +206,9 @@ FuzzySettings fuzzy_settings_of(const Path& table) {
   return SearchSettings::with(table, [](const auto& settings) { return settings.fuzzy; });
 }
 
-IndexedColumns fts_columns_of(const TablePtr& table, const SnapshotPtr& snapshot) {
-  return demand_of(table, snapshot).columns;
-}
-
-std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot) {
-  return engine_of(table)->find(*table, snapshot, demand_of(table, snapshot));
+std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot,
+                                       const FtsSettings* settings) {
+  return engine_of(table)->find(*table, snapshot, demand_of(table, settings));
 }
 
 void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const IndexedColumns& columns,
@@ -243,8 +216,8 @@ void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, cons
   engine_of(table)->remember(snapshot, {}, columns, index);
 }
 
-Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot) {
-  const FtsDemand demand = demand_of(table, snapshot);
+Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot, const FtsSettings* settings) {
+  const FtsDemand demand = demand_of(table, settings);
   if (std::optional<FtsIndex> known = engine_of(table)->find(*table, snapshot, demand)) return std::move(*known);
   const FtsFiles::NextSnapshot made =
       TRY(write_index_of(snapshot, demand.columns, [](auto write) { return FtsFiles::in_memory(write); }));
@@ -263,6 +236,15 @@ Result<IndexedSnapshot> open_fts_index(const TablePtr& table, MissingIndex missi
   snapshot = TRY(table->snapshot());
   FtsIndex index = TRY(fts_index_of(table, snapshot));
   return IndexedSnapshot{std::move(snapshot), std::move(index)};
+}
+
+Status check_fts_columns(const WriteScope& scope, const IndexedColumns& columns, std::string_view name) {
+  const FileSchema& schema = *scope.snapshot()->schema();
+  if (!columns || schema.columns.empty()) return {};  // the first rows bring the columns
+  for (const std::string& column : *columns) {
+    if (!schema.column_index(column)) return not_found("Column '", column, "' not found in table '", name, "'");
+  }
+  return {};
 }
 
 Status create_fts_index(const TablePtr& table, const FtsSettings& settings, DurabilityLevel durability) {
@@ -284,7 +266,7 @@ Status init_fts_index(const TablePtr& table, const IndexedColumns& columns, cons
                                options.cache_size};
     return apply_fts_index_config(path, settings, durability);
   }
-  if (entry_of(path)) return set_fts_fields(path, columns, durability);
+  if (fts_settings_of(path)) return set_fts_fields(path, columns, durability);
   FtsEngine& engine = *engine_of(table);
   if (!engine.held_files()) return engine.create_files(scope, columns);
   if (engine.held_files()->columns() == columns) return {};
@@ -320,7 +302,7 @@ Status drop_fts_index(const TablePtr& table, DurabilityLevel durability) {
     return remove_fts_files(table->path());
   }
   WriteScope scope = TRY(WriteScope::begin(table, durability));
-  const bool was_listed = entry_of(table->path()).has_value();
+  const bool was_listed = fts_settings_of(table->path()).has_value();
   TRY(remove_fts_config(table->path(), durability));
   // With its entry the index is gone. A file that can't be removed is of no use to anybody.
   const Status removed = engine_of(table)->remove(scope);
@@ -399,7 +381,6 @@ Status sync_fts_index(const TablePtr& table) {
 Status change_fts_column(WriteScope& scope, const std::string& column, const std::optional<std::string>& new_name,
                          FunctionRef<Status()> change) {
   FtsEngine& engine = *engine_of(scope.table().shared_from_this());
-  const Path& table = scope.table().path();
   const IndexedColumns columns = demand_of(scope.table().shared_from_this()).columns;
   const auto is_listed = [&](const std::string& name) { return columns && std::ranges::count(*columns, name) > 0; };
 
@@ -410,10 +391,7 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
   const bool changes_documents = new_name ? is_listed(*new_name) : is_indexed;
   if (changes_documents) engine.begin_write(scope, nullptr);
 
-  const auto list = [&](const std::vector<std::string>& names) -> Status {
-    if (entry_of(table)) TRY(set_fts_fields(table, names, scope.durability()));
-    return engine.set_columns(scope, names);
-  };
+  const auto list = [&](const std::vector<std::string>& names) { return list_columns(scope, names); };
   const auto change_with_list = [&]() -> Status {
     if (!is_listed(column)) return change();
     std::vector<std::string> names = *columns;
@@ -426,14 +404,17 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
       std::ignore = list(*columns);
       return changed;
     }
-    std::erase(names, column);
-    // The column has changed. One that stays in the list for want of room is one that the table lacks.
-    std::ignore = list(names);
     return {};
   };
   const Status changed = change_with_list();
   if (!changed) engine.cancel_write();
   return changed;
+}
+
+void forget_fts_column(WriteScope& scope, const std::string& column) {
+  IndexedColumns columns = demand_of(scope.table().shared_from_this()).columns;
+  // One that stays in the list for want of room is one that the table lacks.
+  if (columns && std::erase(*columns, column) > 0) std::ignore = list_columns(scope, *columns);
 }
 
 }  // namespace corvane

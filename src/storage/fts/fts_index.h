@@ -30,18 +30,22 @@ enum class MissingIndex : uint8_t {
 // so the caller holds no lock of any table.
 Result<IndexedSnapshot> open_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLevel durability);
 
-// The index of one state of the table, if it can be had without waiting.
-std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot);
+// The index of one state of the table, if it can be had without waiting. The `settings` are those of the same time, or
+// the present ones.
+std::optional<FtsIndex> find_fts_index(const TablePtr& table, const SnapshotPtr& snapshot,
+                                       const FtsSettings* settings = nullptr);
 // The same, made in memory if need be: for a state that no file fits, or a directory that cannot be written.
-Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot);
+Result<FtsIndex> fts_index_of(const TablePtr& table, const SnapshotPtr& snapshot,
+                              const FtsSettings* settings = nullptr);
 // Keeps the index of a state that a transaction has made, for as long as that lives.
 void remember_fts_index(const TablePtr& table, const SnapshotPtr& snapshot, const IndexedColumns& columns,
                         const FtsIndex& index);
-// The indexed columns under the names that they have in `snapshot`.
-IndexedColumns fts_columns_of(const TablePtr& table, const SnapshotPtr& snapshot);
 
 // The entry in `fts_config.json` says whether there is an index, and of which columns. So each of these three has
 // happened once that file is replaced, and the build that follows may fail.
+
+// Fails if the table, which the caller calls `name`, has other columns than those to be indexed.
+Status check_fts_columns(const WriteScope& scope, const IndexedColumns& columns, std::string_view name);
 
 // Forgets the present index, and all documents that are no rows.
 Status create_fts_index(const TablePtr& table, const FtsSettings& settings, DurabilityLevel durability);
@@ -73,9 +77,11 @@ void compact_long_fts_log(WriteScope& scope);
 // Forces log and state to stable storage.
 Status sync_fts_index(const TablePtr& table);
 
-// Calls `change`, which gives `column` the name `new_name`, or drops it when there is none. The list of indexed columns
-// follows.
+// Calls `change`, which gives `column` the name `new_name`, or drops it when there is none. `new_name` is then in the
+// list of indexed columns if `column` was.
 Status change_fts_column(WriteScope& scope, const std::string& column, const std::optional<std::string>& new_name,
                          FunctionRef<Status()> change);
+// Takes `column` off that list. To be called once the change shows: whoever sees the table as it was needs the column.
+void forget_fts_column(WriteScope& scope, const std::string& column);
 
 }  // namespace corvane

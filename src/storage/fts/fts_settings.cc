@@ -162,6 +162,12 @@ Result<FtsConfigPtr> load_fts_config(const Path& directory) {
   return known->config = std::move(config);
 }
 
+std::optional<FtsSettings> fts_settings_of(const Path& table) {
+  const Result<FtsConfigPtr> config = load_fts_config(table.parent_path());
+  const FtsSettings* entry = config ? (*config)->find(table_name_of_path(table)) : nullptr;
+  return entry ? std::optional(*entry) : std::nullopt;
+}
+
 Status apply_fts_index_config(const Path& table, const FtsSettings& settings, DurabilityLevel durability) {
   return change_config(table.parent_path(), durability, [&](json::Document& document) {
     Allocator& allocator = document.GetAllocator();

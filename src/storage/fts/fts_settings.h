@@ -35,6 +35,9 @@ using FtsConfigPtr = std::shared_ptr<const FtsConfig>;
 // Fails with "Corrupt fts_config.json" while the file is damaged.
 Result<FtsConfigPtr> load_fts_config(const Path& directory);
 
+// The table's entry; nothing without one. A damaged file counts as an empty one.
+std::optional<FtsSettings> fts_settings_of(const Path& table);
+
 // Each changes the entry of the table with that path under the directory's catalog lock. A damaged file is left as it
 // is.
 

@@ -64,13 +64,22 @@ Result<IndexCatalog> decode(Bytes bytes, bool has_key_format) {
   return catalog;
 }
 
-Result<IndexCatalog> decode_for(const FileSchema& schema, Bytes bytes) {
+Result<IndexCatalog> decode(Bytes bytes) {
   Result<IndexCatalog> catalog = decode(bytes, true);
-  if (!catalog) {
-    Result<IndexCatalog> older = decode(bytes, false);
-    if (!older) return catalog;
-    catalog = std::move(older);
-  }
+  if (catalog) return catalog;
+  Result<IndexCatalog> older = decode(bytes, false);
+  return older ? older : catalog;
+}
+
+void remove_unfit(IndexCatalog& catalog, const FileSchema& schema) {
+  std::erase_if(catalog, [&](const IndexMeta& index) {
+    return !std::ranges::all_of(index.columns, [&](const auto& name) { return schema.column_index(name).has_value(); });
+  });
+}
+
+Result<IndexCatalog> decode_for(const FileSchema& schema, Bytes bytes) {
+  Result<IndexCatalog> catalog = decode(bytes);
+  if (!catalog) return catalog;
   for (const IndexMeta& index : *catalog) {
     for (const std::string& column : index.columns) {
       if (!schema.column_index(column)) return invalid_data("the table has no column '", column, "'");
@@ -107,11 +116,7 @@ Result<IndexCatalog> read_catalog(TableBackend& table, const FileSchema& schema,
     const auto catalog = table.slot<MemoryCatalog>();
     const std::lock_guard lock(catalog->mutex);
     IndexCatalog indexes = catalog->indexes;
-    // A reader's schema may be from before or after a change of columns.
-    std::erase_if(indexes, [&](const IndexMeta& index) {
-      return !std::ranges::all_of(index.columns,
-                                  [&](const auto& name) { return schema.column_index(name).has_value(); });
-    });
+    remove_unfit(indexes, schema);
     return indexes;
   }
   const Path path = index_catalog_path(table.path());
@@ -147,6 +152,14 @@ Path index_directory(const Path& table) { return table.parent_path() / kIndexDir
 
 Result<IndexCatalog> read_index_catalog(TableBackend& table, const FileSchema& schema) {
   return read_catalog(table, schema, false);
+}
+
+Result<IndexCatalog> read_index_catalog_for_any_state(TableBackend& table, const FileSchema& schema) {
+  const std::optional<BufferPtr> content = TRY(read_file(index_catalog_path(table.path())));
+  if (!content) return IndexCatalog();
+  IndexCatalog catalog = TRY(decode((*content)->span_as<uint8_t>()));
+  remove_unfit(catalog, schema);
+  return catalog;
 }
 
 Result<IndexCatalog> read_index_catalog(WriteScope& scope) {

@@ -36,6 +36,8 @@ using IndexCatalog = std::vector<IndexMeta>;
 
 // Every column that it names is in `schema`; a catalog of which that can't be said is damaged.
 Result<IndexCatalog> read_index_catalog(TableBackend& table, const FileSchema& schema);
+// For a schema that may be from before or after the catalog: without the indexes whose columns it lacks.
+Result<IndexCatalog> read_index_catalog_for_any_state(TableBackend& table, const FileSchema& schema);
 // Reads the catalog under the lock, and first ends a change of columns that was interrupted.
 Result<IndexCatalog> read_index_catalog(WriteScope& scope);
 

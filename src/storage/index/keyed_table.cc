@@ -120,8 +120,12 @@ void KeyedTable::forget(WriteScope& scope) {
 Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   if (const std::lock_guard lock(known_->mutex); known_->catalog) return known_->catalog;
   const std::optional<uint64_t> epoch = table_->certain_epoch();
-  auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(*table_, schema())));
-  if (epoch && table_->certain_epoch() == epoch) {
+  const bool is_present = epoch && table_->known_snapshot() == snapshot_;
+  Result<IndexCatalog> read = read_index_catalog(*table_, schema());
+  const bool belongs = is_present && table_->certain_epoch() == epoch;
+  if (!read && !belongs) read = read_index_catalog_for_any_state(*table_, schema());
+  auto catalog = std::make_shared<const IndexCatalog>(TRY(std::move(read)));
+  if (belongs) {
     const std::lock_guard lock(known_->mutex);
     known_->catalog = catalog;
   }
@@ -242,10 +246,15 @@ Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& 
     keys.entering.add(cells, changed.ids, nulls);
     keys.first_column.push_back(cells[0]);
   }
-  for (const BatchPtr& rows : changes.new_rows) {
-    keys.entering.add(columns_of(*rows, columns), first_id, nulls);
-    keys.first_column.push_back(rows->column(columns[0]));
-    first_id += rows->num_rows();
+  for (size_t row = 0; const BatchPtr& rows : changes.new_rows) {
+    const arrow::ArrayVector cells = columns_of(*rows, columns);
+    if (changes.new_ids.empty()) {
+      keys.entering.add(cells, first_id + row, nulls);
+    } else {
+      keys.entering.add(cells, std::span(changes.new_ids).subspan(row, rows->num_rows()), nulls);
+    }
+    keys.first_column.push_back(cells[0]);
+    row += rows->num_rows();
   }
   if (!std::ranges::is_sorted(keys.leaving)) std::ranges::sort(keys.leaving);
   TRY(keys.entering.sort());

@@ -1,5 +1,7 @@
 #include "storage/rows/cells.h"
 
+#include <numeric>
+
 #include "data/vector_codec.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
@@ -31,6 +33,13 @@ arrow::ArrayVector columns_of(const arrow::RecordBatch& rows, const ColumnPositi
 
 bool touches(const CellChanges& changed, const ColumnPositions& columns) {
   return std::ranges::find_first_of(changed.columns, columns) != changed.columns.end();
+}
+
+RowIds ids_of_new_rows(const RowChanges& changes, RowId first_id) {
+  if (!changes.new_ids.empty()) return changes.new_ids;
+  RowIds ids(count_rows(changes.new_rows));
+  std::iota(ids.begin(), ids.end(), first_id);
+  return ids;
 }
 
 uint64_t rows_of(const RowChanges& changes) {

@@ -18,6 +18,8 @@ Result<arrow::ArrayVector> finished_cells(const TableSnapshot& table, const Cell
 arrow::ArrayVector columns_of(const arrow::RecordBatch& rows, const ColumnPositions& columns);
 
 bool touches(const CellChanges& changed, const ColumnPositions& columns);
+// Of the new rows. Unless they were given, they are those from `first_id` on.
+RowIds ids_of_new_rows(const RowChanges& changes, RowId first_id);
 // How many rows `changes` add, change and delete.
 uint64_t rows_of(const RowChanges& changes);
 

@@ -35,8 +35,11 @@ bool writes_in_place(const File& file) {
          (system.f_type == EXT4_SUPER_MAGIC || system.f_type == TMPFS_MAGIC);
 }
 
-struct flock whole_file(short type) {
-  return {.l_type = type, .l_whence = SEEK_SET};
+// The bytes of the file whose record locks processes use.
+constexpr off_t kWaitRecord = 0, kIdRecord = 8;
+
+struct flock record(off_t byte, short type) {
+  return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1};
 }
 
 }  // namespace
@@ -95,13 +98,34 @@ void TableFileLock::unlock() {
   if (file_) file_->unlock();
 }
 
+Result<uint64_t> TableFileLock::reserve_row_ids(uint64_t least, uint64_t count) {
+  const std::atomic_ref<uint64_t> next = cell(1);
+  if (map_ && !stores_in_map_) {
+    const std::lock_guard threads(ids_mutex_);
+    struct flock processes = record(kIdRecord, F_WRLCK);
+    while (fcntl(file_->descriptor(), F_OFD_SETLKW, &processes) != 0) {
+      if (errno != EINTR) return file_error(errno, path_);
+    }
+    const uint64_t first = std::max(next.load(std::memory_order_acquire), least);
+    const Status stored = first + count == next ? Status() : set_next_row_id(first + count);
+    processes.l_type = F_UNLCK;
+    fcntl(file_->descriptor(), F_OFD_SETLK, &processes);
+    TRY(stored);
+    return first;
+  }
+  uint64_t known = next.load(std::memory_order_acquire), first;
+  do first = std::max(known, least);
+  while (!next.compare_exchange_weak(known, first + count, std::memory_order_acq_rel));
+  return first;
+}
+
 bool TableFileLock::is_held(const Path& table) {
   const Result<File> file = File::open(with_suffix(table, suffix::kLock), OpenMode::Read);
   return file && flock(file->descriptor(), LOCK_SH | LOCK_NB) != 0;  // closing the file gives the lock back
 }
 
 bool TableFileLock::has_waiters() const {
-  struct flock others = whole_file(F_WRLCK);
+  struct flock others = record(kWaitRecord, F_WRLCK);
   return fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK;
 }
 
@@ -116,13 +140,13 @@ void TableFileLock::stand_back() {
 
 TableFileLock::Waiting::Waiting(TableFileLock& lock) : lock_(lock) {
   const std::lock_guard guard(lock_.waiting_mutex_);
-  struct flock shared = whole_file(F_RDLCK);
+  struct flock shared = record(kWaitRecord, F_RDLCK);
   if (lock_.waiting_++ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &shared);
 }
 
 TableFileLock::Waiting::~Waiting() {
   const std::lock_guard guard(lock_.waiting_mutex_);
-  struct flock none = whole_file(F_UNLCK);
+  struct flock none = record(kWaitRecord, F_UNLCK);
   if (--lock_.waiting_ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &none);
 }
 

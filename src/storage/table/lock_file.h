@@ -9,7 +9,7 @@
 // Every write first sets the epoch's top bit, which raising clears: so a writer that is killed, or leaves its work to a
 // replay, cannot go unnoticed.
 //
-// Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on the file meanwhile. Writers ask for such
+// Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on its first byte meanwhile. Writers ask for such
 // locks now and then, and stand back for a moment. Without that, a process that writes without pause would keep all
 // others out.
 #pragma once
@@ -61,6 +61,10 @@ class TableFileLock {
     TableFileLock& lock_;
   };
 
+  // Reserves `count` row ids that are at least `least`, and returns the first. With `check_writable`, but without the
+  // lock: a transaction gives its rows their ids long before it writes them.
+  Result<uint64_t> reserve_row_ids(uint64_t least, uint64_t count);
+
   // Under the lock. On a full disk these may fail, as a file system that copies on write needs room for each.
   Status note_unfinished() { return is_unfinished() ? Status() : set_cell(0, epoch() | kUnfinished); }
   Status raise_epoch() { return set_cell(0, epoch() + 1); }
@@ -84,6 +88,7 @@ class TableFileLock {
   bool stores_in_map_ = false;
   uint64_t own_cells_[2] = {};
   uint64_t* cells_ = own_cells_;
+  std::mutex ids_mutex_;
   std::mutex waiting_mutex_;
   int waiting_ = 0;  // threads of this process
   std::chrono::steady_clock::time_point last_asked_;

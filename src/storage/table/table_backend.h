@@ -14,6 +14,7 @@ struct AutoFlush {
 };
 
 class Catalog;
+class TableFileLock;
 class TableUpkeep;
 class WalWriter;
 struct TableLife;
@@ -36,6 +37,9 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   Result<bool> exists();
   // The snapshot that the process has at hand, current or not; null when the table is closed. Opens nothing.
   SnapshotPtr known_snapshot() const;
+
+  // The first of `count` new ids, for rows that are written later. Waits for no writer.
+  Result<RowId> reserve_row_ids(uint64_t count);
 
   // Rises with every finished write of any process.
   Result<uint64_t> epoch();
@@ -81,6 +85,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   // Nothing while the writer is at work.
   Result<std::optional<SnapshotPtr>> finish_abandoned_write();
 
+  Result<RowId> reserve_row_ids(TableFileLock& file, RowId least, uint64_t count) const;
   // Under the mutex: what the table's life file says, in the order in which it was seen.
   void note_life(const TableLife& seen);
 

@@ -13,7 +13,7 @@ namespace {
 
 Sync sync_for(DurabilityLevel durability) { return durability == DurabilityLevel::Fast ? Sync::Content : Sync::All; }
 
-bool is_temporary(const TableBackend& table) { return table.path().parent_path().filename() == kTemporaryDirectory; }
+bool is_temporary(const TableBackend& table) { return is_temporary_directory(table.path().parent_path()); }
 
 Status check_definition(std::string_view name, const FileSchema& schema) {
   if (name.size() > kLongestTableName) return invalid_input("Table name is longer than ", kLongestTableName, " bytes");
@@ -72,23 +72,23 @@ Status TableLifecycle::erase(WriteScope& scope) {
   return table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability()));
 }
 
-Status TableLifecycle::enter(WriteScope& scope, std::string_view name, const Fill* fill) {
+Status TableLifecycle::enter(WriteScope& scope, std::string_view name, NameCheck check, const Fill* fill) {
   TableBackend& table = scope.table();
   Catalog& catalog = *table.impl_->catalog;
   const Sync sync = sync_for(scope.durability());
   const std::optional<std::string> record = TRY(record_of(*scope.snapshot()->schema()));
   if (fill) {
-    TRY(catalog.add(name, "", sync));
+    TRY(catalog.add(name, "", sync, &check));
     TRY((*fill)(scope));
   }
   if (is_temporary(table) && !table.in_memory() && !scope.snapshot()->has_file()) {
     TRY(create_table_file(table.path(), *scope.snapshot()->schema(), scope.durability()));
   }
-  return catalog.add(name, record, sync);
+  return catalog.add(name, record, sync, fill ? nullptr : &check);
 }
 
 Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name, FileSchema schema,
-                                    DurabilityLevel durability, const Fill* fill) {
+                                    DurabilityLevel durability, NameCheck check, const Fill* fill) {
   const Result<bool> present = table->exists();
   if (!present || !*present) TRY(check_definition(name, schema));
   WriteScope scope = TRY(claim(table, durability));
@@ -108,7 +108,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   TRY(scope.change_life({.number = random_token()}));
 
   scope.publish(TableSnapshot::empty(table->path(), std::make_shared<const FileSchema>(std::move(schema))));
-  if (Status entered = enter(scope, name, fill); !entered) {
+  if (Status entered = enter(scope, name, check, fill); !entered) {
     // When only the last sync has failed the table is there, and stays whole unless it can be withdrawn again.
     const bool is_present = table_is_present(table->path(), *state.catalog).value_or(false);
     if (!is_present || state.catalog->withdraw(stem, sync_for(durability))) (void)erase(scope);

@@ -8,7 +8,7 @@
 // the drop. A temporary table has neither record nor name: it exists while its file does.
 #pragma once
 
-#include "base/functional.h"
+#include "storage/catalog/catalog.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {
@@ -18,7 +18,7 @@ class TableLifecycle {
   using Fill = FunctionRef<Status(WriteScope&)>;
 
   static Result<bool> create(const TablePtr& table, std::string_view name, FileSchema schema,
-                             DurabilityLevel durability, const Fill* fill);
+                             DurabilityLevel durability, NameCheck check, const Fill* fill);
   static Result<bool> drop(const TablePtr& table, DurabilityLevel durability);
   // Gives a listed table that has neither file nor rows another schema.
   static Status redefine(WriteScope& scope, FileSchema schema);
@@ -31,10 +31,12 @@ class TableLifecycle {
   // The steps of a drop that follow the empty record.
   static Status erase(WriteScope& scope);
 
- private:
+  // The locks of a table that may have yet to be created.
   static Result<WriteScope> claim(const TablePtr& table, DurabilityLevel durability);
+
+ private:
   static Status remove_files(WriteScope& scope);
-  static Status enter(WriteScope& scope, std::string_view name, const Fill* fill);
+  static Status enter(WriteScope& scope, std::string_view name, NameCheck check, const Fill* fill);
 };
 
 }  // namespace corvane

@@ -181,12 +181,26 @@ const SnapshotPtr& WriteScope::snapshot() const {
 uint64_t WriteScope::epoch() const { return table_->impl_->locked->epoch(); }
 
 Result<RowId> WriteScope::reserve_row_ids(uint64_t count) {
-  TableFileLock& file = *table_->impl_->locked;
-  const RowId first = std::max(file.next_row_id(), snapshot()->next_row_id());
+  return table_->reserve_row_ids(*table_->impl_->locked, snapshot()->next_row_id(), count);
+}
+
+Result<RowId> TableBackend::reserve_row_ids(TableFileLock& file, RowId least, uint64_t count) const {
   constexpr RowId kEnd = INT64_MAX;  // `_id` is read as a signed number
-  if (first > kEnd || count > kEnd - first) return invalid_data("table '", table_->path(), "' has no row ids left");
-  if (first + count != file.next_row_id()) TRY(file.set_next_row_id(first + count));
-  return first;
+  const RowId first = std::max(file.next_row_id(), least);
+  if (first > kEnd || count > kEnd - first) return invalid_data("table '", path_, "' has no row ids left");
+  return file.reserve_row_ids(least, count);
+}
+
+Result<RowId> TableBackend::reserve_row_ids(uint64_t count) {
+  for (;;) {
+    const SnapshotPtr present = TRY(snapshot());
+    std::unique_lock lock(mutex_);
+    const std::shared_ptr<TableFileLock> file = impl_->view.lock;
+    lock.unlock();
+    if (!file) continue;  // the table has been closed meanwhile
+    TRY(file->check_writable());
+    return reserve_row_ids(*file, present->next_row_id(), count);
+  }
 }
 
 Status WriteScope::keep_row_ids() {

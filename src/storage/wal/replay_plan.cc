@@ -40,7 +40,7 @@ Result<Outcomes> resolve_transactions(LogContent& log, IsDecided is_decided) {
     }
   }
   outcomes.has_marker = token.has_value();
-  if (token && open.size() == 1 && TRY(is_decided(*token))) {
+  if (token.value_or(0) != 0 && open.size() == 1 && TRY(is_decided(*token))) {
     outcomes.decided_transaction = open.begin()->first;
     close(open.begin()->first, outcomes.committed);
   }
@@ -64,6 +64,7 @@ class ReplayPlanner {
     replay_.log_end = log.good_size;
     replay_.has_marker = outcomes.has_marker;
     replay_.decided_transaction = outcomes.decided_transaction;
+    if (outcomes.has_marker) base_ = 1;  // no row of this log has gone since, and later ones may have come before it
     for (RowChangeRecord* record : outcomes.dead) TRY(discard(*record));
     for (RowChangeRecord* record : outcomes.committed) TRY(apply(*record, record->offset < log.checkpoint));
     return std::move(replay_);

@@ -15,7 +15,8 @@
 //   tag      0 NULL   1 boolean: u8   2 integer: i64   3 float: f64   4 text, 5 bytes, 6 blob: u32 + content
 //   value    see stored_value.h
 //
-// The number of a marker is the token of a COMMIT over several tables, whose records follow it.
+// The number of a marker is the token of a COMMIT over several tables, or 0 for one over a single table that has later
+// rows already. The records of the COMMIT follow it.
 //
 // A log ends before its first record that isn't whole. `<table>.corv.wal.meta` is the checkpoint: a u64, the length up
 // to which the log has been applied. A log holds one write at most; the next write empties it.

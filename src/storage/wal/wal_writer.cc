@@ -218,6 +218,7 @@ Status LogRecords::add_batch(const RowChanges& changes, RowId first_id) {
 }
 
 Status LogRecords::add_rows(const RowChanges& changes, RowId first_id, uint64_t transaction) {
+  const RowId* given = changes.new_ids.empty() ? nullptr : changes.new_ids.data();
   const auto begin_row = [&](RecordType type, RowId id) {
     const size_t start = begin_record(type);
     out_.write<uint64_t>(id);
@@ -225,7 +226,7 @@ Status LogRecords::add_rows(const RowChanges& changes, RowId first_id, uint64_t 
     return start;
   };
   TRY(for_each_new_row(changes, out_, [&](auto write_fields) {
-    const size_t start = begin_row(RecordType::TxnInsert, first_id++);
+    const size_t start = begin_row(RecordType::TxnInsert, given ? *given++ : first_id++);
     write_fields();
     end_record(start);
   }));

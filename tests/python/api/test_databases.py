@@ -197,7 +197,7 @@ def test_temporary_tables_belong_to_their_object(tmp_path):
     db.execute("DROP TABLE t; CREATE TEMP TABLE v (n INT)")
     assert rows(db, "SELECT n FROM t") == [(1,)] and db.list_tables() == ["t"]
     db.close()
-    assert [path.name for path in (tmp_path / ".corv_tmp").glob("*.corv")] == ["u.corv"]
+    assert [path.name for path in (tmp_path / ".corv_tmp").glob("*/*.corv")] == ["u.corv"]
     assert rows(other, "SELECT n FROM u") == [(7,)]
     other.close()
     assert not (tmp_path / ".corv_tmp").exists()

@@ -12,7 +12,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
-from support import open_database, rows, run_python, scalar, start_python
+from support import compact, open_database, rows, run_python, scalar, start_python
 from support.engine import testing
 from support.faults import Disk, Scenario, check_failures, check_kills, check_power_cuts, contents
 
@@ -65,9 +65,37 @@ TWO_DATABASES = Scenario("two databases", set_up("t", "other.u"), [transfer(1, "
 SCENARIOS = [ONE_TABLE, TWO_TABLES, TWO_DATABASES]
 
 
+def by_id(db):
+    return {
+        name: (fields, sorted(stored, key=lambda row: row["_id"])) for name, (fields, stored) in contents(db).items()
+    }
+
+
+def store_one_more(db):
+    before = by_id(db)
+    db.use_table("t")
+    assert db.delete(db.store({"k": 0}))
+    compact(db)
+    assert by_id(db) == before
+
+
+# The rows of the transaction have lower ids than one that is in a row group before them.
+LATER_ROWS_FIRST = Scenario(
+    "later rows first",
+    set_up("t"),
+    [
+        lambda db: db.execute("BEGIN; INSERT INTO t VALUES (4, 1)") and db.store({"k": 9}),
+        compact,
+        sql("INSERT INTO t VALUES (5, 1); UPDATE t SET n = 49 WHERE k = 1; COMMIT"),
+    ],
+    observe=by_id,
+    write_again=store_one_more,
+)
+
+
 @pytest.mark.parametrize("durability", ["fast", "max"])
 @pytest.mark.parametrize("check", [check_kills, check_failures])
-@pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("scenario", [*SCENARIOS, LATER_ROWS_FIRST], ids=lambda scenario: scenario.name)
 def test_a_commit_is_whole(scenario, check, durability, quick_path):
     check(scenario, quick_path, durability)
 

@@ -284,7 +284,7 @@ def test_temporary_tables_end_with_their_connection(server, database):
             assert connection.execute("SELECT i FROM own").fetchall() == [(number,)]
             connection.execute("BEGIN; INSERT INTO own VALUES (9)")
         deadline = time.monotonic() + 20
-        while (database / ".corv_tmp" / "own.corv").exists():
+        while list(database.glob(".corv_tmp/*/own.corv")):
             assert time.monotonic() < deadline
             time.sleep(0.01)
 

@@ -319,16 +319,13 @@ def test_temporary_tables(tmp_path, in_memory):
     assert not Path(".corv_tmp").exists()
 
 
-def test_the_temporary_table_of_a_killed_process_can_be_dropped(db):
+def test_the_temporary_table_of_a_killed_process_is_in_nobodys_way(db):
     Path("x.csv").write_text("n\n1\n")
     killed = (
         "import os; from support import *; db = open_database('.'); db.register_temp_table('x', 'x.csv'); os._exit(9)"
     )
     with start_python(killed) as process:
         assert process.wait() == 9
-    with pytest.raises(ValueError, match="already exists"):
-        db.register_temp_table("x", "x.csv")
-    db.drop_temp_table("x")
     db.register_temp_table("x", "x.csv")
     assert scalar(db, "SELECT n FROM x") == 1
 

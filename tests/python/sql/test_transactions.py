@@ -93,7 +93,8 @@ def test_inserts_never_conflict(db, other):
     db.execute("BEGIN; INSERT INTO t (n) VALUES (40), (41); UPDATE t SET s = 'own' WHERE _id = 5")
     other.execute("BEGIN; INSERT INTO t (n) VALUES (50); COMMIT; ALTER TABLE t ADD COLUMN later BIGINT")
     db.execute("COMMIT")
-    assert rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3") == [(4, 4, 50, None), (5, 5, 40, None), (6, 6, 41, "own")]
+    stored = rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3 ORDER BY k")
+    assert stored == [(4, 4, 40, None), (5, 5, 41, "own"), (6, 6, 50, None)]
 
 
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])

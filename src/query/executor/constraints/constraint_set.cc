@@ -7,9 +7,11 @@
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/expressions/cast.h"
+#include "query/parser/lexer.h"
 #include "query/parser/parser.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table_paths.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 namespace {
@@ -28,7 +30,7 @@ int64_t first_null(const arrow::Array& cells) {
 }
 
 // Gives the NULLs of a column the numbers behind `last`, which follows.
-Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int64_t& last, bool follow_given) {
+Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int64_t& last) {
   const bool holds_integers = cells->type_id() == arrow::Type::INT64;
   Vector<int64_t> numbers(cells->length());
   for (int64_t row = 0; row < cells->length(); ++row) {
@@ -37,7 +39,6 @@ Result<ArrayPtr> numbered(const ArrayPtr& cells, const std::string& column, int6
       numbers[row] = ++last;
     } else if (holds_integers) {
       numbers[row] = values_of<int64_t>(*cells)[row];
-      if (follow_given) last = std::max(last, numbers[row]);
     }
   }
   const ArrayPtr filled = make_array(arrow::int64(), std::move(numbers));
@@ -59,6 +60,15 @@ Result<int64_t> greatest_number(const KeyedTable& table, const RowChanges& chang
   return greatest.value_or(0);
 }
 
+// The present table may have come further than the transaction has seen.
+Result<int64_t> reserve_numbers(Transaction& transaction, const KeyedTable& seen, const std::string& name, int64_t last,
+                                int64_t count) {
+  const Result<KeyedTable> present = KeyedTable::of(seen.table());
+  const std::optional<size_t> column = present ? present->schema().column_index(name) : std::nullopt;
+  if (column) last = std::max(last, TRY(greatest_number(*present, {}, *column)));
+  return transaction.reserve_numbers(seen.table(), name, last, count);
+}
+
 Status check_unique_columns(const KeyedTable& table, const RowChanges& changes) {
   for (size_t column = 0; column < table.schema().columns.size(); ++column) {
     const auto& [name, type, constraints] = table.schema().columns[column];
@@ -69,21 +79,48 @@ Status check_unique_columns(const KeyedTable& table, const RowChanges& changes) 
   return {};
 }
 
+// A CHECK as it is written.
+struct WrittenCheck {
+  SqlExpr tree;
+  std::string table;  // as the CHECK calls it
+};
+
+// How `check` calls its table, whose file is `stem`.corv: the name may have what the name of a file can't.
+std::string table_name_in(const std::string& check, const std::string& stem) {
+  const Tokens tokens = tokenize(check).value_or(Tokens());
+  for (size_t i = 0; i + 1 < tokens.size(); ++i) {
+    if (tokens[i].kind != TokenKind::Identifier || tokens[i + 1].kind != TokenKind::Dot) continue;
+    if (equals_ignoring_case(sanitized_name(tokens[i].text()), stem)) return std::string(tokens[i].text());
+  }
+  return stem;
+}
+
 // The parsed CHECK texts of a table.
 class ParsedChecks {
  public:
-  // Null for a text that is no expression.
-  std::shared_ptr<const SqlExpr> get(const std::string& text) {
+  Result<std::shared_ptr<const WrittenCheck>> get(const std::string& text, const Path& table) {
     const std::lock_guard lock(mutex_);
-    const auto [entry, is_new] = trees_.try_emplace(text);
-    if (!is_new) return entry->second;
-    if (Result<SqlExpr> tree = parse_expression(text)) entry->second = std::make_shared<SqlExpr>(std::move(*tree));
-    return entry->second;
+    std::shared_ptr<const WrittenCheck>& known = checks_[text];
+    if (!known) known = std::make_shared<WrittenCheck>(TRY(parse(text, table)));
+    return known;
+  }
+
+  static Result<WrittenCheck> parse(const std::string& text, const Path& table) {
+    SqlExpr tree = TRY(parse_expression(text));
+    if (has_variable(tree)) return unsupported("A variable belongs to one session");
+    return WrittenCheck{std::move(tree), table_name_in(text, table_name_of_path(table))};
   }
 
  private:
+  static bool has_variable(const SqlExpr& tree) {
+    const auto* call = tree.get_if<expr::Function>();
+    bool found = tree.is<expr::Variable>() || (call && equals_ignoring_case(call->name, "GETVARIABLE"));
+    for_each_child(tree, [&](const SqlExpr& child) { found = found || has_variable(child); });
+    return found;
+  }
+
   ForkSafeMutex mutex_;
-  std::map<std::string, std::shared_ptr<const SqlExpr>> trees_;
+  std::map<std::string, std::shared_ptr<const WrittenCheck>> checks_;
 };
 
 // A CHECK, over batches that have just the columns which it reads.
@@ -93,16 +130,17 @@ struct Condition {
   SchemaPtr schema;
   std::vector<Expression> inputs;  // what `predicate` gets for each of the columns
 
-  // `table` has the columns of the table `name` without `_id`. A DECIMAL column holds text, and so the text in the
-  // `own` column of the CHECK is read as a number where that alone makes sense of it.
-  static Result<Condition> bind(const SqlExpr& tree, std::string_view name, const SchemaPtr& table,
-                                const std::string& own, QueryContext& context) {
-    Result<Expression> bound = bind_predicate(tree, Scope(name, *table), context);
+  // `table` has the columns of the table without `_id`. A DECIMAL column holds text, and so the text in the `own`
+  // column of the CHECK is read as a number where that alone makes sense of it.
+  static Result<Condition> bind(const WrittenCheck& check, const SchemaPtr& table, const std::string& own,
+                                QueryContext& context) {
+    Result<Expression> bound = bind_predicate(check.tree, Scope(check.table, *table), context);
     const int own_position = table->GetFieldIndex(own);
     const bool as_number = !bound && is_text(*table->field(own_position)->type());
     if (as_number) {
       const SchemaPtr numbers = TRY(table->SetField(own_position, arrow::field(own, arrow::float64())));
-      if (Result<Expression> other = bind_predicate(tree, Scope(name, *numbers), context)) bound = std::move(other);
+      if (Result<Expression> other = bind_predicate(check.tree, Scope(check.table, *numbers), context))
+        bound = std::move(other);
     }
     const Expression root = TRY(std::move(bound));
 
@@ -133,15 +171,9 @@ struct Condition {
   }
 };
 
-bool has_variable(const SqlExpr& tree) {
-  bool found = tree.is<expr::Variable>();
-  for_each_child(tree, [&](const SqlExpr& child) { found = found || has_variable(child); });
-  return found;
-}
-
 }  // namespace
 
-Status validate_checks(const FileSchema& schema, std::string_view name) {
+Status validate_checks(const FileSchema& schema, const Path& table) {
   arrow::FieldVector fields;
   for (const SchemaColumn& column : schema.columns) {
     fields.push_back(arrow::field(column.name, arrow_type_of(column.type, 0)));
@@ -151,9 +183,7 @@ Status validate_checks(const FileSchema& schema, std::string_view name) {
   for (const SchemaColumn& column : schema.columns) {
     if (!column.constraints.check) continue;
     const auto validate = [&] -> Status {
-      const SqlExpr tree = TRY(parse_expression(*column.constraints.check));
-      if (has_variable(tree)) return unsupported("A variable belongs to one session");
-      TRY(Condition::bind(tree, name, columns, column.name, context));
+      TRY(Condition::bind(TRY(ParsedChecks::parse(*column.constraints.check, table)), columns, column.name, context));
       return {};
     };
     TRY(prefixed(validate(), "CHECK of column '", column.name, "': "));
@@ -161,17 +191,25 @@ Status validate_checks(const FileSchema& schema, std::string_view name) {
   return {};
 }
 
-Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given) {
+Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& changes, Transaction* transaction) {
   for (size_t column = 0; column < table.schema().columns.size(); ++column) {
     const SchemaColumn& definition = table.schema().columns[column];
-    const auto lacks_value = [&](const BatchPtr& rows) { return rows->column(column)->null_count() > 0; };
-    if (!definition.constraints.autoincrement || std::ranges::none_of(changes.new_rows, lacks_value)) continue;
+    if (!definition.constraints.autoincrement) continue;
+    int64_t missing = 0;
+    for (const BatchPtr& rows : changes.new_rows) missing += rows->column(column)->null_count();
+    if (missing == 0) continue;
 
-    if (!last_numbers_.contains(column)) last_numbers_[column] = TRY(greatest_number(table, changes, column));
+    const bool is_first_part = !last_numbers_.contains(column);
     int64_t& last = last_numbers_[column];
+    if (is_first_part) {
+      last = TRY(greatest_number(table, changes, column));
+      last = transaction
+                 ? TRY(reserve_numbers(*transaction, table, definition.name, last, missing))
+                 : std::max(last, TxnManager::instance().greatest_reserved(table.table()->path(), definition.name));
+    }
     for (BatchPtr& rows : changes.new_rows) {
       arrow::ArrayVector columns = rows->columns();
-      columns[column] = TRY(numbered(columns[column], definition.name, last, follow_given));
+      columns[column] = TRY(numbered(columns[column], definition.name, last));
       rows = make_batch(rows->schema(), rows->num_rows(), std::move(columns));
     }
   }
@@ -210,35 +248,50 @@ Status ConstraintSet::check_not_null(const RowChanges& changes) const {
   return {};
 }
 
-Status ConstraintSet::check_conditions(const KeyedTable& table, const RowChanges& changes) const {
-  if (changes.new_rows.empty() && changes.changed.empty()) return {};
-  const SchemaPtr own_columns = TRY(table.snapshot()->arrow_schema()->RemoveField(0));
-  for (const SchemaColumn& column : table.schema().columns) {
-    if (!column.constraints.check) continue;
-    const std::shared_ptr<const SqlExpr> tree = table.table()->slot<ParsedChecks>()->get(*column.constraints.check);
-    QueryContext context;
-    if (!tree) continue;
-    const Result<Condition> condition =
-        Condition::bind(*tree, table_name_of_path(table.snapshot()->path()), own_columns, column.name, context);
-    if (!condition) continue;  // no CREATE TABLE accepts such a one any more
-    const auto violation = [&](const auto&... place) {
-      return invalid_input("CHECK constraint violated: ", *column.constraints.check, " (column '", column.name, "'",
-                           place..., ")");
-    };
-    const auto first_refused = [&](const BatchPtr& rows) {
-      return prefixed(condition->first_refused(rows), "CHECK constraint of column '", column.name, "': ");
-    };
-    uint64_t rows_before = rows_before_;
-    for (const BatchPtr& rows : changes.new_rows) {
-      const BatchPtr cells = make_batch(condition->schema, rows->num_rows(), columns_of(*rows, condition->columns));
-      if (const auto row = TRY(first_refused(cells))) return violation(", row ", rows_before + *row + 1);
-      rows_before += rows->num_rows();
+Status ConstraintSet::check_condition(const KeyedTable& table, const RowChanges& changes,
+                                      const SchemaColumn& column) const {
+  const std::string& text = *column.constraints.check;
+  const auto named = [&](auto result) {
+    return prefixed(std::move(result), "CHECK constraint of column '", column.name, "': ");
+  };
+  const auto check = TRY(named(table.table()->slot<ParsedChecks>()->get(text, table.table()->path())));
+  QueryContext context;
+  std::optional<Condition> condition;
+  SchemaPtr bound_to;
+  // The first vectors of a column bring their dimension, so the condition is bound to the rows at hand.
+  const auto bind = [&](const SchemaPtr& columns) -> Status {
+    if (std::exchange(bound_to, columns) == columns) return {};
+    condition = TRY(named(Condition::bind(*check, columns, column.name, context)));
+    return {};
+  };
+  const auto first_refused = [&](int64_t count, arrow::ArrayVector cells) {
+    return named(condition->first_refused(make_batch(condition->schema, count, std::move(cells))));
+  };
+  const auto violation = [&](const auto&... place) {
+    return invalid_input("CHECK constraint violated: ", text, " (column '", column.name, "'", place..., ")");
+  };
+
+  uint64_t rows_before = rows_before_;
+  for (const BatchPtr& rows : changes.new_rows) {
+    TRY(bind(rows->schema()));
+    const auto row = TRY(first_refused(rows->num_rows(), columns_of(*rows, condition->columns)));
+    if (row) return violation(", row ", rows_before + *row + 1);
+    rows_before += rows->num_rows();
+  }
+  const SchemaPtr stored = TRY(table.snapshot()->arrow_schema()->RemoveField(0));
+  for (const CellChanges& changed : changes.changed) {
+    SchemaPtr columns = stored;
+    for (size_t i = 0; i < changed.columns.size(); ++i) {
+      const std::shared_ptr<arrow::Field>& field = stored->field(changed.columns[i]);
+      const TypePtr& type = changed.values[i]->type();
+      if (as_vector_type(*type) && !type->Equals(field->type())) {
+        columns = TRY(columns->SetField(changed.columns[i], field->WithType(type)));
+      }
     }
-    for (const CellChanges& changed : changes.changed) {
-      if (!touches(changed, condition->columns)) continue;
-      arrow::ArrayVector cells = TRY(finished_cells(*table.snapshot(), changed, condition->columns));
-      const BatchPtr rows = make_batch(condition->schema, std::ssize(changed.ids), std::move(cells));
-      if (TRY(first_refused(rows))) return violation();
+    TRY(bind(columns));
+    if (!touches(changed, condition->columns)) continue;
+    if (TRY(first_refused(changed.ids.size(), TRY(finished_cells(*table.snapshot(), changed, condition->columns))))) {
+      return violation();
     }
   }
   return {};
@@ -248,7 +301,9 @@ Status ConstraintSet::judge(const KeyedTable& table, const RowChanges& changes, 
   if (has_constraints(table.schema())) {
     TRY(check_not_null(changes));
     TRY(check_unique_columns(table, changes));
-    TRY(check_conditions(table, changes));
+    for (const SchemaColumn& column : table.schema().columns) {
+      if (column.constraints.check) TRY(check_condition(table, changes, column));
+    }
     TRY(foreign_keys.check_parents(table, changes, rows_before_));
   }
   TRY(check_unique_indexes(table, changes));
@@ -258,10 +313,14 @@ Status ConstraintSet::judge(const KeyedTable& table, const RowChanges& changes, 
 }
 
 Status ConstraintSet::check(const KeyedTable& table, RowChanges& changes) {
-  TRY(fill_autoincrement(table, changes, false));
+  TRY(fill_autoincrement(table, changes, nullptr));
   ForeignKeys::Write write{table, &changes};
   ForeignKeys foreign_keys({&write, 1});
   return judge(table, changes, foreign_keys);
+}
+
+Status ConstraintSet::number_rows(const KeyedTable& table, RowChanges& changes, Transaction* transaction) {
+  return ConstraintSet().fill_autoincrement(table, changes, transaction);
 }
 
 Status ConstraintSet::check_part(const KeyedTable& table, RowChanges& part) {
@@ -293,9 +352,7 @@ Status ConstraintSet::check_parts(const KeyedTable& table) const {
 Status ConstraintSet::check_together(std::span<TableWrite> writes) {
   std::vector<ForeignKeys::Write> all;
   for (TableWrite& write : writes) {
-    KeyedTable table = TRY(KeyedTable::of(*write.scope));
-    TRY(ConstraintSet().fill_autoincrement(table, write.changes, true));
-    all.push_back({std::move(table), &write.changes});
+    all.push_back({TRY(KeyedTable::of(*write.scope)), &write.changes});
   }
   ForeignKeys foreign_keys(all);
   for (const ForeignKeys::Write& write : all) TRY(ConstraintSet().judge(write.before, *write.changes, foreign_keys));

@@ -9,14 +9,16 @@
 
 namespace corvane {
 
+class Transaction;
+
 // What the messages need to know of the statement behind a write.
 struct StatementFacts {
   std::function<bool(std::string_view column)> names_column;  // empty when it names them all
   bool deletes_all = false;                                   // DELETE without WHERE, and TRUNCATE
 };
 
-// Fails if a CHECK of the table `name` can't be bound to its columns.
-Status validate_checks(const FileSchema& schema, std::string_view name);
+// Fails if a CHECK of `table` can't be bound to the columns of `schema`.
+Status validate_checks(const FileSchema& schema, const Path& table);
 
 // Judges the finished rows of one write, under its locks and before anything is written. A write of which the rows
 // come in several parts is judged by one object.
@@ -27,20 +29,23 @@ class ConstraintSet {
   // Fills in AUTOINCREMENT first.
   Status check(const KeyedTable& table, RowChanges& changes);
 
+  // Gives the new rows of one statement their AUTOINCREMENT values. Those of a `transaction` keep them until COMMIT.
+  static Status number_rows(const KeyedTable& table, RowChanges& changes, Transaction* transaction);
+
   // For new rows that come in several parts: `check_part` checks each, and `check_parts`, after the last, what rows of
   // different parts must not have in common.
   Status check_part(const KeyedTable& table, RowChanges& part);
   Status check_parts(const KeyedTable& table) const;
 
-  // For the changes of many statements to several tables. Each table sees the others as they will be, and AUTOINCREMENT
-  // goes on from the values that earlier rows were given, as it would have statement by statement.
+  // For the changes of many statements to several tables, which have numbered their rows. Each table sees the others as
+  // they will be.
   static Status check_together(std::span<TableWrite> writes);
 
  private:
-  Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, bool follow_given);
+  Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, Transaction* transaction);
   Status judge(const KeyedTable& table, const RowChanges& changes, ForeignKeys& foreign_keys);
   Status check_not_null(const RowChanges& changes) const;
-  Status check_conditions(const KeyedTable& table, const RowChanges& changes) const;
+  Status check_condition(const KeyedTable& table, const RowChanges& changes, const SchemaColumn& column) const;
 
   StatementFacts facts_;
   // What earlier parts have left.

@@ -18,12 +18,9 @@ struct References {
   std::multimap<std::string, Path> children;  // by the path of the parent
 };
 
-// The temporary directory has no catalog.
-bool is_temporary(const Path& directory) { return directory.filename() == kTemporaryDirectory; }
-
 Result<std::vector<Path>> tables_in(const Path& directory) {
   std::vector<Path> tables;
-  if (is_temporary(directory)) {
+  if (is_temporary_directory(directory)) {
     for (const DirectoryEntry& entry :
          is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
       if (entry.name.ends_with(kTableExtension)) tables.push_back(directory / entry.name);
@@ -117,7 +114,7 @@ Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
   const uint64_t version = TRY(database->catalog()->version());
   const auto references = database->slot<References>();
   std::unique_lock lock(references->mutex);
-  if (references->catalog_version != version || is_temporary(directory)) {
+  if (references->catalog_version != version || is_temporary_directory(directory)) {
     lock.unlock();
     std::multimap<std::string, Path> children = TRY(read_references(directory));
     lock.lock();

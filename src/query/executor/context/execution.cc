@@ -1,6 +1,7 @@
 #include "query/executor/context/execution.h"
 
 #include "storage/engine/database.h"
+#include "storage/engine/temporary_folder.h"
 
 namespace corvane {
 
@@ -31,8 +32,13 @@ std::optional<Path> find_temporary_table(std::string_view name, const SessionSta
 }
 
 Result<Path> temporary_table_path(std::string_view name, const SessionState& state) {
-  if (state.temp_dir.empty()) return temp_table_path(state.root, name);
-  return Path(concat(state.temp_dir / sanitized_name(unquoted(name)), kTableExtension));
+  return temp_table_path(state.temp_dir.empty() ? state.temporary_folder->path() : state.temp_dir, name);
+}
+
+Result<TableName> new_temporary_table(std::string_view name, const SessionState& state) {
+  if (state.temp_dir.empty()) TRY(state.temporary_folder->prepare());
+  Path path = TRY(temporary_table_path(name, state));
+  return TableName{std::move(path), std::string(unquoted(name))};
 }
 
 }  // namespace corvane

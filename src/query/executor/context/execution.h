@@ -7,10 +7,12 @@
 #include "data/stream/query_context.h"
 #include "query/ast/syntax_tree.h"
 #include "storage/table/table_backend.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 
 class CommonTable;
+class TemporaryFolder;
 class Transaction;
 struct StatementState;
 
@@ -21,8 +23,9 @@ struct SessionState {
   Path directory;        // of that database
   OptionalName table;    // the current table
   DurabilityLevel durability = DurabilityLevel::Fast;
-  std::map<std::string, Path> temporary_tables;  // by their names as given
-  // Where CREATE TEMP TABLE writes, and whose tables hide stored ones. If empty, temporary tables end with the session.
+  std::map<std::string, Path> temporary_tables;       // by their names as given
+  std::shared_ptr<TemporaryFolder> temporary_folder;  // ends with the session
+  // In place of that folder: where CREATE TEMP TABLE writes, and whose tables hide stored ones.
   Path temp_dir;
   std::shared_ptr<const Variables> variables;    // by their names in lower case
   std::shared_ptr<Transaction> transaction;      // null when none is open
@@ -56,5 +59,7 @@ struct Execution {
 std::optional<Path> find_temporary_table(std::string_view name, const SessionState& state);
 // The file that a new temporary table gets.
 Result<Path> temporary_table_path(std::string_view name, const SessionState& state);
+// The same for one that is about to be created.
+Result<TableName> new_temporary_table(std::string_view name, const SessionState& state);
 
 }  // namespace corvane

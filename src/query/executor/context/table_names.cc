@@ -154,4 +154,9 @@ Result<bool> would_be_hidden(std::string_view name, const TableName& table, cons
   return find_temporary_table(name, state) || TRY(find_view(table.path.parent_path(), table.name));
 }
 
+Status check_name(std::string_view name, const TableName& table) {
+  if (!TRY(find_view(table.path.parent_path(), table.name))) return {};
+  return already_exists("Table '", name, "' already exists");
+}
+
 }  // namespace corvane

@@ -34,5 +34,7 @@ Result<SnapshotPtr> visible_snapshot(const TablePtr& table, const Execution& exe
 
 // Whether a temporary table or a view goes by `name`, and so would hide the new `table`.
 Result<bool> would_be_hidden(std::string_view name, const TableName& table, const SessionState& state);
+// Fails if a view would hide the new `table`, which a statement calls `name`. The last word has the one who creates it.
+Status check_name(std::string_view name, const TableName& table);
 
 }  // namespace corvane

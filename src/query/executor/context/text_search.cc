@@ -22,13 +22,7 @@ void for_each_operand(const SqlExpr& tree, const QueryContext& context, Function
 
 // The index of a table as an open transaction sees it.
 Result<FtsIndex> with_own_changes(const FtsIndex& base, const ChangeList& changes, const IndexedColumns& columns) {
-  const SnapshotPtr& laid = changes.laid().snapshot();
-  RowChanges net = TRY(changes.net());
-  net.new_rows.clear();
-  DocumentRecords records = TRY(record_changes(*laid, net, 0, columns));
-  const RowId first_own_id = changes.base().snapshot()->next_row_id();
-  const DocumentRecords added = TRY(record_rows(laid, first_own_id, INT64_MAX, columns));
-  records.add(added.bytes.view(), added.count);
+  const DocumentRecords records = TRY(record_changes(*changes.laid().snapshot(), TRY(changes.net()), 0, columns));
   return base.branch().with_changes(records.bytes.view());
 }
 
@@ -44,29 +38,35 @@ std::optional<SqlExpr> search_with_variable(const expr::Function& call, const Qu
   return expr::FtsScore{std::move(words)};
 }
 
+// The list of indexed columns is that of the present table, but for a transaction, which has kept its own.
+bool TextSearch::has_other_columns() const {
+  const Result<SnapshotPtr> present = table_->snapshot();
+  return !execution_.state->transaction && present && (*present)->schema() != snapshot_->schema();
+}
+
 // Nothing when the index has to be built or waited for.
-Result<std::optional<FtsIndex>> TextSearch::visible_index() const {
+Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& settings) const {
   Transaction* const transaction = execution_.state->transaction.get();
   const ChangeList* changes = transaction ? transaction->changes_to(table_) : nullptr;
   const bool has_changes = changes && changes->size() > 0 && changes->laid().snapshot() == snapshot_;
   const SnapshotPtr& base = has_changes ? changes->base().snapshot() : snapshot_;
   if (has_changes) {
-    if (std::optional<FtsIndex> known = find_fts_index(table_, snapshot_)) return known;
+    if (std::optional<FtsIndex> known = find_fts_index(table_, snapshot_, &settings)) return known;
   }
 
   StatementState& statement = execution_.statement;
-  std::optional<FtsIndex> index = find_fts_index(table_, base);
+  std::optional<FtsIndex> index;
+  if (!has_other_columns()) index = find_fts_index(table_, base, &settings);
   if (!index) {
     {
       const std::lock_guard lock(statement.mutex);
       if (statement.may_run_again && statement.text.waits < kMostWaits) return std::nullopt;
     }
-    index = TRY(fts_index_of(table_, base));
+    index = TRY(fts_index_of(table_, base, &settings));
   }
   if (!has_changes) return index;
-  const IndexedColumns columns = fts_columns_of(table_, base);
-  FtsIndex changed = TRY(with_own_changes(*index, *changes, columns));
-  remember_fts_index(table_, snapshot_, columns, changed);
+  FtsIndex changed = TRY(with_own_changes(*index, *changes, settings.index_fields));
+  remember_fts_index(table_, snapshot_, settings.index_fields, changed);
   return changed;
 }
 
@@ -78,11 +78,16 @@ Result<FtsIndex> TextSearch::index() const {
     const auto known = std::ranges::find(text.indexes, snapshot_, &TextSearches::Searched::table);
     if (known != text.indexes.end()) return known->index;
   }
-  const FtsConfigPtr config = snapshot_ ? TRY(load_fts_config(table_->path().parent_path())) : nullptr;
-  const FtsSettings* settings = config ? config->find(table_name_of_path(table_->path())) : nullptr;
+  Transaction* const transaction = execution_.state->transaction.get();
+  const FtsSettings* settings = transaction && snapshot_ ? transaction->text_index(table_) : nullptr;
+  FtsConfigPtr config;
+  if (snapshot_ && !(settings && settings->enabled)) {
+    config = TRY(load_fts_config(table_->path().parent_path()));
+    settings = config->find(table_name_of_path(table_->path()));
+  }
   if (!settings || !settings->enabled) return invalid_data("FTS is disabled for table '", source_, "'");
 
-  const std::optional<FtsIndex> index = TRY(visible_index());
+  const std::optional<FtsIndex> index = TRY(visible_index(*settings));
   const std::lock_guard lock(mutex);
   if (!index) {
     text.missing = table_;

@@ -5,6 +5,7 @@
 #include "fts/search/index.h"
 #include "fts/search/search_result.h"
 #include "query/executor/context/execution.h"
+#include "storage/fts/fts_settings.h"
 
 namespace corvane {
 
@@ -28,7 +29,8 @@ class TextSearch {
 
  private:
   Result<FtsIndex> index() const;
-  Result<std::optional<FtsIndex>> visible_index() const;
+  bool has_other_columns() const;
+  Result<std::optional<FtsIndex>> visible_index(const FtsSettings& settings) const;
   void for_each_call(FunctionRef<void(const SqlExpr&)> visit) const;
   std::vector<std::string> matched_queries() const;
   Result<DocumentIds> find(const expr::FtsMatch& call) const;

@@ -116,11 +116,11 @@ Result<std::shared_ptr<const SqlStatement>> expand_view(std::string_view name, c
   return ViewExpander(*views, state).expanded(name);
 }
 
-Status change_views(const SessionState& state, FunctionRef<bool(ViewMap&)> change) {
+Status change_views(const SessionState& state, FunctionRef<Result<bool>(ViewMap&)> change) {
   const CatalogLock lock = TRY(CatalogLock::acquire(state.directory));
   const Views before = TRY(load_views(state.directory));
   ViewMap views = before ? *before : ViewMap();
-  if (!change(views)) return {};
+  if (!TRY(change(views))) return {};
 
   const Path path = concat(state.directory, '/', kViewsFile);
   const bool durable = state.durability == DurabilityLevel::Max;

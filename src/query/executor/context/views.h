@@ -28,6 +28,6 @@ Result<std::shared_ptr<const SqlStatement>> expand_view(std::string_view name, c
 Status expand_views(SqlStatement& query, const SessionState& state);
 
 // Changes the views of the session's database under the catalog lock. `change` returns whether it has changed any.
-Status change_views(const SessionState& state, FunctionRef<bool(ViewMap&)> change);
+Status change_views(const SessionState& state, FunctionRef<Result<bool>(ViewMap&)> change);
 
 }  // namespace corvane

@@ -3,7 +3,7 @@
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/constraints/key_rename.h"
 #include "query/executor/context/table_names.h"
-#include "query/parser/lexer.h"
+#include "query/parser/check_text.h"
 #include "query/planner/table_statistics.h"
 #include "storage/commit/rewrite.h"
 #include "storage/fts/fts_index.h"
@@ -14,32 +14,10 @@
 namespace corvane {
 namespace {
 
-// As it has to be written to be read as this name.
-std::string as_identifier(std::string_view name) {
-  const Result<Tokens> tokens = tokenize(name);
-  const bool is_plain = tokens && (*tokens)[0].kind == TokenKind::Identifier && (*tokens)[0].text() == name;
-  const char quote = name.contains('"') ? '`' : '"';
-  return is_plain ? std::string(name) : concat(quote, name, quote);
-}
-
-// `condition` with another name for a column. All else stays as it was written, since messages show the text.
-std::string with_name_replaced(const std::string& condition, std::string_view name, std::string_view new_name) {
-  const Result<Tokens> tokens = tokenize(condition);
-  if (!tokens) return condition;
-  std::string result;
-  size_t copied = 0;
-  for (size_t i = 0; i + 1 < tokens->size(); ++i) {
-    const Token& token = (*tokens)[i];
-    const TokenKind next = (*tokens)[i + 1].kind;
-    const bool is_word = token.kind == TokenKind::Identifier ||
-                         (token.kind <= TokenKind::Recursive && token.kind != TokenKind::Variable);
-    if (!is_word || token.text() != name || next == TokenKind::LParen || next == TokenKind::Dot) continue;
-    const bool is_quoted = condition[token.start] == '"' || condition[token.start] == '`';
-    result.append(condition, copied, token.start - copied);
-    result += as_identifier(new_name);
-    copied = token.start + name.size() + (is_quoted ? 2 : 0);
-  }
-  return result.append(condition, copied);
+// Fails when a change of columns to `next` would leave a CHECK that can't be evaluated.
+Status check_conditions_hold(const TableSnapshot& table, const FileSchema& next, const auto&... message) {
+  if (!validate_checks(*table.schema(), table.path())) return {};  // then a change may be what mends it
+  return prefixed(validate_checks(next, table.path()), message...);
 }
 
 Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLocks& locks,
@@ -48,8 +26,9 @@ Status rename(const TablePtr& table, std::span<const TablePtr> children, TableLo
   FileSchema schema = TRY(with_column_renamed(*scope.snapshot()->schema(), rename.old_name, rename.new_name));
   for (SchemaColumn& column : schema.columns) {
     std::optional<std::string>& check = column.constraints.check;
-    if (check) check = with_name_replaced(*check, rename.old_name, rename.new_name);
+    if (check) check = with_references_renamed(*check, rename.old_name, rename.new_name);
   }
+  TRY(check_conditions_hold(*scope.snapshot(), schema, "Cannot rename column '", rename.old_name, "': "));
   rename_in_foreign_keys(schema, table->path(), table->path(), rename);
   return rename_with_children(table, children, locks, rename, [&] {
     return change_fts_column(scope, rename.old_name, rename.new_name, [&] {
@@ -70,10 +49,8 @@ Status add(WriteScope& scope, SchemaColumn column) {
 
 Status drop(WriteScope& scope, const std::string& column) {
   FileSchema schema = *scope.snapshot()->schema();
-  const std::string table = table_name_of_path(scope.snapshot()->path());
-  const bool had_valid_checks = validate_checks(schema, table).has_value();
   std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
-  if (had_valid_checks) TRY(prefixed(validate_checks(schema, table), "Cannot drop column '", column, "': "));
+  TRY(check_conditions_hold(*scope.snapshot(), schema, "Cannot drop column '", column, "': "));
   return change_fts_column(scope, column, std::nullopt, [&] {
     return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
   });
@@ -91,44 +68,74 @@ Status check_no_reference(const TablePtr& table, const std::string& column) {
   return {};
 }
 
-// Runs a change of columns with the locks of `table` and of `children`, which are none or all that refer to it.
-Status change_columns(const TablePtr& table, std::vector<TablePtr> children, DurabilityLevel durability,
-                      FunctionRef<Status(TableLocks&)> change) {
-  const bool was_interrupted = TRY(has_interrupted_rename(*table));
-  if (was_interrupted) children = TRY(referring_tables(*table));
-  children.push_back(table);
-  TableLocks locks = TRY(TableLocks::take(children, durability));
-  if (was_interrupted) TRY(finish_interrupted_rename(table, children, locks));
-  TRY(change(locks));
-  forget_planner_state(*table);
-  return {};
+using Children = std::span<const TablePtr>;
+
+// Runs a change of columns with the locks of `table` and, if it `concerns_children`, of all tables that refer to it.
+Status change_columns(const TablePtr& table, bool concerns_children, DurabilityLevel durability,
+                      FunctionRef<Status(TableLocks&, Children)> change) {
+  std::vector<TablePtr> children;
+  for (;;) {
+    const bool was_interrupted = TRY(has_interrupted_rename(*table));
+    std::vector<TablePtr> all = children;
+    all.push_back(table);
+    Result<TableLocks> taken = TableLocks::take(all, durability);
+    if (!taken && taken.error().kind == ErrorKind::NotFound && !children.empty()) {
+      children.clear();  // one has been dropped
+      continue;
+    }
+    TableLocks locks = TRY(std::move(taken));
+    if (concerns_children || was_interrupted) {
+      // Only under the table's lock comes no further child.
+      const auto is_locked = [&](const TablePtr& child) { return std::ranges::count(all, child) > 0; };
+      std::vector<TablePtr> present = TRY(referring_tables(*table));
+      std::erase_if(present, [](const TablePtr& child) { return !child->exists().value_or(true); });
+      const bool has_all = std::ranges::all_of(present, is_locked);
+      children = std::move(present);
+      if (!has_all) continue;
+    }
+    if (was_interrupted) TRY(finish_interrupted_rename(table, children, locks));
+    TRY(change(locks, children));
+    forget_planner_state(*table);
+    return {};
+  }
 }
 
 }  // namespace
 
 Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation) {
-  std::vector<TablePtr> children;
-  if (const auto* dropped = operation.get_if<alter::DropColumn>()) TRY(check_no_reference(table, dropped->name));
-  if (operation.is<alter::RenameColumn>()) children = TRY(referring_tables(*table));
-  return change_columns(table, children, durability, [&](TableLocks& locks) {
+  const bool renames = operation.is<alter::RenameColumn>();
+  return change_columns(table, renames, durability, [&](TableLocks& locks, Children children) {
+    const auto forget_column = [&](const std::string& name) -> Status {
+      locks.reveal();
+      forget_fts_column(locks.scope(table), name);
+      return {};
+    };
     return operation.visit(Overloaded{
         [&](const alter::AddColumn& column) {
           return add(locks.scope(table), {column.name, column_type_of(column.data_type)});
         },
-        [&](const alter::DropColumn& column) { return drop(locks.scope(table), column.name); },
-        [&](const alter::RenameColumn& column) { return rename(table, children, locks, column); },
+        [&](const alter::DropColumn& column) -> Status {
+          TRY(check_no_reference(table, column.name));
+          TRY(drop(locks.scope(table), column.name));
+          return forget_column(column.name);
+        },
+        [&](const alter::RenameColumn& column) -> Status {
+          TRY(rename(table, children, locks, column));
+          return forget_column(column.old_name);
+        },
     });
   });
 }
 
 Status create_quantized_column(const TablePtr& table, DurabilityLevel durability, const std::string& source,
                                const std::string& target, VectorCodec codec) {
-  return change_columns(table, {}, durability,
-                        [&](TableLocks& locks) { return add_companion(locks.scope(table), source, target, codec); });
+  return change_columns(table, false, durability, [&](TableLocks& locks, Children) {
+    return add_companion(locks.scope(table), source, target, codec);
+  });
 }
 
 Status drop_quantized_column(const TablePtr& table, DurabilityLevel durability, const std::string& target) {
-  return change_columns(table, {}, durability, [&](TableLocks& locks) -> Status {
+  return change_columns(table, false, durability, [&](TableLocks& locks, Children) -> Status {
     if (is_companion(locks.before(table).schema(), target)) return drop(locks.scope(table), target);
     return invalid_input("column '", target, "' is not a registered quantized accelerator");
   });

@@ -33,12 +33,13 @@ SchemaPtr fts_status_schema() { return arrow::schema({arrow::field("status", arr
 Result<QueryOutput> run(const statement::CreateFtsIndex& create, Execution& execution) {
   const TablePtr table = TRY(resolve_table(create.table, *execution.state));
   const DurabilityLevel durability = execution.state->durability;
-  const SnapshotPtr rows = TRY(table->snapshot());
-  for (const std::string& field : create.fields.value_or(Names())) {
-    if (rows->schema()->columns.empty() || rows->schema()->column_index(field)) continue;  // the first rows bring them
-    return not_found("Column '", field, "' not found in table '", create.table, "'");
-  }
-  TRY(create_fts_index(table, {true, create.fields, create.lazy_load, create.cache_size}, durability));
+  const auto create_under_lock = [&]() -> Result<SnapshotPtr> {
+    const WriteScope scope = TRY(WriteScope::begin(table, durability));
+    TRY(check_fts_columns(scope, create.fields, create.table));
+    TRY(create_fts_index(table, {true, create.fields, create.lazy_load, create.cache_size}, durability));
+    return scope.snapshot();
+  };
+  const SnapshotPtr rows = TRY(create_under_lock());
   // What goes wrong here, the next search meets again.
   std::ignore = build_fts_index(table, MissingIndex::BuildIfListed, durability);
   return status("FTS index created on '", create.table,

@@ -1,10 +1,14 @@
 #include "query/executor/ddl/create_table.h"
 
+#include <set>
+
 #include "base/calendar.h"
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/context/table_names.h"
 #include "storage/engine/database.h"
 #include "storage/rows/value_conversion.h"
+#include "storage/table/table_lifecycle.h"
+#include "txn/table_locks.h"
 
 namespace corvane {
 namespace {
@@ -55,7 +59,7 @@ bool is_row_number(const ColumnDef& column) {
          });
 }
 
-Result<FileSchema> schema_of(const statement::CreateTable& create, const TableName& table) {
+Result<FileSchema> schema_of(const statement::CreateTable& create) {
   FileSchema schema;
   for (const ColumnDef& column : create.columns) {
     if (is_row_number(column)) continue;
@@ -68,22 +72,49 @@ Result<FileSchema> schema_of(const statement::CreateTable& create, const TableNa
       return invalid_input("AUTOINCREMENT of column '", column.name, "' needs an integer type");
     }
   }
-  TRY(validate_checks(schema, table.name));
-  TRY(validate_foreign_keys(schema, table.path));
   return schema;
+}
+
+// The locks of the new table and of those that its foreign keys name, so that these keep the columns until it is there.
+Result<std::vector<WriteScope>> lock_with_parents(const TableName& table, const FileSchema& schema,
+                                                  DurabilityLevel durability) {
+  std::set<std::string> paths;
+  for (const SchemaColumn& column : schema.columns) {
+    if (column.constraints.foreign_key) paths.insert(parent_path(table.path, *column.constraints.foreign_key));
+  }
+  std::vector<WriteScope> locks;
+  if (paths.empty()) return locks;
+  paths.insert(table.path);
+  for (const std::string& path : paths) {
+    const TablePtr locked = open_table(path);
+    Result<WriteScope> lock =
+        path == table.path ? TableLifecycle::claim(locked, durability) : WriteScope::begin(locked, durability);
+    if (!lock && lock.error().kind == ErrorKind::NotFound) continue;  // a parent may come later
+    locks.push_back(TRY(std::move(lock)));
+  }
+  return locks;
+}
+
+Result<bool> create_new(const statement::CreateTable& create, const TableName& table, const SessionState& state) {
+  FileSchema schema = TRY(schema_of(create));
+  TRY(validate_checks(schema, table.path));
+  TRY(validate_foreign_keys(schema, table.path));  // before there is a lock file
+  const std::vector<WriteScope> locks = TRY(lock_with_parents(table, schema, state.durability));
+  if (!locks.empty()) TRY(validate_foreign_keys(schema, table.path));
+  return create_table(table, std::move(schema), state.durability, [&] { return check_name(create.table, table); });
 }
 
 Result<bool> create_stored(const statement::CreateTable& create, const SessionState& state) {
   const TableName table = TRY(resolve_table_name(state.root, state.directory, create.table));
   if (TRY(would_be_hidden(create.table, table, state))) return false;
   if (create.if_not_exists && TRY(table_exists(table.path))) return false;
-  return create_table(table, TRY(schema_of(create, table)), state.durability);
+  return create_new(create, table, state);
 }
 
 Result<bool> create_temporary(const statement::CreateTable& create, Execution& execution) {
   const SessionState& state = *execution.state;
-  const TableName table{TRY(temporary_table_path(create.table, state)), std::string(unquoted(create.table))};
-  if (!TRY(create_table(table, TRY(schema_of(create, table)), state.durability))) return false;
+  const TableName table = TRY(new_temporary_table(create.table, state));
+  if (!TRY(create_new(create, table, state))) return false;
   execution.session.update([&](SessionState& next) { next.temporary_tables[table.name] = table.path; });
   return true;
 }

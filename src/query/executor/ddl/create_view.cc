@@ -12,7 +12,7 @@ namespace {
 // A view answers to its name in any letter case, so it would also hide a table that is spelled otherwise.
 Result<bool> names_a_table(std::string_view name, const SessionState& state) {
   if (TRY(table_exists(TRY(resolve_table_path(name, state))))) return true;
-  const Names tables = TRY(list_tables(state.directory));
+  const Names tables = TRY(database_state(state.directory)->catalog()->taken_names());
   return std::ranges::count(tables, unicode_lower(name),
                             [](const std::string& table) { return unicode_lower(table); }) > 0;
 }
@@ -22,13 +22,14 @@ Result<bool> names_a_table(std::string_view name, const SessionState& state) {
 Result<QueryOutput> run(const statement::CreateView& create, Execution& execution) {
   const SessionState& state = *execution.state;
   if (equals_ignoring_case(create.name, "default")) return invalid_input("View name conflicts with default table");
-  if (TRY(names_a_table(create.name, state))) return invalid_input("View name conflicts with existing table");
+  TRY(list_tables(state.directory));  // which ends what was interrupted, and so frees names
 
   // The stored body holds what its names mean now, and so outlives the WITH entries and views that it was made of.
   SqlStatement body = statement::Select{create.stmt};
   TRY(inline_common_tables(body, execution));
   TRY(expand_views(body, state));
-  TRY(change_views(state, [&](ViewMap& views) {
+  TRY(change_views(state, [&](ViewMap& views) -> Result<bool> {
+    if (TRY(names_a_table(create.name, state))) return invalid_input("View name conflicts with existing table");
     views.insert_or_assign(unicode_lower(create.name), std::move(body.get_if<statement::Select>()->select));
     return true;
   }));

@@ -7,12 +7,15 @@ namespace corvane {
 // A temporary table hides a stored one. `default` is a table of that name here, never the current one.
 Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) {
   const SessionState& state = *execution.state;
-  const Path temporary = TRY(temporary_table_path(drop.table, state));
-  const auto is_that = [&](const auto& entry) { return entry.second == temporary; };
-  const bool is_temporary = std::ranges::any_of(state.temporary_tables, is_that);
+  const std::string stem = sanitized_name(unquoted(drop.table));
+  const auto is_that = [&](const auto& entry) { return sanitized_name(entry.first) == stem; };
+  const auto temporary = std::ranges::find_if(state.temporary_tables, is_that);
+  const bool is_temporary = temporary != state.temporary_tables.end();
 
-  const Path path = is_temporary ? temporary : TRY(table_path(state.root, state.directory, drop.table));
-  const bool dropped = TRY(drop_table(path, state.durability));
+  const Path path = is_temporary ? temporary->second : TRY(table_path(state.root, state.directory, drop.table));
+  // What a forked session has from its parent is the parent's to drop.
+  const bool is_inherited = is_temporary && path != TRY(temporary_table_path(drop.table, state));
+  const bool dropped = is_inherited || TRY(drop_table(path, state.durability));
   if (is_temporary)
     execution.session.update([&](SessionState& next) { std::erase_if(next.temporary_tables, is_that); });
   if (!dropped && !drop.if_exists) return not_found("Table '", drop.table, "' does not exist");

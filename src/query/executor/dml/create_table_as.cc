@@ -8,9 +8,7 @@ namespace corvane {
 namespace {
 
 Result<TableName> new_table_name(std::string_view name, bool temporary, const SessionState& state) {
-  if (!temporary) return resolve_table_name(state.root, state.directory, name);
-  Path path = TRY(temporary_table_path(name, state));
-  return TableName{std::move(path), std::string(unquoted(name))};
+  return temporary ? new_temporary_table(name, state) : resolve_table_name(state.root, state.directory, name);
 }
 
 Result<bool> is_taken(std::string_view name, const TableName& table, bool temporary, const SessionState& state) {
@@ -37,8 +35,9 @@ Result<std::optional<uint64_t>> create_filled(const TableName& table, bool tempo
     count = TRY(write_stream(scope, *rows, execution.context, {}, accept, accept)).rows;
     return {};
   };
-  if (!TRY(create_table(table, TRY(schema_for(*rows->schema(), binaries)), execution.state->durability, fill)))
-    return std::nullopt;
+  FileSchema schema = TRY(schema_for(*rows->schema(), binaries));
+  const auto check = [&] { return check_name(table.name, table); };
+  if (!TRY(create_table(table, std::move(schema), execution.state->durability, check, fill))) return std::nullopt;
   if (temporary)
     execution.session.update([&](SessionState& state) { state.temporary_tables[table.name] = table.path; });
   return count;

@@ -52,6 +52,7 @@ Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges
     ChangeList& list = lists.try_emplace(tables[i], locks.before(tables[i])).first->second;
     TableChange change = TRY(make(i, list.laid()));
     count = count_of(change);
+    TRY(ConstraintSet::number_rows(list.laid(), change.changes, nullptr));
     TRY(list.add(std::move(change.changes)));
   }
   std::vector<TableWrite> writes;
@@ -77,7 +78,9 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   StepClock clock(target);
   if (target.transaction) {
     TRY(target.transaction->keep_first(target.table));
-    TableChange change = TRY(make(TRY(target.transaction->view(target.table))));
+    const KeyedTable table = TRY(target.transaction->view(target.table));
+    TableChange change = TRY(make(table));
+    TRY(ConstraintSet::number_rows(table, change.changes, target.transaction));
     clock.end("find");
     const uint64_t count = count_of(change);
     const RowId first_id = TRY(target.transaction->add(target.table, std::move(change.changes), count));

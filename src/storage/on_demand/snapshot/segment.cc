@@ -127,12 +127,12 @@ void Segment::delete_rows(RowSpan rows) {
   deleted_ = bits;
 }
 
-Status Segment::revive(RowId first, RowId last) {
+Status Segment::revive(std::span<const RowId> revived) {
   if (unmarked_rows() == 0) return {};
   const ArrayPtr ids = TRY(stored_column(0, arrow::int64(), {0, rows_}));
   const std::shared_ptr<DeletionBits> bits = copy_of(marked_, rows_);
   for (uint32_t row = 0; const RowId id : values_of<RowId>(*ids)) {
-    if (deleted_->test(row) && (id < first || id > last)) bits->set(row);
+    if (deleted_->test(row) && !std::ranges::binary_search(revived, id)) bits->set(row);
     ++row;
   }
   deleted_ = bits->count > 0 ? bits : nullptr;

@@ -91,8 +91,8 @@ class Segment {
   // Deletes a row whose bit has been set in the table file.
   void mark(uint32_t row);
   void delete_rows(RowSpan rows);
-  // Takes back the deletions that are not marked, of the ids from `first` to `last`.
-  Status revive(RowId first, RowId last);
+  // Takes back the deletions that are not marked, of the sorted `ids`.
+  Status revive(std::span<const RowId> ids);
   Status change_cells(int column, RowSpan rows, const ArrayPtr& values);
   // Back to what the table file and the side file say.
   void forget_pending();

@@ -150,10 +150,13 @@ Status SnapshotBuilder::append_rows(std::span<const ArrayPtr> columns, int64_t r
   return {};
 }
 
-Status SnapshotBuilder::append_rows(const Batches& batches, RowId first_id, Segment::Source source) {
-  for (const BatchPtr& batch : batches) {
-    TRY(append_rows(batch->columns(), batch->num_rows(), first_id, source));
-    first_id += batch->num_rows();
+Status SnapshotBuilder::append_rows(const Batches& batches, RowId first_id, Segment::Source source,
+                                    std::span<const RowId> listed) {
+  for (size_t row = 0; const BatchPtr& batch : batches) {
+    const RowGroupIds ids =
+        listed.empty() ? RowGroupIds(first_id + row) : RowGroupIds(listed.subspan(row, batch->num_rows()));
+    TRY(append_rows(batch->columns(), batch->num_rows(), ids, source));
+    row += batch->num_rows();
   }
   return {};
 }
@@ -234,11 +237,11 @@ Result<RowId> SnapshotBuilder::delete_rows(std::span<const RowId> ids) {
   });
 }
 
-Status SnapshotBuilder::revive_rows(RowId first_id, uint64_t count) {
-  for (size_t index = 0; count > 0 && index < table_->segment_count(); ++index) {
-    if (table_->segment(index).max_id() < first_id) continue;
+Status SnapshotBuilder::revive_rows(std::span<const RowId> ids) {
+  for (size_t index = 0; !ids.empty() && index < table_->segment_count(); ++index) {
+    if (table_->segment(index).max_id() < ids.front()) continue;
     Segment segment = table_->segment(index);
-    TRY(segment.revive(first_id, first_id + count - 1));
+    TRY(segment.revive(ids));
     set_segment(index, std::move(segment));
   }
   return {};
@@ -253,7 +256,7 @@ Status SnapshotBuilder::apply_to_stored_rows(const RowChanges& changes) {
 Status SnapshotBuilder::apply(const RowChanges& changes, RowId first_id) {
   if (changes.schema) add_columns_of(*changes.schema);
   TRY(apply_to_stored_rows(changes));
-  return append_rows(changes.new_rows, first_id, Segment::Source::Memory);
+  return append_rows(changes.new_rows, first_id, Segment::Source::Memory, changes.new_ids);
 }
 
 }  // namespace corvane

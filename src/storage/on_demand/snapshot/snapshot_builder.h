@@ -39,15 +39,17 @@ class SnapshotBuilder {
 
   // Few rows are copied to the end of the last block, many are kept as they come.
   Status append_rows(std::span<const ArrayPtr> columns, int64_t rows, RowGroupIds ids, Segment::Source source);
-  Status append_rows(const Batches& batches, RowId first_id, Segment::Source source);
+  // The ids are those from `first_id` on, unless they are `listed`.
+  Status append_rows(const Batches& batches, RowId first_id, Segment::Source source,
+                     std::span<const RowId> listed = {});
 
   // `change_cells` and `delete_rows` pass over ids that the table does not hold, and return the highest of them, or 0.
   // Of two changes to one cell the later holds.
   Result<RowId> change_cells(const CellChanges& changes);
   Result<RowId> delete_rows(std::span<const RowId> ids);
 
-  // Takes back the deletion of `count` rows from `first_id` on, where it is not yet a bit in the file.
-  Status revive_rows(RowId first_id, uint64_t count);
+  // Takes back the deletion of rows, whose ids ascend, where it is not yet a bit in the file.
+  Status revive_rows(std::span<const RowId> ids);
 
   // All but the new rows.
   Status apply_to_stored_rows(const RowChanges& changes);

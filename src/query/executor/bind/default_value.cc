@@ -1,14 +1,16 @@
 #include "query/parser/default_value.h"
 
-#include <cmath>
-
 #include "base/calendar.h"
 #include "base/numbers.h"
+#include "data/array_value.h"
 #include "data/text_value.h"
 #include "query/ast/tree_calls.h"
+#include "query/executor/bind/bind_expression.h"
+#include "query/executor/expressions/node.h"
 
 namespace corvane {
 namespace {
+namespace folding {  // the rest of the folder has nodes for some of these names
 
 // Literals and all that is folded from them have no other numbers than these two.
 bool is_integer(const Value& value) { return value.kind() == ValueKind::Int64; }
@@ -21,38 +23,33 @@ double as_real(const Value& number) {
   return is_integer(number) ? static_cast<double>(number.as_int64()) : number.as_float64();
 }
 
-Value wrapping_negation(const Value& integer) { return Value::int64(-static_cast<uint64_t>(integer.as_int64())); }
-
-// For `double`, and for `uint64_t`, which wraps around as the signed integers shall.
-template <class Number>
-Number combine(Number left, BinaryOperator op, Number right) {
-  return op == BinaryOperator::Add ? left + right : op == BinaryOperator::Sub ? left - right : left * right;
+// What a query makes of `tree`, whose operands are literals.
+Result<Value> evaluate(const SqlExpr& tree) {
+  QueryContext context;
+  const NodePtr node = TRY(bind_value(tree, Scope(), context));
+  return value_at(*TRY(plain(TRY(evaluate_alone(*node)).array)), 0);
 }
 
-[[gnu::noinline]] Result<Value> arithmetic(const Value& left, BinaryOperator op, const Value& right) {
+SqlExpr literal_tree(const Value& value) { return expr::Literal{value}; }
+
+[[gnu::noinline]] Result<Value> arithmetic(Value left, BinaryOperator op, const Value& right) {
   if (!left.is_number() || !right.is_number())
     return invalid_input("DEFAULT binary expression requires numeric operands");
   const bool integers = is_integer(left) && is_integer(right);
-  switch (op) {
-    case BinaryOperator::Add:
-    case BinaryOperator::Sub:
-    case BinaryOperator::Mul:
-      if (integers) return Value::int64(combine<uint64_t>(left.as_int64(), op, right.as_int64()));
-      return Value::float64(combine(as_real(left), op, as_real(right)));
-    case BinaryOperator::Div:
-      if (as_real(right) == 0) return invalid_input("DEFAULT expression division by zero");
-      return Value::float64(as_real(left) / as_real(right));
-    case BinaryOperator::Mod:
-      if (!integers) return invalid_input("DEFAULT modulo requires integer operands");
-      if (right.as_int64() == 0) return invalid_input("DEFAULT expression modulo by zero");
-      return Value::int64(right.as_int64() == -1 ? 0 : left.as_int64() % right.as_int64());  // INT64_MIN % -1 traps
-    default:
-      return invalid_input("DEFAULT expression only supports arithmetic operators");
+  if (op < BinaryOperator::Add) return invalid_input("DEFAULT expression only supports arithmetic operators");
+  if (op == BinaryOperator::Mod && !integers) return invalid_input("DEFAULT modulo requires integer operands");
+  if (op == BinaryOperator::Mod && right.as_int64() == 0) {
+    return invalid_input("DEFAULT expression modulo by zero");
   }
+  if (op == BinaryOperator::Div) {
+    if (as_real(right) == 0) return invalid_input("DEFAULT expression division by zero");
+    left = Value::float64(as_real(left));
+  }
+  return evaluate(expr::BinaryOp{literal_tree(left), op, literal_tree(right)});
 }
 
 [[gnu::noinline]] Result<Value> negation(const Value& value) {
-  if (is_integer(value)) return wrapping_negation(value);
+  if (is_integer(value)) return evaluate(expr::UnaryOp{UnaryOperator::Minus, literal_tree(value)});
   if (const std::optional<Value> number = negated(value)) return *number;
   return invalid_input("DEFAULT unary minus requires numeric literal, got ", value.debug_text());
 }
@@ -72,26 +69,27 @@ std::string text_of(const Value& value) {
 
 [[gnu::noinline]] Result<Value> call(const std::string& name, const std::vector<Value>& arguments) {
   const std::string function = ascii_upper(name);
+  expr::Function evaluated{function};
   if (function == "CONCAT") {
-    std::string text;
-    for (const Value& argument : arguments) text += text_of(argument);
-    return Value::string(std::move(text));
+    for (const Value& argument : arguments) evaluated.args.push_back(literal_tree(Value::string(text_of(argument))));
+    return evaluate(evaluated);
   }
   if (arguments.size() == 1) {
     const Value& argument = arguments[0];
-    const bool lower = function == "LOWER" || function == "LCASE";
-    if (lower || function == "UPPER" || function == "UCASE") {
+    if (function == "LOWER" || function == "LCASE" || function == "UPPER" || function == "UCASE") {
       if (argument.is_null()) return argument;
-      return Value::string(lower ? ascii_lower(text_of(argument)) : ascii_upper(text_of(argument)));
+      evaluated.args.push_back(literal_tree(Value::string(text_of(argument))));
+      return evaluate(evaluated);
     }
+    evaluated.args.push_back(literal_tree(argument));
     if (function == "ABS") {
-      if (is_integer(argument)) return argument.as_int64() < 0 ? wrapping_negation(argument) : argument;
-      if (is_real(argument)) return Value::float64(std::abs(argument.as_float64()));
+      if (is_integer(argument) || is_real(argument)) return evaluate(evaluated);
       return invalid_input("ABS() in DEFAULT requires numeric argument");
     }
     if (function == "UNIX_TIMESTAMP") {
       if (!is_text(argument)) return invalid_input("UNIX_TIMESTAMP() in DEFAULT requires a string argument");
-      return Value::int64(TRY(parse_default_timestamp(argument.as_bytes())) / kMicrosPerSecond);
+      TRY(parse_default_timestamp(argument.as_bytes()));
+      return evaluate(evaluated);
     }
   }
   return invalid_input("Unsupported function '", name, "' in DEFAULT expression");
@@ -185,10 +183,11 @@ Result<Value> fold(const Other& node) {
   return not_constant();
 }
 
+}  // namespace folding
 }  // namespace
 
 Result<Value> fold_default_expr(const SqlExpr& expression) {
-  return expression.visit([](const auto& node) { return fold(node); });
+  return expression.visit([](const auto& node) { return folding::fold(node); });
 }
 
 }  // namespace corvane
