@@ -1,16 +1,32 @@
 """Corvane, an embedded analytical database."""
 
+
+def _load_arrow(error: ImportError) -> None:
+    """The module looks for Arrow's libraries in the pyarrow beside this package. Any other must load them first."""
+    import re
+
+    missing = re.search(r"(?:libarrow|libparquet)\w*\.so\.(\d+)(\d\d)", str(error))
+    if not missing:
+        raise error
+    import pyarrow
+
+    wanted = [str(int(number)) for number in missing.groups()]
+    if pyarrow.__version__.split(".")[:2] != wanted:
+        raise ImportError(
+            f"This build of Corvane needs pyarrow {'.'.join(wanted)}, "
+            f"but {pyarrow.__path__[0]} has {pyarrow.__version__}"
+        ) from error
+    import pyarrow.compute
+    import pyarrow.flight
+    import pyarrow.parquet  # noqa: F401
+
+
 try:
     from . import _core
 except ImportError as error:
     if "ISA level" in str(error):
         raise ImportError("This build of Corvane needs a processor with AVX2 and FMA (x86-64-v3)") from error
-    if not any(library in str(error) for library in ("libarrow", "libparquet")):
-        raise
-    # The module looks for Arrow's libraries in the pyarrow beside this package. Any other pyarrow must load them first.
-    import pyarrow.compute
-    import pyarrow.parquet  # noqa: F401
-
+    _load_arrow(error)
     from . import _core
 
 CorvStorage = _core.CorvStorage

@@ -1,8 +1,10 @@
+import os
 from collections.abc import Sequence
 from typing import Any, Literal, Self, TypeAlias, final
 
 _Row: TypeAlias = dict[str, Any]
 _Answer: TypeAlias = dict[str, Any]
+_Path: TypeAlias = str | os.PathLike[str]
 
 __version__: str
 
@@ -13,7 +15,7 @@ class CorvStorage:
     timestamps as microseconds, vectors as the bytes of their 32-bit floats.
     """
 
-    def __new__(cls, path: str, drop_if_exists: bool = False, durability: str = "fast") -> Self: ...
+    def __new__(cls, path: _Path, drop_if_exists: bool = False, durability: str = "fast") -> Self: ...
 
     # Databases and tables.
     def use_database_(self, db_name: str) -> None: ...
@@ -153,7 +155,7 @@ class CorvStorage:
     def _fts_table_config(self) -> str | None: ...
 
     # Temporary tables.
-    def register_temp_table(self, name: str, file_path: str, on_bad_lines: str = "error") -> None:
+    def register_temp_table(self, name: str, file_path: _Path, on_bad_lines: str = "error") -> None:
         """Imports a CSV, TSV, JSON or Parquet file as a table that only this object knows, until it is closed."""
     def drop_temp_table(self, name: str) -> None: ...
 
@@ -183,15 +185,15 @@ def get_scheduler_status() -> tuple[bool, int]:
     """Whether this thread has a scheduler, and how many statements it is running, or -1."""
 
 def execute_scheduled(
-    sql: str, table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+    sql: str, table_path: _Path, root_dir: _Path | None = None, temp_dir: _Path | None = None
 ) -> tuple[bool, str]:
     """Whether the statement has succeeded, and else its error."""
 
 def execute_scheduled_batch(
-    sqls: Sequence[str], table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+    sqls: Sequence[str], table_path: _Path, root_dir: _Path | None = None, temp_dir: _Path | None = None
 ) -> list[tuple[bool, str]]: ...
 def submit_scheduled(
-    sql: str, table_path: str, root_dir: str | None = None, temp_dir: str | None = None
+    sql: str, table_path: _Path, root_dir: _Path | None = None, temp_dir: _Path | None = None
 ) -> ScheduledHandle: ...
 
 @final
@@ -203,5 +205,5 @@ class ScheduledHandle:
     def cancel(self) -> None: ...
 
 # Both block until Ctrl-C. They have no login: whoever reaches the port can run any statement.
-def start_pg_server(data_dir: str, host: str = ..., port: int = 5432) -> None: ...
-def start_flight_server(data_dir: str, host: str = ..., port: int = 50051) -> None: ...
+def start_pg_server(data_dir: _Path, host: str = ..., port: int = 5432) -> None: ...
+def start_flight_server(data_dir: _Path, host: str = ..., port: int = 50051) -> None: ...

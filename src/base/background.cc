@@ -5,28 +5,26 @@
 #include <algorithm>
 #include <condition_variable>
 #include <memory>
-#include <mutex>
 #include <system_error>
 #include <thread>
 #include <vector>
+
+#include "base/fork.h"
 
 namespace corvane {
 namespace {
 
 struct Running {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::condition_variable ended;
   std::vector<std::string> names;
 
   static Running& instance() {
     static Running& running = []() -> Running& {
-      pthread_atfork([] { instance().mutex.lock(); }, [] { instance().mutex.unlock(); },
-                     [] {
-                       // The threads stayed in the parent.
-                       std::construct_at(&instance().ended);
-                       instance().names.clear();
-                       instance().mutex.unlock();
-                     });
+      pthread_atfork(nullptr, nullptr, [] {
+        std::construct_at(&instance().ended);
+        instance().names.clear();
+      });
       return *new Running;  // threads may outlive the statics
     }();
     return running;
@@ -41,7 +39,7 @@ struct Running {
 
 }  // namespace
 
-void run_in_background(std::string name, std::move_only_function<void()> work) {
+bool run_in_background(std::string name, std::move_only_function<void()> work) {
   Running& running = Running::instance();
   {
     const std::lock_guard lock(running.mutex);
@@ -55,14 +53,16 @@ void run_in_background(std::string name, std::move_only_function<void()> work) {
   };
   try {
     std::thread(run).detach();
+    return true;
   } catch (const std::system_error&) {
-    run();
+    running.end(name);
+    return false;
   }
 }
 
 void wait_for_background(FunctionRef<bool(const std::string&)> concerns) {
   Running& running = Running::instance();
-  std::unique_lock lock(running.mutex);
+  std::unique_lock<std::mutex> lock(running.mutex);
   running.ended.wait(lock, [&] { return std::ranges::none_of(running.names, concerns); });
 }
 

@@ -8,9 +8,9 @@
 
 namespace corvane {
 
-// Runs `work` in a thread of its own, or at once where the system has none left. It may use parallel loops.
-// `wait_for_background` finds it by `name`. A forked child inherits no such work.
-void run_in_background(std::string name, std::move_only_function<void()> work);
+// Runs `work` in a thread of its own; it may use parallel loops. False where the system has none left: then `work` was
+// not run. `wait_for_background` finds it by `name`. A forked child inherits no such work.
+bool run_in_background(std::string name, std::move_only_function<void()> work);
 
 // Waits until the background work for whose name `concerns` returns true has ended. The caller holds neither Python's
 // lock nor that of a table.

@@ -1,12 +1,16 @@
 #include "base/file.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <system_error>
+#include <thread>
 
 #include "base/open_directory.h"
 
@@ -44,11 +48,22 @@ FileStamp to_stamp(const struct stat& status) {
           status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
 }
 
+// Creates a file that did not exist. Nobody can open it whom `like` keeps out.
+int create_like(const char* path, const Path& like, int flags) {
+  struct stat model;
+  if (like.empty() || stat(like.c_str(), &model) != 0) return ::open(path, flags | O_CREAT | O_EXCL, 0666);
+  const int descriptor = ::open(path, flags | O_CREAT | O_EXCL, model.st_mode & 0700);
+  if (descriptor < 0) return descriptor;
+  // Only root gives files away, but whoever belongs to a group may give them to it.
+  const bool has_group =
+      fchown(descriptor, model.st_uid, model.st_gid) == 0 || fchown(descriptor, -1, model.st_gid) == 0;
+  std::ignore = fchmod(descriptor, model.st_mode & (has_group ? 0777 : 0707));
+  return descriptor;
+}
+
 class MappedBuffer : public arrow::Buffer {
  public:
-  MappedBuffer(void* address, uint64_t size, bool writable) : Buffer(static_cast<const uint8_t*>(address), size) {
-    is_mutable_ = writable;
-  }
+  MappedBuffer(void* address, uint64_t size) : Buffer(static_cast<const uint8_t*>(address), size) {}
   ~MappedBuffer() override { munmap(const_cast<uint8_t*>(data_), size_); }
 };
 
@@ -74,15 +89,24 @@ std::string system_text(const Error& error) {
 
 bool is_out_of_space(const Error& error) { return error.system_code == ENOSPC || error.system_code == EDQUOT; }
 
-Result<File> File::open(const Path& path, OpenMode mode) {
-  constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR | O_CREAT, O_RDWR | O_CREAT | O_EXCL, O_RDONLY, O_WRONLY};
+Result<File> File::open(const Path& path, OpenMode mode, const Path& like) {
+  constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR, O_RDWR, O_RDONLY, O_WRONLY};
   const bool follows_links = mode == OpenMode::Input || mode == OpenMode::Stream;
   // Nor does a pipe among the files of a database hold anybody up.
   const int flags = kFlags[std::to_underlying(mode)] | O_CLOEXEC | (follows_links ? 0 : O_NOFOLLOW | O_NONBLOCK);
   if (path.native().contains('\0')) return invalid_input("file name contains a NUL byte");
-  if (flags & O_CREAT) TRY(announce({Kind::Create, path}));
-  const int64_t descriptor = TRY(checked(path, [&] { return ::open(path.c_str(), flags, 0666); }));
-  return File(path, static_cast<int>(descriptor));
+  if (mode == OpenMode::Create || mode == OpenMode::CreateNew) TRY(announce({Kind::Create, path}));
+  const auto open = [&] {
+    if (mode == OpenMode::CreateNew) return create_like(path.c_str(), like, flags);
+    int number = ::open(path.c_str(), flags);
+    if (mode != OpenMode::Create || number >= 0 || errno != ENOENT) return number;
+    number = create_like(path.c_str(), like, flags);
+    // Another has just created it, or it is a link that leads to no file yet.
+    return number < 0 && errno == EEXIST ? ::open(path.c_str(), flags | O_CREAT, 0666) : number;
+  };
+  Descriptor descriptor(static_cast<int>(TRY(checked(path, open))));
+  if (!descriptor) return file_error(errno, path);
+  return File(path, std::move(descriptor));
 }
 
 Result<std::optional<File>> File::open_if_present(const Path& path, OpenMode mode) {
@@ -91,27 +115,22 @@ Result<std::optional<File>> File::open_if_present(const Path& path, OpenMode mod
   return TRY(std::move(file));
 }
 
-File& File::operator=(File&& other) noexcept {
-  std::swap(path_, other.path_);
-  std::swap(descriptor_, other.descriptor_);
-  return *this;
-}
-
-File::~File() {
-  if (descriptor_ >= 0) close(descriptor_);
-}
-
 Result<FileStamp> File::stamp() const {
   struct stat status;
-  TRY(checked(path_, [&] { return fstat(descriptor_, &status); }));
+  TRY(checked(path_, [&] { return fstat(descriptor(), &status); }));
   return to_stamp(status);
+}
+
+bool File::is_layered() const {
+  struct statfs system;
+  return fstatfs(descriptor(), &system) == 0 && system.f_type == OVERLAYFS_SUPER_MAGIC;
 }
 
 Result<size_t> File::read_at(uint64_t offset, std::span<uint8_t> out) const {
   size_t done = 0;
   while (done < out.size()) {
     const int64_t count =
-        TRY(checked(path_, [&] { return pread(descriptor_, out.data() + done, out.size() - done, offset + done); }));
+        TRY(checked(path_, [&] { return pread(descriptor(), out.data() + done, out.size() - done, offset + done); }));
     if (count == 0) break;
     done += count;
   }
@@ -125,13 +144,13 @@ Result<BufferPtr> File::read_from(uint64_t offset) const {
   return arrow::SliceBuffer(buffer, 0, count);
 }
 
-Result<BufferPtr> File::map(uint64_t size, bool writable) const {
+Result<BufferPtr> File::map(uint64_t size) const {
   if (size == 0) return allocate<uint8_t>(0);
-  void* address = mmap(nullptr, size, PROT_READ | (writable ? PROT_WRITE : 0), MAP_SHARED, descriptor_, 0);
+  void* address = mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor(), 0);
   if (address == MAP_FAILED) return file_error(errno, path_);
   // Around each page that is missing the system would read megabytes, most of them of other columns.
   madvise(address, size, MADV_RANDOM);
-  return std::make_shared<MappedBuffer>(address, size, writable);
+  return std::make_shared<MappedBuffer>(address, size);
 }
 
 void read_ahead(Bytes mapped) {
@@ -144,7 +163,7 @@ void read_ahead(Bytes mapped) {
 Status File::write_at(uint64_t offset, Bytes bytes) const {
   TRY(announce({.kind = Kind::Write, .path = path_, .offset = offset, .bytes = bytes}));
   for (size_t done = 0; done < bytes.size();) {
-    done += TRY(checked(path_, [&] { return pwrite(descriptor_, &bytes[done], bytes.size() - done, offset + done); }));
+    done += TRY(checked(path_, [&] { return pwrite(descriptor(), &bytes[done], bytes.size() - done, offset + done); }));
   }
   return {};
 }
@@ -152,36 +171,59 @@ Status File::write_at(uint64_t offset, Bytes bytes) const {
 Status File::write(Bytes bytes) const {
   TRY(announce({.kind = Kind::Write, .path = path_, .bytes = bytes}));
   for (size_t done = 0; done < bytes.size();) {
-    done += TRY(checked(path_, [&] { return ::write(descriptor_, &bytes[done], bytes.size() - done); }));
+    done += TRY(checked(path_, [&] { return ::write(descriptor(), &bytes[done], bytes.size() - done); }));
   }
   return {};
 }
 
 Status File::resize(uint64_t size) const {
-  return make_change({.kind = Kind::Resize, .path = path_, .size = size}, [&] { return ftruncate(descriptor_, size); });
+  return make_change({.kind = Kind::Resize, .path = path_, .size = size},
+                     [&] { return ftruncate(descriptor(), size); });
 }
 
 Status File::punch_hole(uint64_t offset, uint64_t size) const {
   return make_change({Kind::PunchHole, path_, offset, size},
-                     [&] { return fallocate(descriptor_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, size); });
+                     [&] { return fallocate(descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, size); });
 }
 
 void File::start_writeback(uint64_t offset, uint64_t size) const {
-  sync_file_range(descriptor_, offset, size, SYNC_FILE_RANGE_WRITE);
+  sync_file_range(descriptor(), offset, size, SYNC_FILE_RANGE_WRITE);
 }
 
 Status File::sync() const {
-  return make_change({Kind::Sync, path_}, [&] { return fdatasync(descriptor_); });
+  return make_change({Kind::Sync, path_}, [&] { return fdatasync(descriptor()); });
 }
 
-Result<AtomicFile> AtomicFile::create(const Path& target) {
+Status File::lock(std::chrono::milliseconds patience) const {
+  constexpr std::chrono::microseconds kFirstPause(100), kLongestPause(5000);
+  const auto start = std::chrono::steady_clock::now();
+  for (auto pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
+    if (flock(descriptor(), LOCK_EX | LOCK_NB) == 0) return {};
+    const std::string reason = file_error(errno, path_).error().message;
+    if (patience.count() == 0) return fail(ErrorKind::WouldBlock, "Database is locked: ", reason);
+    const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
+    if (waited >= patience) {
+      return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(), "ms): ", reason);
+    }
+    std::this_thread::sleep_for(pause);
+  }
+}
+
+void File::unlock() const { flock(descriptor(), LOCK_UN); }
+
+Result<AtomicFile> AtomicFile::create(const Path& target, const Path& like) {
   static std::atomic<uint64_t> counter = 0;
   constexpr size_t kLongestStem = 200;
   const Path stem = target.filename().native().size() > kLongestStem ? target.parent_path() / "" : target;
+  const Path& model = may_exist(target) ? target : like;
   for (;;) {  // a killed process with the same id may have left the name behind
-    Result<File> file = File::open(concat(stem, '.', getpid(), '.', counter++, ".tmp"), OpenMode::CreateNew);
-    if (file) return AtomicFile(std::move(*file), target);
-    if (file.error().kind != ErrorKind::AlreadyExists) return Failure(file.error());
+    const Path path = concat(stem, '.', getpid(), '.', counter++, ".tmp");
+    Result<File> file = File::open(path, OpenMode::CreateNew, model);
+    if (!file && file.error().kind == ErrorKind::AlreadyExists) continue;
+    if (!file) return Failure(file.error());
+    // Another process that found the file before it was locked has taken it for an abandoned one.
+    const bool is_locked = flock(file->descriptor(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+    if (is_locked && may_exist(path)) return AtomicFile(std::move(*file), target);
   }
 }
 
@@ -202,11 +244,14 @@ Status AtomicFile::place(Sync sync, bool replace) {
   const char* from = file_.path().c_str();
   TRY(make_change({.kind = Kind::Rename, .path = file_.path(), .target = &target_}, [&] {
     if (replace) return rename(from, target_.c_str());
-    const int answer = link(from, target_.c_str());
+    // Each of the two is missing in some file systems.
+    if (renameat2(AT_FDCWD, from, AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return 0;
+    const int answer = errno == EEXIST ? -1 : link(from, target_.c_str());
     if (answer == 0) unlink(from);
     return answer;
   }));
   placed_ = true;
+  file_.unlock();
   file_.path_ = target_;
   return directory ? directory->sync() : Status();
 }
@@ -226,8 +271,8 @@ Result<std::optional<BufferPtr>> read_file(const Path& path) {
   return TRY(file->read_from(0));
 }
 
-Status replace_file(const Path& path, Bytes content, Sync sync) {
-  AtomicFile aside = TRY(AtomicFile::create(path));
+Status replace_file(const Path& path, Bytes content, Sync sync, const Path& like) {
+  AtomicFile aside = TRY(AtomicFile::create(path, like));
   TRY(aside.file().write_at(0, content));
   return aside.replace_target(sync);
 }

@@ -2,11 +2,13 @@
 // them fail or end the process before it. Errors name the file.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/descriptor.h"
 #include "base/memory.h"
 #include "base/result.h"
 
@@ -38,23 +40,24 @@ enum class OpenMode : uint8_t {
 // An open file.
 class File {
  public:
-  static Result<File> open(const Path& path, OpenMode mode);
+  // A file that this creates gets the mode, and where that is allowed the owner, of the file `like`, if there is one.
+  static Result<File> open(const Path& path, OpenMode mode, const Path& like = {});
   static Result<std::optional<File>> open_if_present(const Path& path, OpenMode mode);
 
-  File(File&& other) noexcept : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)) {}
-  File& operator=(File&& other) noexcept;
-  ~File();
-
   const Path& path() const { return path_; }
-  int descriptor() const { return descriptor_; }
+  int descriptor() const { return descriptor_.number(); }
   Result<FileStamp> stamp() const;
+  // Whether the file lies in a file system of layers, as a container's does. Opening it for writing may copy it: whoever
+  // has mapped it before goes on seeing the old one, under the same inode number.
+  bool is_layered() const;
 
   // Reads into `out` up to the end of the file, and returns the number of bytes read.
   Result<size_t> read_at(uint64_t offset, std::span<uint8_t> out) const;
   // Everything from `offset` to the present end.
   Result<BufferPtr> read_from(uint64_t offset) const;
-  // The first `size` bytes as a shared map that lives as long as the buffer. The file must never be shortened.
-  Result<BufferPtr> map(uint64_t size, bool writable = false) const;
+  // The first `size` bytes as a shared map that lives as long as the buffer. The file must never be shortened. The map
+  // is only for reading: when a store finds no room on disk, the process ends.
+  Result<BufferPtr> map(uint64_t size) const;
 
   Status write_at(uint64_t offset, Bytes bytes) const;
   // Writes at the descriptor's own position, as a pipe needs.
@@ -66,12 +69,17 @@ class File {
   void start_writeback(uint64_t offset, uint64_t size) const;
   Status sync() const;
 
+  // Takes the file's `flock` for this object. Fails as `WouldBlock` when another one has it for as long as the caller
+  // has `patience`.
+  Status lock(std::chrono::milliseconds patience) const;
+  void unlock() const;
+
  private:
   friend class AtomicFile;
-  File(Path path, int descriptor) : path_(std::move(path)), descriptor_(descriptor) {}
+  File(Path path, Descriptor descriptor) : path_(std::move(path)), descriptor_(std::move(descriptor)) {}
 
   Path path_;
-  int descriptor_;
+  Descriptor descriptor_;
 };
 
 enum class Sync : uint8_t {
@@ -80,11 +88,13 @@ enum class Sync : uint8_t {
   All,      // after a power cut the name has the new content
 };
 
-// A file that is written under a temporary name beside its target, and removed unless it is put in place.
+// A file that is written under a temporary name beside its target, and removed unless it is put in place. Until then it
+// is locked, so that others can tell it from one whose writer has died.
 class AtomicFile {
  public:
   // The name is the target's with ".{pid}.{counter}.tmp" behind it, or, where that may be too long, the latter alone.
-  static Result<AtomicFile> create(const Path& target);
+  // Mode and owner are those of the target, or without one of `like`.
+  static Result<AtomicFile> create(const Path& target, const Path& like = {});
 
   AtomicFile(AtomicFile&& other) noexcept;
   ~AtomicFile();
@@ -114,7 +124,7 @@ Result<std::optional<FileStamp>> stamp_of(const Path& path);
 Result<std::optional<BufferPtr>> read_file(const Path& path);
 
 // Gives the file all of the new content or leaves all of the old.
-Status replace_file(const Path& path, Bytes content, Sync sync);
+Status replace_file(const Path& path, Bytes content, Sync sync, const Path& like = {});
 Status rename_file(const Path& from, const Path& to);
 Status sync_directory(const Path& directory);
 Status make_directories(const Path& directory);

@@ -8,6 +8,8 @@
 #include <chrono>
 #include <thread>
 
+#include "base/exit.h"
+
 namespace corvane {
 namespace {
 
@@ -19,6 +21,8 @@ std::atomic<bool> is_much = false, is_waiting = false;
 
 void* wait_and_release(void*) {
   for (Clock::time_point due; (due = last_use.load() + kIdleTime) > Clock::now();) std::this_thread::sleep_until(due);
+  const std::optional<ExitDelay> delay = ExitDelay::begin();
+  if (!delay) return nullptr;
   is_much = is_waiting = false;
   release_own_memory();
   malloc_trim(0);

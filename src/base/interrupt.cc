@@ -7,13 +7,15 @@
 
 #include <atomic>
 #include <cstring>
-#include <mutex>
+
+#include "base/descriptor.h"
+#include "base/fork.h"
 
 namespace corvane {
 
 // Used again and again but never freed or closed, so that the signal handler can walk the list at any time.
 struct InterruptWatch::Slot {
-  int descriptor;
+  Descriptor event;
   Slot* next;
   std::atomic<bool> watched = false;
   std::atomic<bool> on_main_thread = false;
@@ -24,7 +26,7 @@ namespace {
 using Slot = InterruptWatch::Slot;
 
 std::atomic<Slot*> first_slot = nullptr;
-std::mutex mutex;  // of those who begin and end watches
+ForkSafeMutex& mutex = *new ForkSafeMutex;  // of those who begin and end watches
 size_t watches = 0;
 struct sigaction previous;  // written only while ours is not installed
 std::atomic<pid_t> watching_process = 0;
@@ -40,17 +42,22 @@ void call_previous_handler(int signal, siginfo_t* info, void* context) {
   }
 }
 
-void handle_interrupt(int signal, siginfo_t* info, void* context) {
-  const int saved_errno = errno;
+// Returns whether one of them belongs to the main thread.
+bool notify_watches() {
   bool main_thread_answers = false;
   // A forked child has the handler and the descriptors, but no server.
   for (const Slot* slot = getpid() == watching_process ? first_slot.load() : nullptr; slot; slot = slot->next) {
     if (!slot->watched) continue;
     constexpr uint64_t kOnce = 1;
-    std::ignore = write(slot->descriptor, &kOnce, sizeof kOnce);
+    std::ignore = write(slot->event.number(), &kOnce, sizeof kOnce);
     main_thread_answers |= slot->on_main_thread;
   }
-  if (!main_thread_answers) call_previous_handler(signal, info, context);
+  return main_thread_answers;
+}
+
+void handle_interrupt(int signal, siginfo_t* info, void* context) {
+  const int saved_errno = errno;
+  if (!notify_watches()) call_previous_handler(signal, info, context);
   errno = saved_errno;
 }
 
@@ -71,17 +78,21 @@ void install() {
 Result<Slot*> free_slot() {
   for (Slot* slot = first_slot; slot; slot = slot->next) {
     uint64_t earlier_signals;
-    if (!slot->watched) return std::ignore = read(slot->descriptor, &earlier_signals, sizeof earlier_signals), slot;
+    if (!slot->watched) return std::ignore = read(slot->event.number(), &earlier_signals, sizeof earlier_signals), slot;
   }
-  const int descriptor = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-  if (descriptor < 0) return fail(ErrorKind::Other, std::strerror(errno));
-  return first_slot = new Slot{descriptor, first_slot};
+  Descriptor event(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  if (!event) return fail(ErrorKind::Other, std::strerror(errno));
+  return first_slot = new Slot{std::move(event), first_slot};
 }
 
 }  // namespace
 
 Result<InterruptWatch> InterruptWatch::begin() {
   const std::lock_guard lock(mutex);
+  if (watching_process != getpid()) {  // a forked child has had its copies of the descriptors closed
+    first_slot = nullptr;
+    watches = 0;
+  }
   Slot* const slot = TRY(free_slot());
   slot->on_main_thread = getpid() == gettid();
   slot->watched = true;
@@ -99,11 +110,13 @@ InterruptWatch::~InterruptWatch() {
   if (--watches == 0 && is_installed()) sigaction(SIGINT, &previous, nullptr);
 }
 
-int InterruptWatch::descriptor() const { return slot_->descriptor; }
+void InterruptWatch::interrupt_all() { std::ignore = notify_watches(); }
 
-void InterruptWatch::wait() const {
+int InterruptWatch::descriptor() const { return slot_->event.number(); }
+
+void InterruptWatch::wait(FunctionRef<bool()> is_stopped) const {
   pollfd ready{descriptor(), POLLIN, 0};
-  while (poll(&ready, 1, -1) < 0 && errno == EINTR) continue;
+  while (poll(&ready, 1, kLongestPoll) <= 0 && !is_stopped()) continue;
 }
 
 }  // namespace corvane

@@ -1,6 +1,7 @@
 // Ctrl-C for code that blocks outside the Python interpreter, such as a server.
 #pragma once
 
+#include "base/functional.h"
 #include "base/result.h"
 
 namespace corvane {
@@ -16,7 +17,12 @@ class InterruptWatch {
 
   // Becomes readable when a signal has come, so that `poll` can wait for it.
   int descriptor() const;
-  void wait() const;
+  // Also ends when `is_stopped` returns true, which is asked after each signal to the thread, and twice a second.
+  void wait(FunctionRef<bool()> is_stopped) const;
+  static constexpr int kLongestPoll = 500;  // ms
+
+  // Ends the wait of all that live.
+  static void interrupt_all();
 
   struct Slot;
 

@@ -12,14 +12,17 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <latch>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <system_error>
 #include <thread>
 #include <vector>
 
+#include "base/environment.h"
+#include "base/exit.h"
+#include "base/fork.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/thread_limit.h"
@@ -35,8 +38,8 @@ constexpr uint64_t kMostWorkers = 1024;
 
 // Above the number of cores too, but never fewer than two workers: 0 and 1 mean the default.
 std::optional<uint64_t> requested_workers() {
-  const char* setting = std::getenv("CORV_SCAN_THREADS");
-  const std::optional<uint64_t> workers = parse_unsigned(trim(setting ? setting : ""));
+  const std::string setting = environment_variable("CORV_SCAN_THREADS").value_or("");
+  const std::optional<uint64_t> workers = parse_unsigned(trim(setting));
   return workers && *workers > 1 ? workers : std::nullopt;
 }
 
@@ -108,6 +111,19 @@ class WorkerNames final : public tbb::task_scheduler_observer {
 struct CallerArena {
   tbb::task_arena arena{static_cast<int>(pool_size())};
   WorkerNames names{arena};
+};
+
+struct ArenaOfThread {
+  // In a forked child it would wait for workers that only the parent has, and at the end of the process use what is being
+  // destroyed.
+  ~ArenaOfThread() {
+    const std::optional<ExitDelay> delay = ExitDelay::begin();
+    if (!delay || process != process_number()) std::ignore = caller.release();
+    caller.reset();
+  }
+
+  std::unique_ptr<CallerArena> caller = std::make_unique<CallerArena>();
+  const uint32_t process = process_number();
 };
 
 thread_local size_t thread_limit = SIZE_MAX;
@@ -201,8 +217,8 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
   if (is_in_loop) {
     run();
   } else {
-    thread_local CallerArena caller;
-    caller.arena.execute(run);
+    thread_local ArenaOfThread own;
+    own.caller->arena.execute(run);
   }
   return status;
 }

@@ -2,6 +2,8 @@
 
 #include <arpa/inet.h>
 #include <arrow/flight/server_auth.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <cstdio>
 
@@ -30,9 +32,17 @@ Result<std::string> literal_address(std::string host) {
   return is_v6 ? concat('[', text, ']') : text;
 }
 
+// gRPC opens its sockets itself. See `beside_standard_streams`.
+void take_standard_streams() {
+  int descriptor;
+  do descriptor = open("/dev/null", O_RDWR);
+  while (descriptor >= 0 && descriptor <= STDERR_FILENO);
+  if (descriptor >= 0) close(descriptor);
+}
+
 }  // namespace
 
-Status run_flight_server(const FlightServerSettings& settings) {
+Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool()> is_stopped) {
   namespace flight = arrow::flight;
   const std::string host = TRY(literal_address(settings.host));
   const std::string address = concat(host, ':', settings.port);
@@ -42,12 +52,13 @@ Status run_flight_server(const FlightServerSettings& settings) {
   std::fputs(banner.c_str(), stdout);
   std::fflush(stdout);
 
+  take_standard_streams();
   const InterruptWatch interrupt = TRY(InterruptWatch::begin());
   flight::FlightServerOptions options(TRY(flight::Location::ForGrpcTcp(host, settings.port)));
   options.auth_handler = std::make_shared<flight::NoOpAuthHandler>();  // without one, a handshake is refused
   FlightQueryService service(state_for_directory(settings.data_dir));
   if (!service.Init(options).ok()) return server_error("transport error");
-  interrupt.wait();
+  interrupt.wait(is_stopped);
   const auto deadline = std::chrono::system_clock::now() + kTimeToFinish;
   TRY(service.Shutdown(&deadline));
   TRY(service.Wait());

@@ -2,6 +2,7 @@
 // statement.
 #pragma once
 
+#include "base/functional.h"
 #include "base/result.h"
 
 namespace corvane {
@@ -12,7 +13,7 @@ struct FlightServerSettings {
   uint16_t port;
 };
 
-// Serves until SIGINT comes.
-Status run_flight_server(const FlightServerSettings& settings);
+// Serves until SIGINT comes or `is_stopped` returns true (see `InterruptWatch`).
+Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool()> is_stopped);
 
 }  // namespace corvane

@@ -49,14 +49,14 @@ ResultStream::~ResultStream() {
 }
 
 void ResultStream::run(SessionState state) {
-  if (may_be_abandoned(sql_)) state.cancelled = &abandoned_;
   Status outcome = send_all(state);
   const std::lock_guard lock(mutex_);
   outcome_ = std::move(outcome);
   changed_.notify_all();
 }
 
-Status ResultStream::send_all(const SessionState& state) try {
+Status ResultStream::send_all(SessionState& state) try {
+  if (may_be_abandoned(sql_)) state.cancelled = &abandoned_;
   const auto streamed =
       TRY(Session(state).stream(sql_, [&](const BatchPtr& batch) -> Result<Flow> { return push(batch); }));
   if (!streamed) push(TRY(TRY(execute_apart(state, sql_)).into_record_batch()));

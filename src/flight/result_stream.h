@@ -28,7 +28,7 @@ class ResultStream final : public arrow::RecordBatchReader {
   ResultStream(const SessionState& state, std::string sql, const arrow::flight::ServerCallContext& call);
 
   void run(SessionState state);
-  Status send_all(const SessionState& state);
+  Status send_all(SessionState& state);
   // Blocks while the queue is full.
   Flow push(const BatchPtr& batch);
   // Null at the end.

@@ -54,6 +54,11 @@ void read(nb::handle object, std::string_view& out) {
 
 void read(nb::handle object, std::string& out) { out = read<std::string_view>(object); }
 
+void read(nb::handle object, PathText& out) {
+  const bool is_path = PyObject_HasAttrString(object.ptr(), "__fspath__");
+  out.assign(read<std::string_view>(is_path ? owned(PyOS_FSPath(object.ptr())) : nb::borrow(object)));
+}
+
 Signature::Signature(std::string_view text, std::string_view description)
     : name_(text.substr(0, text.find('('))), docstring_(concat(text, "\n--\n\n", description)) {
   const std::string_view list = text.substr(name_.size() + 1, text.size() - name_.size() - 2);

@@ -35,6 +35,10 @@ void read(nb::handle object, double& out);
 void read(nb::handle object, std::string_view& out);
 void read(nb::handle object, std::string& out);
 
+// A path as text, from a str or an object like `pathlib.Path`.
+struct PathText : std::string {};
+void read(nb::handle object, PathText& out);
+
 // A dict from str, in its order.
 template <class T>
 struct EntriesOf : std::vector<std::pair<std::string, T>> {

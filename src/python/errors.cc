@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/environment.h"
 #include "python/hints.h"
 
 namespace corvane {
@@ -20,6 +21,11 @@ void set_error(PyObject* type, std::string_view message) {
   PyErr_SetObject(type, error.ptr());
 }
 
+// For daemon threads, until the process is gone.
+[[noreturn]] void stay_here() {
+  for (;;) pause();
+}
+
 }  // namespace
 
 void raise_text(PyObject* type, std::string_view message) {
@@ -32,13 +38,20 @@ void raise_error(const Error& error, Work work) {
   raise_text(error.kind == ErrorKind::UnfitValue ? PyExc_ValueError : PyExc_OSError, error.message);
 }
 
+InterpreterLockRelease::InterpreterLockRelease()
+    : state_((copy_environment(), PyEval_SaveThread())), delay_(ExitDelay::begin()) {
+  if (!delay_) stay_here();
+}
+
 InterpreterLockRelease::~InterpreterLockRelease() {
+  delay_.reset();
+  if (is_exiting()) stay_here();
   // When the interpreter shuts down, it ends a daemon thread that comes back by unwinding its stack. That would end the
-  // process at the first frame which must not throw, so the thread stays here until the process is gone.
+  // process at the first frame which must not throw.
   try {
     PyEval_RestoreThread(state_);
   } catch (...) {
-    for (;;) pause();
+    stay_here();
   }
 }
 

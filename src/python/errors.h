@@ -3,6 +3,7 @@
 
 #include <nanobind/nanobind.h>
 
+#include "base/exit.h"
 #include "base/result.h"
 
 namespace corvane {
@@ -29,12 +30,13 @@ T or_raise(Result<T> result, Work work) {
 // Other Python threads go on while it lives.
 class InterpreterLockRelease {
  public:
-  InterpreterLockRelease() : state_(PyEval_SaveThread()) {}
+  InterpreterLockRelease();
   ~InterpreterLockRelease();
   InterpreterLockRelease(const InterpreterLockRelease&) = delete;
 
  private:
   PyThreadState* state_;
+  std::optional<ExitDelay> delay_;
 };
 
 // Runs `engine_work`, which touches no Python object, while other Python threads go on.

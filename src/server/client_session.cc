@@ -7,6 +7,14 @@
 
 namespace corvane {
 
+ClientSession::~ClientSession() {
+  try {
+    session_.drop_temporary_tables();
+  } catch (const std::bad_alloc&) {
+    // Their files stay behind, which costs only space.
+  }
+}
+
 Status ClientSession::use_database(const std::string& name) {
   TRY(check_open());
   const Path directory = TRY(database_directory(session_.state()->root, name));

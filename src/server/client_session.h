@@ -23,7 +23,7 @@ class ClientSession {
       : first_(state), session_(state), slots_(slots) {
     session_.update([&](SessionState& own) { own.cancelled = &cancelled; });
   }
-  ~ClientSession() { session_.drop_temporary_tables(); }
+  ~ClientSession();
 
   TransactionStatus status() const { return status_; }
   // To be called after every error that the client is told of.

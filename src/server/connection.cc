@@ -75,7 +75,7 @@ std::vector<std::string> settings_in(std::string_view options) {
 
 }  // namespace
 
-void Connection::serve() try {
+void Connection::serve() {
   if (!start().value_or(false)) return;
   for (;;) {
     const Result<Message> message = stream_.read_message();
@@ -97,10 +97,8 @@ void Connection::serve() try {
       }
     }
     const bool is_awaited = message->type == 'Q' || message->type == 'S' || message->type == 'H' || skips_to_sync_;
-    if (is_awaited && !stream_.flush()) return;
+    if (!(is_awaited ? stream_.flush() : stream_.flush_if_full())) return;
   }
-} catch (const std::exception&) {
-  // Only a lack of memory comes here. This client loses its connection, and no other does.
 }
 
 Result<bool> Connection::start() {

@@ -16,9 +16,8 @@ namespace corvane {
 // Belongs to one thread.
 class Connection {
  public:
-  // Takes over the socket.
-  Connection(int socket, const SessionState& state, StatementSlots& slots, Cancellation& cancellation)
-      : stream_(socket),
+  Connection(Descriptor socket, const SessionState& state, StatementSlots& slots, Cancellation& cancellation)
+      : stream_(std::move(socket)),
         cancellation_(cancellation),
         cancelled_(cancellation),
         session_(state, slots, cancelled_.cancelled()) {}

@@ -37,15 +37,13 @@ Result<size_t> MessageBody::count(size_t width) {
   return count;
 }
 
-MessageStream::~MessageStream() { close(socket_); }
-
 Failure MessageStream::disconnected() {
   is_open_ = false;
   return fail(ErrorKind::UnexpectedEof, "client disconnected");
 }
 
 Status MessageStream::wait() {
-  pollfd event{socket_, POLLIN};
+  pollfd event{socket_.number(), POLLIN};
   for (int timeout = std::chrono::milliseconds(kIdleTime).count();;) {
     const int ready = poll(&event, 1, timeout);
     if (ready > 0) return {};
@@ -70,7 +68,7 @@ Result<Bytes> MessageStream::read(size_t size) {
     // The buffer grows by what arrives, whatever length a client has announced.
     if (end_ == in_.size()) in_.resize(std::max(kFirstRoom, 2 * in_.size()));
     TRY(wait());
-    const ssize_t received = recv(socket_, in_.data() + end_, in_.size() - end_, 0);
+    const ssize_t received = recv(socket_.number(), in_.data() + end_, in_.size() - end_, 0);
     if (received == 0 || (received < 0 && errno != EINTR)) return disconnected();
     end_ += std::max<ssize_t>(received, 0);
   }
@@ -93,13 +91,13 @@ bool MessageStream::is_next(char type) const {
   if (begin_ < end_) return in_[begin_] == type;
   char next;
   ssize_t received;
-  while ((received = recv(socket_, &next, 1, MSG_PEEK)) < 0 && errno == EINTR) continue;
+  while ((received = recv(socket_.number(), &next, 1, MSG_PEEK)) < 0 && errno == EINTR) continue;
   return received == 1 && next == type;
 }
 
 Status MessageStream::flush() {
   for (Bytes rest = out_.view(); !rest.empty();) {
-    const ssize_t sent = send(socket_, rest.data(), rest.size(), MSG_NOSIGNAL);
+    const ssize_t sent = send(socket_.number(), rest.data(), rest.size(), MSG_NOSIGNAL);
     if (sent < 0 && errno != EINTR) return disconnected();
     rest = rest.subspan(std::max<ssize_t>(sent, 0));
   }

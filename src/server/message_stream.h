@@ -9,6 +9,7 @@
 #include <chrono>
 
 #include "base/bytes.h"
+#include "base/descriptor.h"
 
 namespace corvane {
 
@@ -55,12 +56,11 @@ struct Message {
   Bytes body;  // until the next message is read
 };
 
-// A client's socket, which it owns. A failure means that the conversation is over.
+// A client's socket. A failure means that the conversation is over.
 class MessageStream {
  public:
-  explicit MessageStream(int socket) : socket_(socket) {}
+  explicit MessageStream(Descriptor socket) : socket_(std::move(socket)) {}
   MessageStream(const MessageStream&) = delete;
-  ~MessageStream();
 
   // Whether the client can still be told of an error.
   bool is_open() const { return is_open_; }
@@ -84,7 +84,7 @@ class MessageStream {
   Status wait();
   Failure disconnected();
 
-  const int socket_;
+  const Descriptor socket_;
   bool is_open_ = true;
   const std::chrono::steady_clock::time_point begin_time_ = std::chrono::steady_clock::now();
   bool is_starting_ = true;

@@ -33,35 +33,21 @@ uint64_t available_processors() {
   return sched_getaffinity(0, sizeof processors, &processors) == 0 ? CPU_COUNT(&processors) : 4;
 }
 
-class Socket {
- public:
-  explicit Socket(int descriptor) : descriptor_(descriptor) {}
-  Socket(Socket&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-  ~Socket() {
-    if (descriptor_ >= 0) close(descriptor_);
-  }
-  int descriptor() const { return descriptor_; }
-  void release() { descriptor_ = -1; }
-
- private:
-  int descriptor_;
-};
-
 Failure server_error(std::string_view reason) { return fail(ErrorKind::Other, "Server error: ", reason); }
 Failure system_error() { return server_error(std::strerror(errno)); }
 
-Result<Socket> listen_at(const addrinfo& address) {
-  Socket socket(::socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+Result<Descriptor> listen_at(const addrinfo& address) {
+  Descriptor socket(::socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   constexpr int kOn = 1;
-  if (socket.descriptor() < 0 || setsockopt(socket.descriptor(), SOL_SOCKET, SO_REUSEADDR, &kOn, sizeof kOn) < 0 ||
-      bind(socket.descriptor(), address.ai_addr, address.ai_addrlen) < 0 || listen(socket.descriptor(), kBacklog) < 0) {
+  if (!socket || setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &kOn, sizeof kOn) < 0 ||
+      bind(socket.number(), address.ai_addr, address.ai_addrlen) < 0 || listen(socket.number(), kBacklog) < 0) {
     return system_error();
   }
   return socket;
 }
 
 // At the first address of the host that can be had.
-Result<Socket> listen_at(std::string host, uint16_t port) {
+Result<Descriptor> listen_at(std::string host, uint16_t port) {
   if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
   const addrinfo hints{.ai_flags = AI_PASSIVE, .ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
@@ -71,7 +57,7 @@ Result<Socket> listen_at(std::string host, uint16_t port) {
   const std::unique_ptr<addrinfo, void (*)(addrinfo*)> addresses(found, freeaddrinfo);
   Failure last_failure = server_error("could not resolve to any address");
   for (const addrinfo* address = found; address; address = address->ai_next) {
-    Result<Socket> socket = listen_at(*address);
+    Result<Descriptor> socket = listen_at(*address);
     if (socket) return socket;
     last_failure = Failure(std::move(socket.error()));
   }
@@ -103,13 +89,12 @@ class Clients {
   }
 
   // Called by one thread.
-  void serve(Socket socket) {
+  void serve(Descriptor socket) {
     join_ended();
     if (clients_.size() >= most_clients()) return;
-    Client& client = clients_.emplace_back(Client{socket.descriptor()});
+    Client& client = clients_.emplace_back(Client{socket.number()});
     try {
-      client.thread = std::thread(&Clients::converse, this, std::ref(client));
-      socket.release();
+      client.thread = std::thread(&Clients::converse, this, std::ref(client), std::move(socket));
     } catch (const std::system_error&) {
       clients_.pop_back();  // no thread is to be had, so this client is turned away
     }
@@ -122,9 +107,13 @@ class Clients {
     std::thread thread;
   };
 
-  void converse(Client& client) {
-    Connection connection(client.socket, state_, slots_, cancellation_);
-    connection.serve();
+  void converse(Client& client, Descriptor socket) {
+    std::optional<Connection> connection;
+    try {
+      connection.emplace(std::move(socket), state_, slots_, cancellation_).serve();
+    } catch (const std::exception&) {
+      // Only a lack of memory comes here. This client loses its connection, and no other does.
+    }
     // The number of the socket may belong to the next client as soon as the connection is destroyed.
     const std::lock_guard lock(mutex_);
     client.has_ended = true;
@@ -169,24 +158,24 @@ std::chrono::milliseconds query_wait_from_env() {
   return std::chrono::milliseconds(std::min<uint64_t>(wait, INT64_MAX));
 }
 
-Status run_pg_server(const PgServerSettings& settings) {
+Status run_pg_server(const PgServerSettings& settings, FunctionRef<bool()> is_stopped) {
   const InterruptWatch interrupt = TRY(InterruptWatch::begin());
   StatementSlots slots(settings.query_concurrency, settings.query_wait);
   Clients clients(state_for_directory(settings.data_dir), slots);
-  const Socket listener = TRY(listen_at(settings.host, settings.port));  // is closed before the clients are
+  const Descriptor listener = TRY(listen_at(settings.host, settings.port));  // is closed before the clients are
   print_banner(settings);
 
-  pollfd events[] = {{interrupt.descriptor(), POLLIN}, {listener.descriptor(), POLLIN}};
-  while (events[0].revents == 0) {
-    if (poll(events, std::size(events), -1) < 0 || events[1].revents == 0) continue;
-    Socket client(accept4(listener.descriptor(), nullptr, nullptr, SOCK_CLOEXEC));
-    if (client.descriptor() < 0) {
+  pollfd events[] = {{interrupt.descriptor(), POLLIN}, {listener.number(), POLLIN}};
+  while (events[0].revents == 0 && !is_stopped()) {
+    if (poll(events, std::size(events), InterruptWatch::kLongestPoll) <= 0 || events[1].revents == 0) continue;
+    Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!client) {
       // Without descriptors left it would fail again at once.
       poll(events, 1, kPauseAfterFailedAccept.count());
       continue;
     }
     constexpr int kOn = 1;
-    setsockopt(client.descriptor(), IPPROTO_TCP, TCP_NODELAY, &kOn, sizeof kOn);
+    setsockopt(client.number(), IPPROTO_TCP, TCP_NODELAY, &kOn, sizeof kOn);
     clients.serve(std::move(client));
   }
   std::fputs("\nShutting down Corvane server...\n", stdout);

@@ -3,6 +3,7 @@
 
 #include <chrono>
 
+#include "base/functional.h"
 #include "base/result.h"
 
 namespace corvane {
@@ -18,7 +19,8 @@ struct PgServerSettings {
 uint64_t query_concurrency_from_env();
 std::chrono::milliseconds query_wait_from_env();
 
-// Serves until SIGINT comes. Statements that run then are finished first.
-Status run_pg_server(const PgServerSettings& settings);
+// Serves until SIGINT comes or `is_stopped` returns true (see `InterruptWatch`). Statements that run then are finished
+// first.
+Status run_pg_server(const PgServerSettings& settings, FunctionRef<bool()> is_stopped);
 
 }  // namespace corvane

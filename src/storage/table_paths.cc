@@ -86,6 +86,24 @@ bool is_aside_name(std::string_view name) {
 
 }  // namespace
 
+Path normal_path(const Path& path) {
+  Path normal = path.root_path();
+  for (const Path& step : path.relative_path()) {
+    if (step.empty() || step == ".") continue;
+    if (step != "..") {
+      normal /= step;
+      continue;
+    }
+    std::error_code error;
+    if (std::filesystem::is_symlink(normal, error)) {
+      const Path target = std::filesystem::canonical(normal, error);
+      if (!error) normal = target;
+    }
+    normal = normal.parent_path();
+  }
+  return normal;
+}
+
 std::string sanitized_name(std::string_view name) {
   std::string sanitized;
   append_sanitized(sanitized, name);
@@ -150,7 +168,10 @@ void remove_stale_temp_files(const Path& directory) {
     if (!is_aside_name(entry.name)) continue;
     const Path path = directory / entry.name;
     const std::optional<FileStamp> stamp = stamp_of(path).value_or(std::nullopt);
-    if (stamp && std::chrono::nanoseconds(stamp->modified_ns) <= limit) (void)remove_file(path);
+    if (!stamp || std::chrono::nanoseconds(stamp->modified_ns) > limit) continue;
+    // A write may take longer than that, and a clock may be set.
+    const Result<File> file = File::open(path, OpenMode::Write);
+    if (file && file->lock({})) (void)remove_file(path);
   }
 }
 

@@ -15,6 +15,10 @@
 
 namespace corvane {
 
+// `path`, which is absolute, without `.` and `..`. Links stay, but for one before a `..`: what lies above it is above its
+// target.
+Path normal_path(const Path& path);
+
 // A path that begins so names nothing on disk.
 inline constexpr std::string_view kMemoryPrefix = "corvane_memory:";
 inline constexpr std::string_view kTableExtension = ".corv";

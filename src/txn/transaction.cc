@@ -25,7 +25,6 @@ TxnManager& TxnManager::instance() {
     pthread_atfork(nullptr, nullptr, [] {
       std::construct_at(&instance().mutex_);
       std::construct_at(&instance().open_);
-      ++instance().process_;
     });
     return *new TxnManager;  // sessions may outlive the statics
   }();
@@ -85,14 +84,13 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
   }
 }
 
-Transaction::Transaction(bool read_only)
-    : id_(TxnManager::instance().next_id()), read_only_(read_only), process_(TxnManager::instance().process_) {
+Transaction::Transaction(bool read_only) : id_(TxnManager::instance().next_id()), read_only_(read_only) {
   TxnManager::instance().enter(*this);
 }
 
 Transaction::~Transaction() { TxnManager::instance().leave(*this); }
 
-bool Transaction::has_ended() const { return ended_ || process_ != TxnManager::instance().process_; }
+bool Transaction::has_ended() const { return ended_ || process_ != process_number(); }
 
 void Transaction::end() {
   TxnManager::instance().leave(*this);

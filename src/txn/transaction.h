@@ -9,6 +9,7 @@
 #include <map>
 #include <shared_mutex>
 
+#include "base/fork.h"
 #include "storage/engine/write_rows.h"
 #include "storage/fts/fts_settings.h"
 #include "storage/table/backend_cache.h"
@@ -182,7 +183,7 @@ class Transaction {
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path
-  const uint64_t process_;               // that began it, as `TxnManager` counts them
+  const uint32_t process_ = process_number();
 };
 
 // The open transactions of the process.
@@ -223,7 +224,6 @@ class TxnManager {
   std::atomic<uint64_t> next_id_ = 1;
   std::shared_mutex mutex_;
   std::vector<Transaction*> open_;
-  std::atomic<uint64_t> process_ = 0;  // rises in every forked child: what the parent has begun is the parent's to end
 };
 
 }  // namespace corvane

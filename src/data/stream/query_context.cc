@@ -1,8 +1,9 @@
 #include "data/stream/query_context.h"
 
 #include <chrono>
-#include <cstdlib>
 
+#include "base/environment.h"
+#include "base/exit.h"
 #include "base/idle_memory.h"
 #include "base/numbers.h"
 #include "base/unicode.h"
@@ -31,8 +32,8 @@ Status QueryMemoryBudget::charge(uint64_t bytes) {
 }
 
 uint64_t query_memory_limit_from_env() {
-  const char* setting = std::getenv("CORV_QUERY_MEMORY_MB");
-  const uint64_t megabytes = parse_unsigned(trim(setting ? setting : "")).value_or(1024);
+  const std::string setting = environment_variable("CORV_QUERY_MEMORY_MB").value_or("");
+  const uint64_t megabytes = parse_unsigned(trim(setting)).value_or(1024);
   return megabytes > (UINT64_MAX >> 20) ? UINT64_MAX : megabytes << 20;
 }
 
@@ -41,7 +42,8 @@ QueryContext::QueryContext()
       now(std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1)) {}
 
 Status QueryContext::check_cancelled() const {
-  if (cancelled && cancelled->load(std::memory_order_relaxed)) return fail(ErrorKind::Interrupted, "query cancelled");
+  if (is_exiting() || (cancelled && cancelled->load(std::memory_order_relaxed)))
+    return fail(ErrorKind::Interrupted, "query cancelled");
   return {};
 }
 

@@ -44,7 +44,7 @@ PyObject* new_storage(PyTypeObject* type, PyObject* positional, PyObject* keywor
     const Signature& signature = constructor_signature();
     std::array<PyObject*, 3> arguments;
     signature.match(positional, keywords, arguments);
-    const auto path = signature.argument<std::string_view>(0, arguments[0]);
+    const auto path = signature.argument<PathText>(0, arguments[0]);
     const auto drop_if_exists = signature.argument<bool>(1, arguments[1]);
     const DurabilityLevel durability = durability_named(signature.argument<std::string_view>(2, arguments[2]));
     if (path.contains('\0')) raise(PyExc_ValueError, "embedded null byte");

@@ -1,5 +1,6 @@
 // The module `corvane._core`.
 #include "base/background.h"
+#include "base/interrupt.h"
 #include "python/bindings/corv_storage.h"
 #include "python/bindings/scheduled_handle.h"
 
@@ -27,7 +28,11 @@ void define_module(nb::module_& module) {
 
   if (const Status ready = initialize_arrow(); !ready) throw std::runtime_error(ready.error().message);
   // Runs when the interpreter is gone; the work needs no Python.
-  Py_AtExit([] { wait_for_background([](const std::string&) { return true; }); });
+  Py_AtExit([] {
+    wait_for_background([](const std::string&) { return true; });
+    InterruptWatch::interrupt_all();
+    begin_exit();
+  });
   module.attr("CorvStorage") = make_storage_type();
   module.attr("__version__") = CORVANE_VERSION;
   add_functions(module, scheduler_functions());

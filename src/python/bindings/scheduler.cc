@@ -65,16 +65,15 @@ std::pair<bool, int64_t> get_scheduler_status() {
   return {scheduler != nullptr, scheduler ? static_cast<int64_t>(scheduler->active()) : -1};
 }
 
-Outcome execute_scheduled(std::string sql, const std::string& table_path, const std::optional<std::string>& root_dir,
-                          const std::optional<std::string>& temp_dir) {
+Outcome execute_scheduled(std::string sql, const PathText& table_path, const std::optional<PathText>& root_dir,
+                          const std::optional<PathText>& temp_dir) {
   const std::shared_ptr<ScheduledJob> job = submit(std::move(sql), table_path, root_dir, temp_dir);
   if (!job) return {false, std::string(kNotSubmitted)};
   return outcome_of(without_interpreter_lock([&] { return job->wait(); }));
 }
 
-nb::list execute_scheduled_batch(const std::vector<std::string>& sqls, const std::string& table_path,
-                                 const std::optional<std::string>& root_dir,
-                                 const std::optional<std::string>& temp_dir) {
+nb::list execute_scheduled_batch(const std::vector<std::string>& sqls, const PathText& table_path,
+                                 const std::optional<PathText>& root_dir, const std::optional<PathText>& temp_dir) {
   std::vector<std::shared_ptr<ScheduledJob>> jobs;
   for (const std::string& sql : sqls) {
     jobs.push_back(submit(sql, table_path, root_dir, temp_dir));
@@ -94,8 +93,8 @@ struct HandleObject {
 
 PyTypeObject* handle_type;
 
-nb::object submit_scheduled(std::string sql, const std::string& table_path, const std::optional<std::string>& root_dir,
-                            const std::optional<std::string>& temp_dir) {
+nb::object submit_scheduled(std::string sql, const PathText& table_path, const std::optional<PathText>& root_dir,
+                            const std::optional<PathText>& temp_dir) {
   std::shared_ptr<ScheduledJob> job = submit(std::move(sql), table_path, root_dir, temp_dir);
   if (!job) raise(PyExc_RuntimeError, kNotSubmitted);
   nb::object object = owned(handle_type->tp_alloc(handle_type, 0));

@@ -1,4 +1,6 @@
 // The functions that turn the calling thread into a server.
+#include <unistd.h>
+
 #include "flight/flight_server.h"
 #include "python/arguments.h"
 #include "server/pg_server.h"
@@ -16,13 +18,26 @@ void read(nb::handle object, ListenAddress& out) {
 
 namespace {
 
-void start_pg_server(const std::string& data_dir, const ListenAddress& address, uint16_t port) {
-  const PgServerSettings settings{data_dir, address.host, port, query_concurrency_from_env(), query_wait_from_env()};
-  unlocked(Work::Sql, [&] { return run_pg_server(settings); });
+// Runs Python's handlers of signals, which only its main thread does. Returns true when one has raised an exception.
+bool is_stopped_by_signal() {
+  if (gettid() != getpid()) return false;
+  const nb::gil_scoped_acquire lock;
+  return PyErr_CheckSignals() != 0;
 }
 
-void start_flight_server(const std::string& data_dir, const ListenAddress& address, uint16_t port) {
-  unlocked(Work::Sql, [&] { return run_flight_server({data_dir, address.host, port}); });
+void serve(auto&& run) {
+  const Status served = without_interpreter_lock([&] { return run(is_stopped_by_signal); });
+  if (PyErr_Occurred()) nb::raise_python_error();
+  or_raise(served, Work::Sql);
+}
+
+void start_pg_server(const PathText& data_dir, const ListenAddress& address, uint16_t port) {
+  const PgServerSettings settings{data_dir, address.host, port, query_concurrency_from_env(), query_wait_from_env()};
+  serve([&](auto is_stopped) { return run_pg_server(settings, is_stopped); });
+}
+
+void start_flight_server(const PathText& data_dir, const ListenAddress& address, uint16_t port) {
+  serve([&](auto is_stopped) { return run_flight_server({data_dir, address.host, port}, is_stopped); });
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 namespace corvane {
 namespace {
 
-void register_temp_table(CorvStorage& self, std::string_view name, const std::string& file_path,
+void register_temp_table(CorvStorage& self, std::string_view name, const PathText& file_path,
                          const std::string& on_bad_lines) {
   const auto load = [&] -> Result<bool> {
     if (TRY(table_exists(TRY(temporary_table_path(name, *self.session.state()))))) return false;

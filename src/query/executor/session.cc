@@ -1,5 +1,6 @@
 #include "query/executor/session.h"
 
+#include "base/environment.h"
 #include "base/idle_memory.h"
 #include "base/numbers.h"
 #include "base/thread_limit.h"
@@ -34,8 +35,8 @@ bool is_plain_scan(const SqlStatement& statement) {
 // How many threads a query may use, from `CORV_PARALLEL_SCAN`: any number while it is not set, and one when it is no
 // number.
 size_t query_threads_from_env() {
-  const char* setting = std::getenv("CORV_PARALLEL_SCAN");
-  return setting ? std::max<uint64_t>(parse_unsigned(setting).value_or(1), 1) : SIZE_MAX;
+  const std::optional<std::string> setting = environment_variable("CORV_PARALLEL_SCAN");
+  return setting ? std::max<uint64_t>(parse_unsigned(*setting).value_or(1), 1) : SIZE_MAX;
 }
 
 Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {

@@ -124,7 +124,7 @@ class Reader {
 
 // What the process knows of one table.
 struct PlannerState {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::shared_ptr<const TableStats> stats;
   std::weak_ptr<const TableSnapshot> described;  // by `stats`
   std::optional<FileStamp> outdated;             // the file, once it describes the table no longer
@@ -138,7 +138,8 @@ BufferPtr read_side_file(const TableBackend& table, std::string_view suffix) {
 }
 
 void write_side_file(const TableBackend& table, std::string_view suffix, const Writer& content) {
-  if (!table.in_memory()) std::ignore = replace_file(with_suffix(table.path(), suffix), content.bytes(), Sync::None);
+  if (table.in_memory()) return;
+  std::ignore = replace_file(with_suffix(table.path(), suffix), content.bytes(), Sync::None, table.path());
 }
 
 struct DiskState {

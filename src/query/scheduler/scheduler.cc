@@ -1,14 +1,24 @@
 #include "query/scheduler/scheduler.h"
 
+#include "base/exit.h"
+
 namespace corvane {
+namespace {
+
+Failure never_run() { return fail(ErrorKind::Interrupted, "Scheduler channel closed"); }
+
+}  // namespace
 
 Status ScheduledJob::wait() {
+  if (process_ != process_number()) return never_run();  // the threads that run it are those of the parent
   std::unique_lock lock(mutex_);
   finished_.wait(lock, [&] { return outcome_.has_value(); });
   return *outcome_;
 }
 
 Status ScheduledJob::run() try {
+  const std::optional<ExitDelay> delay = ExitDelay::begin();
+  if (!delay) return never_run();
   state_.cancelled = &cancelled_;
   TRY(execute_apart(std::move(state_), sql_));
   return {};
@@ -37,7 +47,7 @@ QueryScheduler::~QueryScheduler() {
   }
   changed_.notify_all();
   for (std::thread& worker : workers_) worker.join();
-  for (const auto& job : queue_) job->finish(fail(ErrorKind::Interrupted, "Scheduler channel closed"));
+  for (const auto& job : queue_) job->finish(never_run());
 }
 
 std::shared_ptr<ScheduledJob> QueryScheduler::submit(std::string sql, SessionState state) {

@@ -35,6 +35,7 @@ class ScheduledJob {
   std::mutex mutex_;
   std::condition_variable finished_;
   std::optional<Status> outcome_;
+  const uint32_t process_ = process_number();
 };
 
 class QueryScheduler {

@@ -1,7 +1,5 @@
 #include "storage/catalog/catalog.h"
 
-#include <sys/file.h>
-
 #include "storage/catalog/final_stamp.h"
 #include "storage/table_paths.h"
 
@@ -9,6 +7,7 @@ namespace corvane {
 namespace {
 
 constexpr std::string_view kLockName = ".corv_tables.lock";
+constexpr std::chrono::seconds kPatience(30);
 
 // Selects the names that lead to the file `stem`.
 auto named(std::string_view stem) {
@@ -46,21 +45,14 @@ std::vector<std::string> scan_table_files(const Path& directory) {
 Result<CatalogLock> CatalogLock::acquire(const Path& directory) {
   CatalogLock lock;
   if (is_memory_path(directory)) {
-    static std::mutex all_in_memory;
+    static ForkSafeMutex& all_in_memory = *new ForkSafeMutex;  // threads may outlive the statics
     lock.in_memory_ = std::unique_lock(all_in_memory);
     return lock;
   }
   TRY(make_directories(directory));
   lock.file_ = TRY(File::open(directory / kLockName, OpenMode::Create));
-  while (flock(lock.file_->descriptor(), LOCK_EX) != 0) {
-    if (errno != EINTR) return file_error(errno, lock.file_->path());
-  }
+  TRY(lock.file_->lock(kPatience));
   return lock;
-}
-
-CatalogLock::~CatalogLock() {
-  // Closing would not be enough: a child that was forked meanwhile has the file open too.
-  if (file_ && file_->descriptor() >= 0) flock(file_->descriptor(), LOCK_UN);
 }
 
 Catalog::Catalog(Path directory)

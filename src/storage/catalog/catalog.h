@@ -2,8 +2,8 @@
 #pragma once
 
 #include <atomic>
-#include <mutex>
 
+#include "base/fork.h"
 #include "base/functional.h"
 #include "storage/catalog/catalog_files.h"
 
@@ -13,17 +13,14 @@ namespace corvane {
 // It is taken after a table's lock, and never held while rows are written.
 class CatalogLock {
  public:
-  // Makes the directory if it is missing, and waits without limit.
+  // Makes the directory if it is missing. Waits 30 seconds for another process.
   static Result<CatalogLock> acquire(const Path& directory);
-
-  CatalogLock(CatalogLock&&) = default;
-  ~CatalogLock();
 
  private:
   CatalogLock() = default;
 
   std::optional<File> file_;
-  std::unique_lock<std::mutex> in_memory_;
+  std::unique_lock<ForkSafeMutex> in_memory_;
 };
 
 // Whether a new table may have its name: tables share their names with the views of their directory.
@@ -97,7 +94,7 @@ class Catalog {
   const bool in_memory_;
   const bool temporary_;
   std::atomic<bool> swept_ = false;
-  std::mutex mutex_;
+  ForkSafeMutex mutex_;
   Cached<TableCatalog> names_;
   Cached<TableSchemaRegistry> schemas_;
 };

@@ -133,7 +133,7 @@ FileCommit::FileCommit(WriteScope& scope)
       began_hidden_(scope.has_hidden_files()) {}
 
 Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write) {
-  scope.announce_change();
+  TRY(scope.announce_change());
   FileCommit commit(scope);
   Status outcome = caught([&] { return commit.prepare(); });
   if (commit.table_) commit.start_ = *commit.table_;
@@ -239,7 +239,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   TableFiles after = table->files();
   SideFileState& side = after.side;
   if (!side.seen) {
-    side.seen.held = TRY(HeldFile::hold(TRY(File::open(after.paths->side, OpenMode::Create))));
+    side.seen.held = TRY(HeldFile::create(after.paths->side, after.paths->table));
     if (durability_ == Max) TRY(sync_directory(after.paths->directory));
     after.names_synced &= durability_ == Max;
   }
@@ -259,7 +259,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
 
   // The companion only saves others a walk over the file, so no failure counts.
   (void)caught([&]() -> Status {
-    if (!side.meta) side.meta = TRY(HeldFile::hold(TRY(File::open(after.paths->side_meta, OpenMode::Create))));
+    if (!side.meta) side.meta = TRY(HeldFile::create(after.paths->side_meta, after.paths->table));
     const auto last_id = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(records.last_id);
     return side.meta->file().write_at(0, last_id);
   });

@@ -411,7 +411,7 @@ Result<DeltaStoreChange> DeltaStoreChange::replace(const DeltaStore& store, cons
   after.next_seq = store.next_seq + cells;
   after.highest_unplaced_id = hidden.empty() ? 0 : hidden.back();
 
-  const File& file = change.aside_.emplace(TRY(AtomicFile::create(path))).file();
+  const File& file = change.aside_.emplace(TRY(AtomicFile::create(path, table.path()))).file();
   const Bytes head_bytes(reinterpret_cast<const uint8_t*>(head.data()), head.size() * sizeof(uint64_t));
   TRY(file.write_at(0, head_bytes));
   after.records_end = TRY(write_all_records(file, head_bytes.size(), *table.schema(), pending, store.next_seq));
@@ -434,7 +434,7 @@ DeltaStoreChange::~DeltaStoreChange() {
   if (!is_pending_ || !path_.empty()) return;
   // Shortening works on a full disk, and takes the records back even where they are counted already. If no more can be
   // done, the next change finds a store that does not end cleanly, and replaces it.
-  const File& file = before_.seen.held->file();
+  const File& file = **before_.seen.held->writable();  // it was written to before
   (void)file.resize(before_.records_end);
   if (write_number(file, before_.count_offset, before_.count)) {
     (void)write_number(file, before_.records_end, before_.next_seq);
@@ -442,7 +442,7 @@ DeltaStoreChange::~DeltaStoreChange() {
 }
 
 Status DeltaStoreChange::show_appended() const {
-  const File& file = after_.seen.held->file();
+  const File& file = *TRY(after_.seen.held->writable());
   TRY(write_number(file, after_.count_offset, after_.count));
   return sync_ == Sync::None ? Status() : file.sync();
 }

@@ -62,7 +62,7 @@ bool is_database_folder(std::string_view name) {
 
 // The named databases of an in-memory root.
 struct MemoryDatabases {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::vector<std::string> names;
 
   static void add(const Path& root, std::string name) {
@@ -103,8 +103,7 @@ Path root_of(std::string_view text) {
   const Path base = std::filesystem::current_path(error);
   const Path path = (error ? Path(".") : base) / text;
   if (text.empty() || !path.has_relative_path()) return error ? "." : base;
-  const Path root = path.parent_path().lexically_normal();
-  return root.has_filename() ? root : root.parent_path();
+  return normal_path(path.parent_path());
 }
 
 Path open_root(std::string_view path, bool drop_if_exists) {

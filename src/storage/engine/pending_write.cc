@@ -47,7 +47,7 @@ Status PendingWrite::log_batch() {
   LogRecords records;
   TRY(records.add_batch(changes_, written_.first_id));
   is_logged_ = true;
-  scope_.announce_change();
+  TRY(scope_.announce_change());
   if (changes_.schema->has_foreign_keys()) TRY(scope_.begin_guarded());
   return scope_.log().append(records, next_row_id(), syncs());
 }

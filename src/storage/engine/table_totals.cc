@@ -96,7 +96,7 @@ class KnownTotals {
     TotalsPtr totals;
   };
 
-  std::mutex mutex_;
+  ForkSafeMutex mutex_;
   std::map<std::pair<const RowGroup*, int>, Entry> entries_;
   size_t size_when_tidied_ = 0;
   std::shared_ptr<const StoredTotals> stored_;

@@ -39,6 +39,8 @@ class Upkeep final : public TableUpkeep {
     text_index(scope)->leave();
   }
 
+  void enter_child(TableBackend& table) const override { table.slot<FtsEngine>()->enter_child(); }
+
   // The text index is marked first, so that other processes notice.
   Status begin_removal(WriteScope& scope) const override {
     const std::shared_ptr<FtsEngine> text = text_index(scope);

@@ -63,6 +63,13 @@ void FtsEngine::look_again() {
   seen_epoch_ = UINT64_MAX;
 }
 
+void FtsEngine::enter_child() {
+  std::construct_at(&known_);
+  std::construct_at(&newest_);
+  is_compacting_ = false;
+  if (files_) files_->enter_child();
+}
+
 FtsEngine::Known* FtsEngine::find_known(const SnapshotPtr& snapshot) {
   const auto known = std::ranges::find_if(known_, [&](const Known& one) { return is_that(one.snapshot, snapshot); });
   return known == known_.end() ? nullptr : &*known;
@@ -234,7 +241,7 @@ void FtsEngine::hold(std::shared_ptr<FtsFiles> files) {
 }
 
 Status FtsEngine::create_files(WriteScope& scope, const IndexedColumns& columns) {
-  scope.announce_change();  // others look for the files when the epoch rises
+  TRY(scope.announce_change());  // others look for the files when the epoch rises
   hold(TRY(FtsFiles::create(scope.table().path(), columns, syncs(scope))));
   state_ = held_->state();
   is_current_ = false;
@@ -244,7 +251,7 @@ Status FtsEngine::create_files(WriteScope& scope, const IndexedColumns& columns)
 Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) {
   if (!held_ || held_->columns() == columns) return {};
   const bool was_current = is_current_;
-  scope.announce_change();
+  TRY(scope.announce_change());
   mark_stale(scope);
   Result<std::shared_ptr<FtsFiles>> next = held_->with_columns(columns, syncs(scope));
   is_current_ = was_current;
@@ -300,7 +307,7 @@ void FtsEngine::empty(WriteScope& scope) {
 }
 
 Status FtsEngine::remove(WriteScope& scope) {
-  scope.announce_change();
+  std::ignore = scope.announce_change();  // on a full disk too, a table can be dropped
   empty(scope);
   hold(nullptr);
   return remove_fts_files(scope.table().path());

@@ -12,8 +12,7 @@
 // nor the settings. Trouble with the index fails no write.
 #pragma once
 
-#include <mutex>
-
+#include "base/fork.h"
 #include "fts/search/index.h"
 #include "storage/fts/fts_files.h"
 #include "storage/table/table_backend.h"
@@ -46,6 +45,9 @@ class FtsEngine {
   // False while another compaction of this process is under way.
   bool begin_compaction() { return !is_compacting_.exchange(true); }
   void end_compaction() { is_compacting_ = false; }
+
+  // In a forked child, for a table in memory: keeps only the files. What was read from them has locks of its own.
+  void enter_child();
 
   // For `WriteScope`. `enter` is called when the outermost scope begins, before any replay, and `keep_state` each time
   // that it has raised the epoch or is about to end, whether anything has changed or not.
@@ -106,7 +108,7 @@ class FtsEngine {
   void hold(std::shared_ptr<FtsFiles> files);
 
   std::atomic<bool> is_compacting_ = false;
-  mutable std::mutex mutex_;
+  mutable ForkSafeMutex mutex_;
   std::shared_ptr<FtsFiles> files_;
   uint64_t seen_epoch_ = UINT64_MAX;  // of the table when `files_` was looked for
   std::vector<Known> known_;

@@ -1,6 +1,5 @@
 #include "storage/fts/fts_files.h"
 
-#include <pthread.h>
 #include <sys/file.h>
 
 #include <condition_variable>
@@ -46,44 +45,15 @@ Result<IndexedColumns> from_list(Bytes bytes, uint64_t word) {
   return names;
 }
 
-// The descriptors of the build locks that this process holds. A forked child would keep them locked.
-class HeldLocks {
- public:
-  static HeldLocks& instance() {
-    static HeldLocks& held = []() -> HeldLocks& {
-      pthread_atfork([] { instance().mutex_.lock(); }, [] { instance().mutex_.unlock(); },
-                     [] {
-                       for (const int descriptor : instance().descriptors_) close(descriptor);
-                       instance().descriptors_.clear();
-                       instance().mutex_.unlock();
-                     });
-      return *new HeldLocks;
-    }();
-    return held;
-  }
-
-  void add(int descriptor) {
-    const std::lock_guard lock(mutex_);
-    descriptors_.push_back(descriptor);
-  }
-  void remove(int descriptor) {
-    const std::lock_guard lock(mutex_);
-    std::erase(descriptors_, descriptor);
-  }
-
- private:
-  std::mutex mutex_;
-  std::vector<int> descriptors_;
-};
-
 class StoredFiles final : public FtsFiles {
  public:
-  StoredFiles(Path table, IndexedColumns columns, File file, const FileStamp& identity, BufferPtr map)
+  StoredFiles(Path table, IndexedColumns columns, File file, const FileStamp& identity, BufferPtr map, bool writable)
       : FtsFiles(std::move(columns)),
         table_(std::move(table)),
         file_(std::move(file)),
         identity_(identity),
-        map_(std::move(map)) {}
+        map_(std::move(map)),
+        writable_(writable) {}
 
   static Result<std::shared_ptr<FtsFiles>> open(const Path& table) {
     const Path path = index_path(table, ".cfts.state");
@@ -94,14 +64,15 @@ class StoredFiles final : public FtsFiles {
     if (!file) return nullptr;
     const FileStamp identity = TRY(file->stamp());
     if (identity.size < kHeaderBytes) return nullptr;
-    BufferPtr map = TRY(file->map(kHeaderBytes, writable));
+    BufferPtr map = TRY(file->map(kHeaderBytes));
     if (!std::string_view(*map).starts_with(kMagic)) return nullptr;
     // What can't be read is made anew, as without a file.
     const BufferPtr list = TRY(file->read_from(kHeaderBytes));
     Result<IndexedColumns> columns =
         from_list({list->data(), static_cast<size_t>(list->size())}, load<uint64_t>(map->data() + 8 * kListWord));
     if (!columns) return nullptr;
-    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, std::move(map));
+    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, std::move(map),
+                                         writable);
   }
 
   static Result<std::shared_ptr<FtsFiles>> create(const Path& table, FtsState state, const IndexedColumns& columns,
@@ -109,13 +80,12 @@ class StoredFiles final : public FtsFiles {
     const Path path = index_path(table, ".cfts.state");
     TRY(make_directories(path.parent_path()));
     const ByteWriter list = TRY(to_list(columns));
-    // All of it is written before it is mapped: on a full disk a write fails, but a map ends the process.
     ByteWriter bytes;
     bytes.bytes(kMagic);
     for (const uint64_t word : to_words(state, list_word(list.view()))) bytes.write<uint64_t>(word);
     bytes.zeros(kHeaderBytes - bytes.size());
     bytes.bytes(list.view());
-    TRY(replace_file(path, bytes.view(), sync ? Sync::All : Sync::None));
+    TRY(replace_file(path, bytes.view(), sync ? Sync::All : Sync::None, table));
     std::shared_ptr<FtsFiles> files = TRY(open(table));
     if (!files) return invalid_data("cannot read back ", path);
     return files;
@@ -138,9 +108,10 @@ class StoredFiles final : public FtsFiles {
   }
 
   void set_state(const FtsState& state) override {
-    if (!map_->is_mutable()) return;
+    if (!writable_) return;
     const std::array<uint64_t, 6> words = to_words(state, word(kListWord));
-    for (size_t i = 0; i < words.size(); ++i) word(i + 1).store(words[i], std::memory_order_release);
+    // On a full disk the old state may stay, which fits no later epoch.
+    std::ignore = file_.write_at(sizeof(uint64_t), {reinterpret_cast<const uint8_t*>(words.data()), sizeof words});
   }
 
   Status sync_state() const override { return file_.sync(); }
@@ -177,7 +148,8 @@ class StoredFiles final : public FtsFiles {
 
   Status replace_log(Bytes records, bool sync) override {
     TRY(remove_file(log_path()));
-    return records.empty() ? Status() : replace_file(log_path(), records, sync ? Sync::All : Sync::None);
+    if (!records.empty()) return replace_file(log_path(), records, sync ? Sync::All : Sync::None, table_);
+    return sync ? sync_directory(log_path().parent_path()) : Status();
   }
 
   Result<std::optional<BufferPtr>> snapshot() const override {
@@ -191,7 +163,7 @@ class StoredFiles final : public FtsFiles {
   }
 
   Result<NextSnapshot> write_snapshot(FunctionRef<Status(ByteSink)> write, bool sync) const override {
-    AtomicFile aside = TRY(AtomicFile::create(snapshot_path()));
+    AtomicFile aside = TRY(AtomicFile::create(snapshot_path(), table_));
     const File& file = aside.file();
     TRY(write([&](Bytes bytes) { return file.write(bytes); }));
     if (sync) TRY(file.sync());
@@ -211,13 +183,7 @@ class StoredFiles final : public FtsFiles {
   }
 
   Result<BuildLock> lock_build() override {
-    auto file = std::make_unique<File>(TRY(File::open(file_.path(), OpenMode::Read)));
-    HeldLocks::instance().add(file->descriptor());
-    const auto release = [](File* locked) {
-      HeldLocks::instance().remove(locked->descriptor());
-      delete locked;
-    };
-    std::shared_ptr<File> lock(file.release(), release);
+    const auto lock = std::make_shared<File>(TRY(File::open(file_.path(), OpenMode::Read)));
     while (flock(lock->descriptor(), LOCK_EX) != 0) {
       if (errno != EINTR) return file_error(errno, lock->path());
     }
@@ -247,7 +213,7 @@ class StoredFiles final : public FtsFiles {
   Result<std::shared_ptr<File>> log_of(const FtsState& state, OpenMode mode) const {
     const std::lock_guard lock(mutex_);
     if (!log_ || log_generation_ != state.generation || (mode == OpenMode::Create && !log_is_writable_)) {
-      log_ = std::make_shared<File>(TRY(File::open(log_path(), mode)));
+      log_ = std::make_shared<File>(TRY(File::open(log_path(), mode, table_)));
       log_generation_ = state.generation;
       log_is_writable_ = mode == OpenMode::Create;
     }
@@ -258,6 +224,7 @@ class StoredFiles final : public FtsFiles {
   const File file_;
   const FileStamp identity_;
   const BufferPtr map_;
+  const bool writable_;
 
   mutable std::mutex mutex_;
   mutable std::shared_ptr<File> log_;
@@ -339,8 +306,13 @@ class FilesInMemory final : public FtsFiles, public std::enable_shared_from_this
   }
   Status put_snapshot_aside() override { return remove_snapshot(); }
 
+  void enter_child() override {
+    std::construct_at(&released_);
+    is_building_ = false;
+  }
+
   Result<BuildLock> lock_build() override {
-    std::unique_lock lock(mutex_);
+    std::unique_lock<std::mutex> lock(mutex_);
     released_.wait(lock, [&] { return !is_building_; });
     is_building_ = true;
     return BuildLock(this, [this, self = shared_from_this()](void*) {
@@ -357,7 +329,7 @@ class FilesInMemory final : public FtsFiles, public std::enable_shared_from_this
     return copy;
   }
 
-  mutable std::mutex mutex_;
+  mutable ForkSafeMutex mutex_;
   std::condition_variable released_;
   FtsState state_;
   ByteWriter log_;

@@ -92,6 +92,8 @@ class FtsFiles {
   // held until the answer is let go.
   using BuildLock = std::shared_ptr<void>;
   virtual Result<BuildLock> lock_build() = 0;
+  // In a forked child, for files in memory: no thread is left that builds.
+  virtual void enter_child() {}
 
  protected:
   explicit FtsFiles(IndexedColumns columns) : columns_(std::move(columns)) {}

@@ -29,7 +29,7 @@ struct SearchSettings {
     FuzzySettings fuzzy;
   };
 
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::map<std::string, OfTable> tables;
 
   static auto with(const Path& table, auto&& use) {
@@ -284,8 +284,8 @@ Status build_fts_index(const TablePtr& table, MissingIndex missing, DurabilityLe
   } else {
     TRY(create_files(table, missing, durability));
     // What goes wrong there, the next search meets again.
-    run_in_background(table->path(),
-                      [table, durability] { std::ignore = wait_and_build(table, MissingIndex::Leave, durability); });
+    const auto build = [table, durability] { std::ignore = wait_and_build(table, MissingIndex::Leave, durability); };
+    if (!run_in_background(table->path(), build)) build();
   }
   return {};
 }
@@ -371,10 +371,12 @@ void compact_long_fts_log(WriteScope& scope) {
   if (!has_many_records && !has_many_bytes) return;
   if (!engine->begin_compaction()) return;
   const TablePtr table = scope.table().shared_from_this();
-  run_in_background(table->path(), [table, engine, durability = scope.durability()] {
+  // Never here: another process may be waiting for the table's lock with that of the build.
+  const bool runs = run_in_background(table->path(), [table, engine, durability = scope.durability()] {
     std::ignore = compact_fts_index(table, durability);
     engine->end_compaction();
   });
+  if (!runs) engine->end_compaction();
 }
 
 Status sync_fts_index(const TablePtr& table) {

@@ -14,7 +14,7 @@ constexpr std::string_view kFileName = "fts_config.json";
 
 // What was last read of the file; for an in-memory database, the document itself.
 struct KnownConfig {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   FtsConfigPtr config = std::make_shared<const FtsConfig>();
   std::optional<FileStamp> stamp;  // nothing when `config` may be out of date
 };
@@ -130,7 +130,9 @@ Status change_config(const Path& directory, DurabilityLevel durability,
   const auto known = database_state(directory)->slot<KnownConfig>();
   if (!is_memory_path(directory)) {
     const Path path = directory / kFileName;
-    TRY(document.ObjectEmpty() ? remove_file(path) : replace_file(path, as_bytes(after), Sync::Content));
+    TRY(document.ObjectEmpty()
+            ? remove_file(path)
+            : replace_file(path, as_bytes(after), Sync::Content, directory / TableCatalog::kFileName));
     if (durability == DurabilityLevel::Max) TRY(sync_directory(directory));
   }
   const std::lock_guard lock(known->mutex);

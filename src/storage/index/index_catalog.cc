@@ -9,7 +9,7 @@ constexpr std::array<std::string_view, 2> kExtensions = {".btidx", ".hashidx"}; 
 constexpr std::string_view kCutShort = "it ends inside an entry";
 
 struct MemoryCatalog {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   IndexCatalog indexes;
 };
 
@@ -106,9 +106,9 @@ Result<ByteWriter> encode(const IndexCatalog& catalog) {
 }
 
 // Unlike the index files, the catalog can't be built anew: it is synced at every durability.
-Status write_file(const Path& path, const IndexCatalog& catalog) {
+Status write_file(const Path& path, const IndexCatalog& catalog, const Path& table) {
   TRY(make_directories(path.parent_path()));
-  return replace_file(path, TRY(encode(catalog)).view(), Sync::All);
+  return replace_file(path, TRY(encode(catalog)).view(), Sync::All, table);
 }
 
 Result<IndexCatalog> read_catalog(TableBackend& table, const FileSchema& schema, bool holds_lock) {
@@ -174,7 +174,7 @@ Status write_index_catalog(WriteScope& scope, const IndexCatalog& catalog) {
     return {};
   }
   TRY(remove_file(next_catalog_path(scope.table().path())));
-  return write_file(index_catalog_path(scope.table().path()), catalog);
+  return write_file(index_catalog_path(scope.table().path()), catalog, scope.table().path());
 }
 
 Status change_columns_with_catalog(WriteScope& scope, const IndexCatalog& next, FunctionRef<Status()> change) {
@@ -183,7 +183,7 @@ Status change_columns_with_catalog(WriteScope& scope, const IndexCatalog& next, 
     return write_index_catalog(scope, next);
   }
   const Path next_path = next_catalog_path(scope.table().path());
-  TRY(write_file(next_path, next));
+  TRY(write_file(next_path, next, scope.table().path()));
   TRY(change());
   std::ignore = rename_file(next_path, index_catalog_path(scope.table().path()));  // else the next writer does it
   return {};

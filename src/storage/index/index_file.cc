@@ -95,7 +95,7 @@ Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool s
   out.patch<uint64_t>(key_count_position, key_count);
   out.write<uint64_t>(ids.size());
 
-  const File file = TRY(File::open(index.file_path(table->path()), OpenMode::Create));
+  const File file = TRY(File::open(index.file_path(table->path()), OpenMode::Create, table->path()));
   TRY(file.write_at(0, out.view()));
   if (TRY(file.stamp()).size > out.size()) TRY(file.resize(out.size()));
   return sync ? file.sync() : Status();

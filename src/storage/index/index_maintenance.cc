@@ -26,7 +26,7 @@ bool is_index_stale(const Path& table) {
 Status mark_index_stale(WriteScope& scope) {
   const Path& table = scope.table().path();
   if (scope.table().in_memory() || is_index_stale(table)) return {};
-  const File mark = TRY(File::open(mark_path(table), OpenMode::Create));
+  const File mark = TRY(File::open(mark_path(table), OpenMode::Create, table));
   TRY(mark.write_at(0, as_bytes(kStaleText)));
   if (scope.durability() != DurabilityLevel::Max) return {};
   TRY(mark.sync());

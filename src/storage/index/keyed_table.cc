@@ -49,14 +49,14 @@ struct KeyedTable::Knowledge {
     return found != keys.end() ? *found : keys.emplace_back(OfKey{columns});
   }
 
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::vector<OfKey> keys;
   // Whoever changes the catalog has changed the table file just before, so the next snapshot is another one.
   IndexCatalogPtr catalog;
 };
 
 struct KeyedTable::Slot {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::weak_ptr<const TableSnapshot> snapshot;
   std::shared_ptr<Knowledge> known;
   // Until a write has ended, readers come with this one. They must not displace what is known of the next.

@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include "storage/table/table_internals.h"
+#include "storage/table/table_upkeep.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -15,9 +16,7 @@ std::string normalised(std::string_view text) {
   if (text.starts_with(kMemoryPrefix)) return std::string(text);
   std::error_code error;
   const Path absolute = std::filesystem::absolute(text, error);
-  std::string path = (error ? Path(text) : absolute).lexically_normal();
-  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
-  return path;
+  return normal_path(error ? Path(text) : absolute);
 }
 
 bool is_under(std::string_view path, std::string_view directory) {
@@ -40,8 +39,7 @@ BackendCache& BackendCache::instance() {
 }
 
 BackendCache::BackendCache() {
-  pthread_atfork([] { instance().before_fork(); }, [] { instance().after_fork(false); },
-                 [] { instance().after_fork(true); });
+  pthread_atfork(nullptr, nullptr, [] { instance().enter_child(); });
 }
 
 TablePtr BackendCache::table(std::string_view path, const TableUpkeep& upkeep) {
@@ -142,34 +140,20 @@ void BackendCache::evict(const Path& directory) {
   });
 }
 
-void BackendCache::before_fork() {
-  mutex_.lock();
-  for (const auto& [path, table] : tables_) table->mutex_.lock();
-  for (const auto& [path, database] : databases_) std::lock(database->mutex_, database->catalog()->mutex_);
-}
-
-void BackendCache::after_fork(bool in_child) {
-  for (const auto& [path, database] : databases_) {
-    database->mutex_.unlock();
-    database->catalog()->mutex_.unlock();
-  }
+void BackendCache::enter_child() {
   for (const auto& [path, table] : tables_) {
-    if (in_child) {
-      // The old state is left as it is, since a writer of the parent may have been in the middle of changing it.
-      // Buffered rows stay behind with it: they are the parent's to save.
-      TableBackend::Impl& inherited = *table->impl_.release();
-      table->impl_.reset(new TableBackend::Impl(table->path_, inherited.catalog));
-      table->impl_->auto_flush = inherited.auto_flush;
-      if (inherited.view.lock) inherited.view.lock->close_inherited();
-      if (table->in_memory()) {
-        table->impl_->view = inherited.view;
-      } else {
-        std::construct_at(&table->slots_);
-      }
+    // The old state is left as it is, since a writer of the parent may have been in the middle of changing it.
+    // Buffered rows stay behind with it: they are the parent's to save.
+    TableBackend::Impl& inherited = *table->impl_.release();
+    table->impl_.reset(new TableBackend::Impl(table->path_, inherited.catalog));
+    table->impl_->auto_flush = inherited.auto_flush;
+    if (table->in_memory()) {
+      table->impl_->view = inherited.view;
+      table->upkeep_.enter_child(*table);
+    } else {
+      std::construct_at(&table->slots_);
     }
-    table->mutex_.unlock();
   }
-  mutex_.unlock();
 }
 
 }  // namespace corvane

@@ -40,11 +40,10 @@ class BackendCache {
   enum class Reason : uint8_t { TooManyOpen, DatabaseClosed };
   static void close(TableBackend& table, Reason reason);
 
-  // No mutex may be held by another thread at the moment of a fork, and a child opens its own files.
-  void before_fork();
-  void after_fork(bool in_child);
+  // In a forked child, which opens its own files.
+  void enter_child();
 
-  std::mutex mutex_;  // taken before those of tables and directories
+  ForkSafeMutex mutex_;  // taken before those of tables and directories
   Map<TableBackend> tables_;
   size_t most_tables_ = 0;  // with more, it is time for `trim`
   Map<DatabaseState> databases_;

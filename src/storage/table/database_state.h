@@ -23,7 +23,7 @@ class DatabaseState {
   friend class BackendCache;
 
   const std::shared_ptr<Catalog> catalog_;
-  std::mutex mutex_;
+  ForkSafeMutex mutex_;
   Slots slots_;
 };
 

@@ -23,7 +23,7 @@ Result<LifeFile> LifeFile::read(const Path& table, const LifeFile& known) {
 }
 
 Status LifeFile::write(const Path& table, const TableLife& next) {
-  if (!file) file = TRY(HeldFile::hold(TRY(File::open(life_path(table), OpenMode::Create))));
+  if (!file) file = TRY(HeldFile::create(life_path(table), table));
   const LifeBytes numbers = {next.number, next.dropped_columns, next.guard, next.token};
   TRY(TRY(file->writable())->write_at(0, {reinterpret_cast<const uint8_t*>(numbers.data()), sizeof numbers}));
   life = next;

@@ -1,7 +1,10 @@
 #include "storage/table/lock_file.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/vfs.h>
 
 #include <thread>
 
@@ -11,11 +14,10 @@ namespace corvane {
 namespace {
 
 constexpr uint64_t kCellBytes = 24;
-constexpr std::chrono::microseconds kFirstLockPause(100);
-constexpr std::chrono::microseconds kLongestLockPause(5000);
 // How often a writer asks whether others wait, and how long it then leaves the lock to them at most.
 constexpr std::chrono::milliseconds kAskInterval(10);
 constexpr std::chrono::milliseconds kLongestStep(6);
+constexpr std::chrono::microseconds kStepPause(100);
 
 // Gives the numbers room on disk, as zeros where there was nothing.
 Status reserve_cells(const File& file) {
@@ -26,8 +28,18 @@ Status reserve_cells(const File& file) {
   return has_room ? Status() : file_error(ENOSPC, file.path());
 }
 
-struct flock whole_file(short type) {
-  return {.l_type = type, .l_whence = SEEK_SET};
+// Whether a store into a map of the file needs no new room, at a quarter of the cost of a one-row write.
+bool writes_in_place(const File& file) {
+  struct statfs system;
+  return fstatfs(file.descriptor(), &system) == 0 &&
+         (system.f_type == EXT4_SUPER_MAGIC || system.f_type == TMPFS_MAGIC);
+}
+
+// The bytes of the file whose record locks processes use.
+constexpr off_t kWaitRecord = 0, kIdRecord = 8;
+
+struct flock record(off_t byte, short type) {
+  return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1};
 }
 
 }  // namespace
@@ -35,24 +47,34 @@ struct flock whole_file(short type) {
 TableFileLock::TableFileLock(const Path& table) {
   if (is_memory_path(table)) return;
   path_ = with_suffix(table, suffix::kLock);
-  if (Status mapped = map(OpenMode::Create); !mapped) {
+  if (Status mapped = map(OpenMode::Create, table); !mapped) {
     failure_ = std::move(mapped).error();
-    if (!file_) (void)map(OpenMode::Read);
+    if (!file_) (void)map(OpenMode::Read, table);
   }
 }
 
-Status TableFileLock::map(OpenMode mode) {
+Status TableFileLock::map(OpenMode mode, const Path& table) {
   const bool writable = mode != OpenMode::Read;
-  File file = TRY(File::open(path_, mode));
+  File file = TRY(File::open(path_, mode, table));
   identity_ = TRY(file.stamp());
   if (identity_->size > kCellBytes) return invalid_data("Not a lock file: ", path_);
   // A map keeps its open file alive, and with it a lock. So the lock gets an open file of its own.
   if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
   // A page without room on disk would end the process that touches it.
   if (writable) TRY(reserve_cells(file));
-  if (!writable && identity_->size < kCellBytes) return {};
-  map_ = TRY(file.map(kCellBytes, writable));
+  if (!writable && (identity_->size < kCellBytes || file.is_layered())) return {};
+  map_ = TRY(file.map(kCellBytes));
+  if (writable && writes_in_place(file)) {
+    stores_in_map_ = mprotect(const_cast<uint8_t*>(map_->data()), kCellBytes, PROT_READ | PROT_WRITE) == 0;
+  }
   cells_ = reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()));
+  return {};
+}
+
+Status TableFileLock::set_cell(size_t index, uint64_t value) {
+  if (map_ && !stores_in_map_)
+    return file_->write_at(index * sizeof value, {reinterpret_cast<const uint8_t*>(&value), sizeof value});
+  cell(index).store(value, std::memory_order_seq_cst);
   return {};
 }
 
@@ -64,31 +86,34 @@ bool TableFileLock::is_in_place() const {
 
 Status TableFileLock::lock(std::chrono::seconds patience) {
   if (failure_ && !file_) return Failure(*failure_);
+  if (!file_) return {};
   const bool may_wait = patience > std::chrono::seconds(0);
-  if (file_ && may_wait) stand_back();
-  const auto try_lock = [&] { return !file_ || flock(file_->descriptor(), LOCK_EX | LOCK_NB) == 0; };
-  if (try_lock()) return {};
-
-  const std::string reason = file_error(errno, path_).error().message;
-  if (!may_wait) return fail(ErrorKind::WouldBlock, "Database is locked: ", reason);
+  if (may_wait) stand_back();
+  Status locked = file_->lock({});
+  if (locked || !may_wait) return locked;
   const Waiting waiting(*this);
-  const auto start = std::chrono::steady_clock::now();
-  for (auto pause = kFirstLockPause;; pause = std::min(2 * pause, kLongestLockPause)) {
-    const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
-    if (waited >= patience) {
-      return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(), "ms): ", reason);
-    }
-    std::this_thread::sleep_for(pause);
-    if (try_lock()) return {};
-  }
+  return file_->lock(patience);
 }
 
 void TableFileLock::unlock() {
-  if (file_) flock(file_->descriptor(), LOCK_UN);
+  if (file_) file_->unlock();
 }
 
-uint64_t TableFileLock::reserve_row_ids(uint64_t least, uint64_t count) {
+Result<uint64_t> TableFileLock::reserve_row_ids(uint64_t least, uint64_t count) {
   const std::atomic_ref<uint64_t> next = cell(1);
+  if (map_ && !stores_in_map_) {
+    const std::lock_guard threads(ids_mutex_);
+    struct flock processes = record(kIdRecord, F_WRLCK);
+    while (fcntl(file_->descriptor(), F_OFD_SETLKW, &processes) != 0) {
+      if (errno != EINTR) return file_error(errno, path_);
+    }
+    const uint64_t first = std::max(next.load(std::memory_order_acquire), least);
+    const Status stored = first + count == next ? Status() : set_next_row_id(first + count);
+    processes.l_type = F_UNLCK;
+    fcntl(file_->descriptor(), F_OFD_SETLK, &processes);
+    TRY(stored);
+    return first;
+  }
   uint64_t known = next.load(std::memory_order_acquire), first;
   do first = std::max(known, least);
   while (!next.compare_exchange_weak(known, first + count, std::memory_order_acq_rel));
@@ -101,7 +126,7 @@ bool TableFileLock::is_held(const Path& table) {
 }
 
 bool TableFileLock::has_waiters() const {
-  struct flock others = whole_file(F_WRLCK);
+  struct flock others = record(kWaitRecord, F_WRLCK);
   return fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK;
 }
 
@@ -110,19 +135,19 @@ void TableFileLock::stand_back() {
   if (now - last_asked_ < kAskInterval) return;
   last_asked_ = now;
   while (has_waiters() && std::chrono::steady_clock::now() - now < kLongestStep) {
-    std::this_thread::sleep_for(kFirstLockPause);
+    std::this_thread::sleep_for(kStepPause);
   }
 }
 
 TableFileLock::Waiting::Waiting(TableFileLock& lock) : lock_(lock) {
   const std::lock_guard guard(lock_.waiting_mutex_);
-  struct flock shared = whole_file(F_RDLCK);
+  struct flock shared = record(kWaitRecord, F_RDLCK);
   if (lock_.waiting_++ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &shared);
 }
 
 TableFileLock::Waiting::~Waiting() {
   const std::lock_guard guard(lock_.waiting_mutex_);
-  struct flock none = whole_file(F_UNLCK);
+  struct flock none = record(kWaitRecord, F_UNLCK);
   if (--lock_.waiting_ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &none);
 }
 

@@ -1,6 +1,7 @@
 // The file on which processes take turns at a table.
 //
-// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 24 bytes are mapped by all:
+// `<table>.corv.lock` is locked with `flock` by whoever changes the table, and its first 24 bytes are mapped by all who
+// read them:
 //
 //    0  u64  the write epoch: how many writes have finished
 //    8  u64  the next row id that nobody has reserved
@@ -9,7 +10,7 @@
 // Every write first sets the epoch's top bit, which raising clears: so a writer that is killed, or leaves its work to a
 // replay, cannot go unnoticed. The bit below it says that the table's files are ahead of what shows.
 //
-// Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on the file meanwhile. Writers ask for such
+// Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on its first byte meanwhile. Writers ask for such
 // locks now and then, and stand back for a moment. Without that, a process that writes without pause would keep all
 // others out.
 #pragma once
@@ -79,34 +80,30 @@ class TableFileLock {
 
   // Reserves `count` row ids that are at least `least`, and returns the first. With `check_writable`, but without the
   // lock: a transaction gives its rows their ids long before it writes them.
-  uint64_t reserve_row_ids(uint64_t least, uint64_t count);
+  Result<uint64_t> reserve_row_ids(uint64_t least, uint64_t count);
 
-  // Under the lock.
-  void note_unfinished() { cell(0).fetch_or(kUnfinished, std::memory_order_release); }
-  void note_ahead(bool ahead) {
-    cell(0).store(epoch() | kUnfinished | (ahead ? kAhead : 0), std::memory_order_release);
-  }
+  // Under the lock. On a full disk these may fail, as a file system that copies on write needs room for each.
+  Status note_unfinished() { return is_unfinished() ? Status() : set_cell(0, cell(0) | kUnfinished); }
+  Status note_ahead(bool ahead) { return set_cell(0, epoch() | kUnfinished | (ahead ? kAhead : 0)); }
   // Whoever still reads the state before the write has then looked at the clock before the writer does.
-  void begin_to_show() {
-    note_unfinished();
-    cell(2).store(kUnknownMoment, std::memory_order_seq_cst);
+  Status begin_to_show() {
+    TRY(note_unfinished());
+    return set_cell(2, kUnknownMoment);
   }
   // After a write that was undone the epoch passes over the one to come, for those who have read its traces.
-  void raise_epoch(Moment shown = present_moment(), bool was_undone = false) {
-    cell(0).store(epoch() + 1 + was_undone, std::memory_order_release);
-    cell(2).store(shown, std::memory_order_release);
+  Status raise_epoch(Moment shown = present_moment(), bool was_undone = false) {
+    TRY(set_cell(0, epoch() + 1 + was_undone));
+    return set_cell(2, shown);
   }
-  void set_next_row_id(uint64_t id) { cell(1).store(id, std::memory_order_release); }
+  Status set_next_row_id(uint64_t id) { return set_cell(1, id); }
   Status sync() const;
-
-  // In a forked child, which would otherwise share the lock with its parent, and keep it alive beyond its death.
-  void close_inherited() { file_.reset(); }
 
  private:
   static constexpr uint64_t kUnfinished = uint64_t{1} << 63, kAhead = kUnfinished >> 1;
 
   std::atomic_ref<uint64_t> cell(size_t index) const { return std::atomic_ref(cells_[index]); }
-  Status map(OpenMode mode);
+  Status set_cell(size_t index, uint64_t value);
+  Status map(OpenMode mode, const Path& table);
   bool has_waiters() const;
   void stand_back();
 
@@ -115,8 +112,10 @@ class TableFileLock {
   std::optional<FileStamp> identity_;
   std::optional<Error> failure_;
   BufferPtr map_;
+  bool stores_in_map_ = false;
   uint64_t own_cells_[3] = {};
   uint64_t* cells_ = own_cells_;
+  std::mutex ids_mutex_;
   std::mutex waiting_mutex_;
   int waiting_ = 0;  // threads of this process
   std::chrono::steady_clock::time_point last_asked_;

@@ -1,8 +1,7 @@
 // What the process knows of one table, and the right to change it.
 #pragma once
 
-#include <mutex>
-
+#include "base/fork.h"
 #include "storage/on_demand/snapshot/snapshot.h"
 #include "storage/table/lock_file.h"
 #include "storage/table/slots.h"
@@ -102,7 +101,7 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   const Path log_path_;
   const bool in_memory_;
   const TableUpkeep& upkeep_;
-  mutable std::mutex mutex_;  // never held during a system call that may wait
+  mutable ForkSafeMutex mutex_;  // never held during a system call that may wait
   Slots slots_;
   std::atomic<uint64_t> life_ = 0;
   std::unique_ptr<Impl> impl_;
@@ -169,7 +168,7 @@ class WriteScope {
   WalWriter& log();
 
   // Before the first byte of a change: until the epoch rises, no process trusts what it has seen.
-  void announce_change();
+  Status announce_change();
 
   // Between these two, no other process or thread reads the table: a replay would finish the write, so its steps need
   // not each leave a whole table. The token is that of a COMMIT over several tables.

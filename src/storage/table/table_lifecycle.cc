@@ -1,5 +1,7 @@
 #include "storage/table/table_lifecycle.h"
 
+#include <unistd.h>
+
 #include "base/open_directory.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/table/table_internals.h"
@@ -107,7 +109,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   TRY(state.locked->check_writable());
   TRY(remove_files(scope));
   if (TRY(state.catalog->is_withdrawn(stem))) TRY(state.catalog->remove(stem, sync_for(durability)));
-  state.locked->set_next_row_id(0);
+  TRY(state.locked->set_next_row_id(0));
   TRY(scope.change_life({.number = random_token()}));
 
   scope.publish(TableSnapshot::empty(table->path(), std::make_shared<const FileSchema>(std::move(schema))));
@@ -138,13 +140,17 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   // A damaged catalog must refuse the drop while the files are still there.
   TRY(catalog.find(stem));
   // Were this process killed, other writers would else go on from their views, into a table that is withdrawn.
-  state.locked->raise_epoch();
+  std::ignore = state.locked->raise_epoch();  // on a full disk too, a table can be dropped
   const Status withdrawn = catalog.withdraw(stem, sync_for(durability));
   if (!withdrawn && !TRY(catalog.is_withdrawn(stem))) {
     const bool has_no_room = is_out_of_space(withdrawn.error()) || withdrawn.error().kind == ErrorKind::OutOfMemory;
     if (!has_no_room) return Failure(withdrawn.error());
     // The files give room for the rest. A kill before the name is gone leaves an empty table.
-    TRY(erase(scope));
+    if (!erase(scope)) {
+      // Where a file system copies on write, that room is free once everything has reached the disk.
+      syncfs(TRY(File::open(table->path().parent_path(), OpenMode::Read)).descriptor());
+      TRY(erase(scope));
+    }
     return true;
   }
   // The table is gone now. What can't be removed is left to whoever finds the empty record.
@@ -156,7 +162,7 @@ Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
   TableBackend& table = scope.table();
   const std::string stem = table_name_of_path(table.path());
   TRY(check_definition("", schema));
-  table.impl_->locked->raise_epoch();  // as before a drop
+  TRY(table.impl_->locked->raise_epoch());  // as before a drop
   TRY(table.impl_->catalog->add(stem, TRY(record_of(schema)), sync_for(scope.durability())));
   scope.publish(TableSnapshot::empty(table.path(), std::make_shared<const FileSchema>(std::move(schema))));
   return {};

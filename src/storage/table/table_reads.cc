@@ -74,6 +74,7 @@ TableBackend::Known TableBackend::recall() {
 
 bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read) {
   const std::shared_ptr<TableFileLock>& lock_before = known.view.lock;
+  Slots outdated;  // let go after the mutex
   {
     Impl& state = *impl_;
     const std::lock_guard lock(mutex_);
@@ -84,6 +85,8 @@ bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read)
     // A writer that waits for its turn has its lock file from here.
     if (state.holder == std::thread::id() || view.lock == lock_before) {
       if (view.snapshot) note_life(view.life.life);
+      // Another lock file means another directory in the place of the old one. No epoch fits what is known of that.
+      if (lock_before && view.lock != lock_before) std::swap(outdated, slots_);
       state.view = view;
       ++state.view_changes;
     }

@@ -15,6 +15,9 @@ class TableUpkeep {
   // The outermost scope is about to end. Without the table at hand (`is_present`) nothing can be brought up to date.
   virtual void end(WriteScope& scope, bool is_present) const = 0;
 
+  // In a forked child, for a table in memory, which keeps its slots: no thread is left of those that have used them.
+  virtual void enter_child(TableBackend& table) const = 0;
+
   // Around the removal of the table's own files.
   virtual Status begin_removal(WriteScope& scope) const = 0;
   virtual Status end_removal(WriteScope& scope) const = 0;

@@ -18,7 +18,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   TableBackend::Impl& state = *self.impl_;
   const std::thread::id nobody, this_thread = std::this_thread::get_id();
 
-  std::unique_lock lock(self.mutex_);
+  std::unique_lock<std::mutex> lock(self.mutex_);
   if (state.holder != this_thread) {
     if (state.holder != nobody && !wait) return std::nullopt;
     state.released.wait(lock, [&] { return state.holder == nobody; });
@@ -33,7 +33,9 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   for (bool reopen = !file || !file->check_writable();; reopen = true) {
     if (reopen) {
       file = std::make_shared<TableFileLock>(self.path());
+      Slots outdated;  // as in `TableBackend::snapshot`; let go after the mutex
       lock.lock();
+      if (state.view.lock) std::swap(outdated, self.slots_);
       state.view.lock = file;
       state.view.confirmed = false;
       ++state.view_changes;
@@ -45,7 +47,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
       return Failure(std::move(locked).error());
     }
     // What a dead writer has left may be a part of a COMMIT that shows in other tables already.
-    if (file->is_unfinished()) file->begin_to_show();
+    if (file->is_unfinished()) std::ignore = file->begin_to_show();
     lock.lock();
     TableView seen = state.view;
     lock.unlock();
@@ -84,6 +86,9 @@ Status WriteScope::open() {
     const TableView seen = state.view;
     lock.unlock();
     view = TRY(read_view(self.path(), *state.catalog, seen, Writers::LockedOut));
+    if (view && view->snapshot && view->snapshot->has_file() && !TRY(make_writable(view->snapshot->files()))) {
+      view = TRY(read_view(self.path(), *state.catalog, *view, Writers::LockedOut));
+    }
     if (!view) return fail(ErrorKind::WouldBlock, "table '", self.path(), "' is being changed without its lock");
     // What a killed writer has left, the other processes don't know of yet.
     state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
@@ -128,7 +133,7 @@ Result<std::optional<WriteScope>> WriteScope::try_begin(TablePtr table, Durabili
 
 void WriteScope::announce() {
   TableBackend::Impl& state = *table_->impl_;
-  if (state.depth == 1 && state.published) state.locked->begin_to_show();
+  if (state.depth == 1 && state.published) std::ignore = state.locked->begin_to_show();
 }
 
 void WriteScope::reveal(Moment shown) {
@@ -144,7 +149,8 @@ void WriteScope::reveal(Moment shown) {
     ++state.view_changes;
     return;
   }
-  state.locked->raise_epoch(shown, std::exchange(state.undid_write, false));
+  // If that fails the top bit stays, so that everybody looks at the files until a later write raises it.
+  std::ignore = state.locked->raise_epoch(shown, std::exchange(state.undid_write, false));
   if (!state.holder_has_view) return;
   state.holder_has_view = !state.view_dropped;
   std::swap(state.view.snapshot, snapshot);
@@ -214,19 +220,21 @@ Status WriteScope::keep_row_ids() {
   return durability_ == DurabilityLevel::Fast ? Status() : table_->impl_->locked->sync();
 }
 
-void WriteScope::announce_change() {
+Status WriteScope::announce_change() {
   DCHECK(table_->impl_->is_held_here());
-  table_->impl_->locked->note_unfinished();
+  TRY(table_->impl_->locked->note_unfinished());
   table_->impl_->published = true;
+  return {};
 }
 
 Moment WriteScope::unchanged_since() const { return table_->impl_->view.shown; }
 
+// Where a number finds no room on a full disk, others may see a write before it is synced, as at `fast`.
 void WriteScope::hide_files() {
-  announce_change();
-  table_->impl_->locked->note_ahead(true);
+  std::ignore = announce_change();
+  std::ignore = table_->impl_->locked->note_ahead(true);
 }
-void WriteScope::unhide_files() { table_->impl_->locked->note_ahead(false); }
+void WriteScope::unhide_files() { std::ignore = table_->impl_->locked->note_ahead(false); }
 bool WriteScope::has_hidden_files() const { return table_->impl_->locked->epoch_to_come().has_value(); }
 
 const TableLife& WriteScope::life() const { return table_->impl_->life.life; }
@@ -234,7 +242,7 @@ bool WriteScope::is_guarded() const { return life().is_guarded(); }
 
 Status WriteScope::change_life(const TableLife& next) {
   if (table_->in_memory() || next == life()) return {};
-  announce_change();
+  TRY(announce_change());
   return table_->impl_->life.write(table_->path(), next);
 }
 

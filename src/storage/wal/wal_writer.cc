@@ -294,7 +294,7 @@ Result<bool> WalWriter::is_applied() {
 
 Status WalWriter::write_checkpoint(uint64_t offset) {
   if (!checkpoint_) {
-    checkpoint_ = TRY(HeldFile::hold(TRY(File::open(with_suffix(table_, suffix::kLogCheckpoint), OpenMode::Create))));
+    checkpoint_ = TRY(HeldFile::create(with_suffix(table_, suffix::kLogCheckpoint), table_));
   }
   checkpointed_.reset();
   const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(offset);
@@ -315,7 +315,7 @@ Status WalWriter::append(LogRecords& records, RowId next_row_id, bool sync) {
   TRY(look());
   std::optional<OpenDirectory> directory;
   if (sync && !is_name_synced_) directory = TRY(OpenDirectory::open(table_.parent_path()));
-  if (!log_) log_ = TRY(HeldFile::hold(TRY(File::open(with_suffix(table_, suffix::kLog), OpenMode::Create))));
+  if (!log_) log_ = TRY(HeldFile::create(with_suffix(table_, suffix::kLog), table_));
   const File& log = *TRY(log_->writable());
   is_applied_ = is_synced_ = false;
   if (size_ <= kLogHeaderBytes) {

@@ -119,7 +119,7 @@ class ParsedChecks {
     return found;
   }
 
-  std::mutex mutex_;
+  ForkSafeMutex mutex_;
   std::map<std::string, std::shared_ptr<const WrittenCheck>> checks_;
 };
 

@@ -14,7 +14,7 @@ namespace {
 
 // Who refers to whom in one directory. Foreign keys only come with new tables, so it holds as long as the catalog does.
 struct References {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   std::optional<uint64_t> catalog_version;
   std::multimap<std::string, Path> children;  // by the path of the parent
 };

@@ -12,7 +12,7 @@ Status write_note(const Path& parent, const alter::RenameColumn& rename) {
   ByteWriter note;
   TRY(note.text<uint16_t>(rename.old_name, "column name"));
   TRY(note.text<uint16_t>(rename.new_name, "column name"));
-  return replace_file(note_path(parent), note.view(), Sync::All);
+  return replace_file(note_path(parent), note.view(), Sync::All, parent);
 }
 
 // The rename of the note, if there is one and `parent` has come so far.

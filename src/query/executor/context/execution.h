@@ -2,8 +2,7 @@
 // those who run whole statements need the `Session`.
 #pragma once
 
-#include <mutex>
-
+#include "base/fork.h"
 #include "base/functional.h"
 #include "data/stream/query_context.h"
 #include "query/ast/syntax_tree.h"
@@ -44,7 +43,7 @@ class CurrentState {
   void update(FunctionRef<void(SessionState&)> change);
 
  private:
-  mutable std::mutex mutex_;
+  mutable ForkSafeMutex mutex_;
   std::shared_ptr<const SessionState> state_;
 };
 

@@ -15,7 +15,7 @@ using Views = std::shared_ptr<const ViewMap>;  // null for none
 
 // The views of a directory as last read; in memory, the views themselves.
 struct ViewCatalog {
-  std::mutex mutex;
+  ForkSafeMutex mutex;
   Views views;
   FileStamp stamp;
   std::optional<File> file;  // kept open, so that no later file can get its inode and pass for it
@@ -135,7 +135,8 @@ Status change_views(const SessionState& state, FunctionRef<Result<bool>(ViewMap&
     if (durable) TRY(sync_directory(state.directory));
   } else {
     const std::string json = TRY(write_view_catalog(views));
-    TRY(replace_file(path, as_bytes(json), durable ? Sync::All : Sync::Content));
+    TRY(replace_file(path, as_bytes(json), durable ? Sync::All : Sync::Content,
+                     state.directory / TableCatalog::kFileName));
   }
   return {};
 }

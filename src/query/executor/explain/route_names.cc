@@ -1,5 +1,6 @@
 #include "query/executor/explain/route_names.h"
 
+#include "base/environment.h"
 #include "data/predicates/regexp.h"
 #include "data/text_value.h"
 #include "query/ast/tree_walk.h"
@@ -236,10 +237,8 @@ std::string_view route_name(const SelectStatement& select, const RoutedTable& ta
       }
       case Only::WithoutIndex:
         return !table.has_indexes;
-      case Only::WithBatches: {
-        const char* batches = std::getenv("CORV_BATCH_SCAN");
-        return !batches || std::string_view(batches) != "0";
-      }
+      case Only::WithBatches:
+        return environment_variable("CORV_BATCH_SCAN") != "0";
     }
     return false;
   };

@@ -3,6 +3,7 @@
 #include <arrow/io/file.h>
 #include <arrow/util/compression.h>
 #include <fcntl.h>
+#include <unistd.h>
 
 namespace corvane {
 namespace {
@@ -17,7 +18,7 @@ Result<InputFile> open_regular(const std::string& path) {
   }
   const File file = TRY(File::open(path, OpenMode::Input));
   const uint64_t size = TRY(file.stamp()).size;
-  const int descriptor = fcntl(file.descriptor(), F_DUPFD_CLOEXEC, 0);
+  const int descriptor = fcntl(file.descriptor(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   if (descriptor < 0) return file_error(errno, path);
   const std::shared_ptr<arrow::io::RandomAccessFile> bytes = TRY(arrow::io::ReadableFile::Open(descriptor));
   return InputFile{path, bytes, size};

@@ -1,7 +1,5 @@
 #include "query/executor/files/output_file.h"
 
-#include <sys/stat.h>
-
 #include "query/executor/files/input_file.h"
 #include "storage/catalog/catalog_files.h"
 #include "storage/table_paths.h"
@@ -43,8 +41,6 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
   Result<AtomicFile> created = AtomicFile::create(target);
   if (!created) return fail(created.error().kind, system_text(created.error()), ": ", path);
   AtomicFile aside = std::move(*created);
-  // What was private stays so. Some file systems have no such bits.
-  if (exists(old)) (void)fchmod(aside.file().descriptor(), static_cast<mode_t>(old.permissions() & fs::perms::all));
   const Sync sync = durability != DurabilityLevel::Fast ? Sync::All : exists(old) ? Sync::Content : Sync::None;
   return OutputFile(std::move(aside), sync);
 }

@@ -1,5 +1,6 @@
 #include "query/executor/files/record_windows.h"
 
+#include "base/environment.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
 
@@ -15,8 +16,7 @@ constexpr uint64_t kLongestRecord = 512 << 20;
 }  // namespace
 
 uint64_t window_size_from_env() {
-  const char* text = std::getenv("CORV_CSV_WINDOW_MB");
-  const uint64_t megabytes = parse_unsigned(text ? text : "").value_or(32);
+  const uint64_t megabytes = parse_unsigned(environment_variable("CORV_CSV_WINDOW_MB").value_or("")).value_or(32);
   constexpr uint64_t kMost = uint64_t{1} << 42;
   return (megabytes == 0 ? kMost : std::min(megabytes, kMost)) << 20;
 }

@@ -1,6 +1,6 @@
 #include "storage/on_demand/format/header.h"
 
-#include <cstdlib>
+#include "base/environment.h"
 
 namespace corvane {
 namespace {
@@ -88,8 +88,7 @@ Result<uint64_t> check_header_against_footer(const FileHeader& header, const Fil
 }
 
 bool width_fidelity_enabled() {
-  const char* variable = std::getenv("CORV_WIDTH_FIDELITY");
-  const std::string_view setting = variable ? variable : "";
+  const std::string setting = environment_variable("CORV_WIDTH_FIDELITY").value_or("");
   return setting != "0" && setting != "no" && setting != "false" && setting != "FALSE";
 }
 

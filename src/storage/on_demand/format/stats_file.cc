@@ -93,7 +93,7 @@ Status write_statistics_file(const Path& path, const FileSchema& schema, const T
   constexpr int64_t kNanoseconds = 1'000'000'000;
   const ByteWriter bytes = TRY(encode_statistics(schema, totals));
   const int64_t modified = TRY(table.stamp()).modified_ns;
-  AtomicFile file = TRY(AtomicFile::create(path));
+  AtomicFile file = TRY(AtomicFile::create(path, table.path()));
   TRY(file.file().write_at(0, bytes.view()));
   const timespec times[] = {{0, UTIME_OMIT}, {modified / kNanoseconds, modified % kNanoseconds}};
   if (::futimens(file.file().descriptor(), times) != 0) return file_error(errno, path);

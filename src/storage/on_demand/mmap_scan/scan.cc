@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <numeric>
 
+#include "base/environment.h"
 #include "base/numbers.h"
 #include "data/in_place.h"
 #include "storage/on_demand/format/stored_column.h"
@@ -40,8 +41,8 @@ bool reads_vectors(const TableSnapshot& table, std::span<const int> columns) {
 
 // `CORV_SCAN_BUFFER_MB` in bytes. What is no number, 0 or too large sets no limit.
 uint64_t read_scan_buffer_limit() {
-  const char* setting = std::getenv("CORV_SCAN_BUFFER_MB");
-  const uint64_t megabytes = parse_unsigned(trim(setting ? setting : "")).value_or(0);
+  const std::string setting = environment_variable("CORV_SCAN_BUFFER_MB").value_or("");
+  const uint64_t megabytes = parse_unsigned(trim(setting)).value_or(0);
   return megabytes == 0 || megabytes > (UINT64_MAX >> 20) ? UINT64_MAX : megabytes << 20;
 }
 

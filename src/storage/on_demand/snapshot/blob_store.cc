@@ -77,7 +77,8 @@ BlobDescriptor inline_descriptor(std::string_view blob) {
 // Writes the blobs of one column, and syncs at the end what they went into.
 class BlobWriter {
  public:
-  BlobWriter(const Path& table_path, bool alone) : directory_(with_suffix(table_path, suffix::kBlobs)), alone_(alone) {}
+  BlobWriter(const Path& table_path, bool alone)
+      : table_(table_path), directory_(with_suffix(table_path, suffix::kBlobs)), alone_(alone) {}
 
   Status write(std::string_view content, ByteWriter& cell) {
     BlobDescriptor blob = inline_descriptor(content);
@@ -103,7 +104,7 @@ class BlobWriter {
   Result<std::string> pack(std::string_view content) {
     if (!packed_) {
       TRY(make_directories(directory_));
-      packed_ = TRY(File::open(directory_ / kPackedFile, OpenMode::Create));
+      packed_ = TRY(File::open(directory_ / kPackedFile, OpenMode::Create, table_));
       packed_end_ = TRY(packed_->stamp()).size;
       packed_is_new_ = packed_end_ == 0;
     }
@@ -127,13 +128,13 @@ class BlobWriter {
       const std::optional<FileStamp> present = TRY(stamp_of(objects / name));
       if (present && !alone_) continue;
       if (!present || present->size != content.size()) {
-        TRY(replace_file(objects / name, as_bytes(content), Sync::Content));
+        TRY(replace_file(objects / name, as_bytes(content), Sync::Content, table_));
       }
       return name;
     }
   }
 
-  const Path directory_;
+  const Path table_, directory_;
   const bool alone_;
   const uint64_t time_ =
       std::max<int64_t>(std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count(), 0);

@@ -18,13 +18,14 @@ Path without_table_link(const Path& path) {
 
 }  // namespace
 
-Result<HeldFilePtr> HeldFile::open(const Path& path) {
-  Result<std::optional<File>> for_writing = File::open_if_present(path, OpenMode::Write);
-  std::optional<File> file = for_writing ? std::move(*for_writing) : TRY(File::open_if_present(path, OpenMode::Read));
+Result<HeldFilePtr> HeldFile::open(const Path& path, const HeldFilePtr& known) {
+  std::optional<File> file = TRY(File::open_if_present(path, OpenMode::Read));
   if (!file) return nullptr;
   const FileStamp identity = TRY(file->stamp());
   const auto held = std::make_shared<HeldFile>(std::move(*file), identity);
-  held->is_read_only_ = !for_writing;
+  held->is_writable_ = false;
+  const bool was_copied = known && known->is_layered() && known->identity_.same_file(identity);
+  held->is_layered_ = !was_copied && held->file_.is_layered();
   return held;
 }
 
@@ -33,21 +34,26 @@ Result<HeldFilePtr> HeldFile::hold(File file) {
   return std::make_shared<HeldFile>(std::move(file), identity);
 }
 
+Result<HeldFilePtr> HeldFile::create(const Path& path, const Path& table) {
+  return hold(TRY(File::open(path, OpenMode::Create, table)));
+}
+
 Result<const File*> HeldFile::writable() const {
-  if (!is_read_only_) return &file_;
-  const File again = TRY(File::open(file_.path(), OpenMode::Write));
-  if (!is(TRY(again.stamp()))) return file_error(ESTALE, file_.path());
-  // The descriptor stays the same for threads that read by it meanwhile.
-  if (dup3(again.descriptor(), file_.descriptor(), O_CLOEXEC) < 0) return file_error(errno, file_.path());
-  is_read_only_ = false;
-  return &file_;
+  if (is_writable_) return &file_;
+  if (!for_writing_) {
+    File file = TRY(File::open(file_.path(), OpenMode::Write));
+    if (!identity_.same_file(TRY(file.stamp()))) return invalid_data("The file has been replaced: ", file_.path());
+    for_writing_ = std::move(file);
+    is_left_behind_ = is_layered_;
+  }
+  return &*for_writing_;
 }
 
 Result<SeenFile> SeenFile::look(const Path& path, const HeldFilePtr& known) {
   const std::optional<FileStamp> stamp = TRY(stamp_of(path));
   if (!stamp) return SeenFile();
   if (known && known->is(*stamp)) return SeenFile{known, stamp->size};
-  const HeldFilePtr held = TRY(HeldFile::open(without_table_link(path)));
+  const HeldFilePtr held = TRY(HeldFile::open(without_table_link(path), known));
   const uint64_t size = held ? TRY(held->file().stamp()).size : 0;
   return SeenFile{held, size};
 }
@@ -65,6 +71,16 @@ Result<bool> SeenFile::is_unchanged_at(const Path& path) const {
 bool SeenFile::has_same_size() const {
   // A third of the cost of `fstat`; all reads and writes state their own offsets.
   return !held || lseek(held->file().descriptor(), 0, SEEK_END) == static_cast<off_t>(size);
+}
+
+Result<bool> make_writable(const TableFiles& files) {
+  bool had_been = true;
+  for (const HeldFilePtr& held : {files.base->seen.held, files.side.seen.held, files.store.seen.held}) {
+    if (!held || !held->is_layered()) continue;
+    TRY(held->writable());
+    had_been = false;
+  }
+  return had_been;
 }
 
 FilePaths::FilePaths(const Path& table_path)

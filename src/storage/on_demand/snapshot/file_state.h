@@ -2,6 +2,8 @@
 // their ends without looking first.
 #pragma once
 
+#include <atomic>
+
 #include "base/file.h"
 #include "storage/on_demand/format/row_group.h"
 #include "storage/on_demand/format/row_group_writer.h"
@@ -12,22 +14,31 @@ namespace corvane {
 // names it.
 class HeldFile {
  public:
-  // For writing too, where that is allowed. Null when there is no such file.
-  static Result<std::shared_ptr<const HeldFile>> open(const Path& path);
+  // For reading. Null when there is no such file. `known` is what the path has named before.
+  static Result<std::shared_ptr<const HeldFile>> open(const Path& path,
+                                                      const std::shared_ptr<const HeldFile>& known = nullptr);
   static Result<std::shared_ptr<const HeldFile>> hold(File file);
+  // Opens a file of `table`, and makes it if it is missing.
+  static Result<std::shared_ptr<const HeldFile>> create(const Path& path, const Path& table);
 
   HeldFile(File file, FileStamp identity) : file_(std::move(file)), identity_(identity) {}
 
   const File& file() const { return file_; }
-  // Needs the table's lock. Tries again where opening for writing has failed: descriptors may have been short, or the
-  // disk mounted read-only.
+  // The same file, open for writing. For the holder of the table's lock.
   Result<const File*> writable() const;
-  bool is(const FileStamp& stamp) const { return identity_.same_file(stamp); }
+  bool is(const FileStamp& stamp) const {
+    return identity_.same_file(stamp) && !(is_layered_ && (is_left_behind_ || stamp != identity_));
+  }
+  // Whether the first write leaves this file behind and goes into a copy. See `File::is_layered`.
+  bool is_layered() const { return is_layered_; }
 
  private:
   File file_;
   FileStamp identity_;
-  mutable bool is_read_only_ = false;
+  bool is_layered_ = false;
+  bool is_writable_ = true;
+  mutable std::optional<File> for_writing_;  // unless `file_` is
+  mutable std::atomic<bool> is_left_behind_ = false;
 };
 using HeldFilePtr = std::shared_ptr<const HeldFile>;
 
@@ -85,6 +96,10 @@ struct DeltaStore {
 
   bool ends_cleanly() const { return seen && records == count && seen.size == records_end + sizeof next_seq; }
 };
+
+struct TableFiles;
+// Under the table's lock: sees to it that writes leave no file of `files` behind. False if the files must be read again.
+Result<bool> make_writable(const TableFiles& files);
 
 // Made once for a table, since making a `Path` costs as much as a system call.
 struct FilePaths {

@@ -19,7 +19,7 @@ class FileWriter {
   ~FileWriter();
 
   bool is_anew() const { return aside_.has_value(); }
-  const File& file() { return aside_ ? aside_->file() : base_->seen.held->file(); }
+  const File& file() { return aside_ ? aside_->file() : **base_->seen.held->writable(); }
   uint32_t rows_per_group() const { return rows_per_group(header_); }
   static uint32_t rows_per_group(const FileHeader& header);
 

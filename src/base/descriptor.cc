@@ -1,0 +1,69 @@
+#include "base/descriptor.h"
+
+#include <fcntl.h>
+#include <pthread.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <vector>
+
+#include "base/fork.h"
+
+namespace corvane {
+namespace {
+
+struct OpenDescriptors {
+  ForkSafeMutex mutex;
+  std::vector<bool> numbers;
+
+  static OpenDescriptors& instance() {
+    static OpenDescriptors& open = []() -> OpenDescriptors& {
+      pthread_atfork(nullptr, nullptr, [] { instance().close_all(); });
+      return *new OpenDescriptors;  // threads may outlive the statics
+    }();
+    return open;
+  }
+
+  void mark(size_t number, bool is_open) {
+    const std::lock_guard lock(mutex);
+    if (number >= numbers.size()) numbers.resize(2 * number);
+    numbers[number] = is_open;
+  }
+
+  void close_all() {
+    for (size_t number = 0; number < numbers.size(); ++number) {
+      if (numbers[number]) close(static_cast<int>(number));
+    }
+    numbers.clear();
+  }
+};
+
+int beside_standard_streams(int descriptor) {
+  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
+  const int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  const int error = errno;
+  close(descriptor);
+  errno = error;
+  return moved;
+}
+
+}  // namespace
+
+Descriptor::Descriptor(int opened) : number_(beside_standard_streams(opened)), process_(process_number()) {
+  if (number_ >= 0) OpenDescriptors::instance().mark(number_, true);
+}
+
+Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
+  std::swap(number_, other.number_);
+  std::swap(process_, other.process_);
+  return *this;
+}
+
+Descriptor::~Descriptor() {
+  // In a forked child the number may belong to somebody else by now.
+  if (number_ < 0 || process_ != process_number()) return;
+  OpenDescriptors::instance().mark(number_, false);
+  close(number_);
+}
+
+}  // namespace corvane

@@ -1,0 +1,67 @@
+#include "base/fork.h"
+
+#include <pthread.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+namespace corvane {
+
+// Nothing of it is ever destroyed: other threads may still be at work while the process exits.
+class AllForkSafeMutexes {
+ public:
+  static void add(ForkSafeMutex& mutex) {
+    const std::lock_guard lock(list_mutex);
+    mutex.next_ = first;
+    if (first) first->previous_ = &mutex;
+    first = &mutex;
+  }
+
+  static void remove(ForkSafeMutex& mutex) {
+    const std::lock_guard lock(list_mutex);
+    (mutex.previous_ ? mutex.previous_->next_ : first) = mutex.next_;
+    if (mutex.next_) mutex.next_->previous_ = mutex.previous_;
+  }
+
+  // Waits for none while it has another: whoever has that one may need this first.
+  static void lock() {
+    for (;;) {
+      list_mutex.lock();
+      ForkSafeMutex* busy = first;
+      while (busy && busy->try_lock()) busy = busy->next_;
+      if (!busy) return;
+      unlock_up_to(busy);
+      std::this_thread::sleep_for(std::chrono::microseconds(20));
+    }
+  }
+
+  static void unlock() { unlock_up_to(nullptr); }
+
+ private:
+  static void unlock_up_to(const ForkSafeMutex* end) {
+    for (ForkSafeMutex* held = first; held != end; held = held->next_) held->unlock();
+    list_mutex.unlock();
+  }
+
+  static constinit inline std::mutex list_mutex;
+  static constinit inline ForkSafeMutex* first = nullptr;
+};
+
+namespace {
+
+std::atomic<uint32_t> number = 0;
+
+[[maybe_unused]] const int kHandlers = pthread_atfork(AllForkSafeMutexes::lock, AllForkSafeMutexes::unlock, [] {
+  ++number;
+  AllForkSafeMutexes::unlock();
+});
+
+}  // namespace
+
+uint32_t process_number() { return number.load(std::memory_order_relaxed); }
+
+ForkSafeMutex::ForkSafeMutex() { AllForkSafeMutexes::add(*this); }
+ForkSafeMutex::~ForkSafeMutex() { AllForkSafeMutexes::remove(*this); }
+
+}  // namespace corvane

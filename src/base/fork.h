@@ -1,0 +1,30 @@
+// What a forked child inherits: the memory as it was at one moment, and of the threads only the one that forked.
+//
+// Whatever another thread was at then stays unfinished in the child. So what guards shared state for moments is a
+// `ForkSafeMutex`; files and sockets have a `Descriptor`; and what belongs to threads is made anew in the child, without
+// a destructor, since that might wait for them.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+namespace corvane {
+
+// Differs between a process and the children that it forks.
+uint32_t process_number();
+
+// A fork waits until nobody has it, so that a child finds it free, and what it guards whole. Not to be held during a
+// wait or a parallel loop.
+class ForkSafeMutex : public std::mutex {
+ public:
+  ForkSafeMutex();
+  ~ForkSafeMutex();
+
+ private:
+  friend class AllForkSafeMutexes;
+
+  ForkSafeMutex* previous_ = nullptr;
+  ForkSafeMutex* next_;
+};
+
+}  // namespace corvane

@@ -1,0 +1,338 @@
+"""What surrounds the engine: the program that it is a part of, and the machine."""
+
+import contextlib
+import fcntl
+import os
+import shutil
+import signal
+import subprocess
+from pathlib import Path
+
+import pytest
+from corvane import CorvStorage
+from support import finish, open_database, rows, run_python, start_python
+
+
+@pytest.fixture(params=["btrfs", "vfat"])
+def other_disk(request, tmp_path):
+    """A small file system of another kind."""
+    size, options = {"btrfs": ("109M", ["--mixed"]), "vfat": ("16M", [])}[request.param]
+    make = shutil.which(f"mkfs.{request.param}")
+    subprocess.run(["truncate", "-s", size, tmp_path / "image"], check=True)
+    disk = tmp_path / "disk"
+    disk.mkdir()
+    commands = [[make, *options, tmp_path / "image"], ["mount", "-o", "loop", tmp_path / "image", disk]]
+    if not make or any(subprocess.run(command, capture_output=True).returncode for command in commands):
+        pytest.skip("no such file system can be made or mounted here")
+    yield disk
+    subprocess.run(["umount", "-l", disk], check=True)
+
+
+def test_standard_streams_that_are_closed(tmp_path):
+    code = """
+        import os, sys
+        from corvane import CorvStorage
+        db = CorvStorage(f"{sys.argv[1]}/main")
+        db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+        for stream in range(3):
+            try:
+                os.write(stream, b"a message for nobody")
+            except OSError:
+                pass
+        db.execute("INSERT INTO t VALUES (2)")
+    """
+    run_python(
+        """
+        import os, subprocess, sys
+        os.closerange(0, 3)
+        os.execv(sys.executable, [sys.executable, "-c", *sys.argv[1:]])
+        """,
+        "\n".join(line[8:] for line in code.splitlines()),
+        tmp_path,
+    )
+    assert rows(open_database(tmp_path), "SELECT n FROM t") == [(1,), (2,)]
+
+
+def test_children_of_a_busy_process(tmp_path):
+    """Each is forked while other threads are anywhere in the engine. A daemon also closes all descriptors."""
+    run_python(
+        """
+        import os, signal, sys, threading
+        from support import open_database, open_memory_database, scalar
+        databases = open_database(sys.argv[1]), open_memory_database()
+        for db in databases:
+            db.execute("CREATE TABLE t (s TEXT); CREATE VIEW v AS SELECT s FROM t; CREATE FTS INDEX ON t (s)")
+            db.execute("INSERT INTO t VALUES ('common')")
+
+        def work(db):
+            db.execute("INSERT INTO t VALUES ('common')")
+            assert scalar(db, "SELECT COUNT(*) FROM v") > 0
+            assert scalar(db, "SELECT COUNT(*) FROM t WHERE MATCH('common')") > 0
+
+        def work_on(db):
+            while not done:
+                work(db)
+
+        done = False
+        threads = [threading.Thread(target=work_on, args=[db]) for db in databases * 2]
+        for thread in threads:
+            thread.start()
+        for number in range(100):
+            child = os.fork()
+            if not child:
+                signal.alarm(30)
+                if number % 2:
+                    os.closerange(3, 1000)
+                for db in databases:
+                    work(db)
+                os._exit(0)
+            status = os.waitpid(child, 0)[1]
+            if status:
+                break
+        done = True
+        for thread in threads:
+            thread.join()
+        assert status == 0
+        """,
+        tmp_path,
+    )
+
+
+def test_variables_that_change_during_queries(tmp_path):
+    run_python("""
+        import os, threading, time
+        from support import open_memory_database
+        db = open_memory_database()
+        db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+
+        def query():
+            while time.monotonic() < end:
+                db.execute("SELECT n FROM t")
+
+        end = time.monotonic() + 2
+        threads = [threading.Thread(target=query) for _ in range(3)]
+        for thread in threads:
+            thread.start()
+        while time.monotonic() < end:
+            for number in range(500):
+                os.environ[f"VARIABLE_{number}"] = str(time.monotonic())
+            for number in range(500):
+                del os.environ[f"VARIABLE_{number}"]
+    """)
+
+
+@pytest.mark.parametrize(
+    "work",
+    [
+        "db._execute_arrow_ipc('SELECT s, COUNT(*) FROM t GROUP BY s')",
+        "corvane.init_query_scheduler(4); corvane.execute_scheduled('SELECT s FROM t ORDER BY s', path)",
+    ],
+)
+def test_a_process_ends_while_its_threads_work(tmp_path, work):
+    code = f"""
+        import sys, threading, time, corvane
+        from support import open_database
+        db = open_database(sys.argv[1])
+        path = sys.argv[1] + "/t.corv"
+        db.create_table("t")
+        db.store_columnar({{"s": [str(n % 1000) for n in range(100_000)]}})
+
+        def work():
+            while True:
+                {work}
+
+        for _ in range(4):
+            threading.Thread(target=work, daemon=True).start()
+        time.sleep(float(sys.argv[2]))
+    """
+    for process in [start_python(code, tmp_path / str(n), 0.1 + n / 50) for n in range(12)]:
+        finish(process)
+
+
+def test_a_database_that_is_replaced(tmp_path):
+    for word in ["old", "new"]:
+        run_python(
+            """
+            import sys
+            from support import open_database, rows
+            db = open_database(sys.argv[1])
+            db.execute(f"CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('{sys.argv[2]}'); CREATE FTS INDEX ON t (s)")
+            rows(db, f"SELECT s FROM t WHERE MATCH('{sys.argv[2]}')")
+            db.close()
+            """,
+            tmp_path / word,
+            word,
+        )
+    (tmp_path / "current").symlink_to("old")
+    db = open_database(tmp_path / "current")
+    assert rows(db, "SELECT s FROM t WHERE MATCH('old')") == [("old",)]
+    (tmp_path / "next").symlink_to("new")
+    (tmp_path / "next").rename(tmp_path / "current")
+    assert rows(db, "SELECT s FROM t WHERE MATCH('new')") == [("new",)]
+
+
+def test_files_keep_their_mode_and_owner(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT, s TEXT); CREATE VIEW v AS SELECT n FROM t")
+    db.store_columnar({"n": list(range(5000)), "s": ["word"] * 5000})
+    db.flush()
+    for path in [path for path in tmp_path.rglob("*") if path.is_file()]:
+        path.chmod(0o640)
+        os.chown(path, -1, os.getgroups()[-1] if os.getuid() else 54321)
+    group = (tmp_path / "t.corv").stat().st_gid
+    db.execute("CREATE INDEX i ON t (n); CREATE FTS INDEX ON t (s); CREATE VIEW w AS SELECT n FROM t")
+    db.execute("SELECT n FROM t WHERE MATCH('word')")
+    db.execute(
+        "INSERT INTO t VALUES (1, 'one'); BEGIN; UPDATE t SET n = 7 WHERE n = 6; INSERT INTO t VALUES (2, 'a'); COMMIT"
+    )
+    db.execute("DELETE FROM t WHERE n < 4000; ALTER TABLE t ADD COLUMN more TEXT; ANALYZE t")
+    db.flush()
+    stats = {path.name: path.stat() for path in tmp_path.rglob("*") if path.is_file()}
+    assert {name: (oct(stat.st_mode & 0o777), stat.st_gid) for name, stat in stats.items()} == dict.fromkeys(
+        stats, ("0o640", group)
+    )
+
+
+@pytest.mark.parametrize("server", ["start_pg_server", "start_flight_server"])
+def test_handlers_of_signals_run_beside_a_server(tmp_path, server):
+    process = start_python(
+        f"""
+        import signal, sys, corvane
+        signal.signal(signal.SIGUSR1, lambda *_: print("noticed", flush=True))
+        signal.signal(signal.SIGTERM, lambda *_: sys.exit(7))
+        corvane.{server}(sys.argv[1], port=0)
+        """,
+        tmp_path,
+    )
+    while "Data dir" not in process.stdout.readline():
+        pass
+    process.send_signal(signal.SIGUSR1)
+    while "noticed" not in process.stdout.readline():
+        pass
+    process.terminate()
+    assert process.wait(timeout=30) == 7
+
+
+def test_an_abandoned_file_is_known_by_its_lock(db, tmp_path):
+    """Not by its age alone: a write may take long, and a clock may be set."""
+    db.execute("CREATE TABLE t (n BIGINT)")
+    writer = start_python(
+        """
+        import fcntl, sys
+        files = [open(f"{sys.argv[1]}/{name}", "w") for name in (".corv_tables.1.2.tmp", "t.corv.1.2.tmp")]
+        fcntl.flock(files[1], fcntl.LOCK_EX)
+        print(flush=True)
+        sys.stdin.read()
+        """,
+        tmp_path,
+        stdin=subprocess.PIPE,
+    )
+    writer.stdout.readline()
+    for path in tmp_path.glob("*.tmp"):
+        os.utime(path, (0, 0))
+    run_python("import sys, support; support.open_database(sys.argv[1]).execute('INSERT INTO t VALUES (1)')", tmp_path)
+    assert [path.name for path in tmp_path.glob("*.tmp")] == ["t.corv.1.2.tmp"]
+    writer.communicate()
+
+
+def test_other_file_systems(other_disk):
+    """The first row makes a file that must not exist, and a full disk refuses writes without a signal."""
+    db = open_database(other_disk)
+    db.execute("CREATE TABLE large (s TEXT); CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    db.use_table("large")
+    db.store_columnar({"s": [os.urandom(1000).hex() for _ in range(2000)]})
+    db.flush()
+    filler = os.open(other_disk / "filler", os.O_CREAT | os.O_WRONLY)
+    with contextlib.suppress(OSError):
+        while os.write(filler, os.urandom(4096)):
+            pass
+    stored = 1
+    for number in range(200):
+        with contextlib.suppress(RuntimeError):
+            db.execute(f"INSERT INTO t VALUES ({number})")
+            stored += 1
+    assert rows(db, "SELECT COUNT(*) FROM t") == [(stored,)]
+    db.execute("DROP TABLE large")
+    db.close()
+    os.close(filler)
+
+
+def test_a_database_in_the_image_of_a_container(quick_path):
+    """A reader copies no table out of it, and notices the copy that a writer makes."""
+    quick_path.chmod(0o755)
+    for name in ["image", "upper", "work", "merged"]:
+        (quick_path / name).mkdir()
+    db = open_database(quick_path / "image")
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    db.flush()
+    db.close()
+    subprocess.run(["chmod", "-R", "a+rX", quick_path / "image"], check=True)
+    layers = f"lowerdir={quick_path}/image,upperdir={quick_path}/upper,workdir={quick_path}/work"
+    mount = ["mount", "-t", "overlay", "overlay", "-o", layers, quick_path / "merged"]
+    if subprocess.run(mount, capture_output=True).returncode:
+        pytest.skip("no layers can be mounted here")
+    try:
+        code = """
+            import os, sys
+            from support import open_database, rows
+            os.setresuid(54321, 54321, 54321)
+            db = open_database(sys.argv[1])
+            for _ in sys.stdin:
+                print(rows(db, "SELECT n FROM t"), flush=True)
+        """
+        reader = start_python(code, quick_path / "merged", stdin=subprocess.PIPE)
+
+        def read_by_other():
+            reader.stdin.write("\n")
+            reader.stdin.flush()
+            return reader.stdout.readline()
+
+        db = open_database(quick_path / "merged")
+        assert rows(db, "SELECT n FROM t") == [(1,)] and read_by_other() == "[(1,)]\n"
+        assert not (quick_path / "upper" / "t.corv").exists()
+        for sql in ["INSERT INTO t VALUES (2)", "DELETE FROM t WHERE n = 1"]:
+            db.execute(sql)
+            assert read_by_other() == f"{rows(db, 'SELECT n FROM t')}\n"
+        assert rows(db, "SELECT n FROM t") == [(2,)]
+        reader.communicate()
+    finally:
+        subprocess.run(["umount", "-l", quick_path / "merged"], check=True)
+
+
+def test_paths(tmp_path):
+    (tmp_path / "far" / "away").mkdir(parents=True)
+    (tmp_path / "link").symlink_to("far/away")
+    CorvStorage(tmp_path / "link" / ".." / "main").create_table("t")
+    assert (tmp_path / "far" / ".corv_tables").exists()
+
+
+def test_a_stopped_process_holds_up_no_definition_for_ever(db, tmp_path):
+    db.create_table("t")
+    with open(tmp_path / ".corv_tables.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        with pytest.raises(RuntimeError, match="Database is locked .*corv_tables.lock"):
+            db.execute("CREATE VIEW v AS SELECT 1")
+    db.execute("CREATE VIEW v AS SELECT 1")
+
+
+def test_pyarrow_in_another_place(tmp_path):
+    """As after `pip install --user` or in the layers of a function service; or another release of it."""
+    import corvane
+    import pyarrow
+
+    package = tmp_path / "corvane"
+    package.mkdir()
+    core, libraries = Path(corvane._core.__file__), str(Path(pyarrow.__file__).parent).encode()
+    (package / core.name).write_bytes(core.read_bytes().replace(libraries, b"-" * len(libraries)))
+    shutil.copy(Path(corvane.__file__), package)
+    code = """
+        import sys
+        sys.meta_path = [finder for finder in sys.meta_path if "Redirect" not in type(finder).__name__]
+        sys.path.insert(0, sys.argv[1])
+        import corvane
+        assert corvane.__file__.startswith(sys.argv[1])
+    """
+    run_python(code, tmp_path)
+    (tmp_path / "pyarrow").mkdir()
+    (tmp_path / "pyarrow" / "__init__.py").write_text("__version__ = '11.0.0'")
+    old = start_python(code, tmp_path, stderr=subprocess.PIPE)
+    assert "needs pyarrow 27.0, but" in old.communicate()[1]
