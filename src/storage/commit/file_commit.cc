@@ -393,7 +393,7 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
   TRY(file.write_groups(state, run));
   TRY(file.write_footer(extent == Extent::Deletions ? Trailers::One : Trailers::Two));
   const HeldFilePtr& held = files.base->seen.held;
-  for (const size_t index : to_mark) TRY(write_marks(held->file(), state.segment(index)));
+  for (const size_t index : to_mark) TRY(write_marks(*TRY(held->writable()), state.segment(index)));
   if (drops_rows) TRY(scope_.keep_row_ids());
   scope_.hide_files();
   TRY(file.switch_header(durability_ != Fast));
