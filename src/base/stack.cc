@@ -37,7 +37,9 @@ uintptr_t end_of_stack() {
 }  // namespace
 
 size_t affordable_levels(size_t levels, size_t stack) {
-  thread_local const uintptr_t end = end_of_stack();
+  // Of the module's other thread-local data a thread gets its share at first use, and the process ends if it can't.
+  [[gnu::tls_model("initial-exec")]] static thread_local uintptr_t end = 0;
+  if (end == 0) end = end_of_stack();
   const size_t left = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - end;
   if (left >= stack - kOutside) return levels;
   return levels * (std::max(left, kLastLevel) - kLastLevel) / (stack - kOutside);
