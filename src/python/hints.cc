@@ -111,6 +111,8 @@ constexpr Hint kHints[] = {
      "write BEGIN; DELETE FROM t WHERE id IN (SELECT id FROM u); INSERT INTO t SELECT ... FROM u; COMMIT"},
     {"HIVE MULTI-TABLE FROM", "begin a query with SELECT; an UPDATE takes WHERE id IN (SELECT ...) in place of FROM"},
     {"DELETE FROM % USING ", "write DELETE FROM t WHERE id IN (SELECT ...)"},
+    {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
+    {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
     {"UNEXPECTED CHARACTER: \\", "pg_dump --column-inserts writes INSERT in place of COPY"},
