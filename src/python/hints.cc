@@ -117,6 +117,7 @@ constexpr Hint kHints[] = {
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
     {"UNEXPECTED CHARACTER: \\", "pg_dump --column-inserts writes INSERT in place of COPY"},
     {"EXPECTED IDENTIFIER (NEAR: % (COLUMNS ", "write \"columns\" in double quotes"},
+    {"UNKNOWN OPTION % COLUMNS", "COPY takes \"columns\" only in double quotes"},
     {"COPY (", "write CREATE TEMP TABLE r AS SELECT ...; COPY r TO 'file.csv'"},
     {"OF TYPE 'DATETIME'", "store str(value)"},
     {"OF TYPE 'DATE'", "store str(value)"},
