@@ -69,7 +69,7 @@ def test_every_function_is_documented():
 
 DIFFERENCES = (ROOT / "docs/sql.md").read_text().split("\n## If you come from DuckDB")[1]
 
-# Halves, large numbers, NULLs, texts with a quote or a separator, and times of day.
+# Halves, large numbers and a group far from them, NULLs, texts with a quote or a separator, and times of day.
 COMPARED_ROWS = """
 INSERT INTO t VALUES
   (1, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
@@ -77,9 +77,17 @@ INSERT INTO t VALUES
   (3, 4, 1000000001.75, 10.25, 'rome,oslo', '2024-02-29', '2024-02-29 00:00:00', FALSE),
   (4, 7, 1000000003, 100.5, 'O''Neill', '2024-12-30', '2024-12-30 12:30:00', TRUE),
   (5, NULL, NULL, NULL, NULL, NULL, NULL, NULL),
-  (6, 7, 1000000007, -1.5, '', '2023-03-01', '2023-03-01 08:00:00', FALSE);
+  (6, 7, 1000000007, -1.5, '', '2023-03-01', '2023-03-01 08:00:00', FALSE),
+  (7, 5, 0.5, 2.5, 'Oslo', '2024-02-28', '2024-03-01 08:00:00.25', TRUE),
+  (8, 5, 2.5, 3.5, 'Rome', '2024-03-01', '1969-12-31 08:00:00.75', NULL),
+  (9, 5, -2.5, 4.5, 'Bonn', '2024-03-04', '2024-03-01 23:59:59.999999', FALSE),
+  (10, 3, 2000000000, 5.5, NULL, '2024-03-03', '2024-02-23 12:00:00', TRUE),
+  (11, NULL, 3.5, 6.5, 'Kyoto', NULL, NULL, TRUE);
 INSERT INTO u VALUES (3, 'three'), (4, 'O''Neill'), (9, 'nine');
 """
+
+# What happens to `u` after the row of that number has been deleted from `t`.
+U_CHANGES = {3: "INSERT INTO u VALUES (NULL, NULL)", 4: "DELETE FROM u"}
 
 
 def replacements():
@@ -128,7 +136,7 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
             queries.append(tuple(f"{query} GROUP BY n".replace("SELECT", "SELECT n,", 1) for query in queries[0]))
         ordered = bool(re.search(r"ORDER BY [^)]+$", theirs))
         differs = False
-        for id in range(1, 8):  # down to no rows, so also with an even and an odd number of them
+        for id in range(1, 13):  # down to no rows, so also with an even and an odd number of them
             for replaced, written in queries:
                 expected = comparable(peer.execute(replaced).fetchall(), ordered)
                 assert comparable(rows(db, written), ordered) == expected
@@ -138,6 +146,8 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
                     differs |= advises(refusal)
             for engine in (db, peer):
                 engine.execute(f"DELETE FROM t WHERE id = {id}")
+                if id in U_CHANGES:
+                    engine.execute(U_CHANGES[id])
         assert differs
     else:
         with pytest.raises(RuntimeError) as refusal:

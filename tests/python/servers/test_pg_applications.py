@@ -104,6 +104,29 @@ def test_collector(server):
     asyncio.run(asyncio.wait_for(work(), 60))
 
 
+def test_documented_differences(server, engine):
+    """What docs/python.md says to write where a driver does something else with PostgreSQL."""
+    items = sqlalchemy.Table(
+        "items",
+        sqlalchemy.MetaData(),
+        sqlalchemy.Column("id", sqlalchemy.BigInteger),
+        sqlalchemy.Column("price", sqlalchemy.String),
+    )
+    with engine.begin() as connection:
+        connection.exec_driver_sql("CREATE TABLE items (id BIGINT PRIMARY KEY, price DECIMAL(10, 2))")
+        connection.execute(items.insert().values(id=1, price="2.25"))
+        assert connection.execute(sqlalchemy.select(items)).all() == [(1, "2.25")]
+
+    async def find():
+        client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
+        try:
+            return await client.fetchval("SELECT price FROM items WHERE id = $1::BIGINT", 1)
+        finally:
+            await client.close()
+
+    assert asyncio.run(asyncio.wait_for(find(), 60)) == "2.25"
+
+
 def test_binary_values_without_a_type(server):
     """They are read as the column wants them, as a Buffer of node-pg."""
     client, _ = open_client(server)
