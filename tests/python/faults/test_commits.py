@@ -360,15 +360,19 @@ def test_money_moves_between_tables_under_kills(quick_path, durability, seconds=
     with ThreadPoolExecutor() as pool:
         audits = [pool.submit(audit, auditor) for auditor in auditors]
         deadline = time.monotonic() + seconds
-        while time.monotonic() < deadline and not any(done.done() for done in audits):
-            movers = {seed: start_python(MOVER, quick_path, durability, seed) for seed in [next(seeds), next(seeds)]}
-            first = [mover.stdout.readline() for mover in movers.values()]
-            assert all(first)
-            time.sleep(dice.random() / 2)
-            for seed, mover in movers.items():
-                mover.send_signal(signal.SIGKILL)
-                acknowledged[seed] = 1 + len(mover.communicate()[0].splitlines())
-        stop.set()
+        try:
+            while time.monotonic() < deadline and not any(done.done() for done in audits):
+                movers = {
+                    seed: start_python(MOVER, quick_path, durability, seed) for seed in [next(seeds), next(seeds)]
+                }
+                first = [mover.stdout.readline() for mover in movers.values()]
+                assert all(first)
+                time.sleep(dice.random() / 2)
+                for seed, mover in movers.items():
+                    mover.send_signal(signal.SIGKILL)
+                    acknowledged[seed] = 1 + len(mover.communicate()[0].splitlines())
+        finally:
+            stop.set()
         for done in audits:
             done.result()
     answers = sum((auditor.answers for auditor in auditors), Counter())
