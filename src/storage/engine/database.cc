@@ -180,8 +180,8 @@ Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityL
   return TableLifecycle::create(open_table(table.path), table.name, std::move(schema), durability, check, &fill);
 }
 
-Result<bool> drop_table(const Path& path, DurabilityLevel durability) {
-  return TableLifecycle::drop(open_table(path), durability);
+Result<bool> drop_table(const Path& path, DurabilityLevel durability, FunctionRef<Status()> check) {
+  return TableLifecycle::drop(open_table(path), durability, check);
 }
 
 Status flush_table(const TablePtr& table, DurabilityLevel durability) {

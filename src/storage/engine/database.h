@@ -42,8 +42,9 @@ Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityL
 Result<bool> create_table(const TableName& table, FileSchema schema, DurabilityLevel durability, NameCheck check,
                           FunctionRef<Status(WriteScope&)> fill);
 
-// False when there is no such table. Its files are gone when this returns.
-Result<bool> drop_table(const Path& path, DurabilityLevel durability);
+// False when there is no such table. Its files are gone when this returns. `check` is asked under the table's lock.
+Result<bool> drop_table(
+    const Path& path, DurabilityLevel durability, FunctionRef<Status()> check = [] { return Status(); });
 
 // Writes what the table holds in memory only, and syncs its files. Also reports an auto-flush that has failed.
 Status flush_table(const TablePtr& table, DurabilityLevel durability);

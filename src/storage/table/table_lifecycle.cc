@@ -122,7 +122,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   return true;
 }
 
-Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durability) {
+Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durability, FunctionRef<Status()> check) {
   Catalog& catalog = *table->impl_->catalog;
   const std::string stem = table_name_of_path(table->path());
   if (!TRY(table->exists())) {
@@ -132,6 +132,7 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   WriteScope scope = TRY(claim(table, durability));
   TableBackend::Impl& state = *table->impl_;
   if (table->in_memory() ? !state.working : !TRY(table_is_present(table->path(), catalog))) return false;
+  TRY(check());
   if (table->in_memory() || is_temporary(*table)) {
     TRY(erase(scope));
     return true;

@@ -19,7 +19,8 @@ class TableLifecycle {
 
   static Result<bool> create(const TablePtr& table, std::string_view name, FileSchema schema,
                              DurabilityLevel durability, NameCheck check, const Fill* fill);
-  static Result<bool> drop(const TablePtr& table, DurabilityLevel durability);
+  // `check` is asked under the table's lock.
+  static Result<bool> drop(const TablePtr& table, DurabilityLevel durability, FunctionRef<Status()> check);
   // Gives a listed table that has neither file nor rows another schema.
   static Status redefine(WriteScope& scope, FileSchema schema);
 

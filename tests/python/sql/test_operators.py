@@ -344,9 +344,10 @@ def test_rows_that_a_statement_keeps_are_charged(tmp_path):
         assert len(db.execute("SELECT s FROM texts")["columns_dict"]["s"]) == 60_000
         db.execute(f"INSERT INTO pairs {product}")  # in parts
         assert rows(db, "SELECT COUNT(*), MIN(b - a) FROM pairs") == [(8000 * 7999 // 2, 1)]
-        print(re.search(r"VmHWM:\\s*(\\d+)", open("/proc/self/status").read())[1])
+        used = dict(re.findall(r"(\\w+):\\s*(\\d+) kB", open("/proc/self/status").read()))
+        print(int(used["VmHWM"]) - int(used["RssFile"]))  # without the pages of libraries
     """
-    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 700_000  # KiB
+    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 640_000  # KiB
 
 
 def test_an_offset_beyond_the_first_batches(db):

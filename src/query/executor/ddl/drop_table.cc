@@ -16,8 +16,9 @@ Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) 
   const Path path = is_temporary ? temporary->second : TRY(table_path(state.root, state.directory, drop.table));
   // What a forked session has from its parent is the parent's to drop.
   const bool is_inherited = is_temporary && path != TRY(temporary_table_path(drop.table, state));
-  if (TRY(table_exists(path))) TRY(check_no_reference(*open_table(path), "drop table"));
-  const bool dropped = is_inherited || TRY(drop_table(path, state.durability));
+  // A child that is being created holds the lock of its parents.
+  const auto check = [&] { return check_no_reference(*open_table(path), "drop table"); };
+  const bool dropped = is_inherited || TRY(drop_table(path, state.durability, check));
   if (is_temporary)
     execution.session.update([&](SessionState& next) { std::erase_if(next.temporary_tables, is_that); });
   if (!dropped && !drop.if_exists) return not_found("Table '", drop.table, "' does not exist");
