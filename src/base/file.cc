@@ -101,7 +101,7 @@ Result<File> File::open(const Path& path, OpenMode mode, const Path& like) {
     int number = ::open(path.c_str(), flags);
     if (mode != OpenMode::Create || number >= 0 || errno != ENOENT) return number;
     number = create_like(path.c_str(), like, flags);
-    // Another has just created it, or it is a link that leads to no file yet.
+    // Another has just created it, and may have removed it again.
     return number < 0 && errno == EEXIST ? ::open(path.c_str(), flags | O_CREAT, 0666) : number;
   };
   Descriptor descriptor(static_cast<int>(TRY(checked(path, open))));
