@@ -257,6 +257,7 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
     return join(source_of(build->schema(), std::move(of_build)), open_probe, std::move(join_without_pairs), context);
   }
   std::unique_ptr<BuildSide> rows = TRY(std::move(built));
+  unpaired.reset();
   if (!rows->keeps_rules()) {
     description.residual = whole_condition;
     if (!description.partner_order.empty()) description.most_partners.reset();
