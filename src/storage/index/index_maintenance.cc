@@ -1,6 +1,7 @@
 #include "storage/index/index_maintenance.h"
 
 #include "base/caught.h"
+#include "base/text.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
 #include "storage/fts/fts_engine.h"
@@ -62,7 +63,7 @@ Status replace_catalog(WriteScope& scope, const IndexCatalog& catalog) {
 
 Failure duplicate_key(const IndexMeta& index) {
   return already_exists("Duplicate key in unique ", index.kind == IndexKind::Hash ? "hash " : "", "index '",
-                        index.columns[0], "'");
+                        join(index.columns, ", "), "'");
 }
 
 Status check_stored_keys(const KeyedTable& table, const IndexMeta& index) {
