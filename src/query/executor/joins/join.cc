@@ -165,6 +165,7 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   if (description.filter_probe) lists.probe_keys = description.probe_keys;
   std::unique_ptr<BuildSide> rows = TRY(BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns,
                                                          std::move(reservation), context));
+  if (description.most_copies && rows->longest_list() > *description.most_copies) return nullptr;
   if (!rows->keeps_rules()) {
     description.residual = whole_condition;
     if (!description.partner_order.empty()) description.most_partners.reset();
