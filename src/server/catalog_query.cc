@@ -174,10 +174,6 @@ class Respelling {
     // These hold lower-case names, and LIKE compares columns alone.
     if (token.is_word("lower") && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
-    if (token.is_word("information_schema") && peek(2).kind == ColumnsKw) {
-      keep(2);
-      return put(Identifier), skip(1);
-    }
     // So clients list the options of a table, which has none.
     const ptrdiff_t listed_options = token.is_word("array_to_string") ? size_of_joining_call() : 0;
     if (listed_options > 0) return put(Null), skip(listed_options);

@@ -9,6 +9,40 @@ using TokenRange = std::span<const Token>;
 
 bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
 
+// Keywords of the engine that PostgreSQL doesn't reserve, so that its clients write them as names without quotes. The
+// first ones also name functions.
+constexpr TokenKind kFreeWords[] = {
+    TokenKind::Count,       TokenKind::Sum,    TokenKind::Avg,       TokenKind::Min,     TokenKind::Max,
+    TokenKind::If,          TokenKind::Exists, TokenKind::Truncate,  TokenKind::Replace, TokenKind::Exclude,
+    TokenKind::ColumnsKw,   TokenKind::Values, TokenKind::Nulls,     TokenKind::First,   TokenKind::Last,
+    TokenKind::Between,     TokenKind::Regexp, TokenKind::Over,      TokenKind::Drop,    TokenKind::View,
+    TokenKind::Alter,       TokenKind::Add,    TokenKind::Rename,    TokenKind::Index,   TokenKind::Insert,
+    TokenKind::Delete,      TokenKind::Update, TokenKind::Begin,     TokenKind::Commit,  TokenKind::Rollback,
+    TokenKind::Transaction, TokenKind::Read,   TokenKind::Partition, TokenKind::Explain, TokenKind::Recursive,
+};
+constexpr size_t kFunctionWords = 12;
+
+// Whether a word between these two tokens is a name, as in `t.count`, `(index BIGINT` and `ORDER BY first`.
+bool is_name_between(const Token& before, TokenKind word, const Token& after) {
+  using enum TokenKind;
+  const auto follows = [&](auto... kinds) { return ((before.kind == kinds) || ...); };
+  const size_t place = std::ranges::find(kFreeWords, word) - std::begin(kFreeWords);
+  if (place == std::size(kFreeWords) || after.kind == By) return false;
+  if (word == If && (after.kind == Not || after.kind == Exists)) return false;
+  if (follows(Dot, As, Into, Table, Column, To, Exists) || before.is_word("references")) return true;
+  if (place < kFunctionWords && after.kind == LParen) return false;
+  return follows(LParen, Comma, Select, Distinct, From, Join, On, Where, And, Or, By, Having, Set, Update, Case, When,
+                 Then, Else, Star, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent);
+}
+
+void free_names(Tokens& tokens) {
+  for (size_t i = 1; i + 1 < tokens.size(); ++i) {
+    const bool is_keyword = tokens[i].kind <= TokenKind::Recursive;
+    if (is_keyword && is_name_between(tokens[i - 1], tokens[i].kind, tokens[i + 1]))
+      tokens[i].kind = TokenKind::Identifier;
+  }
+}
+
 // The name of a type that begins at `token`, and the token behind it.
 std::pair<std::string, const Token*> type_name_at(const Token* token) {
   using enum TokenKind;
@@ -106,6 +140,7 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
   // Looking two tokens ahead then needs no care.
   const Token end = tokens.back();
   tokens.insert(tokens.end(), 2, end);
+  free_names(tokens);
   std::vector<ClientStatement> statements;
   for (size_t begin = 0; tokens[begin].kind != Eof; ++begin) {
     const size_t first = begin;

@@ -438,6 +438,54 @@ def test_values_that_only_clients_write(server):
     assert psql(server, "-At", "-v", r"v=C:\temp", script="SELECT :'v'").stdout == "C:\\temp\n"
 
 
+def test_definitions(server):
+    """Types and constraints as PostgreSQL spells them hold what they promise, or are refused."""
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE parents (id BIGINT PRIMARY KEY); INSERT INTO parents VALUES (1)")
+        connection.execute(
+            """CREATE TABLE defined (id SERIAL NOT NULL, code CHAR(2) NULL, name CHARACTER VARYING(3), "check" VARCHAR,
+                 size DOUBLE PRECISION, parent INT8, "unique" FLOAT8, PRIMARY KEY (id), CONSTRAINT one UNIQUE (code),
+                 CONSTRAINT known FOREIGN KEY (parent) REFERENCES parents (id), CHECK (size < "unique"))"""
+        )
+        insert = 'INSERT INTO defined (code, name, "check", size, parent, "unique") VALUES (%s, %s, %s, %s, %s, %s)'
+        good = ["ab", "äöü", "long text", 1.5, 1, 2.5]
+        connection.execute(insert, good)
+        for place, value in enumerate(["abc", "four", None, 3.5, 2]):
+            row = ["cd", *good[1:]] if value else good
+            with pytest.raises(psycopg.Error, match="constraint violated"):
+                connection.execute(insert, [*row[:place], value, *row[place + 1 :]])
+        assert connection.execute("SELECT id, code, size FROM defined").fetchall() == [(1, "ab", 1.5)]
+        for refused in (
+            "CREATE TABLE refused (a BIGINT, b BIGINT, PRIMARY KEY (a, b))",
+            "CREATE TABLE refused (a BIGINT, PRIMARY KEY (b))",
+            "CREATE TABLE refused (a BIGINT, FOREIGN KEY (a) REFERENCES parents (id) ON DELETE CASCADE)",
+            "CREATE TABLE refused (a TIMESTAMP WITH TIME ZONE)",
+            "CREATE TABLE refused (a VARCHAR(x))",
+            "ALTER TABLE parents ADD COLUMN name VARCHAR(5)",
+        ):
+            with pytest.raises(psycopg.Error, match="Syntax error"):
+                connection.execute(refused)
+
+
+def test_words_that_postgresql_does_not_reserve(server):
+    """Clients write them as names without quotes."""
+    with connect(server, autocommit=True) as connection:
+        for sql in (
+            "CREATE TABLE transaction (index BIGINT PRIMARY KEY, count BIGINT, first TEXT, values DOUBLE)",
+            "CREATE TABLE IF NOT EXISTS read (view BIGINT, FOREIGN KEY (view) REFERENCES transaction (index))",
+            "CREATE INDEX ix ON transaction (first)",
+            "INSERT INTO transaction (index, count, first, values) VALUES (1, 2, 'a', 0.5), (2, 3, 'b', 1)",
+            "UPDATE transaction SET count = 4, first = 'c' WHERE transaction.index = 2",
+            "ALTER TABLE transaction ADD COLUMN last TEXT",
+        ):
+            connection.execute(sql)
+        query = """SELECT first, t.count * index AS max, COUNT(*) AS count, MIN(values) OVER (PARTITION BY index) AS view
+                   FROM transaction t WHERE EXISTS (SELECT 1 FROM transaction) AND count > 2 AND first NOT REGEXP 'x'
+                   GROUP BY first, count, index, values ORDER BY first DESC NULLS LAST, index"""
+        assert connection.execute(query).fetchall() == [("c", 8, 1, 1.0)]
+        assert connection.execute("DROP TABLE IF EXISTS read; SELECT index FROM transaction LIMIT 0").statusmessage
+
+
 def test_description_is_kept(server):
     """A statement that was described with some columns does not answer with others."""
     with connect(server, autocommit=True) as connection:
