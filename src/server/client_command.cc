@@ -86,8 +86,10 @@ Result<ModeChange> read_modes(Words& words) {
         modes.isolation = Isolation::Serializable;
       } else if (words.accept("repeatable read")) {
         modes.isolation = Isolation::RepeatableRead;
-      } else if (words.accept("read committed") || words.accept("read uncommitted")) {
+      } else if (words.accept("read committed")) {
         modes.isolation = Isolation::ReadCommitted;
+      } else if (words.accept("read uncommitted")) {
+        modes.isolation = Isolation::ReadUncommitted;
       } else {
         return words.unexpected();
       }
@@ -177,6 +179,12 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
   if (words.accept("close all")) return words.finish(command::Nothing{"CLOSE CURSOR ALL"});
   if (words.accept("discard")) return read_discard(words);
   if (words.accept("unlisten")) return command::Nothing{"UNLISTEN"};
+  const auto is_stream = [](const Token& token) { return token.is_word("stdin") || token.is_word("stdout"); };
+  if (words.accept("copy") && std::ranges::any_of(statement.tokens, is_stream)) {
+    return refuse(SqlState::Unsupported,
+                  "COPY takes files of the server, not STDIN or STDOUT (ADBC reads without it when "
+                  "adbc.postgresql.use_copy is false)");
+  }
   return TRY(parse_sql(statement, parameters));
 }
 

@@ -1,5 +1,6 @@
 #include "server/client_text.h"
 
+#include "query/ast/tree_calls.h"
 #include "query/parser/parser.h"
 
 namespace corvane {
@@ -85,49 +86,76 @@ class ConstantFinder {
     for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
-        continue;
-      }
-      const bool is_parameter = token->kind == Parameter;
-      const bool has_type = is_sign(token[1], ':') && is_sign(token[2], ':');
-      if (!is_parameter && !(has_type && token->kind == StringLit)) {
-        statement_.tokens.push_back(*token++);
-        continue;
-      }
-      ClientConstant constant;
-      const Token* next = token + 1;
-      if (is_parameter) {
-        constant.parameter = token->integer;
-        statement_.parameters = std::max(statement_.parameters, constant.parameter);
+      } else if (extends_pattern(token)) {
+        Token& pattern = statement_.tokens.back();
+        if (pattern.kind == StringLit) stand_in(pattern, {.literal = Value::string(pattern.unescaped())});
+        token += 2;
+        statement_.constants.push_back(*read_constant(token, true));
       } else {
-        constant.literal = Value::untyped(token->unescaped());
+        statement_.tokens.push_back(*token);
+        if (std::optional<ClientConstant> constant = read_constant(token, false)) {
+          stand_in(statement_.tokens.back(), std::move(*constant));
+        } else {
+          ++token;
+        }
       }
-      if (has_type) {
-        const auto [name, behind] = type_name_at(token + 3);
-        constant.type = wire_type_named(name);
-        if (constant.type) next = behind;
-      }
-      if (!is_parameter && !constant.type) {
-        statement_.tokens.push_back(*token++);
-        continue;
-      }
-      Token& stand_in = statement_.tokens.emplace_back(*token);
-      stand_in.kind = Parameter;
-      stand_in.integer = std::ssize(statement_.constants);
-      statement_.constants.push_back(std::move(constant));
-      token = next;
     }
   }
 
  private:
+  static bool is_text(const Token& token) { return token.kind == StringLit || token.kind == Parameter; }
+
+  // The engine has no `||`, and its patterns are constants.
+  bool extends_pattern(const Token* token) const {
+    const Tokens& written = statement_.tokens;
+    return is_sign(token[0], '|') && is_sign(token[1], '|') && is_text(token[2]) && written.size() > 1 &&
+           is_text(written.back()) && written.end()[-2].kind == Like;
+  }
+
+  // Moves `token` behind the constant that it begins, if it begins one. Other texts than patterns need a type for that.
+  std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
+    ClientConstant constant{.extends_last = extends_last};
+    if (!is_text(*token)) return std::nullopt;
+    const Token* next = token + 1;
+    if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
+      const auto [name, behind] = type_name_at(next + 2);
+      constant.type = wire_type_named(name);
+      if (constant.type) next = behind;
+    }
+    if (token->kind == Parameter) {
+      constant.parameter = token->integer;
+      statement_.parameters = std::max(statement_.parameters, constant.parameter);
+    } else if (constant.type || extends_last) {
+      constant.literal = Value::untyped(token->unescaped());
+    } else {
+      return std::nullopt;
+    }
+    token = next;
+    return constant;
+  }
+
+  void stand_in(Token& token, ClientConstant constant) {
+    token.kind = Parameter;
+    token.integer = std::ssize(statement_.constants);
+    statement_.constants.push_back(std::move(constant));
+  }
+
   ClientStatement& statement_;
 };
 
 // What the tokens of the kind `Parameter` stand for.
 Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
   std::vector<Value> values;
+  size_t pattern = 0;
   for (const ClientConstant& constant : statement.constants) {
-    const Value& value = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
-    values.push_back(constant.type ? TRY(cast_parameter(value, *constant.type)) : value);
+    const Value& given = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
+    Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
+    if (!constant.extends_last) {
+      pattern = values.size();
+    } else if (Value& start = values[pattern]; !start.is_null()) {
+      start = value.is_null() ? Value() : Value::string(render_sql_expr(start) + render_sql_expr(value));
+    }
+    values.push_back(std::move(value));
   }
   return values;
 }
@@ -155,6 +183,12 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
     if (tokens[begin].kind == Eof) break;
   }
   return statements;
+}
+
+Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters) {
+  const std::vector<Value> values = TRY(constants_of(statement, parameters));
+  for (size_t i = 0; i < values.size(); ++i) statement.constants[i] = {.literal = values[i]};
+  return statement;
 }
 
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {

@@ -138,6 +138,7 @@ def test_parameters(server):
             ("COALESCE(NULLIF(a, %s), -1) = -1", "9"),
             ("SUBSTR(d, %s) = '7'", "3"),
             ("d LIKE %s", "0%"),
+            ("d LIKE '%%' || %s::VARCHAR || '7%%'", "0"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
@@ -230,7 +231,7 @@ def test_changed_transactions(server):
             rows = await connection.cursor("SELECT i FROM changed ORDER BY i")
             assert [await rows.fetch(1), await rows.fetch(5), await rows.fetch(5)] == [[(1,)], [(2,)], []]
         # It sends its rows without waiting for the answer to COPY.
-        with pytest.raises(asyncpg.PostgresError):
+        with pytest.raises(asyncpg.FeatureNotSupportedError, match="files of the server"):
             await connection.copy_to_table("changed", source=io.BytesIO(b"3\tc\n" * 100_000))
         assert await connection.fetchval("SELECT COUNT(*) FROM changed") == 2
         await connection.close()
@@ -397,9 +398,13 @@ CATALOG_QUERIES = {
 @pytest.mark.parametrize("case", CATALOG_QUERIES)
 def test_catalogs(server, case):
     query, answer = CATALOG_QUERIES[case]
-    with connect(server, autocommit=True) as connection:
+    refused = []
+    with connect(server, autocommit=True, options="-c client_min_messages=debug1") as connection:
+        connection.add_notice_handler(lambda notice: refused.append(notice.message_primary))
         connection.execute("CREATE TABLE IF NOT EXISTS described (n BIGINT, s TEXT)")
-        assert connection.execute(query).fetchall() == answer
+        assert connection.execute(query).fetchall() == answer and refused == []
+        # The engine can't compute this one. Without rows it is right, as there are none.
+        assert connection.execute("SELECT ARRAY(SELECT oid) FROM pg_policy").fetchall() == [] and len(refused) == 1
 
 
 def test_empty_catalogs(server):
@@ -510,6 +515,7 @@ def test_sqlalchemy_and_pandas(server, database):
     inspector = sqlalchemy.inspect(engine)
     assert "measures" in inspector.get_table_names()
     assert inspector.has_table("measures") and not inspector.has_table("missing")
+    assert inspector.get_table_options("measures") == {}
     columns = {column["name"]: str(column["type"]) for column in inspector.get_columns("measures")}
     assert columns == {
         "_id": "BIGINT",
