@@ -211,6 +211,15 @@ SourcePtr unmatched_build_rows(const std::shared_ptr<PairMaker>& maker) {
   });
 }
 
+Result<bool> has_rows(BatchSource& source, const QueryContext& context) {
+  bool found = false;
+  TRY(for_each_batch(source, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    found = batch->num_rows() > 0;
+    return found ? Flow::Stop : Flow::Continue;
+  }));
+  return found;
+}
+
 }  // namespace
 
 Result<KeyFilters> key_filters(std::span<const Expression> keys, std::span<const arrow::ArrayVector> batches,
@@ -233,11 +242,22 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   if (batches.empty() && !keeps_probe_rows) {
     return source_of(description.output_schema, {});
   }
+  const bool may_fail = std::ranges::any_of(description.build_keys, &Expression::can_fail);
+  std::optional<std::pair<Join, Batches>> unpaired;
+  if (may_fail) unpaired = {description, batches};
   const std::vector<int> columns = build_columns(description);
   const std::optional<Expression> whole_condition = description.residual;
   ListRequest lists{description.build_keys, take_rules(description), description.filter_probe};
-  std::unique_ptr<BuildSide> rows = TRY(BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns,
-                                                         std::move(reservation), context));
+  Result<std::unique_ptr<BuildSide>> built =
+      BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns, std::move(reservation), context);
+  if (!built && may_fail && !TRY(has_rows(*TRY(open_probe(KeyFilters(description.build_keys.size()))), context))) {
+    // Where there is no row to be compared with, no key may fail.
+    auto& [join_without_pairs, of_build] = *unpaired;
+    for (Expression& key : join_without_pairs.build_keys) key = Expression(null_of(key.type()));
+    return join(source_of(build->schema(), std::move(of_build)), open_probe, std::move(join_without_pairs), context);
+  }
+  std::unique_ptr<BuildSide> rows = TRY(std::move(built));
+  unpaired.reset();
   if (!rows->keeps_rules()) {
     description.residual = whole_condition;
     if (!description.partner_order.empty()) description.most_partners.reset();

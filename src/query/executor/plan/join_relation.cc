@@ -297,8 +297,9 @@ class Joined final : public Relation {
       // The few rows that are kept come first, and their keys thin out the build side.
       const RowsPtr rows = TRY(collect_charged(*TRY(probe.open()), context_));
       MemoryReservation reservation(context_.budget);
-      const KeyFilters filters =
-          TRY(key_filters(probe.keys, TRY(evaluate_all(probe.keys, rows->batches)), reservation));
+      // A key that fails thins out nothing: the error counts only where there is a row to be compared with.
+      const auto keys = evaluate_all(probe.keys, rows->batches);
+      const KeyFilters filters = keys ? TRY(key_filters(probe.keys, *keys, reservation)) : KeyFilters();
       SourcePtr matching = TRY(build.open(conditions_by_key(build, filters)));
       return join(
           std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
