@@ -25,6 +25,7 @@ constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"session_user", "corv"},
     {"pg_get_userbyid", "corv"},
     {"pg_advisory_unlock_all", ""},  // there are none
+    {"current_setting", ""},         // unless it is known
 };
 
 // Also without parentheses, though not beside tables, which may have columns of these names.
@@ -197,6 +198,11 @@ class Respelling {
       skip(5);
       return open(false), open(true);  // the parenthesis behind the array closes the list
     }
+    // `(current_schemas(true))[1]`: all that is listed is one schema.
+    if (token.kind == LBracket && !out_.empty() && out_.back().kind == RParen) {
+      while (at_ != end_ && peek(0).kind != RBracket) skip(1);
+      return skip(1);
+    }
     if (token.kind == RParen || token.kind == RBracket) return close();
     if (token.kind == LParen || token.kind == LBracket) open(false);
     keep();
@@ -230,7 +236,8 @@ SqlExpr type_name_by_oid(SqlExpr oid) {
 // functions and Boolean columns as conditions.
 class TreeRewriter {
  public:
-  TreeRewriter(bool reads_catalogs, bool reads_tables) : reads_catalogs_(reads_catalogs), reads_tables_(reads_tables) {}
+  TreeRewriter(bool reads_catalogs, bool reads_tables, const SessionModes& modes)
+      : reads_catalogs_(reads_catalogs), reads_tables_(reads_tables), modes_(modes) {}
 
   bool has_changed() const { return has_changed_; }
 
@@ -265,6 +272,10 @@ class TreeRewriter {
   }
 
   std::optional<SqlExpr> replacement(const expr::Function& call) const {
+    const auto* setting = call.args.empty() ? nullptr : call.args[0].get_if<expr::Literal>();
+    if (setting && equals_ignoring_case(call.name, "current_setting")) {
+      return literal_of(Value::string(std::string(find_setting(render_sql_expr(setting->value), modes_).value)));
+    }
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
     if (!reads_catalogs_) return std::nullopt;
     const std::string name = ascii_lower(call.name);
@@ -333,6 +344,7 @@ class TreeRewriter {
 
   const bool reads_catalogs_;
   const bool reads_tables_;
+  const SessionModes& modes_;
   bool has_changed_ = false;
 };
 
@@ -445,7 +457,7 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   const auto answer = [&]() -> ScanOutcome<CatalogAnswer> {
     if (!query) return Failure(query.error());
     TRY(rewrite_table_sources(*query, note));
-    TreeRewriter rewriter(!read.empty(), reads_tables);
+    TreeRewriter rewriter(!read.empty(), reads_tables, session.modes());
     rewriter.rewrite(*query);
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
     std::vector<CatalogTable> catalogs;

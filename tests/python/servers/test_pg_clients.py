@@ -381,6 +381,13 @@ CATALOG_QUERIES = {
         "SELECT nspname FROM pg_catalog.pg_namespace WHERE (nspname NOT LIKE 'pg/_'::VARCHAR || '%' ESCAPE '/')",
         [("public",)],
     ),
+    "pgjdbc lists schemas": (
+        """SELECT nspname AS TABLE_SCHEM, NULL AS TABLE_CATALOG FROM pg_catalog.pg_namespace
+           WHERE nspname <> 'pg_toast' AND (nspname !~ '^pg_temp_' OR nspname = (pg_catalog.current_schemas(true))[1])
+           AND (nspname !~ '^pg_toast_temp_' OR nspname = replace((pg_catalog.current_schemas(true))[1], 'pg_temp_', 'x'))
+           ORDER BY TABLE_SCHEM""",
+        [("pg_catalog", None), ("public", None)],
+    ),
     "a tool lists databases": ("SELECT datname FROM pg_database WHERE datistemplate = false", [("corvane",)]),
     "a tool asks for defaults": (
         "SELECT c.column_name, c.column_default, is_nullable FROM information_schema.columns c "
@@ -391,7 +398,10 @@ CATALOG_QUERIES = {
         "SELECT schema_name FROM information_schema.schemata WHERE schema_name = ANY (current_schemas(false))",
         [("public",)],
     ),
-    "where am I": ("SELECT current_schema AS s, current_user", [("public", "corv")]),
+    "where am I": (
+        "SELECT current_schema AS s, current_user, current_setting('server_version')",
+        [("public", "corv", "15.0")],
+    ),
 }
 
 
