@@ -6,6 +6,7 @@
 #include "query/executor/plan/join_inputs.h"
 #include "query/planner/rewrites.h"
 #include "query/planner/table_statistics.h"
+#include "storage/engine/table_totals.h"
 #include "storage/on_demand/mmap_scan/estimate.h"
 
 namespace corvane {
@@ -52,8 +53,13 @@ class ScannedTable final : public Relation {
   TypePtr type(int column) const override { return logical_type(field(column).type()); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    return open_scan(width(), std::move(request), [&](ScanRequest scanned) {
+    return open_scan(width(), std::move(request), [&](ScanRequest scanned) -> Result<SourcePtr> {
       scanned.context = context_;
+      if (scanned.top && scanned.top->column > 0 && (scanned.top->nulls_first || scanned.top->descending) && table_) {
+        scanned.top->complete_segments =
+            TRY(complete_segments(table_, snapshot_, scanned.top->column,
+                                  [&] { return context_ ? context_->check_cancelled() : Status(); }));
+      }
       return scan(snapshot_, std::move(scanned));
     });
   }

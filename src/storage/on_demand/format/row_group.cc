@@ -103,6 +103,12 @@ void RowGroupView::read_ahead_once(size_t part, size_t begin, size_t end) const 
   if (!read_ahead_[part].exchange(true) && is_sound) read_ahead(body.subspan(begin, end - begin));
 }
 
+void RowGroupView::read_column_ahead(size_t column) const {
+  if (column >= std::min(column_offsets_.size(), columns_.size())) return;
+  const size_t next = column + 1;
+  read_ahead_once(next, column_offsets_[column], next < column_offsets_.size() ? column_offsets_[next] : body_->size());
+}
+
 Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
   if (rows.size() > kFewRows && !ids_.empty()) read_ahead_once(0, 0, ids_.size());
   const uint8_t* stored = ids_.data();
@@ -187,12 +193,14 @@ Result<uint32_t> RowGroupView::vector_dimension(size_t index) const {
   return stored ? stored->vector_dimension() : 0;
 }
 
+Result<bool> RowGroupView::has_nan(size_t index) const {
+  read_column_ahead(index);
+  const StoredColumn* stored = TRY(column(index));
+  return stored && stored->has_nan();
+}
+
 Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoice rows) const {
-  if (rows.size() > kFewRows && index < std::min(column_offsets_.size(), columns_.size())) {
-    const size_t next = index + 1;
-    read_ahead_once(next, column_offsets_[index],
-                    next < column_offsets_.size() ? column_offsets_[next] : body_->size());
-  }
+  if (rows.size() > kFewRows) read_column_ahead(index);
   const StoredColumn* stored = TRY(column(index));
   if (!stored) return to_result(arrow::MakeArrayOfNull(type, rows.size()));
   if (const VectorType* vectors = as_vector_type(*type);

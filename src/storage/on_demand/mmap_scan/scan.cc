@@ -123,14 +123,14 @@ class SegmentScan final : public BatchSource {
 
   Status read(size_t index, BatchSink sink) override {
     const Morsel& morsel = morsels_[run_begin_ + index];
+    if (request_.top && !TRY(may_want(morsel.segment, index, *request_.top))) return {};
     // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each batch anew.
     const RowGroupPtr& group = table_->segment(morsel.segment).group();
     const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
-    if (request_.top && !TRY(may_want(morsel.segment, view.get(), *request_.top))) return {};
     const ScanPredicate filter = undecided_filter(morsel.segment, view.get());
     for (uint32_t done = 0; done < morsel.count; done += batch_rows_) {
       const uint32_t count = std::min(batch_rows_, morsel.count - done);
-      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, filter, sink));
+      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, index, filter, sink));
     }
     return {};
   }
@@ -178,14 +178,15 @@ class SegmentScan final : public BatchSource {
     return ranked;
   }
 
-  // Whether a row of the segment may be among the first ones. NULLs lie outside every zone map.
-  Result<bool> may_want(uint32_t index, const RowGroupView* view, const TopRows& top) const {
+  // Whether a row of the segment may be among the first ones.
+  Result<bool> may_want(uint32_t index, size_t morsel, const TopRows& top) const {
     const Segment& segment = table_->segment(index);
     const ScanPredicate::Extremes zone = extremes_in(*table_, segment, top.column);
-    if (!zone || top.may_want(zone->first, zone->second)) return true;
-    if (!top.nulls_first || top.column == 0) return false;
-    const StoredColumn* stored = TRY(view->column(top.column - 1));
-    return !stored || stored->has_nulls() || segment.has_changes(top.column);
+    if (!zone || top.may_want(top.descending ? zone->second : zone->first, morsel)) return true;
+    static const Value nan = Value::float64(std::numeric_limits<double>::quiet_NaN());
+    const Outliers wanted{.nulls = top.nulls_first && top.may_want(Value(), morsel),
+                          .nans = top.descending && zone->first.is_float() && top.may_want(nan, morsel)};
+    return has_outliers(segment, top.column, wanted, index < top.complete_segments);
   }
 
   Result<bool> is_too_long(Morsel morsel) const {
@@ -213,17 +214,29 @@ class SegmentScan final : public BatchSource {
     });
   }
 
-  Status read_in_parts(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {
-    if (morsel.count == 1 || !TRY(is_too_long(morsel))) return read_batch(morsel, filter, sink);
-    const uint32_t half = morsel.count / 2;
-    TRY(read_in_parts({morsel.segment, morsel.first, half}, filter, sink));
-    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, filter, sink);
+  Status read_in_parts(Morsel part, size_t morsel, const ScanPredicate& filter, BatchSink sink) const {
+    if (part.count == 1 || !TRY(is_too_long(part))) return read_batch(part, morsel, filter, sink);
+    const uint32_t half = part.count / 2;
+    TRY(read_in_parts({part.segment, part.first, half}, morsel, filter, sink));
+    return read_in_parts({part.segment, part.first + half, part.count - half}, morsel, filter, sink);
   }
 
-  Status read_batch(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {
+  // Clears the bits of the rows that the value of one column shows to be unwanted.
+  Status keep_top(Bitmap& passing, size_t morsel, MorselColumns& columns) const {
+    const TopRows& top = *request_.top;
+    const size_t count = passing.count();
+    if (count == 0 || !top.find_wanted) return {};
+    const Selection rows = count < passing.size() ? passing.rows() : Selection();
+    const ArrayPtr values = TRY(columns(top.column, rows.empty() ? nullptr : &rows, false));
+    const std::optional<Bitmap> wanted = TRY(top.find_wanted(values, morsel));
+    if (wanted) passing.keep_among(*wanted);
+    return {};
+  }
+
+  Status read_batch(Morsel morsel, size_t number, const ScanPredicate& filter, BatchSink sink) const {
     const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
     const uint8_t* deleted = table_->segment(morsel.segment).deletion_bits();
-    const bool all_pass = !deleted && filter.keeps_all();
+    const bool all_pass = !deleted && filter.keeps_all() && !request_.top;
     if (all_pass) morsel.count = std::min<uint64_t>(morsel.count, bound);
     MorselColumns columns(*table_, morsel);
     const auto whole_column = [&](int column) { return columns(column, nullptr, false); };
@@ -232,6 +245,7 @@ class SegmentScan final : public BatchSource {
     Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
     passing.invert();
     TRY(filter.narrow(passing, columns));
+    if (request_.top) TRY(keep_top(passing, number, columns));
     const uint64_t found = passing.count(), count = std::min(found, bound);
     if (count == 0) return {};
     if (count == morsel.count || request_.columns.empty()) return give(count, whole_column, sink);
