@@ -29,7 +29,8 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
   if (std::ranges::none_of(conditions, is_correlated)) {
     // Whether a condition fails must not depend on which rows are passed over.
     if (std::ranges::any_of(conditions, &Expression::can_fail)) request.top = nullptr;
-    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top)});
+    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top),
+                 std::move(request.skipped), request.only_extremes});
   }
   const auto first = std::ranges::find_if(conditions, is_correlated);
   const auto behind = std::stable_partition(first, conditions.end(), [&](const Expression& condition) {
@@ -217,11 +218,13 @@ class Extended final : public Relation {
           })) {
         request.top = nullptr;
         request.first = nullptr;
+        request.skipped = nullptr;
       }
+      request.only_extremes &= std::ranges::all_of(request.columns, [&](int column) { return column < input_->width(); });
       if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
-                             std::move(request.first)});
+                             std::move(request.first), std::move(request.skipped), request.only_extremes});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.

@@ -75,6 +75,7 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   has_encoding_bytes_ = version >= 1;
 
   const uint64_t body_offset = entry.offset + kRowGroupHeadSize;
+  if (codec != 0) read_ahead(stored);
   const bool is_padded = entry.offset + entry.length + kBodyPadding <= static_cast<uint64_t>(table.map->size());
   body_ = codec == 0 && is_padded ? arrow::SliceBuffer(table.map, body_offset, stored.size())
                                   : TRY(decompress_block(codec, stored));
@@ -104,9 +105,9 @@ void RowGroupView::read_ahead_once(size_t part, size_t begin, size_t end) const 
 }
 
 void RowGroupView::read_column_ahead(size_t column) const {
-  if (column >= std::min(column_offsets_.size(), columns_.size())) return;
-  const size_t next = column + 1;
-  read_ahead_once(next, column_offsets_[column], next < column_offsets_.size() ? column_offsets_[next] : body_->size());
+  if (column >= columns_.size()) return;
+  const size_t listed = std::min(column, column_offsets_.size() - 1), next = listed + 1;
+  read_ahead_once(next, column_offsets_[listed], next < column_offsets_.size() ? column_offsets_[next] : body_->size());
 }
 
 Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {

@@ -106,7 +106,9 @@ class SegmentScan final : public BatchSource {
         buffer_limit_(reads_vectors(*table_, columns_read_) ? read_scan_buffer_limit() : UINT64_MAX),
         may_close_gaps_(
             !reads_vectors(*table_, request_.columns) &&
-            std::ranges::none_of(request_.columns, [&](int column) { return is_blob_column(*table_, column); })) {}
+            std::ranges::none_of(request_.columns, [&](int column) { return is_blob_column(*table_, column); })) {
+    if (request_.skipped && request_.filter.keeps_all()) skip_rows(*request_.skipped);
+  }
 
   Result<size_t> next_run() override {
     if (!std::exchange(begun_, true)) plan_morsels();
@@ -136,27 +138,41 @@ class SegmentScan final : public BatchSource {
   }
 
   std::optional<WholeTable> as_whole_table() const {
-    if (!request_.filter.keeps_all() || request_.row_bound) return std::nullopt;
+    if (!request_.filter.keeps_all() || request_.row_bound || request_.skipped) return std::nullopt;
     return WholeTable{table_, request_.columns};
   }
 
  private:
+  // Begins behind whole segments, and further on in one without deleted rows.
+  void skip_rows(SkippedRows& skipped) {
+    uint64_t left = skipped.count;
+    while (first_segment_ < table_->segment_count() && table_->segment(first_segment_).live_rows() <= left) {
+      left -= table_->segment(first_segment_++).live_rows();
+    }
+    if (first_segment_ < table_->segment_count() && !table_->segment(first_segment_).deletion_bits()) {
+      first_row_ = std::exchange(left, 0);
+    }
+    skipped.left_out = skipped.count - left;
+    if (request_.row_bound) *request_.row_bound -= skipped.left_out;
+  }
+
   // A compressed row group is one morsel: threads that shared it would each unpack all of it.
   void plan_morsels() {
     const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
     uint64_t morsel_rows = std::bit_ceil(std::clamp(bound, kFirstMorselRows, uint64_t{kBatchRows}));
     uint64_t certain_rows = 0;
-    for (uint32_t index = 0; index < table_->segment_count() && certain_rows < bound; ++index) {
+    for (uint32_t index = first_segment_; index < table_->segment_count() && certain_rows < bound; ++index) {
       const Segment& segment = table_->segment(index);
       if (segment.live_rows() == 0 || !may_match(*table_, segment, request_.filter)) continue;
       const uint64_t unpacked = segment.group() && !columns_read_.empty() ? unpacked_size(*segment.group()) : 0;
-      for (uint32_t first = 0; first < segment.rows(); first += morsels_.back().count) {
+      const uint32_t begin = index == first_segment_ ? first_row_ : 0;
+      for (uint32_t first = begin; first < segment.rows(); first += morsels_.back().count) {
         const uint64_t rest = segment.rows() - first, most = std::min<uint64_t>(morsel_rows, batch_rows_);
         const uint64_t count = unpacked > 0 ? rest : std::min(rest, most);
         morsels_.push_back({index, first, static_cast<uint32_t>(count), unpacked});
         morsel_rows = std::min<uint64_t>(4 * morsel_rows, batch_rows_);
       }
-      if (request_.filter.keeps_all()) certain_rows += segment.live_rows();
+      if (request_.filter.keeps_all()) certain_rows += segment.live_rows() - begin;
     }
   }
 
@@ -269,11 +285,12 @@ class SegmentScan final : public BatchSource {
   }
 
   const SnapshotPtr table_;
-  const ScanRequest request_;
+  ScanRequest request_;
   const std::vector<int> columns_read_;
   const uint32_t batch_rows_;
   const uint64_t buffer_limit_;  // for what the morsels of a run unpack
   const bool may_close_gaps_;    // blobs and vectors are better read row by row
+  uint32_t first_segment_ = 0, first_row_ = 0;
   std::vector<Morsel> morsels_;
   size_t run_begin_ = 0, run_end_ = 0;
   bool begun_ = false;
