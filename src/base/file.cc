@@ -151,9 +151,7 @@ Result<BufferPtr> File::map(uint64_t size) const {
   return std::make_shared<MappedBuffer>(address, size);
 }
 
-void read_sparsely(const BufferPtr& map) {
-  madvise(const_cast<uint8_t*>(map->data()), map->size(), MADV_RANDOM);
-}
+void read_sparsely(const BufferPtr& map) { madvise(const_cast<uint8_t*>(map->data()), map->size(), MADV_RANDOM); }
 
 void read_ahead(Bytes mapped) {
   constexpr uintptr_t kMostAtOnce = 512 << 10;  // of a longer range, many systems read no more than a beginning

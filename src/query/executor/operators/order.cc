@@ -140,7 +140,7 @@ class Ordering {
   // The last of the rows that are wanted so far.
   struct Bound {
     SortWord word;
-    int64_t place = 0;  // 0 where the rows come in their order
+    int64_t place = 0;          // 0 where the rows come in their order
     bool settles_ties = false;  // another row with its word is wanted only from an earlier place
   };
 

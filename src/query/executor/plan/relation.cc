@@ -57,9 +57,8 @@ class ScannedTable final : public Relation {
     return open_scan(width(), std::move(request), [&](ScanRequest scanned) -> Result<SourcePtr> {
       scanned.context = context_;
       if (scanned.top && scanned.top->column > 0 && (scanned.top->nulls_first || scanned.top->descending) && table_) {
-        scanned.top->complete_segments =
-            TRY(complete_segments(table_, snapshot_, scanned.top->column,
-                                  [&] { return context_ ? context_->check_cancelled() : Status(); }));
+        scanned.top->complete_segments = TRY(complete_segments(
+            table_, snapshot_, scanned.top->column, [&] { return context_ ? context_->check_cancelled() : Status(); }));
       }
       return scan(snapshot_, std::move(scanned));
     });
@@ -220,7 +219,8 @@ class Extended final : public Relation {
         request.first = nullptr;
         request.skipped = nullptr;
       }
-      request.only_extremes &= std::ranges::all_of(request.columns, [&](int column) { return column < input_->width(); });
+      request.only_extremes &=
+          std::ranges::all_of(request.columns, [&](int column) { return column < input_->width(); });
       if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
