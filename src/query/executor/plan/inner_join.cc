@@ -13,7 +13,7 @@ namespace {
 constexpr double kMostRowsKept = 0.8;
 constexpr double kShareOfComparison = 0.3, kShareOfOther = 0.5;
 
-// What the keys of a build side say about a column of the inputs.
+// What a build side says about a column of the inputs.
 struct ColumnFilter {
   int column;
   ColumnPredicate predicate;
@@ -197,12 +197,10 @@ class InnerJoin {
     Join description;
     std::vector<bool> in_build, in_probe;  // by input
     InputColumns build, probe;
-    Columns key_columns;  // on the probe side, for each key; -1 for one that is computed
 
     void add_key(const Expression& of_build, const Expression& of_probe) {
       description.build_keys.push_back(build.add(of_build));
       description.probe_keys.push_back(probe.add(of_probe));
-      key_columns.push_back(of_probe.as_column().value_or(-1));
     }
   };
 
@@ -227,9 +225,9 @@ class InnerJoin {
     }
 
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
-    const auto open_probe = [&](const KeyFilters& by_key) {
+    const auto open_probe = [&](const PartnerTests& tests) {
       std::vector<ColumnFilter> all = filters;
-      add_filters(pairing, by_key, all);
+      add_filters(pairing, tests, all);
       return open_step(step.probe, pairing.probe.columns(), all);
     };
     return join(std::move(build_rows), open_probe, std::move(pairing.description), context_);
@@ -298,7 +296,7 @@ class InnerJoin {
   }
 
   void add_output(Pairing& pairing, const Columns& wanted) const {
-    auto& [description, in_build, in_probe, build, probe, key_columns] = pairing;
+    auto& [description, in_build, in_probe, build, probe] = pairing;
     const auto need = [&](int column) { (in_build[conditions_.input_of[column]] ? build : probe).add(column); };
     std::ranges::for_each(wanted, need);
     if (description.residual) std::ranges::for_each(description.residual->columns(), need);
@@ -316,14 +314,15 @@ class InnerJoin {
     description.output_schema = arrow::schema(std::move(fields));
   }
 
-  // What holds for a key of the probe side holds for every column that equals it.
-  void add_filters(const Pairing& pairing, const KeyFilters& by_key, std::vector<ColumnFilter>& filters) const {
-    for (size_t key = 0; key < by_key.size(); ++key) {
-      const int column = pairing.key_columns[key];
-      if (!by_key[key] || column < 0) continue;
+  // What holds for a column of the probe side holds for every column that equals it.
+  void add_filters(const Pairing& pairing, const PartnerTests& tests, std::vector<ColumnFilter>& filters) const {
+    for (const auto& [value, test] : tests) {
+      const std::optional<int> position = value.as_column();
+      if (!position) continue;
+      const int column = pairing.probe.columns()[*position];
       const int of_class = conditions_.class_of[column];
       for (const int equal : of_class < 0 ? Columns{column} : conditions_.classes[of_class]) {
-        if (pairing.in_probe[conditions_.input_of[equal]]) filters.push_back({equal, *by_key[key]});
+        if (pairing.in_probe[conditions_.input_of[equal]]) filters.push_back({equal, test});
       }
     }
   }
