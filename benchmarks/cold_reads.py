@@ -5,6 +5,7 @@ The table is that of `one_table`.
 
 import os
 import time
+from contextlib import closing
 from multiprocessing import get_context
 from types import SimpleNamespace
 
@@ -20,7 +21,7 @@ def make_files(bench):
     files = SimpleNamespace(corvane=bench.directory(), duckdb=bench.directory())
     source = bench.directory() / "t.parquet"
     pq.write_table(make_table(bench), source)
-    with CorvStorage(str(files.corvane / "main")) as db:
+    with closing(CorvStorage(str(files.corvane / "main"))) as db:
         db.execute(f"COPY t FROM '{source}'")
     with duckdb.connect(files.duckdb / "main") as db:
         db.execute(f"CREATE TABLE t AS FROM '{source}'")
