@@ -26,6 +26,7 @@ constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"pg_get_userbyid", "corv"},
     {"pg_advisory_unlock_all", ""},  // there are none
     {"current_setting", ""},         // unless it is known
+    {"to_regclass", ""},             // unless its table is looked for
 };
 
 // Also without parentheses, though not beside tables, which may have columns of these names.
@@ -124,10 +125,10 @@ class Respelling {
     const std::optional<std::string> name = constant(peek(0));
     return name && is_sign(1, ':') && is_sign(2, ':') && peek(3).is_word("regclass") && !parse_integer(*name);
   }
-  void put_table_number() {
-    static const Tokens kSearch = tokenize("(SELECT oid FROM pg_class WHERE relname = 't')").value();
+  // Puts a search for the table in the place of its name.
+  void put_search(const Tokens& search) {
     const std::string name(unquoted(unqualified(*constant(peek(0)))));
-    for (const Token& token : std::span(kSearch).first(kSearch.size() - 1)) {
+    for (const Token& token : std::span(search).first(search.size() - 1)) {
       out_.push_back(token);
       out_.back().start = at_->start;
       if (token.kind == StringLit) replace_last(name);
@@ -145,6 +146,39 @@ class Respelling {
     return replace_last(std::move(pattern)), skip(2), true;
   }
 
+  // `FROM current_schema()` becomes `FROM (SELECT current_schema()) current_schema`.
+  bool put_fact_as_source() {
+    const Token& name = peek(1);
+    if (at_->kind != From || name.kind != Identifier || !server_fact(name.text()) || peek(3).kind != RParen)
+      return false;
+    keep();
+    put(LParen);
+    put(Select);
+    keep(3);
+    out_.emplace_back(name).kind = RParen;
+    out_.push_back(name);
+    return true;
+  }
+
+  // `ILIKE 'a%'` becomes `REGEXP '(?is)^a.*$'`.
+  bool put_pattern() {
+    const std::optional<std::string> pattern = at_->is_word("ilike") ? constant(peek(1)) : std::nullopt;
+    if (!pattern) return false;
+    std::string regexp = "(?is)^";
+    for (const char letter : *pattern) {
+      const bool is_plain = is_letter(letter) || is_digit(letter) || static_cast<uint8_t>(letter) > 127;
+      regexp += letter == '%'   ? ".*"
+                : letter == '_' ? "."
+                : is_plain      ? std::string(1, letter)
+                                : std::string{'\\', letter};
+    }
+    put(Regexp);
+    skip(1);
+    keep();
+    replace_last(regexp + '$');
+    return true;
+  }
+
   // The number of tokens in a short call if `||` or ORDER BY stands in it, which the engine lacks; 0 for any other.
   ptrdiff_t size_of_odd_call() const {
     constexpr ptrdiff_t kMostTokens = 100;
@@ -159,15 +193,19 @@ class Respelling {
 
   void step() {
     const Token& token = *at_;
-    if (change_escape()) return;
-    if (is_table_name()) return put_table_number();
+    if (change_escape() || put_fact_as_source() || put_pattern()) return;
+    static const Tokens kNumber = tokenize("(SELECT oid FROM pg_class WHERE relname = 't')").value();
+    static const Tokens kName = tokenize("(SELECT relname FROM pg_class WHERE relname = 't')").value();
+    if (is_table_name()) return put_search(kNumber);
+    if (token.is_word("to_regclass") && constant(peek(2))) return skip(2), put_search(kName), skip(1);
     // The number 0 stands for no function, whose name is a hyphen.
     if ((token.is_word("typreceive") || token.is_word("typsend")) && peek(2).kind == IntLit) {
       return keep(3), replace_last("-");
     }
     if (token.kind == From && peek(1).kind == LParen) return keep(), open_joins();
     // These hold lower-case names, and LIKE compares columns alone.
-    if (token.is_word("lower") && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
+    const bool is_same = token.is_word("lower") || token.is_word("quote_ident");
+    if (is_same && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
     // So clients list options, parents and keys of a table, which has none.
     const bool lists = token.is_word("array_to_string") || token.is_word("array_agg");
@@ -277,8 +315,9 @@ class TreeRewriter {
       return literal_of(Value::string(std::string(find_setting(render_sql_expr(setting->value), modes_).value)));
     }
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
-    if (!reads_catalogs_) return std::nullopt;
     const std::string name = ascii_lower(call.name);
+    if (name == "pg_is_in_recovery") return literal_of(Value::boolean(false));
+    if (!reads_catalogs_) return std::nullopt;
     if (name == "any") return std::nullopt;
     if (name == "format_type" && !call.args.empty()) return type_name_by_oid(call.args[0]);
     if (name.starts_with("pg_") && name.ends_with("_is_visible")) return literal_of(Value::boolean(true));
@@ -363,7 +402,7 @@ struct NamesRead {
 NamesRead names_in(const Tokens& tokens) {
   using enum TokenKind;
   NamesRead names;
-  std::set<std::string> aliases;
+  std::set<std::string> aliases, kept;
   for (size_t i = 0; i < tokens.size(); ++i) {
     const TokenKind before = i == 0 ? Eof : tokens[i - 1].kind;
     if (tokens[i].kind != Identifier) continue;
@@ -372,11 +411,14 @@ NamesRead names_in(const Tokens& tokens) {
       aliases.insert(std::move(name));
     } else if (before == Dot && i > 1) {
       names.of_sources[ascii_lower(tokens[i - 2].text())].insert(std::move(name));
+    } else if (tokens[i + 1].kind == As && tokens[i + 2].is_word(name)) {
+      kept.insert(std::move(name));
     } else if (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen) {
       names.alone.insert(std::move(name));
     }
   }
   for (const std::string& alias : aliases) names.alone.erase(alias);
+  names.alone.merge(kept);  // as in `relname AS relname`
   return names;
 }
 

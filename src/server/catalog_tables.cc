@@ -237,9 +237,10 @@ class CatalogColumns {
                                                       : type == "float8" ? arrow::float64()
                                                                          : arrow::int64()));
   }
-  // It has no values, and so no type. Each `name` comes once.
+  // It has no values, and so no type, but that queries look for patterns in names. Each `name` comes once.
   void add_unknown(const std::string& name) {
-    if (!known_.contains(name)) fields_.push_back(arrow::field(name, arrow::null()));
+    if (known_.contains(name)) return;
+    fields_.push_back(arrow::field(name, name.ends_with("name") ? arrow::utf8() : arrow::null()));
   }
 
   SchemaPtr schema() const { return arrow::schema(fields_); }
