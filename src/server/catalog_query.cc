@@ -288,10 +288,14 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     NamesRead names = names_in(tokens);
     std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
     const std::set<std::string> all = names.all();
+    std::set<std::string> written = all;
+    for (const Token& token : tokens) {
+      if (token.kind == TokenKind::StringLit) written.insert(concat('\'', token.text(), '\''));
+    }
     const bool is_only = read.size() == 1 && !reads_tables;
     for (const std::string& name : read) {
       const std::set<std::string> own = is_filled_catalog(name) ? names_of(name, names, tokens, is_only) : all;
-      catalogs.push_back(TRY(read_catalog(name, own, all, session.engine())));
+      catalogs.push_back(TRY(read_catalog(name, own, written, session.engine())));
     }
     std::optional<StatementSlots::Slot> slot;
     if (reads_tables) slot.emplace(TRY(session.take_slot()));

@@ -218,6 +218,20 @@ std::span<const WantedColumn> wanted_columns() {
   return columns;
 }
 
+// Rows that are there only for queries which look for them by name.
+struct WantedRow {
+  std::string_view catalog, literal;
+  std::vector<Value> cells;
+};
+
+std::span<const WantedRow> wanted_rows() {
+  static const WantedRow rows[] = {
+      {"pg_type", "'name'", row(19, "name", kSystemSchema, 64)},
+      {"pg_settings", "'max_index_keys'", row("max_index_keys", "32")},
+  };
+  return rows;
+}
+
 const CatalogDefinition* find_definition(std::string_view name) {
   const auto found = std::ranges::find_if(
       kCatalogs, [&](const CatalogDefinition& catalog) { return equals_ignoring_case(catalog.name, name); });
@@ -277,6 +291,9 @@ Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::str
   if (catalog) {
     for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
     rows = catalog->rows(TRY(Tables::of(session)));
+  }
+  for (const WantedRow& extra : wanted_rows()) {
+    if (extra.catalog == name && names.contains(std::string(extra.literal))) rows.push_back(extra.cells);
   }
   for (const WantedColumn& extra : wanted_columns()) {
     if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;

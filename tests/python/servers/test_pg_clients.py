@@ -402,6 +402,11 @@ CATALOG_QUERIES = {
         [("described",)],
     ),
     "is there a table": ("SELECT to_regclass('public.described'), to_regclass('missing')", [("described", None)]),
+    "pgjdbc asks for limits": (
+        """SELECT s.setting, t.typlen FROM pg_catalog.pg_settings s, pg_catalog.pg_type t, pg_catalog.pg_namespace n
+           WHERE s.name = 'max_index_keys' AND t.typnamespace = n.oid AND t.typname = 'name'""",
+        [("32", 64)],
+    ),
     "pgjdbc lists schemas": (
         """SELECT nspname AS TABLE_SCHEM, NULL AS TABLE_CATALOG FROM pg_catalog.pg_namespace
            WHERE nspname <> 'pg_toast' AND (nspname !~ '^pg_temp_' OR nspname = (pg_catalog.current_schemas(true))[1])
