@@ -169,7 +169,10 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
   if (words.accept("abort") || (!is_to_savepoint && words.accept("rollback"))) return read_end(words, false);
   if (words.accept("set") && !words.at_end() && !words.at("variable")) return read_set(words, modes);
   if (words.accept("reset") && !words.at("variable")) return read_reset(words, modes);
-  if (words.accept("show") && !begins_listing(words)) return show(words.rest(), modes);
+  if (words.accept("show") && !begins_listing(words)) {
+    if (Result<SqlStatement> sql = parse_sql(statement, parameters)) return *std::move(sql);
+    return show(words.rest(), modes);
+  }
   if (words.accept("deallocate")) {
     words.accept("prepare");
     return command::Deallocate{words.at("all") ? std::nullopt : std::optional(words.rest())};
