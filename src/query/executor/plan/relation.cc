@@ -94,6 +94,8 @@ class Scanned final : public Relation {
 
   Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
 
+  bool knows_top_of(int) const override { return true; }
+
   RowEstimate estimate(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
     return guess_rows(kRowsOfFile, conditions.size());
