@@ -57,8 +57,8 @@ class Translation {
     const char letter = left_.size() > 1 ? left_[1] : '0';
     // Each set begins and ends with a class, so that no hyphen beside the escape makes a range with it.
     const std::string_view spaces = is_ascii_ ? "\\pZ\\t-\\r\\pZ" : "\\pZ\\t-\\r\\x{85}\\x{180E}\\pZ";
-    const std::string_view set = letter == 's' || letter == 'S' ? spaces
-                                 : is_ascii_                    ? ""
+    const std::string_view set = letter == 's' || letter == 'S'   ? spaces
+                                 : is_ascii_                      ? ""
                                  : letter == 'd' || letter == 'D' ? "\\p{Nd}"
                                  : letter == 'w' || letter == 'W' ? "\\pL_\\pN"
                                                                   : "";

@@ -220,7 +220,7 @@ Status Catalog::clear() {
 void Catalog::sweep() {
   if (in_memory_ || swept_.exchange(true)) return;
   remove_stale_temp_files(directory_);
-  remove_stale_temp_files(directory_ / kFtsDirectory);
+  if (refuse_link(directory_ / kFtsDirectory)) remove_stale_temp_files(directory_ / kFtsDirectory);
 }
 
 void Catalog::release() {
