@@ -30,7 +30,7 @@ std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
 
 // Of a column, in the rows that meet the conditions on it alone.
 double distinct_values_left(const JoinConditions::Input& input, int column) {
-  const double values = input.relation->distinct_values(column);
+  const double values = input.relation->distinct_values({column});
   Expressions on_column;
   std::ranges::copy_if(input.conditions, std::back_inserter(on_column),
                        [&](const Expression& condition) { return condition.columns() == Columns{column}; });
@@ -47,11 +47,11 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
     graph.inputs.push_back({rows, input.conditions.empty() ? rows : input.relation->estimate_rows({})});
   }
   for (const Columns& columns : conditions.classes) {
-    JoinGraph::Key key{.distinct_values = INFINITY};
+    JoinGraph::Key key;
     for (const int column : columns) {
       const int number = conditions.input_of[column];
       const JoinConditions::Input& input = conditions.inputs[number];
-      key.distinct_values = std::min(key.distinct_values, distinct_values_left(input, column - input.first_column));
+      key.distinct_values = std::max(key.distinct_values, distinct_values_left(input, column - input.first_column));
       if (key.inputs.empty() || key.inputs.back() != number) key.inputs.push_back(number);
     }
     if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
@@ -340,9 +340,8 @@ class InnerJoin {
 
 }  // namespace
 
-double estimate_inner_join(JoinInputs inputs) {
-  const JoinConditions conditions(std::move(inputs));
-  return estimate_rows(graph_of(conditions, estimate_inputs(conditions)));
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions) {
+  return choose_join_order(graph_of(conditions, estimate_inputs(conditions)), true);
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {

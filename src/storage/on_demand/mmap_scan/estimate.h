@@ -12,8 +12,8 @@ namespace corvane {
 // they are few. At least half a row, unless no row can pass.
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate);
 
-// An upper bound: the least of the column's rows, the numbers that its zone maps span, and the entries of its
-// dictionaries.
+// No more than the column's rows, the numbers that its zone maps span, and the entries of its dictionaries. Where these
+// are many, a sample of integers tells how often values come.
 double distinct_values(const TableSnapshot& table, int column);
 
 }  // namespace corvane
