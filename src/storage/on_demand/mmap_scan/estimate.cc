@@ -100,28 +100,6 @@ Vector<RowPosition> scattered_sample(const TableSnapshot& table) {
   return positions;
 }
 
-// Of the values that are not NULL; nothing for a type that has no numbers or texts.
-Vector<uint64_t> sorted_hashes(const arrow::Array& array) {
-  Vector<uint64_t> hashes;
-  const auto add = [&](auto value_at) {
-    for_each_valid_run(array, [&](int64_t first, int64_t count) {
-      for (int64_t row = first; row < first + count; ++row) hashes.push_back(value_at(row));
-    });
-  };
-  const auto hash = [](std::string_view text) -> uint64_t { return std::hash<std::string_view>()(text); };
-  if (array.type_id() == arrow::Type::STRING) {
-    add([&](int64_t row) { return hash(static_cast<const arrow::StringArray&>(array).GetView(row)); });
-  } else if (array.type_id() == arrow::Type::DICTIONARY) {
-    const auto& encoded = static_cast<const arrow::DictionaryArray&>(array);
-    const auto& texts = static_cast<const arrow::StringArray&>(*encoded.dictionary());
-    add([&](int64_t row) { return hash(texts.GetView(encoded.GetValueIndex(row))); });
-  } else if (array.type()->byte_width() == sizeof(uint64_t)) {
-    add([values = values_of<uint64_t>(array)](int64_t row) { return values[row]; });
-  }
-  std::ranges::sort(hashes);
-  return hashes;
-}
-
 }  // namespace
 
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate) {
@@ -155,12 +133,37 @@ double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate)
   return std::min(most, most * found / static_cast<double>(positions.size()));
 }
 
+Vector<uint64_t> sorted_hashes(const arrow::Array& array) {
+  Vector<uint64_t> hashes;
+  const auto add = [&](auto value_at) {
+    for_each_valid_run(array, [&](int64_t first, int64_t count) {
+      for (int64_t row = first; row < first + count; ++row) hashes.push_back(value_at(row));
+    });
+  };
+  const auto hash = [](std::string_view text) -> uint64_t { return std::hash<std::string_view>()(text); };
+  if (array.type_id() == arrow::Type::STRING) {
+    add([&](int64_t row) { return hash(static_cast<const arrow::StringArray&>(array).GetView(row)); });
+  } else if (array.type_id() == arrow::Type::DICTIONARY) {
+    const auto& encoded = static_cast<const arrow::DictionaryArray&>(array);
+    const auto& texts = static_cast<const arrow::StringArray&>(*encoded.dictionary());
+    add([&](int64_t row) { return hash(texts.GetView(encoded.GetValueIndex(row))); });
+  } else if (array.type()->byte_width() == sizeof(uint64_t)) {
+    add([values = values_of<uint64_t>(array)](int64_t row) { return values[row]; });
+  }
+  std::ranges::sort(hashes);
+  return hashes;
+}
+
+Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
+  if (table.segment_count() == 0 || is_compressed(table.segment(0)) || is_blob_column(table, column)) return {};
+  const Result<arrow::ArrayVector> columns = gather_columns(table, scattered_sample(table), {&column, 1});
+  return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
+}
+
 double distinct_values(const TableSnapshot& table, int column) {
   const double most = most_distinct_values(table, column);
-  if (most <= kSampleRows || column == 0 || is_compressed(table.segment(0))) return most;
-  const Vector<RowPosition> positions = scattered_sample(table);
-  const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
-  const Vector<uint64_t> values = columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
+  if (most <= kSampleRows || column == 0) return most;
+  const Vector<uint64_t> values = sampled_values(table, column);
   if (values.empty()) return most;
   double distinct = 0, single = 0;
   for (auto value = values.begin(); value != values.end(); ++distinct) {
