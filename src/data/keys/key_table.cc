@@ -215,24 +215,6 @@ void KeyTable::find_hashed(std::span<const uint64_t> words, uint32_t* numbers) c
   }
 }
 
-Status KeyTable::insert(std::span<Run> runs) {
-  size_t incoming = 0;
-  for (Run& run : runs) {
-    incoming += run.words.size();
-    run.first_number = size_;
-  }
-  if (incoming == 0) return {};
-  bloom_filter_.clear();
-  if (size_ + incoming > kMostKeys) return fail(ErrorKind::OutOfMemory, "more than ", kMostKeys, " distinct keys");
-  TRY(choose_layout(runs, incoming));
-  if (!parts_.empty() && incoming >= kParallelWords) return insert_in_parts(runs, incoming);
-  for (Run& run : runs) {
-    run.first_number = size_;
-    parts_.empty() ? insert_directly(run) : insert_hashed(run);
-  }
-  return {};
-}
-
 void KeyTable::insert_directly(Run& run) {
   uint32_t* array = array_.data();
   const uint64_t first_word = first_word_;
@@ -262,7 +244,43 @@ void KeyTable::insert_hashed(Run& run) {
 // A part cannot know the number of a new word, which depends on all others. So it gives a *ticket*: the old size of
 // the table plus the word's position among all incoming ones. Counting the words that got their own ticket then turns
 // tickets into numbers.
-Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
+class KeyTable::InsertionInParts {
+ public:
+  InsertionInParts(KeyTable& table, std::span<Run> runs)
+      : table_(table), runs_(runs), old_size_(table.size_), sorted_(runs.size()) {
+    for (size_t run = 0, ticket = old_size_; run < runs.size(); ticket += runs[run++].words.size()) {
+      sorted_[run].first_ticket = ticket;
+    }
+  }
+
+  Status insert(size_t incoming) {
+    TRY(for_each_run(&InsertionInParts::sort_by_part));
+    TRY(fill_parts());
+    TRY(for_each_run(&InsertionInParts::hand_out_tickets));
+    if (table_.leaves_gaps_) {
+      // The tickets are the numbers.
+      table_.size_ += incoming;
+      table_.gaps_ += incoming;
+      for (const SortedRun& run : sorted_) table_.gaps_ -= run.new_words;
+      return {};
+    }
+    for (size_t run = 0; run < runs_.size(); table_.size_ += sorted_[run++].new_words) {
+      runs_[run].first_number = table_.size_;
+    }
+    number_of_ticket_.resize(incoming);
+    TRY(for_each_run(&InsertionInParts::number_tickets));
+    TRY(for_each_run(&InsertionInParts::replace_tickets));
+    return parallel_for(kParts, [&](size_t part) {
+      for_each_entry(part, [&](Part& part, const Entry& entry) {
+        if (entry.given != kNoKey) {
+          part.slots[table_.position_in(part, entry.word, table_.hash(entry.word))].number = entry.given;
+        }
+      });
+      return Status();
+    });
+  }
+
+ private:
   struct Entry {
     uint64_t word;
     uint32_t ticket;
@@ -275,94 +293,107 @@ Status KeyTable::insert_in_parts(std::span<Run> runs, size_t incoming) {
     std::array<uint32_t, kParts + 1> begins{};
     std::span<Entry> of(size_t part) { return {entries.data() + begins[part], entries.data() + begins[part + 1]}; }
   };
-  const uint32_t old_size = size_;
-  std::vector<SortedRun> sorted(runs.size());
-  for (size_t run = 0, ticket = old_size; run < runs.size(); ticket += runs[run++].words.size()) {
-    sorted[run].first_ticket = ticket;
+
+  Status for_each_run(void (InsertionInParts::*pass)(Run&, SortedRun&)) {
+    return parallel_for(runs_.size(), [&](size_t run) {
+      (this->*pass)(runs_[run], sorted_[run]);
+      return Status();
+    });
   }
 
-  TRY(parallel_for(runs.size(), [&](size_t run) {
-    const std::span<const uint64_t> words = runs[run].words;
-    SortedRun& out = sorted[run];
-    for (const uint64_t word : words) ++out.begins[(hash(word) >> (64 - kPartBits)) + 1];
-    std::partial_sum(out.begins.begin(), out.begins.end(), out.begins.begin());
-    out.entries.resize(words.size());
-    auto next = out.begins;
+  void sort_by_part(Run& run, SortedRun& sorted) {
+    const std::span<const uint64_t> words = run.words;
+    for (const uint64_t word : words) ++sorted.begins[(table_.hash(word) >> (64 - kPartBits)) + 1];
+    std::partial_sum(sorted.begins.begin(), sorted.begins.end(), sorted.begins.begin());
+    sorted.entries.resize(words.size());
+    auto next = sorted.begins;
     for (uint32_t i = 0; i < words.size(); ++i) {
-      out.entries[next[hash(words[i]) >> (64 - kPartBits)]++] = {words[i], out.first_ticket + i};
+      sorted.entries[next[table_.hash(words[i]) >> (64 - kPartBits)]++] = {words[i], sorted.first_ticket + i};
     }
-    return Status();
-  }));
+  }
 
-  const auto for_each_entry = [&](size_t index, auto visit) {
-    Part& part = parts_[index];
-    for (SortedRun& run : sorted) {
+  void for_each_entry(size_t index, auto visit) {
+    Part& part = table_.parts_[index];
+    for (SortedRun& run : sorted_) {
       const std::span<Entry> entries = run.of(index);
       for (size_t i = 0; i < entries.size(); ++i) {
         // Two lines, since a probe often runs over the end of the first.
-        const Slot* ahead =
-            &part.slots[hash(entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word) & part.mask];
+        const uint64_t hashed = table_.hash(entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word);
+        const Slot* ahead = &part.slots[hashed & part.mask];
         __builtin_prefetch(ahead);
         __builtin_prefetch(reinterpret_cast<const char*>(ahead) + 48);
         visit(part, entries[i]);
       }
     }
-  };
-  const auto fill = [&](size_t index) {
-    for_each_entry(
-        index, [&](Part& part, Entry& entry) { entry.given = put(part, entry.word, hash(entry.word), entry.ticket); });
-  };
-  // All parts get about as many words, so the first one shows how much room the others need.
-  fill(0);
-  TRY(parallel_for(kParts - 1, [&](size_t index) {
-    const size_t slots = parts_[0].slots.size();
-    if (parts_[index + 1].slots.size() < slots) resize(parts_[index + 1], slots);
-    fill(index + 1);
-    return Status();
-  }));
+  }
 
-  TRY(parallel_for(runs.size(), [&](size_t run) {
+  void fill(size_t part) {
+    for_each_entry(part, [&](Part& part, Entry& entry) {
+      entry.given = table_.put(part, entry.word, table_.hash(entry.word), entry.ticket);
+    });
+  }
+
+  // All parts get about as many words, so the first one shows how much room the others need.
+  Status fill_parts() {
+    fill(0);
+    return parallel_for(kParts - 1, [&](size_t index) {
+      const size_t slots = table_.parts_[0].slots.size();
+      Part& part = table_.parts_[index + 1];
+      if (part.slots.size() < slots) table_.resize(part, slots);
+      fill(index + 1);
+      return Status();
+    });
+  }
+
+  void hand_out_tickets(Run& run, SortedRun& sorted) {
     uint32_t new_words = 0;
-    for (const Entry& entry : sorted[run].entries) {
-      runs[run].numbers[entry.ticket - sorted[run].first_ticket] = entry.given;
+    for (const Entry& entry : sorted.entries) {
+      run.numbers[entry.ticket - sorted.first_ticket] = entry.given;
       new_words += entry.given == entry.ticket;
     }
-    sorted[run].new_words = new_words;
-    return Status();
-  }));
-  if (leaves_gaps_) {
-    // The tickets are the numbers.
-    size_ += incoming;
-    gaps_ += incoming;
-    for (const SortedRun& run : sorted) gaps_ -= run.new_words;
-    return {};
+    sorted.new_words = new_words;
   }
-  for (size_t run = 0; run < runs.size(); size_ += sorted[run++].new_words) runs[run].first_number = size_;
 
-  RawVector<uint32_t> number_of_ticket(incoming);
-  TRY(parallel_for(runs.size(), [&](size_t run) {
-    uint32_t number = runs[run].first_number;
-    for (uint32_t i = 0, ticket = sorted[run].first_ticket; i < runs[run].words.size(); ++i, ++ticket) {
-      number_of_ticket[ticket - old_size] = number;
-      number += runs[run].numbers[i] == ticket;
+  void number_tickets(Run& run, SortedRun& sorted) {
+    uint32_t number = run.first_number;
+    for (uint32_t i = 0, ticket = sorted.first_ticket; i < run.words.size(); ++i, ++ticket) {
+      number_of_ticket_[ticket - old_size_] = number;
+      number += run.numbers[i] == ticket;
     }
-    return Status();
-  }));
-  TRY(parallel_for(runs.size(), [&](size_t run) {
-    for (uint32_t& number : std::span(runs[run].numbers, runs[run].words.size())) {
-      if (number >= old_size) number = number_of_ticket[number - old_size];
+  }
+
+  void replace_tickets(Run& run, SortedRun& sorted) {
+    for (uint32_t& number : std::span(run.numbers, run.words.size())) {
+      if (number >= old_size_) number = number_of_ticket_[number - old_size_];
     }
-    for (Entry& entry : sorted[run].entries) {
-      entry.given = entry.given == entry.ticket ? runs[run].numbers[entry.ticket - sorted[run].first_ticket] : kNoKey;
+    for (Entry& entry : sorted.entries) {
+      entry.given = entry.given == entry.ticket ? run.numbers[entry.ticket - sorted.first_ticket] : kNoKey;
     }
-    return Status();
-  }));
-  return parallel_for(kParts, [&](size_t index) {
-    for_each_entry(index, [&](Part& part, const Entry& entry) {
-      if (entry.given != kNoKey) part.slots[position_in(part, entry.word, hash(entry.word))].number = entry.given;
-    });
-    return Status();
-  });
+  }
+
+  KeyTable& table_;
+  const std::span<Run> runs_;
+  const uint32_t old_size_;
+  std::vector<SortedRun> sorted_;
+  RawVector<uint32_t> number_of_ticket_;
+};
+
+Status KeyTable::insert(std::span<Run> runs) {
+  size_t incoming = 0;
+  for (Run& run : runs) {
+    incoming += run.words.size();
+    run.first_number = size_;
+  }
+  if (incoming == 0) return {};
+  bloom_filter_.clear();
+  if (size_ + incoming > kMostKeys) return fail(ErrorKind::OutOfMemory, "more than ", kMostKeys, " distinct keys");
+  TRY(choose_layout(runs, incoming));
+  if (!parts_.empty() && incoming >= kParallelWords) return InsertionInParts(*this, runs).insert(incoming);
+  for (Run& run : runs) {
+    run.first_number = size_;
+    parts_.empty() ? insert_directly(run) : insert_hashed(run);
+  }
+  return {};
 }
 
 }  // namespace corvane

@@ -58,6 +58,9 @@ class KeyTable {
     size_t used = 0;
   };
 
+  // An insertion that threads make side by side.
+  class InsertionInParts;
+
   uint64_t hash(uint64_t word) const { return folded_product(word ^ seed_, kHashMultiplier); }
   size_t part_index(uint64_t hash) const;
   // The slot that has the word, or the free one where it belongs.
@@ -78,7 +81,6 @@ class KeyTable {
   void find_hashed(std::span<const uint64_t> words, uint32_t* numbers) const;
   void insert_directly(Run& run);
   void insert_hashed(Run& run);
-  Status insert_in_parts(std::span<Run> runs, size_t incoming);
 
   uint32_t size_ = 0;
   uint32_t gaps_ = 0;

@@ -101,7 +101,7 @@ Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
   if (scope && *scope) return (*scope)->snapshot();
   if (scope || TableFileLock::is_held(path_)) return std::nullopt;
   const auto& [kind, message, _] = scope.error();
-  if (kind == ErrorKind::NotFound || message.contains(log_path_.native())) return Failure(scope.error());
+  if (kind == ErrorKind::NotFound) return Failure(scope.error());
   return fail(kind, "A write must be finished from ", log_path_, ": ", message);
 }
 

@@ -255,17 +255,17 @@ def test_an_idle_process_gives_memory_back(tmp_path):
         import sys, time
         from support import open_database
 
-        def held():
-            return next(int(line.split()[1]) >> 10 for line in open("/proc/self/status") if line.startswith("RssAnon"))
+        def megabytes(name):
+            return next(int(line.split()[1]) >> 10 for line in open("/proc/self/status") if line.startswith(name))
 
         db = open_database(sys.argv[1])
         db.create_table("t")
         db.store_columnar({"a": list(range(2_000_000))})
         db.execute("SELECT a, COUNT(*), SUM(a) AS s, MAX(a), AVG(a) FROM t GROUP BY a, a % 7 ORDER BY s LIMIT 3")
-        most, end = held(), time.time() + 20
-        while held() > most - 40 and time.time() < end:
+        most, end = megabytes("VmHWM"), time.time() + 20
+        while megabytes("VmRSS") > most - 40 and time.time() < end:
             time.sleep(0.1)
-        print(most, held())
+        print(most, megabytes("VmRSS"))
     """
     most, later = map(int, run_python(code, tmp_path).split())
     assert later <= most - 40

@@ -86,6 +86,15 @@ def test_a_query_beyond_the_memory_budget_fails_and_the_next_answers(db, monkeyp
     assert len(arrow(db, "SELECT * FROM t")) == 500_000
 
 
+@pytest.mark.parametrize("sql", ["i FROM t ORDER BY {}", "i, RANK() OVER (ORDER BY {}) AS r FROM t"])
+@pytest.mark.parametrize("key", ["LENGTH(s)", f"l2_distance(v, {[1] * 256})"], ids=["text", "vector"])
+def test_a_computed_key_takes_no_more_memory_than_its_values(db, monkeypatch, sql, key):
+    rows = 20_000
+    store(db, "t", i=range(rows), s=(f"{number:1000}" for number in range(rows)), v=[[0.5] * 256] * rows)
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "8")
+    assert len(arrow(db, f"SELECT {sql.format(key)}")) == rows
+
+
 def test_an_equality_in_where_makes_a_join_of_a_product(db):
     store(db, "t", a=range(300_000))
     assert scalar(db, "SELECT COUNT(*) FROM t x, t y, t z WHERE y.a = x.a + 1 AND (z.a = y.a AND z.a > 9)") == 299_990

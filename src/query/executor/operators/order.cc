@@ -65,36 +65,29 @@ Bitmap rows_within(const SortColumn& key, SortWord bound) {
   return std::move(*within);
 }
 
-// Holds the rows that may be among the first `end_` of the order. Its batches have the columns of the input, and behind
-// them the keys that are no column of it. Where the scan says in which order its morsels are best read, the last key is
-// the place of a row in the input, so that ties are sorted as ever.
+// Holds the rows that may be among the first `end_` of the order. Where the scan says in which order its morsels are
+// best read, its batches have a further column, which is the last key: the place of a row in the input, so that ties
+// are sorted as ever.
 class Ordering {
  public:
   Ordering(const SchemaPtr& schema, std::vector<SortKey> keys, Page page, QueryContext& context,
            std::shared_ptr<TopRows> top)
       : output_schema_(schema),
+        schema_(schema),
         keys_(std::move(keys)),
         begin_(page.offset),
         end_(page.end()),
         context_(context),
         top_(std::move(top)),
         reservation_(context.budget) {
-    for (const SortKey& key : keys_) {
-      key_columns_.push_back(key.value.as_column().value_or(schema->num_fields() + computed_.size()));
-      if (!key.value.as_column()) computed_.push_back(key.value);
-    }
-    schema_ = keyed_schema_ = computed_.empty() ? schema : with_columns(*schema, types_of(computed_));
     if (top_) {
-      const int place = keyed_schema_->num_fields();
-      schema_ = with_columns(*keyed_schema_, std::array{arrow::int64()});
-      keys_.push_back({Expression::column(place, arrow::int64())});
-      key_columns_.push_back(place);
+      schema_ = with_columns(*schema, std::array{arrow::int64()});
+      keys_.push_back({Expression::column(schema->num_fields(), arrow::int64())});
       top_->may_want = [this](const Value& least, const Value& greatest) { return may_want(least, greatest); };
     }
   }
 
   Status read(BatchSource& input) {
-    for (const Expression& key : computed_) key.prepare();
     const size_t wave = end_ == UINT64_MAX ? SIZE_MAX : thread_count();
     const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 64 * thread_count();
     size_t morsels_before = 0, morsels_seen = 0;  // in all runs
@@ -140,7 +133,7 @@ class Ordering {
   };
 
   Result<SortColumn> key_column(const arrow::RecordBatch& batch, size_t key) const {
-    return SortColumn::of(batch.column(key_columns_[key]), keys_[key].descending, keys_[key].nulls_first);
+    return SortColumn::of(batch.column(*keys_[key].value.as_column()), keys_[key].descending, keys_[key].nulls_first);
   }
 
   Result<SortedRows> sort_batch(const arrow::RecordBatch& batch, size_t begin, size_t end) const {
@@ -195,11 +188,6 @@ class Ordering {
   Status add(BatchPtr batch, Morsel& morsel) {
     TRY(context_.check_cancelled());
     if (batch->num_rows() == 0) return {};
-    if (!computed_.empty()) {
-      arrow::ArrayVector columns = batch->columns();
-      std::ranges::move(TRY(evaluate_all(computed_, batch)), std::back_inserter(columns));
-      batch = make_batch(keyed_schema_, batch->num_rows(), std::move(columns));
-    }
     batch = TRY(within_bound(batch));
     if (!batch) return {};
     const uint64_t rows = batch->num_rows();
@@ -228,16 +216,12 @@ class Ordering {
   static constexpr uint64_t kFewRows = crossover(256);
 
   const SchemaPtr output_schema_;
+  SchemaPtr schema_;
   std::vector<SortKey> keys_;
   const uint64_t begin_;
   uint64_t end_;
   QueryContext& context_;
   const std::shared_ptr<TopRows> top_;
-  std::vector<int> key_columns_;
-  std::vector<Expression> computed_;
-  SchemaPtr keyed_schema_;  // without places
-  SchemaPtr schema_;
-
   MemoryReservation reservation_;
   Batches batches_;
   std::optional<SortWord> bound_;

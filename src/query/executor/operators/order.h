@@ -23,9 +23,9 @@ struct Page {
   }
 };
 
-// The rows of `input` that `page` takes from their order. Numbers come before NaN; ties stay in the order of `input`.
-// Without keys nothing is sorted, and `input` is read no further than the page needs. `top` is what a scan below
-// `input` was given; it is about the first key.
+// The rows of `input` that `page` takes from their order, whose keys are columns of it. Numbers come before NaN; ties
+// stay in the order of `input`. Without keys nothing is sorted, and `input` is read no further than the page needs.
+// `top` is what a scan below `input` was given; it is about the first key.
 SourcePtr order(SourcePtr input, std::vector<SortKey> keys, Page page, QueryContext& context,
                 std::shared_ptr<TopRows> top = nullptr);
 

@@ -53,11 +53,11 @@ ReadJoin read_inner_join(JoinInputs inputs, QueryContext& context) {
   for (JoinConditions::Input& input : conditions.inputs) {
     join.inputs.push_back({filtered(input.relation, std::move(input.conditions)), input.first_column});
   }
-  for (const PairCondition& pair : conditions.pairs) {
-    if (!pair.can_fail) join.pairs.push_back(pair.condition);
-  }
   join.classes = std::move(conditions.classes);
   join.late = std::move(conditions.late);
+  for (PairCondition& pair : conditions.pairs) {
+    (pair.condition.can_fail() ? join.late : join.pairs).push_back(std::move(pair.condition));
+  }
   return join;
 }
 

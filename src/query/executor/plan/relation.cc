@@ -287,6 +287,7 @@ RowEstimate guess_rows(RowEstimate rows, size_t conditions) {
 
 int InputColumns::add(int column) {
   if (!has(column)) {
+    if (column >= std::ssize(positions_)) positions_.resize(column + 1, -1);
     positions_[column] = static_cast<int>(columns_.size());
     columns_.push_back(column);
   }

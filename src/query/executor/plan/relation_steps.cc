@@ -82,6 +82,39 @@ std::vector<SortKey> over(InputColumns& needed, std::vector<SortKey> keys) {
   return keys;
 }
 
+// The columns of a relation, and behind them results that it computes. A step that holds its rows then holds these, and
+// not what they were computed from.
+class WithResults {
+ public:
+  explicit WithResults(RelationPtr input) : input_(std::move(input)) {}
+
+  int width() const { return input_->width() + static_cast<int>(results_.size()); }
+  RelationPtr relation() const { return extended(input_, results_); }
+
+  // `value` as a column.
+  Expression add(const Expression& value) {
+    if (value.as_column()) return value;
+    results_.push_back(value);
+    return Expression::column(width() - 1, value.type());
+  }
+  std::vector<SortKey> add(std::vector<SortKey> keys) {
+    for (SortKey& key : keys) key.value = add(key.value);
+    return keys;
+  }
+
+  // A result that surely takes less room than a column which it reads; else the value as it is.
+  Expression add_if_narrower(const Expression& value) {
+    const auto is_wide = [](const TypePtr& type) { return !arrow::is_primitive(type->id()); };
+    const bool reads_wide =
+        std::ranges::any_of(value.columns(), [&](int column) { return is_wide(input_->type(column)); });
+    return reads_wide && !is_wide(value.type()) ? add(value) : value;
+  }
+
+ private:
+  const RelationPtr input_;
+  Expressions results_;
+};
+
 class Grouped final : public Barrier {
  public:
   Grouped(RelationPtr input, Aggregation aggregation, QueryContext& context)
@@ -252,12 +285,15 @@ class WithWindow final : public Appending {
   }
 
   Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const override {
-    Window run{.order_by = over(needed, window_.order_by)};
-    for (const Expression& key : window_.partition_by) run.partition_by.push_back(needed.add(key));
+    WithResults input(input_);
+    const auto add = [&](const Expression& value) { return needed.add(input.add_if_narrower(value)); };
+    Window run{.order_by = window_.order_by};
+    for (SortKey& key : run.order_by) key.value = add(key.value);
+    for (const Expression& key : window_.partition_by) run.partition_by.push_back(add(key));
     for (const int number : calls) {
       WindowCall& call = run.calls.emplace_back(window_.calls[number]);
-      if (call.value) call.value = needed.add(*call.value);
-      if (call.fallback) call.fallback = needed.add(*call.fallback);
+      if (call.value) call.value = add(*call.value);
+      if (call.fallback) call.fallback = add(*call.fallback);
     }
     RowRequest request{needed.columns(), std::move(early)};
     const std::optional<int> partition = window_.most_rows ? window_.partition_by[0].as_column() : std::nullopt;
@@ -265,7 +301,7 @@ class WithWindow final : public Appending {
         std::ranges::none_of(window_.order_by, depends_on_more_than_row, &SortKey::value)) {
       request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
     }
-    SourcePtr rows = TRY(input_->open(std::move(request)));
+    SourcePtr rows = TRY(input.relation()->open(std::move(request)));
     return append_window(std::move(rows), std::move(run), context_);
   }
 
@@ -321,14 +357,16 @@ class Ordered final : public Barrier {
     Page page = page_;
     if (request.row_bound) page.limit = std::min(*request.row_bound, page.limit.value_or(UINT64_MAX));
     if (page.limit && can_read_late(columns, early, *page.limit)) return open_late(columns, early, page);
-    InputColumns needed(width());
+    WithResults keyed(input_);
+    std::vector<SortKey> keys = keyed.add(keys_);
+    InputColumns needed(keyed.width());
     const Columns positions = needed.add(columns);
-    std::vector<SortKey> keys = over(needed, keys_);
+    keys = over(needed, std::move(keys));
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
     if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
     std::shared_ptr<TopRows> top = top_rows(page);
-    SourcePtr rows = TRY(input_->open({needed.columns(), early, input_bound, top}));
+    SourcePtr rows = TRY(keyed.relation()->open({needed.columns(), early, input_bound, top}));
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
 
@@ -355,11 +393,13 @@ class Ordered final : public Barrier {
   }
 
   Result<SourcePtr> open_late(const Columns& columns, const Expressions& early, const Page& page) const {
-    InputColumns needed(width());
-    std::vector<SortKey> keys = over(needed, keys_);
+    WithResults keyed(input_);
+    std::vector<SortKey> keys = keyed.add(keys_);
+    InputColumns needed(keyed.width());
+    keys = over(needed, std::move(keys));
     const int id = needed.add(0);
     std::shared_ptr<TopRows> top = top_rows(page);
-    SourcePtr rows = TRY(input_->open({needed.columns(), early, {}, top}));
+    SourcePtr rows = TRY(keyed.relation()->open({needed.columns(), early, {}, top}));
     SourcePtr ids = pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), {id});
     return rows_by_id(std::move(ids), filtered(input_, early), columns, context_);
   }
