@@ -324,8 +324,8 @@ Status KeyList::move_to_file(const Path& table) {
   TRY(write(texts, texts_end, 0));
   file_ = TRY(aside.file().map(texts_end));
   entries_in_file_ = entries_.size();
-  entries_ = {};
-  texts_ = {};
+  entries_ = Vector<Entry>();  // `{}` would keep the room
+  texts_ = Vector<char>();
   return {};
 }
 
