@@ -25,6 +25,7 @@ constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
     {"session_user", "corv"},
     {"pg_get_userbyid", "corv"},
     {"pg_advisory_unlock_all", ""},  // there are none
+    {"current_setting", ""},         // unless it is known
 };
 
 // Also without parentheses, though not beside tables, which may have columns of these names.
@@ -57,8 +58,9 @@ bool may_ask_for_catalogs(const Tokens& tokens) {
 // From PostgreSQL's spelling to the engine's.
 class Respelling {
  public:
-  Respelling(const ClientStatement& statement, std::span<const Value> parameters)
-      : statement_(statement), parameters_(parameters), at_(statement.tokens.data()), end_(&statement.tokens.back()) {}
+  // The statement has no parameters.
+  explicit Respelling(ClientStatement statement)
+      : statement_(std::move(statement)), at_(statement_.tokens.data()), end_(&statement_.tokens.back()) {}
 
   ClientStatement run() && {
     while (at_ != end_) step();
@@ -108,8 +110,7 @@ class Respelling {
   std::optional<std::string> constant(const Token& token) const {
     if (token.kind == StringLit) return token.unescaped();
     if (token.kind != Parameter) return std::nullopt;
-    const ClientConstant& known = statement_.constants[token.integer];
-    const Value& value = known.parameter == 0 ? known.literal : parameters_[known.parameter - 1];
+    const Value& value = statement_.constants[token.integer].literal;
     return value.is_null() ? "" : render_sql_expr(value);
   }
   void replace_last(std::string text) {
@@ -134,37 +135,31 @@ class Respelling {
     skip(1);
   }
 
-  // `'pg/_' || '%' ESCAPE '/'`
-  bool change_constant() {
+  // `'pg/_%' ESCAPE '/'`
+  bool change_escape() {
     const std::optional<std::string> before = out_.empty() ? std::nullopt : constant(out_.back());
-    if (!before) return false;
-    if (is_sign(0, '|') && is_sign(1, '|')) {
-      const std::optional<std::string> behind = constant(peek(2));
-      if (behind) replace_last(*before + *behind), skip(3);
-      return behind.has_value();
-    }
-    if (!peek(0).is_word("escape") || peek(1).kind != StringLit) return false;
+    if (!before || !peek(0).is_word("escape") || peek(1).kind != StringLit) return false;
     const std::string escape = peek(1).unescaped();
     std::string pattern;
     for (const char letter : *before) pattern += escape == std::string_view(&letter, 1) ? '\\' : letter;
     return replace_last(std::move(pattern)), skip(2), true;
   }
 
-  // The number of tokens in a short call if it joins texts by `||`, which the engine lacks; 0 for any other.
-  ptrdiff_t size_of_joining_call() const {
+  // The number of tokens in a short call if `||` or ORDER BY stands in it, which the engine lacks; 0 for any other.
+  ptrdiff_t size_of_odd_call() const {
     constexpr ptrdiff_t kMostTokens = 100;
-    bool joins = false;
+    bool is_odd = false;
     ptrdiff_t size = 1, depth = 0;
     do {
-      joins |= is_sign(size, '|');
+      is_odd |= is_sign(size, '|') || peek(size).kind == Order;
       depth += (peek(size).kind == LParen) - (peek(size).kind == RParen);
     } while (++size < kMostTokens && depth > 0);
-    return joins && depth == 0 ? size : 0;
+    return is_odd && depth == 0 ? size : 0;
   }
 
   void step() {
     const Token& token = *at_;
-    if (change_constant()) return;
+    if (change_escape()) return;
     if (is_table_name()) return put_table_number();
     // The number 0 stands for no function, whose name is a hyphen.
     if ((token.is_word("typreceive") || token.is_word("typsend")) && peek(2).kind == IntLit) {
@@ -174,13 +169,9 @@ class Respelling {
     // These hold lower-case names, and LIKE compares columns alone.
     if (token.is_word("lower") && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
-    if (token.is_word("information_schema") && peek(2).kind == ColumnsKw) {
-      keep(2);
-      return put(Identifier), skip(1);
-    }
-    // So clients list the options of a table, which has none.
-    const ptrdiff_t listed_options = token.is_word("array_to_string") ? size_of_joining_call() : 0;
-    if (listed_options > 0) return put(Null), skip(listed_options);
+    // So clients list options, parents and keys of a table, which has none.
+    const bool lists = token.is_word("array_to_string") || token.is_word("array_agg");
+    if (const ptrdiff_t size = lists ? size_of_odd_call() : 0; size > 0) return put(Null), skip(size);
     const bool is_quoted = token.kind == Identifier && token.characters != statement_.text.data() + token.start;
     if (token.is_word("collate") && !is_quoted) return skip(1), skip_type();
     if (is_sign(0, ':') && is_sign(1, ':')) return skip(2), skip_type();
@@ -207,13 +198,17 @@ class Respelling {
       skip(5);
       return open(false), open(true);  // the parenthesis behind the array closes the list
     }
+    // `(current_schemas(true))[1]`: all that is listed is one schema.
+    if (token.kind == LBracket && !out_.empty() && out_.back().kind == RParen) {
+      while (at_ != end_ && peek(0).kind != RBracket) skip(1);
+      return skip(1);
+    }
     if (token.kind == RParen || token.kind == RBracket) return close();
     if (token.kind == LParen || token.kind == LBracket) open(false);
     keep();
   }
 
   ClientStatement statement_;
-  const std::span<const Value> parameters_;
   const Token* at_;
   const Token* const end_;
   std::vector<bool> open_;
@@ -241,7 +236,8 @@ SqlExpr type_name_by_oid(SqlExpr oid) {
 // functions and Boolean columns as conditions.
 class TreeRewriter {
  public:
-  TreeRewriter(bool reads_catalogs, bool reads_tables) : reads_catalogs_(reads_catalogs), reads_tables_(reads_tables) {}
+  TreeRewriter(bool reads_catalogs, bool reads_tables, const SessionModes& modes)
+      : reads_catalogs_(reads_catalogs), reads_tables_(reads_tables), modes_(modes) {}
 
   bool has_changed() const { return has_changed_; }
 
@@ -276,6 +272,10 @@ class TreeRewriter {
   }
 
   std::optional<SqlExpr> replacement(const expr::Function& call) const {
+    const auto* setting = call.args.empty() ? nullptr : call.args[0].get_if<expr::Literal>();
+    if (setting && equals_ignoring_case(call.name, "current_setting")) {
+      return literal_of(Value::string(std::string(find_setting(render_sql_expr(setting->value), modes_).value)));
+    }
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
     if (!reads_catalogs_) return std::nullopt;
     const std::string name = ascii_lower(call.name);
@@ -344,6 +344,7 @@ class TreeRewriter {
 
   const bool reads_catalogs_;
   const bool reads_tables_;
+  const SessionModes& modes_;
   bool has_changed_ = false;
 };
 
@@ -441,9 +442,9 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
                                                 ClientSession& session) {
   if (!may_ask_for_catalogs(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
-  const ClientStatement respelled = Respelling(statement, parameters).run();
+  const ClientStatement respelled = Respelling(TRY(with_values(statement, parameters))).run();
   const Tokens& tokens = respelled.tokens;
-  Result<SqlStatement> query = parse_sql(respelled, parameters);
+  Result<SqlStatement> query = parse_sql(respelled, {});
 
   std::set<std::string> read;
   bool reads_tables = false;
@@ -456,7 +457,7 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   const auto answer = [&]() -> ScanOutcome<CatalogAnswer> {
     if (!query) return Failure(query.error());
     TRY(rewrite_table_sources(*query, note));
-    TreeRewriter rewriter(!read.empty(), reads_tables);
+    TreeRewriter rewriter(!read.empty(), reads_tables, session.modes());
     rewriter.rewrite(*query);
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
     std::vector<CatalogTable> catalogs;
@@ -476,7 +477,7 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   if (result || !reads_empty_catalog(tokens)) return result;
   const SchemaPtr schema = arrow::schema({arrow::field("result", arrow::utf8())});
   WireColumns columns = TRY(wire_columns(*schema));
-  return CatalogAnswer{QueryOutput(schema, {}), std::move(columns)};
+  return CatalogAnswer{QueryOutput(schema, {}), std::move(columns), result.error()};
 }
 
 }  // namespace corvane

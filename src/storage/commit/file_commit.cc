@@ -168,6 +168,7 @@ bool FileCommit::shows_part_of_write(const TableSnapshot& present) const {
 }
 
 Status FileCommit::prepare() {
+  if (scope_.snapshot()->buffered_rows() > 0) TRY(scope_.admit_buffered_rows());
   if (scope_.has_dropped_view()) TRY(reread());
   if (SnapshotPtr table = TRY(table_); !table->has_file()) {
     TRY(create_table_file(table->path(), *table->schema(), durability_));

@@ -121,6 +121,12 @@ Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
   return keyed;
 }
 
+void KeyedTable::expect_catalog(const IndexCatalog& catalog) const {
+  auto next = std::make_shared<const IndexCatalog>(catalog);
+  const std::lock_guard lock(known_->mutex);
+  known_->catalog.swap(next);
+}
+
 void KeyedTable::catalog_changed(WriteScope& scope) const {
   auto next = std::make_shared<Knowledge>();
   {

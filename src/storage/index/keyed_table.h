@@ -45,6 +45,8 @@ class KeyedTable {
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
   // Says that `changes` have led from this state to that of `scope`.
   Status hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const;
+  // Says what the index catalog is about to be. Rows that are saved on the way have to meet that.
+  void expect_catalog(const IndexCatalog& catalog) const;
   // Says that only the index catalog has changed since this state.
   void catalog_changed(WriteScope& scope) const;
   // Drops all that is known.

@@ -3,6 +3,7 @@
 Answers are compared in their order, which must not depend on how the work was shared out.
 """
 
+import datetime
 import math
 import os
 import random
@@ -123,6 +124,11 @@ def test_order_and_pages(large, table, keys):
         "SELECT few, i FROM t ORDER BY few, i DESC",
         "SELECT i, twice, word FROM (SELECT *, dense * 2 AS twice FROM t WHERE x > 0) AS s ORDER BY i DESC, twice",
         "SELECT i, number FROM (SELECT i, number, word FROM t) AS s ORDER BY number DESC NULLS LAST, word",
+        "SELECT i, number FROM t ORDER BY number DESC",
+        "SELECT i, whole FROM t ORDER BY whole DESC NULLS LAST",
+        "SELECT i, whole FROM t WHERE few > 0 ORDER BY whole DESC",
+        "SELECT i, few FROM t ORDER BY few DESC",
+        "SELECT i, word FROM t",
         "SELECT i, above FROM (SELECT i, (SELECT t.few + 1) AS above FROM t) AS s ORDER BY i DESC, above",
     ],
 )
@@ -150,12 +156,17 @@ def test_conditions_that_nearly_all_rows_meet(changed):
 @pytest.fixture(scope="module", params=["none", "lz4"])
 def changed(request, table, tmp_path_factory):
     """Sorted numbers, some of which were changed since, and a NaN where the least numbers are."""
+    numbers = list(map(float, range(1, ROW_COUNT)))
     db = store(
-        tmp_path_factory.mktemp("changed"), table, request.param, number=[math.nan, *map(float, range(1, ROW_COUNT))]
+        tmp_path_factory.mktemp("changed"), table, request.param, number=[math.nan, *numbers], whole=[0.5, *numbers]
     )
+    rows(db, "SELECT i FROM t ORDER BY whole DESC, i DESC LIMIT 1")  # from now on it knows that these have no NULL
+    rows(db, "SELECT i FROM t ORDER BY i DESC LIMIT 1")
     db.execute("UPDATE t SET i = -5 WHERE i = 150000")
     db.execute("UPDATE t SET i = 300000, word = 'new' WHERE i = 20")
     db.execute("UPDATE t SET i = NULL WHERE i IN (99, 70000, 180000)")
+    db.execute("UPDATE t SET whole = NULL WHERE i = 100000")
+    assert db.replace(31, {"whole": math.nan})
     db.execute("DELETE FROM t WHERE i = 1 OR i > 199990 AND i < 200000")
     db.execute("INSERT INTO t (i, few, kind) VALUES (-4, 1, 'kind 9'), (NULL, 2, NULL), (250000, 3, 'kind 0')")
     return db
@@ -216,6 +227,8 @@ def spans():
         "a.x <= b.y AND b.x <= a.y AND a.id <> b.id",
         "a.k = b.k AND a.f < b.x AND b.f >= a.f",
         "a.s > b.s",
+        "a.x BETWEEN b.x - 3 AND b.x + a.id % 5",
+        "a.x - 2 > b.y AND b.f + 1 >= a.f AND a.y <= b.x * 2",
     ],
 )
 def test_joins_by_comparison(spans, on):
@@ -240,6 +253,92 @@ def test_joins_by_comparison(spans, on):
     assert join("LEFT SEMI", "a.id") == [(id,) for id in range(400) if id not in left]
     assert join("LEFT ANTI", "a.id") == [(id,) for id in sorted(left)]
     assert scalar(spans, f"SELECT COUNT(*) FROM a JOIN b ON {on}") == len(pairs)
+
+
+@pytest.fixture(scope="module")
+def events():
+    """Many events, and few ranges with bounds of each type."""
+    draw = random.Random(5)
+    extremes = [None, -(2**63), 2**63 - 1]
+    floats = [None, math.nan, math.inf, -math.inf, -0.0]
+
+    def columns(count):
+        days = draw.choices(range(-400, 400), k=count)
+        return {
+            "id": list(range(count)),
+            "n": [draw.choice(extremes) if draw.random() < 0.1 else draw.randrange(-5000, 5000) for _ in range(count)],
+            "f": [
+                draw.choice(floats) if draw.random() < 0.1 else draw.randrange(-9999, 9999) / 2 for _ in range(count)
+            ],
+            "s": [f"{draw.randrange(100):02}" for _ in range(count)],
+            "d": [str(datetime.date(1970, 1, 1) + datetime.timedelta(day)) for day in days],
+        }
+
+    db = open_memory_database()
+    for name, count in ("e", 140_000), ("r", 7):
+        db.execute(f"CREATE TABLE {name} (id BIGINT, n BIGINT, f DOUBLE, s TEXT, d DATE)")
+        db.store_columnar(columns(count))
+    yield db
+    db.close()
+
+
+@pytest.mark.parametrize(
+    "on",
+    [
+        "e.n BETWEEN r.n AND r.n + 300.5",
+        "e.n > r.f AND e.f <= r.n AND e.id % 3 = 0",
+        "e.s BETWEEN r.s AND '99' AND e.d < r.d",
+        "e.f * 2 < r.n AND e.n >= r.id - 4000",
+        "e.n > r.n AND r.n IS NULL",
+    ],
+)
+def test_few_ranges_of_many_rows(events, on):
+    """The extremes of the ranges thin out the events before the join."""
+    sums = "r.id, COUNT(e.id), SUM(e.id)"
+    with without_rewrites():  # tests every pair
+        found = rows(events, f"SELECT {sums} FROM e, r WHERE {on} GROUP BY r.id")
+        within = rows(events, f"SELECT COUNT(DISTINCT e.id) FROM e, r WHERE {on}")
+    alone = [(id, 0, None) for id in range(7) if id not in {row[0] for row in found}]
+    assert sorted(rows(events, f"SELECT {sums} FROM e JOIN r ON {on} GROUP BY r.id")) == sorted(found)
+    for kept in f"r LEFT JOIN e ON {on}", f"e RIGHT JOIN r ON {on}":
+        assert sorted(rows(events, f"SELECT {sums} FROM {kept} GROUP BY r.id")) == sorted(found + alone)
+    assert rows(events, f"SELECT COUNT(*) FROM e LEFT SEMI JOIN r ON {on}") == within
+    assert scalar(events, f"SELECT COUNT(*) FROM r LEFT ANTI JOIN e ON {on}") == len(alone)
+
+
+def test_rows_outside_all_ranges_take_no_memory(monkeypatch):
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    db.execute("CREATE TABLE r (low INT, high INT); INSERT INTO r VALUES (500, 600), (550, NULL), (700, 700), (9, -9)")
+    db.create_table("e")
+    db.store_columnar({"at": list(range(1_000_000))})
+    on = "e.at BETWEEN r.low AND r.high"
+    assert scalar(db, f"SELECT COUNT(*) FROM r LEFT JOIN e ON {on}") == 101 + 1 + 1 + 1
+    groups = "(SELECT at, COUNT(*) AS n FROM e GROUP BY at)"
+    assert scalar(db, f"SELECT SUM(n) FROM r JOIN {groups} e ON {on}") == 101 + 1
+
+
+def test_groups_of_many_rows_are_kept_without_a_partner():
+    db = open_memory_database()
+    db.execute("CREATE TABLE big (g INT); CREATE TABLE other (id INT)")
+    db.use_table("big")
+    db.store_columnar({"g": [*range(100)] * 11_000})
+    db.use_table("other")
+    db.store_columnar({"id": list(range(50, 135_000))})
+    sql = "SELECT COUNT(*), COUNT(o.id) FROM (SELECT g, COUNT(*) AS n FROM big GROUP BY g) k LEFT JOIN other o ON g = o.id"
+    assert rows(db, sql) == [(100, 50)]
+
+
+@pytest.mark.timeout(60)
+@pytest.mark.parametrize("join", ["JOIN", "LEFT JOIN"])
+def test_neighbours_of_many_rows(join):
+    """All pairs would take minutes."""
+    db = open_memory_database()
+    count = 500_000
+    db.create_table("t")
+    db.store_columnar({"at": [n * 7 % count for n in range(count)]})
+    near = f"SELECT COUNT(*) FROM t a {join} t b ON a.at BETWEEN b.at - 1 AND b.at + 1"
+    assert scalar(db, near) == 3 * count - 2
 
 
 def test_overlaps_of_many_spans():

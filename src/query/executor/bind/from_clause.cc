@@ -162,7 +162,9 @@ class FromBinder {
     std::optional<RightKey> key;
     for (const SqlExpr* conjunct : conjuncts) {
       if (!key && (key = TRY(bind_first_key(*conjunct, conjuncts, conditions, first_right)))) continue;
-      conditions.push_back(TRY(bind_predicate(*conjunct, from_.scope, binding_.context())));
+      // A BETWEEN comes to two comparisons.
+      const Expression condition = TRY(bind_predicate(*conjunct, from_.scope, binding_.context()));
+      std::ranges::copy(condition.conjuncts(), std::back_inserter(conditions));
     }
     return key;
   }

@@ -2,6 +2,7 @@
 
 #include "base/parallel.h"
 #include "data/text_size.h"
+#include "query/executor/joins/partner_rules.h"
 
 namespace corvane {
 
@@ -31,7 +32,7 @@ Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Bat
 }
 
 Status BuildSide::list_by_key(const Batches& batches, ListRequest request, QueryContext& context) {
-  const auto& [keys, rules, make_filters] = request;
+  const auto& [keys, rules, probe_keys] = request;
   QueryMemoryBudget& budget = context.budget;
   if (keys.empty()) {
     list_begins_ = {0, static_cast<uint32_t>(size_)};
@@ -42,9 +43,9 @@ Status BuildSide::list_by_key(const Batches& batches, ListRequest request, Query
   keys_->charge_to(budget);
   const std::vector<arrow::ArrayVector> values = TRY(evaluate_all(keys, batches));
   std::vector<KeyBatch> keyed;
-  // A filter is made by one thread; the others number the rows meanwhile.
+  // The tests are made by one thread; the others number the rows meanwhile.
   TRY(parallel_ranges(2, size_ > kBatchRows ? 1 : 2, [&](size_t begin, size_t end) -> Status {
-    if (begin == 0 && make_filters) filters_ = TRY(key_filters(keys, values, reservation_));
+    if (begin == 0) tests_ = TRY(tests_by_key(probe_keys, values, reservation_));
     if (end == 2) keyed = TRY(keys_->insert_once(values));
     return {};
   }));

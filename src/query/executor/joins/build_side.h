@@ -11,7 +11,7 @@ namespace corvane {
 struct ListRequest {
   std::span<const Expression> keys;
   PartnerRules rules;
-  bool make_filters;
+  std::span<const Expression> probe_keys;  // none unless tests of them are wanted
 };
 
 // Its rows, and for each key the list of those that have it. Without keys there is one list, number 0, of all rows.
@@ -24,8 +24,8 @@ class BuildSide {
 
   size_t size() const { return size_; }
   size_t longest_list() const { return longest_list_; }
-  // One for each key; none unless `build` was told to make them.
-  const KeyFilters& filters() const { return filters_; }
+  // Of the keys of the probe side.
+  const PartnerTests& tests() const { return tests_; }
 
   // For each of `rows` rows of the other side, given its keys, the number of its list or `kNoKey`.
   Result<Selection> find(const arrow::ArrayVector& keys, size_t rows) const;
@@ -64,7 +64,7 @@ class BuildSide {
   size_t longest_list_ = 0;
   size_t row_bytes_ = 0;
   std::vector<MaterializedColumn> columns_;
-  KeyFilters filters_;
+  PartnerTests tests_;
   std::optional<RowKeys> keys_;
   Vector<uint32_t> list_begins_;
   RawVector<uint32_t> listed_rows_;

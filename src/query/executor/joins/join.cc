@@ -3,8 +3,8 @@
 #include <set>
 
 #include "base/parallel.h"
-#include "data/predicates/mirrored.h"
 #include "data/stream/wave_reader.h"
+#include "query/executor/joins/partner_rules.h"
 #include "query/executor/joins/probe.h"
 #include "query/executor/operators/materialized_rows.h"
 
@@ -124,78 +124,6 @@ std::vector<int> build_columns(const Join& join) {
   return {columns.begin(), columns.end()};
 }
 
-// A condition on a pair that bounds a value of the build side.
-std::optional<JoinBound> as_bound(const Expression& condition, const Join& join) {
-  const int probe_width = join.probe_width;
-  if (condition.can_fail() && !join.may_fail_early) return std::nullopt;
-  if (condition.is_random() || condition.has_subquery()) return std::nullopt;
-  std::optional<ComparedValues> compared = condition.as_comparison();
-  if (!compared || compared->comparison == Comparison::Eq || compared->comparison == Comparison::NotEq) {
-    return std::nullopt;
-  }
-  const auto is_of_build = [&](const Expression& value) -> std::optional<bool> {
-    const std::vector<int> columns = value.columns();
-    if (columns.empty() || (columns.front() < probe_width && columns.back() >= probe_width)) return std::nullopt;
-    return columns.front() >= probe_width;
-  };
-  auto& [left, comparison, right] = *compared;
-  if (is_of_build(left) == false && is_of_build(right) == true) {
-    std::swap(left, right);
-    comparison = mirrored(comparison);
-  }
-  if (is_of_build(left) != true || is_of_build(right) != false) return std::nullopt;
-  std::vector<int> own(left.columns().back() + 1);
-  std::iota(own.begin(), own.end(), -probe_width);
-  return JoinBound{left.remapped(own), comparison, std::move(right)};
-}
-
-// Takes bounds out of the residual condition. The lists can be in the order of one value: that by which partners are
-// wanted, or one with a lower and an upper bound. Bounds on another one are tested by its marks.
-PartnerRules take_rules(Join& join) {
-  PartnerRules rules{.order = join.partner_order};
-  std::vector<Expression> conditions;
-  if (join.residual) conditions = join.residual->conjuncts();
-  std::vector<std::optional<JoinBound>> bounds;
-  for (const Expression& condition : conditions) bounds.push_back(as_bound(condition, join));
-
-  constexpr size_t kMostValues = 2;
-  std::vector<Expression> values;
-  if (!rules.order.empty()) values.push_back(rules.order[0].value);
-  const auto is_chosen = [&](const std::optional<JoinBound>& bound) {
-    return bound &&
-           std::ranges::any_of(values, [&](const Expression& value) { return value.is_copy_of(bound->build); });
-  };
-  while (values.size() < kMostValues) {
-    size_t most = 0;
-    std::optional<Expression> best;
-    for (const auto& bound : bounds) {
-      if (!bound || is_chosen(bound)) continue;
-      const size_t count = std::ranges::count_if(
-          bounds, [&](const auto& other) { return other && other->build.is_copy_of(bound->build); });
-      if (count > most) best = bound->build;
-      most = std::max(most, count);
-    }
-    if (!best) break;
-    values.push_back(std::move(*best));
-  }
-
-  std::vector<Expression> others;
-  for (size_t i = 0; i < bounds.size(); ++i) {
-    if (is_chosen(bounds[i])) {
-      rules.bounds.push_back(std::move(*bounds[i]));
-    } else {
-      others.push_back(conditions[i]);
-    }
-  }
-  // The lists are in the order of the first bound's value.
-  std::ranges::stable_partition(rules.bounds,
-                                [&](const JoinBound& bound) { return bound.build.is_copy_of(values[0]); });
-  join.residual.reset();
-  if (!others.empty()) join.residual = Expression::all_of(std::move(others));
-  if (!join.residual) rules.most = join.most_partners;
-  return rules;
-}
-
 SourcePtr probe_with(SourcePtr probe_side, const std::shared_ptr<PairMaker>& maker, const QueryContext& context) {
   if (maker->multiplies_rows()) return std::make_unique<MultiplyingJoin>(std::move(probe_side), maker, context);
   return transform(std::move(probe_side), maker->join().output_schema, [maker](const BatchPtr& batch, BatchSink sink) {
@@ -211,18 +139,25 @@ SourcePtr unmatched_build_rows(const std::shared_ptr<PairMaker>& maker) {
   });
 }
 
+Result<bool> has_rows(BatchSource& source, const QueryContext& context) {
+  bool found = false;
+  TRY(for_each_batch(source, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    found = batch->num_rows() > 0;
+    return found ? Flow::Stop : Flow::Continue;
+  }));
+  return found;
+}
+
 }  // namespace
 
-Result<KeyFilters> key_filters(std::span<const Expression> keys, std::span<const arrow::ArrayVector> batches,
-                               MemoryReservation& reservation) {
-  KeyFilters filters(keys.size());
-  TRY(parallel_for(keys.size(), [&](size_t key) -> Status {
-    arrow::ArrayVector pieces;
-    for (const arrow::ArrayVector& batch : batches) pieces.push_back(batch[key]);
-    filters[key] = ColumnPredicate::among_keys(keys[key].type(), pieces);
-    return filters[key] ? reservation.grow(filters[key]->byte_size()) : Status();
-  }));
-  return filters;
+Result<PartnerTests> tests_of_build_side(const Join& description, const SchemaPtr& schema, const Batches& probe,
+                                         MemoryReservation& reservation, QueryContext& context) {
+  // A key that fails thins out nothing: the error counts only where there is a row to be compared with.
+  const Result<std::vector<arrow::ArrayVector>> keys = evaluate_all(description.probe_keys, probe);
+  PartnerTests tests;
+  if (keys) tests = TRY(tests_by_key(description.build_keys, *keys, reservation));
+  std::ranges::move(TRY(tests_by_bound(description, false, schema, probe, context)), std::back_inserter(tests));
+  return tests;
 }
 
 Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context) {
@@ -233,16 +168,32 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   if (batches.empty() && !keeps_probe_rows) {
     return source_of(description.output_schema, {});
   }
+  const bool may_fail = std::ranges::any_of(description.build_keys, &Expression::can_fail);
+  std::optional<std::pair<Join, Batches>> unpaired;
+  if (may_fail) unpaired = {description, batches};
   const std::vector<int> columns = build_columns(description);
   const std::optional<Expression> whole_condition = description.residual;
-  ListRequest lists{description.build_keys, take_rules(description), description.filter_probe};
-  std::unique_ptr<BuildSide> rows = TRY(BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns,
-                                                         std::move(reservation), context));
+  PartnerTests tests;
+  if (description.filter_probe) tests = TRY(tests_by_bound(description, true, build->schema(), batches, context));
+  ListRequest lists{description.build_keys, take_rules(description, batches)};
+  if (description.filter_probe) lists.probe_keys = description.probe_keys;
+  Result<std::unique_ptr<BuildSide>> built =
+      BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns, std::move(reservation), context);
+  if (!built && may_fail && !TRY(has_rows(*TRY(open_probe({})), context))) {
+    // Where there is no row to be compared with, no key may fail.
+    auto& [join_without_pairs, of_build] = *unpaired;
+    for (Expression& key : join_without_pairs.build_keys) key = Expression(null_of(key.type()));
+    return join(source_of(build->schema(), std::move(of_build)), open_probe, std::move(join_without_pairs), context);
+  }
+  std::unique_ptr<BuildSide> rows = TRY(std::move(built));
+  unpaired.reset();
+  if (description.most_copies && rows->longest_list() > *description.most_copies) return nullptr;
   if (!rows->keeps_rules()) {
     description.residual = whole_condition;
     if (!description.partner_order.empty()) description.most_partners.reset();
   }
-  SourcePtr probe = TRY(open_probe(rows->filters()));
+  tests.insert(tests.begin(), rows->tests().begin(), rows->tests().end());
+  SourcePtr probe = TRY(open_probe(tests));
   OrientedJoin oriented = orient(std::move(description), probe->schema(), *build->schema());
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
   SourcePtr pairs = probe_with(std::move(probe), maker, context);

@@ -6,9 +6,12 @@
 
 namespace corvane {
 
-// For each key a predicate that holds for its value in every row that can have a partner; nothing where that would
-// cost more than it saves.
-using KeyFilters = std::vector<std::optional<ColumnPredicate>>;
+// A value of one side of a join, and what it meets in every row that can have a partner.
+struct PartnerTest {
+  Expression value;  // over the batches of its side
+  ColumnPredicate test;
+};
+using PartnerTests = std::vector<PartnerTest>;
 
 // A *pair* has the columns of the probe side, then those of the build side.
 struct Join {
@@ -21,23 +24,25 @@ struct Join {
   std::vector<int> output;  // the columns of a pair that are wanted; for SEMI and ANTI, of the probe side only
   SchemaPtr output_schema;
   int probe_width = 0;          // how many columns the probe side has
-  bool filter_probe = false;    // whether its rows are worth filtering by the keys of the build side
+  bool filter_probe = false;    // whether its rows are worth testing for a partner before the join
   bool any_order = false;       // of the partners of one row
   bool may_fail_early = false;  // whether sides of a comparison may be computed for rows without a pair, as keys are
   // Of the partners of a row, no more than `most_partners` are needed: the first by `partner_order`, which is over the
   // build side. INNER and SEMI joins may leave out others.
   std::vector<SortKey> partner_order;
   RowBound most_partners;
+  // The join is not made, and null, where more rows of the build side than these have one key.
+  RowBound most_copies;
 };
 
 // Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that
 // of the build side, and a row without a partner at its place; RIGHT and FULL joins add the build rows without one at
 // the end.
-using OpenProbe = FunctionRef<Result<SourcePtr>(const KeyFilters&)>;
+using OpenProbe = FunctionRef<Result<SourcePtr>(const PartnerTests&)>;
 Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context);
 
-// The filters by the keys of some rows. `reservation` is charged for them.
-Result<KeyFilters> key_filters(std::span<const Expression> keys, std::span<const arrow::ArrayVector> batches,
-                               MemoryReservation& reservation);
+// The tests of the build side, where `probe` are all rows of the other one. `reservation` is charged for them.
+Result<PartnerTests> tests_of_build_side(const Join& description, const SchemaPtr& schema, const Batches& probe,
+                                         MemoryReservation& reservation, QueryContext& context);
 
 }  // namespace corvane

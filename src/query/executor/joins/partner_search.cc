@@ -12,14 +12,16 @@ struct RankRange {
 };
 
 // For each row of `probe`, the ranks that meet all of `bounds`.
-Result<std::vector<RankRange>> ranks_within(const RankedValues& values, std::span<const JoinBound> bounds,
+Result<std::vector<RankRange>> ranks_within(const RankedValues& values, std::span<const JoinBound> all,
                                             const BatchPtr& probe) {
   std::vector<RankRange> ranges(probe->num_rows(), {0, static_cast<uint32_t>(values.rows().size())});
-  for (const JoinBound& bound : bounds) {
+  for (const JoinBound& bound : all) {
     const Comparison comparison = bound.comparison;
     const bool is_upper = comparison == Comparison::Lt || comparison == Comparison::Le;
     const bool with_equal = comparison == Comparison::Le || comparison == Comparison::Gt;
-    const Selection below = TRY(values.count_below(TRY(bound.probe.evaluate(probe)), with_equal));
+    const Result<ArrayPtr> bounds = bound.probe.evaluate(probe);
+    if (!bounds && bound.is_hint) continue;
+    const Selection below = TRY(values.count_below(TRY(bounds), with_equal));
     for (size_t row = 0; row < ranges.size(); ++row) {
       RankRange& range = ranges[row];
       if (below[row] == kNoRow) {

@@ -19,6 +19,7 @@ struct JoinBound {
   Expression build;
   Comparison comparison;
   Expression probe;
+  bool is_hint;  // the condition is tested again on the pairs: where a value of the probe side fails, it bounds nothing
 };
 
 struct PartnerRules {

@@ -291,30 +291,33 @@ class Joined final : public Relation {
 
   Result<SourcePtr> join_roles(const Role& probe, const Role& build, Join description) const {
     constexpr double kFarFewer = 8;
-    const bool may_filter = rewrites_enabled() && !probe.keys.empty() && description.type != JoinType::Full;
+    const bool has_condition = !probe.keys.empty() || description.residual;
+    const bool may_filter = rewrites_enabled() && has_condition && description.type != JoinType::Full;
+    const bool keeps_build_rows = description.type == JoinType::Right;
     const RowEstimate of_build = may_filter ? build.estimate() : 0, of_probe = may_filter ? probe.estimate() : 0;
-    if (of_build.most_handled >= kLeastRowsToFilter && kFarFewer * of_probe.rows < of_build.most_handled) {
-      // The few rows that are kept come first, and their keys thin out the build side.
+    if (!keeps_build_rows && of_build.most_handled >= kLeastRowsToFilter &&
+        kFarFewer * of_probe.rows < of_build.most_handled) {
+      // The few rows that are kept come first, and what they say of partners thins out the build side.
       const RowsPtr rows = TRY(collect_charged(*TRY(probe.open()), context_));
       MemoryReservation reservation(context_.budget);
-      const KeyFilters filters =
-          TRY(key_filters(probe.keys, TRY(evaluate_all(probe.keys, rows->batches)), reservation));
-      SourcePtr matching = TRY(build.open(conditions_by_key(build, filters)));
+      const PartnerTests tests =
+          TRY(tests_of_build_side(description, rows->schema, rows->batches, reservation, context_));
+      SourcePtr matching = TRY(build.open(conditions_of(build, tests)));
       return join(
-          std::move(matching), [&](const KeyFilters&) -> Result<SourcePtr> { return source_of(rows); },
+          std::move(matching), [&](const PartnerTests&) -> Result<SourcePtr> { return source_of(rows); },
           std::move(description), context_);
     }
-    const bool drops_unmatched = description.type == JoinType::Semi || description.type == JoinType::Right;
+    const bool drops_unmatched = description.type == JoinType::Semi || keeps_build_rows;
     description.filter_probe = may_filter && drops_unmatched && of_probe.most_handled >= kLeastRowsToFilter;
-    const auto open_probe = [&](const KeyFilters& filters) { return probe.open(conditions_by_key(probe, filters)); };
+    const auto open_probe = [&](const PartnerTests& tests) { return probe.open(conditions_of(probe, tests)); };
     return join(TRY(build.open()), open_probe, std::move(description), context_);
   }
 
-  // `filters` on the keys of `role`, over the columns of its relation.
-  static Expressions conditions_by_key(const Role& role, const KeyFilters& filters) {
+  // `tests` over the columns of the relation of `role`.
+  static Expressions conditions_of(const Role& role, const PartnerTests& tests) {
     Expressions conditions;
-    for (size_t key = 0; key < filters.size(); ++key) {
-      if (filters[key]) conditions.push_back(role.keys[key].remapped(role.columns).meets(*filters[key]));
+    for (const auto& [value, test] : tests) {
+      conditions.push_back(value.remapped(role.columns).meets(test).as_hint());
     }
     return conditions;
   }
