@@ -1,4 +1,9 @@
-"""Few long texts that many rows name make small tables, and no statement may give each row a copy of its own."""
+"""Few long texts that many rows name make small tables, and no statement may give each row a copy of its own.
+
+With columns of more than 2 GiB too: LARGE_TESTS=1 pytest tests/python/sql/test_long_texts.py
+"""
+
+import os
 
 import pyarrow as pa
 import pyarrow.compute as pc
@@ -119,6 +124,8 @@ STATEMENTS = {
     "INSERT INTO few SELECT n, body FROM docs WHERE n >= 3000 AND n < 6000": 3000,
     "DROP INDEX by_both ON few": None,
     "REINDEX docs": None,
+    "CREATE INDEX again ON docs (body)": None,
+    "INSERT INTO docs SELECT n, body FROM docs WHERE n < 20000": 20_000,
     "SELECT SUM(LENGTH(body)) FROM 'coded.parquet'": ALL,
     "SELECT SUM(LENGTH(body)) FROM 'plain.parquet'": ALL,  # the same, but the type doesn't tell of the dictionary
     "DELETE FROM sorted": ROWS + 1,
@@ -149,6 +156,17 @@ STATEMENTS = {
 }
 
 
+def check_memory(tmp_path, statements):
+    (tmp_path / "statements").write_text("\n".join(statements))
+    with (tmp_path / "statements").open() as lines:
+        options = {"env": {"CORV_QUERY_MEMORY_MB": "64"}, "cwd": tmp_path, "stdin": lines}
+        output = run_python(MEASURE, tmp_path, **options).splitlines()
+    for (statement, expected), line in zip(statements.items(), output, strict=True):
+        answer, growth = eval(line)
+        assert expected is None or answer == [(expected,)], statement
+        assert growth < 450, statement
+
+
 @pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
 def test_no_statement_takes_far_more_than_its_budget(tmp_path):
     db = open_database(tmp_path)
@@ -162,14 +180,41 @@ def test_no_statement_takes_far_more_than_its_budget(tmp_path):
     texts = pa.DictionaryArray.from_arrays([i % 5 for i in range(ROWS)], [letter * LENGTH for letter in "abcde"])
     pq.write_table(pa.table({"body": texts}), tmp_path / "coded.parquet")
     pq.write_table(pa.table({"body": texts}), tmp_path / "plain.parquet", store_schema=False)
-    (tmp_path / "statements").write_text("\n".join(STATEMENTS))
-    with (tmp_path / "statements").open() as statements:
-        options = {"env": {"CORV_QUERY_MEMORY_MB": "64"}, "cwd": tmp_path, "stdin": statements}
-        lines = run_python(MEASURE, tmp_path, **options).splitlines()
-    for (statement, expected), line in zip(STATEMENTS.items(), lines, strict=True):
-        answer, growth = eval(line)
-        assert expected is None or answer == [(expected,)], statement
-        assert growth < 450, statement
+    check_memory(tmp_path, STATEMENTS)
+
+
+@pytest.mark.skipif("LARGE_TESTS" not in os.environ, reason="takes minutes, and 15 GB on disk")
+@pytest.mark.timeout(1800)
+def test_columns_of_more_than_2_gib(tmp_path):
+    db = open_database(tmp_path)
+    db.create_table("few")
+    db.store_columnar({"k": list(range(1000)), "s": [f"{k * 7919 % 1009:05}" + "x" * 80 for k in range(1000)]})
+    db.execute("CREATE TABLE changed AS SELECT k, s FROM few")
+    for k in range(90):
+        db.execute(f"UPDATE changed SET s = '{chr(97 + k % 26) * 25_000_000}' WHERE k = {k}")
+    db.close()
+    count = 25_000_000
+    changed = 90 * 25_000_000 + 910 * 85
+    statements = {
+        "SELECT SUM(LENGTH(s)) FROM changed": changed,
+        "COPY changed TO 'changed.parquet'": 1000,
+        "INSERT OVERWRITE changed SELECT * FROM changed": 1000,
+        "SELECT SUM(LENGTH(s)) FROM 'changed.parquet'": changed,
+        "CREATE TABLE t AS SELECT a.k + 1000 * b.k AS n, CONCAT(a.s, b.k, a.k) AS s FROM few a CROSS JOIN few b": None,
+        "INSERT INTO t SELECT n + 1000000 * (k + 1), CONCAT(SUBSTR(s, 1, 85), n % 1000, k) FROM t CROSS JOIN few WHERE k < 24": None,
+        "SELECT COUNT(*) FROM t": count,
+        "CREATE INDEX by_text ON t (s)": None,
+        "CREATE INDEX by_both ON t (n, s)": None,
+        "SELECT COUNT(*) FROM t WHERE s = 'x'": 0,
+        "SELECT COUNT(*) FROM (SELECT s FROM t ORDER BY s LIMIT 10) q": 10,
+        "ALTER TABLE t ADD COLUMN other TEXT": None,
+        "UPDATE t SET other = s": count,
+        "COPY t TO 't.parquet'": count,
+        "DELETE FROM t WHERE n % 2 = 0": count // 2,
+        "DELETE FROM t": count // 2,
+        "COPY t FROM 't.parquet'": count,
+    }
+    check_memory(tmp_path, statements)
 
 
 def test_one_long_text_counts_for_the_rows_that_name_it(tmp_path, monkeypatch):
