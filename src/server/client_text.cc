@@ -75,7 +75,7 @@ bool names_public(TokenRange tokens) {
       tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
 }
 
-// Turns `$1`, `$1::type` and `'text'::type` into tokens that stand for constants.
+// Turns `$1`, `$1::type`, `'text'::type` and `1::type` into tokens that stand for constants.
 class ConstantFinder {
  public:
   using enum TokenKind;
@@ -112,10 +112,27 @@ class ConstantFinder {
            is_text(written.back()) && written.end()[-2].kind == Like;
   }
 
-  // Moves `token` behind the constant that it begins, if it begins one. Other texts than patterns need a type for that.
+  std::optional<Value> literal_at(const Token* token) const {
+    switch (token->kind) {
+      case StringLit:
+        return Value::untyped(token->unescaped());
+      case IntLit:
+        return Value::int64(token->integer);
+      case FloatLit:
+        return Value::untyped(std::string(trim(statement_.text.substr(token->start, token[1].start - token->start))));
+      case True:
+      case False:
+        return Value::boolean(token->kind == True);
+      case Null:
+        return Value();
+      default:
+        return std::nullopt;
+    }
+  }
+
+  // Moves `token` behind the constant that it begins, if it begins one. Only parameters and patterns need no type.
   std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
     ClientConstant constant{.extends_last = extends_last};
-    if (!is_text(*token)) return std::nullopt;
     const Token* next = token + 1;
     if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
       const auto [name, behind] = type_name_at(next + 2);
@@ -125,10 +142,10 @@ class ConstantFinder {
     if (token->kind == Parameter) {
       constant.parameter = token->integer;
       statement_.parameters = std::max(statement_.parameters, constant.parameter);
-    } else if (constant.type || extends_last) {
-      constant.literal = Value::untyped(token->unescaped());
     } else {
-      return std::nullopt;
+      std::optional<Value> literal = constant.type || extends_last ? literal_at(token) : std::nullopt;
+      if (!literal) return std::nullopt;
+      constant.literal = *std::move(literal);
     }
     token = next;
     return constant;
