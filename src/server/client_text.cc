@@ -139,8 +139,8 @@ class ConstantFinder {
       const auto [name, behind] = type_name_at(next + 2);
       constant.type = wire_type_named(name);
       if (constant.type) next = behind;
-      if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket) {  // see `items_of`
-        constant.type = WireType::Unknown;
+      if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket) {
+        constant.type = list_type_of(*constant.type);
         next += 2;
       }
     }
