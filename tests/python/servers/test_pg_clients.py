@@ -156,6 +156,7 @@ def test_parameters(server):
         for refused, value in [
             ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
             ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
+            ("SELECT %s::TEXT[]", ["a"]),
             ("SELECT %s; DELETE FROM p", 1),
         ]:
             with pytest.raises(psycopg.ProgrammingError):
