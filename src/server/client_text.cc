@@ -113,6 +113,12 @@ class ConstantFinder {
            is_text(written.back()) && written.end()[-2].kind == Like;
   }
 
+  // There are no other lists.
+  bool is_behind_any() const {
+    const Tokens& written = statement_.tokens;
+    return written.size() > 2 && written.end()[-2].kind == LParen && written.end()[-3].is_word("any");
+  }
+
   std::optional<Value> literal_at(const Token* token) const {
     switch (token->kind) {
       case StringLit:
@@ -139,8 +145,8 @@ class ConstantFinder {
       const auto [name, behind] = type_name_at(next + 2);
       constant.type = wire_type_named(name);
       if (constant.type) next = behind;
-      if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket) {  // see `items_of`
-        constant.type = WireType::Unknown;
+      if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket && is_behind_any()) {
+        constant.type = list_type_of(*constant.type);
         next += 2;
       }
     }

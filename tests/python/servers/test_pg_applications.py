@@ -129,18 +129,20 @@ def test_documented_differences(server, engine):
     items = sqlalchemy.Table(
         "items",
         sqlalchemy.MetaData(),
-        sqlalchemy.Column("id", sqlalchemy.BigInteger),
+        sqlalchemy.Column("id", sqlalchemy.BigInteger, primary_key=True),
         sqlalchemy.Column("price", sqlalchemy.String),
     )
+    engine.dialect.insert_returning = False
     with engine.begin() as connection:
         connection.exec_driver_sql("CREATE TABLE items (id BIGINT PRIMARY KEY, price DECIMAL(10, 2))")
-        connection.execute(items.insert().values(id=1, price="2.25"))
+        connection.execute(items.insert().values(id=sqlalchemy.text("1"), price="2.25"))
         assert connection.execute(sqlalchemy.select(items)).all() == [(1, "2.25")]
 
     async def find():
         client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
         try:
-            return await client.fetchval("SELECT price FROM items WHERE id = $1::BIGINT", 1)
+            query = "SELECT price FROM items WHERE id = $1::BIGINT AND id = ANY($2::TEXT[])"
+            return await client.fetchval(query, 1, ["1", "2"])
         finally:
             await client.close()
 

@@ -144,6 +144,8 @@ def test_parameters(server):
             ("d = ANY(%s)", ['a,"\\', "007"]),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
+        binary = "SELECT a FROM p WHERE a = ANY(%b) AND f = ANY(%b) AND d = ANY(%b) AND b = ANY(%b)"
+        assert ask(binary, [8, None, 9], [day], ['"\\', "007"], [1.5]) == [(9,)]
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
         assert ask("SELECT LAG(a, %s, %s) OVER (ORDER BY a) FROM p", "1", "7") == [(7,)]
         assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
@@ -154,6 +156,7 @@ def test_parameters(server):
         for refused, value in [
             ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
             ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
+            ("SELECT %s::TEXT[]", ["a"]),
             ("SELECT %s; DELETE FROM p", 1),
         ]:
             with pytest.raises(psycopg.ProgrammingError):
