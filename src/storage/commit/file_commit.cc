@@ -501,6 +501,7 @@ Status FileCommit::run_maintenance() {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
   if (is_mostly_waste(*table)) return compact();
+  if (files.store.seen.size > kLongestDeltaStore) return fold();
 
   if (files.store.cost > std::max(files.store.cost_of_fold, kCostOfFolding)) {
     TableFiles after = files;

@@ -43,7 +43,8 @@ Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) 
   const Path directory = index_directory(scope.table().path());
   const bool sync = scope.durability() == DurabilityLevel::Max;
   TRY(make_directories(directory));
-  for (const IndexMeta& index : indexes) TRY(write_index_file(scope.snapshot(), index, sync));
+  const KeyedTable table = TRY(KeyedTable::of(scope));
+  for (const IndexMeta& index : indexes) TRY(write_index_file(table, index, sync));
   return sync ? sync_directory(directory) : Status();
 }
 
@@ -144,14 +145,14 @@ Status save_index_files(WriteScope& scope) {
 
 Status create_index(WriteScope& scope, IndexMeta index) {
   const KeyedTable table = TRY(KeyedTable::of(scope));
+  // Whoever creates an index is about to use it. Other processes build it once it is worth it.
+  TRY(table.index(index.key_columns(table.schema())));
   TRY(check_stored_keys(table, index));
   IndexCatalog catalog = *TRY(table.secondary_indexes());
   catalog.push_back(index);
-  TRY(write_index_files(scope, {&index, 1}));
-  const Status created = replace_catalog(scope, catalog);
+  Status created = write_index_files(scope, {&index, 1});
+  if (created) created = replace_catalog(scope, catalog);
   if (!created && !scope.table().in_memory()) std::ignore = remove_file(index.file_path(scope.table().path()));
-  // Whoever creates an index is about to use it. Other processes build it once it is worth it.
-  if (created) std::ignore = TRY(KeyedTable::of(scope)).index(index.key_columns(*scope.snapshot()->schema()));
   return created;
 }
 

@@ -28,6 +28,8 @@ class KeyedTable {
 
   // All rows by their key in `columns`.
   Result<KeyIndexPtr> index(const KeyColumns& columns) const;
+  // The same for an index file, which knows vectors only as NULL. What is built for it is not kept.
+  Result<KeyIndexPtr> index_for_file(const KeyColumns& columns) const;
   // All rows by their key in `columns`, or null when one more scan is cheaper than building the index.
   Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns) const;
   // At least the rows whose first key column has one of `values`, which are of its type.

@@ -568,6 +568,7 @@ def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
                 assert found == expected, (condition, wanted, limit)
 
 
+@pytest.mark.sizes
 def test_only_what_is_needed_is_read(db):
     def bytes_read(sql):
         before = int(Path("/proc/self/io").read_text().split()[1])

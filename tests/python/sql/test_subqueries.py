@@ -100,15 +100,28 @@ def test_many_keys_in_many_batches():
     assert scalar(db, "SELECT COUNT(*) FROM big WHERE k NOT IN (SELECT half FROM big)") == count // 2
 
 
-def test_the_row_before(monkeypatch):
+@pytest.mark.parametrize(
+    ("condition", "distance"),
+    [
+        ("p.at < r.at", 1),
+        ("p.at < r.at - 10", 11),
+        ("p.at + 10 < r.at AND p.k = r.k", 12),
+        ("p.at < r.at AND (r.at - p.at) % 5 = 0", 5),
+    ],
+)
+def test_the_row_before(monkeypatch, condition, distance):
     """All pairs would take a gigabyte."""
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
     db = open_memory_database()
     count = 20_000
+    ats = [n * 7 % count for n in range(count)]
     db.create_table("r")
-    db.store_columnar({"at": [n * 7 % count for n in range(count)], "v": [n * 7 % count + 1 for n in range(count)]})
-    before = "SELECT p.v FROM r p WHERE p.at < r.at ORDER BY p.at DESC LIMIT 1"
-    assert rows(db, f"SELECT COUNT(v), SUM(at - v) FROM (SELECT at, ({before}) AS v FROM r) x") == [(count - 1, 0)]
+    db.store_columnar({"at": ats, "v": [at + 1 for at in ats], "k": [at % 4 for at in ats]})
+    before = f"SELECT p.v FROM r p WHERE {condition} ORDER BY p.at DESC LIMIT 1"
+    rows_before = count - distance
+    assert rows(db, f"SELECT COUNT(v), SUM(at + 1 - v) FROM (SELECT at, ({before}) AS v FROM r) x") == [
+        (rows_before, rows_before * distance)
+    ]
 
 
 def test_deep_nesting_is_not_exponential(db):

@@ -187,6 +187,7 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   }
   std::unique_ptr<BuildSide> rows = TRY(std::move(built));
   unpaired.reset();
+  if (description.most_copies && rows->longest_list() > *description.most_copies) return nullptr;
   if (!rows->keeps_rules()) {
     description.residual = whole_condition;
     if (!description.partner_order.empty()) description.most_partners.reset();

@@ -120,8 +120,8 @@ Result<PartnerTests> tests_by_bound(const Join& join, bool of_probe, const Schem
     auto call = aggregate_call(is_low ? "MIN" : "MAX", {known});
     if (!call) continue;
     const auto end_of = [&](Range& range) -> std::optional<int>& { return is_low ? range.low : range.high; };
-    auto range = std::ranges::find_if(
-        ranges, [&](Range& other) { return other.sought.is_copy_of(sought) && !end_of(other); });
+    auto range =
+        std::ranges::find_if(ranges, [&](Range& other) { return other.sought.is_copy_of(sought) && !end_of(other); });
     if (range == ranges.end()) range = ranges.insert(range, Range{.sought = sought});
     end_of(*range) = static_cast<int>(extremes.calls.size());
     extremes.calls.push_back(std::move(*call));

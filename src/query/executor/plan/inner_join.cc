@@ -85,17 +85,20 @@ class InnerJoin {
     }
   }
 
-  // Lets the last join look for no more partners of a row than `first` wants, if that saves many pairs.
+  // Lets the last join look for no more partners of a row than `first` wants. Its pairs are the finished rows, so it
+  // tests them whole.
   void look_for(const FirstRows& first) {
-    constexpr double kFewPairs = 4;
-    JoinStep& last = steps_.back();
-    if (!rewrites_enabled() || last.input >= 0 || !conditions_.late.empty()) return;
-    if (last.rows <= kFewPairs * (steps_[last.build].rows + steps_[last.probe].rows)) return;
+    const JoinStep& last = steps_.back();
+    if (!rewrites_enabled() || last.input >= 0) return;
+    if (std::ranges::any_of(conditions_.late, [](const Expression& condition) {
+          return condition.is_random() || condition.is_correlated();
+        })) {
+      return;
+    }
     std::vector<bool> in_build(conditions_.inputs.size());
     mark_inputs(last.build, in_build);
-    const bool swaps = in_build[conditions_.input_of[first.column]];
-    if (swaps) in_build.flip();
-    FirstPartners wanted{.most = first.most};
+    FirstPartners wanted{.most = first.most, .are_on_probe_side = in_build[conditions_.input_of[first.column]]};
+    if (wanted.are_on_probe_side) in_build.flip();
     for (const SortKey& key : first.order) {
       const JoinGraph::Inputs read = conditions_.inputs_of(key.value);
       const size_t of_build = std::ranges::count_if(read, [&](int input) { return in_build[input]; });
@@ -103,7 +106,7 @@ class InnerJoin {
       if (of_build < read.size()) return;
       wanted.order.push_back(key);
     }
-    if (swaps) std::swap(last.build, last.probe);
+    wanted.late = std::exchange(conditions_.late, {});
     first_partners_ = std::move(wanted);
   }
 
@@ -116,8 +119,10 @@ class InnerJoin {
   using Input = JoinConditions::Input;
 
   struct FirstPartners {
-    std::vector<SortKey> order;  // of the build side
+    std::vector<SortKey> order = {};
     uint64_t most;
+    bool are_on_probe_side;  // as the last join is planned
+    Expressions late = {};   // the conditions on finished rows
   };
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
@@ -206,6 +211,28 @@ class InnerJoin {
 
   Result<SourcePtr> open_pairs(const JoinStep& step, const Columns& wanted,
                                const std::vector<ColumnFilter>& filters) const {
+    if (!first_partners_ || &step != &steps_.back()) return open_join(step, wanted, filters, Partners::All);
+    if (!first_partners_->are_on_probe_side) return open_join(step, wanted, filters, Partners::First);
+    // The side that is planned to be the build side has to be the other one if its keys have many copies. Whether they
+    // do is no matter of estimates.
+    constexpr double kFewPairs = 4;
+    if (step.rows <= kFewPairs * (steps_[step.build].rows + steps_[step.probe].rows)) {
+      if (SourcePtr pairs = TRY(open_join(step, wanted, filters, Partners::AllOfFewCopies))) return pairs;
+    }
+    JoinStep turned = step;
+    std::swap(turned.build, turned.probe);
+    return open_join(turned, wanted, filters, Partners::First);
+  }
+
+  enum class Partners : uint8_t {
+    All,
+    AllOfFewCopies,  // null where a key of the build side has many rows
+    First,           // as `first_partners_` says
+  };
+
+  Result<SourcePtr> open_join(const JoinStep& step, const Columns& wanted, const std::vector<ColumnFilter>& filters,
+                              Partners partners) const {
+    constexpr uint64_t kFewCopies = 16;
     const size_t count = conditions_.inputs.size();
     Pairing pairing{.in_build = std::vector<bool>(count),
                     .in_probe = std::vector<bool>(count),
@@ -216,9 +243,15 @@ class InnerJoin {
     pairing.description.any_order = any_order_;
     pairing.description.may_fail_early = true;
     add_equal_columns(pairing, wanted);
-    add_pair_conditions(pairing);
-    if (first_partners_ && &step == &steps_.back()) add_first_partners(pairing, wanted);
+    Expressions residual = add_pair_conditions(pairing);
+    if (partners != Partners::All) std::ranges::copy(first_partners_->late, std::back_inserter(residual));
+    if (partners == Partners::AllOfFewCopies) pairing.description.most_copies = kFewCopies;
+    if (partners == Partners::First) add_first_partners(pairing, wanted);
+    if (!residual.empty()) pairing.description.residual = Expression::all_of(std::move(residual));
     add_output(pairing, wanted);
+    if (partners == Partners::First && has_far_fewer_rows(step.probe, step.build)) {
+      return open_few(step, pairing, filters);
+    }
     for (size_t input = 0; input < count; ++input) {
       pairing.description.filter_probe |=
           pairing.in_probe[input] && estimates_[input].most_handled >= kLeastRowsToFilter;
@@ -227,10 +260,33 @@ class InnerJoin {
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
     const auto open_probe = [&](const PartnerTests& tests) {
       std::vector<ColumnFilter> all = filters;
-      add_filters(pairing, tests, all);
+      add_filters(pairing.probe, pairing.in_probe, tests, all);
       return open_step(step.probe, pairing.probe.columns(), all);
     };
     return join(std::move(build_rows), open_probe, std::move(pairing.description), context_);
+  }
+
+  bool has_far_fewer_rows(int step, int other) const {
+    constexpr double kFarFewer = 8;
+    std::vector<bool> in_other(conditions_.inputs.size());
+    mark_inputs(other, in_other);
+    double handled = 0;
+    for (size_t input = 0; input < in_other.size(); ++input) {
+      if (in_other[input]) handled = std::max(handled, estimates_[input].most_handled);
+    }
+    return handled >= kLeastRowsToFilter && kFarFewer * steps_[step].rows < handled;
+  }
+
+  // Reads the probe side first, since its few rows thin out the build side.
+  Result<SourcePtr> open_few(const JoinStep& step, Pairing& pairing, std::vector<ColumnFilter> filters) const {
+    const RowsPtr few = TRY(collect_charged(*TRY(open_step(step.probe, pairing.probe.columns(), filters)), context_));
+    MemoryReservation reservation(context_.budget);
+    const PartnerTests tests =
+        TRY(tests_of_build_side(pairing.description, few->schema, few->batches, reservation, context_));
+    add_filters(pairing.build, pairing.in_build, tests, filters);
+    SourcePtr build = TRY(open_step(step.build, pairing.build.columns(), filters));
+    const auto open_probe = [&](const PartnerTests&) -> Result<SourcePtr> { return source_of(few); };
+    return join(std::move(build), open_probe, std::move(pairing.description), context_);
   }
 
   void add_equal_columns(Pairing& pairing, const Columns& wanted) const {
@@ -248,8 +304,8 @@ class InnerJoin {
     }
   }
 
-  // Those that can be tested here for the first time.
-  void add_pair_conditions(Pairing& pairing) const {
+  // Those that can be tested here for the first time. Returns the ones that are no keys.
+  Expressions add_pair_conditions(Pairing& pairing) const {
     const auto &in_build = pairing.in_build, &in_probe = pairing.in_probe;
     const auto is_tested_before = [&](const PairCondition& pair) {
       return all_in(pair.inputs, in_build) || all_in(pair.inputs, in_probe);
@@ -272,16 +328,16 @@ class InnerJoin {
         add_key(pair.sides->first, pair.sides->second);
       } else if (pair.sides && all_in(pair.side_inputs[1], in_build) && all_in(pair.side_inputs[0], in_probe)) {
         add_key(pair.sides->second, pair.sides->first);
-      } else if (pair.is_bound && pair.can_fail && is_early) {
+      } else if (pair.condition.can_fail() && is_early) {
         const ComparedValues values = *pair.condition.as_comparison();
         const Result<NodePtr> early =
             compare(early_key(values.left).root(), values.comparison, early_key(values.right).root());
-        if (early) residual.emplace_back(*early);
-      } else if (!pair.can_fail || pair.is_bound) {
+        residual.push_back(early ? Expression(*early) : pair.condition);
+      } else {
         residual.push_back(pair.condition);
       }
     }
-    if (!residual.empty()) pairing.description.residual = Expression::all_of(std::move(residual));
+    return residual;
   }
 
   void add_first_partners(Pairing& pairing, const Columns& wanted) const {
@@ -314,15 +370,16 @@ class InnerJoin {
     description.output_schema = arrow::schema(std::move(fields));
   }
 
-  // What holds for a column of the probe side holds for every column that equals it.
-  void add_filters(const Pairing& pairing, const PartnerTests& tests, std::vector<ColumnFilter>& filters) const {
+  // Adds `tests` of one side, which has these columns and inputs. What holds for a column holds for all that equal it.
+  void add_filters(const InputColumns& columns, const std::vector<bool>& in_side, const PartnerTests& tests,
+                   std::vector<ColumnFilter>& filters) const {
     for (const auto& [value, test] : tests) {
       const std::optional<int> position = value.as_column();
       if (!position) continue;
-      const int column = pairing.probe.columns()[*position];
+      const int column = columns.columns()[*position];
       const int of_class = conditions_.class_of[column];
       for (const int equal : of_class < 0 ? Columns{column} : conditions_.classes[of_class]) {
-        if (pairing.in_probe[conditions_.input_of[equal]]) filters.push_back({equal, test});
+        if (in_side[conditions_.input_of[equal]]) filters.push_back({equal, test});
       }
     }
   }

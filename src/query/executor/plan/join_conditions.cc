@@ -22,23 +22,22 @@ class ConditionSorter {
 
  private:
   void place(const Expression& condition) {
-    const bool is_late = condition.can_fail() || condition.is_random() || condition.is_correlated();
-    if (is_late) all_.late.push_back(condition);
-    if (condition.is_random() || condition.is_correlated()) return;
+    if (condition.is_random() || condition.is_correlated()) return all_.late.push_back(condition);
     const JoinGraph::Inputs inputs = all_.inputs_of(condition);
     if (inputs.size() <= 1) {
       Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
       early.push_back(condition.as_hint());
-      if (is_late) all_.late.back() = condition.retested_after(early.back());
+      if (condition.can_fail()) all_.late.push_back(condition.retested_after(early.back()));
       return;
     }
     const bool bounds = is_bound(condition, inputs);
-    if (!add_equality(condition, inputs) && (!is_late || bounds)) {
-      all_.pairs.push_back({.condition = condition,
-                            .inputs = inputs,
-                            .can_fail = is_late,
-                            .is_behind_other = is_behind_other(is_late),
-                            .is_bound = bounds});
+    if (!add_equality(condition, inputs)) {
+      if (condition.can_fail() && !bounds) {
+        all_.late.push_back(condition);
+      } else {
+        all_.pairs.push_back(
+            {.condition = condition, .inputs = inputs, .is_behind_other = is_behind_other(), .is_bound = bounds});
+      }
     }
     derive_from_branches(condition, inputs);
   }
@@ -63,17 +62,11 @@ class ConditionSorter {
     const bool are_apart =
         left_inputs.size() + right_inputs.size() == inputs.size() && !left_inputs.empty() && !right_inputs.empty();
     if (!are_apart) return false;
-    all_.pairs.push_back({condition,
-                          inputs,
-                          std::move(sides),
-                          {left_inputs, right_inputs},
-                          condition.can_fail(),
-                          is_behind_other(condition.can_fail())});
+    all_.pairs.push_back({condition, inputs, std::move(sides), {left_inputs, right_inputs}, is_behind_other()});
     return true;
   }
 
-  // `is_late` says whether the condition in hand is among the late ones by now.
-  bool is_behind_other(bool is_late) const { return all_.late.size() > (is_late ? 1 : 0) || !all_.classes.empty(); }
+  bool is_behind_other() const { return !all_.late.empty() || !all_.classes.empty(); }
 
   bool is_bound(const Expression& condition, const JoinGraph::Inputs& inputs) const {
     const std::optional<ComparedValues> compared = condition.as_comparison();

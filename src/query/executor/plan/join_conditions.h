@@ -12,7 +12,6 @@ struct PairCondition {
   JoinGraph::Inputs inputs;
   std::optional<std::pair<Expression, Expression>> sides;  // of an equality, each of inputs of its own
   JoinGraph::Inputs side_inputs[2];
-  bool can_fail = false;         // then it is tested again in the end
   bool is_behind_other = false;  // whether an equality of columns is written before it, or what is tested in the end
   bool is_bound = false;         // an inequality of values of different inputs, by which a join finds its pairs
 };
