@@ -151,7 +151,9 @@ constexpr Hint kHints[] = {
     {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
     {" RENAME TO ", "write CREATE TABLE new_name (...), INSERT INTO new_name SELECT ..., and DROP TABLE"},
     {"EXPECTED SQL STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
-    {" ALTER COLUMN ", "add a column, UPDATE t SET new = old, drop the old one, and rename the new"},
+    {" ALTER COLUMN ",
+     "add a column, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM t, drop the old one, and "
+     "rename the new"},
     {"GOT DOT", "a table of another database stands in double quotes: \"archive.visits\""},
 
     // Names.
