@@ -139,6 +139,9 @@ def test_parameters(server):
             ("SUBSTR(d, %s) = '7'", "3"),
             ("d LIKE %s", "0%"),
             ("d LIKE '%%' || %s::VARCHAR || '7%%'", "0"),
+            ("a = ANY(%s)", [9, None]),
+            ("NOT a = ANY(%s::BIGINT[])", []),
+            ("d = ANY(%s)", ['a,"\\', "007"]),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
