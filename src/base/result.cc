@@ -6,7 +6,8 @@
 namespace corvane {
 
 Failure from_arrow(const arrow::Status& status) {
-  const ErrorKind kind = status.IsOutOfMemory()      ? ErrorKind::OutOfMemory
+  const bool lacks_room = status.IsOutOfMemory() || status.IsCapacityError();
+  const ErrorKind kind = lacks_room                  ? ErrorKind::OutOfMemory
                          : status.IsNotImplemented() ? ErrorKind::Unsupported
                          : status.IsIOError()        ? ErrorKind::Other
                                                      : ErrorKind::InvalidData;

@@ -97,11 +97,17 @@ statement::InsertOverwrite& parse_overwrite_target(SqlParser& parser, SqlStateme
   return insert;
 }
 
+void parse_inserted_query(SqlParser& parser, SqlStatement& out) {
+  parser.keep_digits(true);
+  parse_query(parser, out);
+  parser.keep_digits(false);
+}
+
 void parse_insert(SqlParser& parser, SqlStatement& out) {
   if (parser.accept_word("overwrite")) {
     auto& insert = parse_overwrite_target(parser, out);
     if (!parser.at(Select) && !parser.at(With)) parser.fail("INSERT OVERWRITE requires SELECT or WITH query");
-    return parse_query(parser, *insert.query);
+    return parse_inserted_query(parser, *insert.query);
   }
   parser.expect(Into);
   std::string table = parse_table_name(parser);
@@ -109,7 +115,8 @@ void parse_insert(SqlParser& parser, SqlStatement& out) {
   if (parser.at(LParen)) columns = parse_identifiers_in_parentheses(parser);
 
   if (parser.at(Select) || parser.at(With)) {
-    return parse_query(parser, *out.kind.emplace<statement::InsertSelect>(std::move(table), std::move(columns)).query);
+    auto& insert = out.kind.emplace<statement::InsertSelect>(std::move(table), std::move(columns));
+    return parse_inserted_query(parser, *insert.query);
   }
   if (columns && parser.at_word("default")) parser.syntax_error("INSERT DEFAULT VALUES cannot use a column list");
   const bool all_defaults = parser.accept_word("default");

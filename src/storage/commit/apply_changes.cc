@@ -96,7 +96,8 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   TRY(next.apply_to_stored_rows(changes));
   // New columns, and the dimension that a column gets with its first vector, stand only in the table file.
   const bool changes_columns = brings_columns(*table, changes) || next.table().arrow_schema() != table->arrow_schema();
-  if (changes_columns || (!is_small && store_bytes > TRY(cost_of_fold(*table, next.table())))) {
+  const uint64_t most_bytes = is_small ? kLongestDeltaStore : TRY(cost_of_fold(*table, next.table()));
+  if (changes_columns || store_bytes > std::min(most_bytes, kLongestDeltaStore)) {
     return write_through(commit, changes, first_id, is_small ? nullptr : &next);
   }
   if (has_rows && !would_be_finished) return write_mixed(commit, changes, first_id);

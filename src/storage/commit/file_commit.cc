@@ -168,6 +168,7 @@ bool FileCommit::shows_part_of_write(const TableSnapshot& present) const {
 }
 
 Status FileCommit::prepare() {
+  if (scope_.snapshot()->buffered_rows() > 0) TRY(scope_.admit_buffered_rows());
   if (scope_.has_dropped_view()) TRY(reread());
   if (SnapshotPtr table = TRY(table_); !table->has_file()) {
     TRY(create_table_file(table->path(), *table->schema(), durability_));
@@ -500,6 +501,7 @@ Status FileCommit::run_maintenance() {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
   if (is_mostly_waste(*table)) return compact();
+  if (files.store.seen.size > kLongestDeltaStore) return fold();
 
   if (files.store.cost > std::max(files.store.cost_of_fold, kCostOfFolding)) {
     TableFiles after = files;

@@ -22,6 +22,12 @@ Failure damaged(const File& file, std::string_view what) {
   return invalid_data("Corrupt delta store: ", what, " (in ", file.path(), ")");
 }
 
+// Want of memory, or a disk that can't be read, says nothing of the bytes in the file.
+bool is_about_data(const Error& error) {
+  return error.kind == ErrorKind::InvalidData || error.kind == ErrorKind::InvalidInput ||
+         error.kind == ErrorKind::UnfitValue;
+}
+
 Result<uint64_t> read_number(const File& file, uint64_t offset) {
   uint8_t bytes[8];
   if (TRY(file.read_at(offset, bytes)) < sizeof bytes) return damaged(file, "unexpected end of file");
@@ -234,15 +240,17 @@ class RecordCollector {
  public:
   explicit RecordCollector(SnapshotBuilder& table) : table_(table) {}
 
-  Status add(DeltaRecord record) {
-    constexpr size_t kCellsAtOnce = crossover(65'536);
+  // `size` is that of the record.
+  Status add(DeltaRecord record, uint64_t size) {
+    constexpr uint64_t kBytesAtOnce = crossover(8 << 20);
     const auto [place, is_new] = columns_.try_emplace(record.column);
     Cells& cells = place->second;
     if (is_new) cells.column = table_.table().schema()->column_index(record.column);
     if (!cells.column) return {};
     cells.ids.push_back(record.row_id);
     cells.values.push_back(std::move(record.value));
-    return cells.ids.size() == kCellsAtOnce ? apply(cells) : Status();
+    cells.bytes += size;
+    return cells.bytes > kBytesAtOnce ? apply(cells) : Status();
   }
 
   // The highest id that the table does not hold.
@@ -256,6 +264,7 @@ class RecordCollector {
     std::optional<size_t> column;
     RowIds ids;
     std::vector<Value> values;
+    uint64_t bytes = 0;
   };
 
   Status apply(Cells& cells) {
@@ -268,6 +277,7 @@ class RecordCollector {
     ArrayPtr values = TRY(vector ? vectors_of(*vector, cells.values) : array_of(type, cells.values));
     const CellChanges changes{std::exchange(cells.ids, {}), {*cells.column}, {std::move(values)}};
     cells.values.clear();
+    cells.bytes = 0;
     highest_unplaced_ = std::max(highest_unplaced_, TRY(table_.change_cells(changes)));
     return {};
   }
@@ -299,9 +309,9 @@ Status read_records(DeltaStore& store, SnapshotBuilder& table) {
       return invalid_data("it counts ", store.count, " records and has ", store.records);
     }
     if (!record) break;
-    store.records_end = start + in.position();
+    const uint64_t size = start + in.position() - std::exchange(store.records_end, start + in.position());
     store.next_seq = std::max(store.next_seq, record->seq + 1);
-    TRY(collector.add(std::move(*record)));
+    TRY(collector.add(std::move(*record), size));
   }
   // Where more follows, these bytes begin a record that is not counted yet.
   if (store.records == store.count && in.remaining() == sizeof store.next_seq) {
@@ -338,7 +348,7 @@ Status read_delta_store(DeltaStore& store, SnapshotBuilder& table) {
   if (from_start) TRY(read_deletions(store, table));
   if (from_start || store.records < store.count) {
     const Status read = read_records(store, table);
-    if (!read) return damaged(store.seen.held->file(), read.error().message);
+    if (!read) return is_about_data(read.error()) ? damaged(store.seen.held->file(), read.error().message) : read;
   }
   table.note_id(store.highest_unplaced_id);
   return {};

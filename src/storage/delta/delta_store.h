@@ -17,6 +17,9 @@
 
 namespace corvane {
 
+// A longer one is folded, whatever that costs: every process that opens the table holds its changes in memory.
+inline constexpr uint64_t kLongestDeltaStore = crossover(256 << 20);
+
 // What `path` names now, and how many records it counts. Where that continues `known`, the answer keeps how far it was
 // read; otherwise `records_end` is 0.
 Result<DeltaStore> look_at_delta_store(const Path& path, const DeltaStore& known);

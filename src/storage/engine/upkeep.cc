@@ -26,6 +26,8 @@ class Upkeep final : public TableUpkeep {
     return {};
   }
 
+  Status admit_buffered_rows(WriteScope& scope) const override { return corvane::admit_buffered_rows(scope); }
+
   // The write has happened by now. What fails, as for want of memory, is left to the next search.
   void follow(WriteScope& scope) const override {
     std::ignore = caught([&] { return text_index(scope)->keep_state(scope), Status(); });

@@ -60,11 +60,11 @@ std::string to_json(const json::Value& value) {
   return {text.GetString(), text.GetSize()};
 }
 
-Result<json::Document> parse(std::string_view text) {
+Result<json::Document> parse(std::string_view text, const Path& directory) {
   json::Document document;
   document.Parse<kJsonParseFlags>(text.data(), text.size());
   if (document.HasParseError() || !document.IsObject() || !sort_members(document)) {
-    return invalid_input("Corrupt fts_config.json");
+    return invalid_input("Corrupt fts_config.json: ", directory / kFileName);
   }
   return document;
 }
@@ -122,7 +122,7 @@ Status change_config(const Path& directory, DurabilityLevel durability,
                      FunctionRef<void(json::Document& document)> change) {
   const CatalogLock catalog_lock = TRY(CatalogLock::acquire(directory));
   const std::string before = to_json(*TRY(load_fts_config(directory)));
-  json::Document document = TRY(parse(before));
+  json::Document document = TRY(parse(before, directory));
   change(document);
   sort_members(document);
   const std::string after = to_json(document);
@@ -156,7 +156,7 @@ Result<FtsConfigPtr> load_fts_config(const Path& directory) {
   if (const std::lock_guard lock(known->mutex); known->stamp == stamp) return known->config;
 
   const std::optional<BufferPtr> file = TRY(read_file(path));
-  FtsConfigPtr config = config_of(TRY(parse(file ? std::string_view(**file) : "{}")));
+  FtsConfigPtr config = config_of(TRY(parse(file ? std::string_view(**file) : "{}", directory)));
   const std::lock_guard lock(known->mutex);
   known->stamp = is_stamp_final(*stamp, now) ? stamp : std::nullopt;
   return known->config = std::move(config);

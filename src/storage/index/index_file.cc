@@ -1,7 +1,5 @@
 #include "storage/index/index_file.h"
 
-#include "data/array_value.h"
-#include "storage/index/key_list.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
@@ -22,82 +20,114 @@ void write_key(ByteWriter& out, const Value& value) {
              value.payload());
 }
 
-Status write_key(ByteWriter& out, const arrow::ArrayVector& columns, int64_t row) {
-  if (columns.size() > 1) {
+void write_key(ByteWriter& out, std::span<const Value> parts) {
+  if (parts.size() > 1) {
     out.write<uint32_t>(kComposite);
     out.write<uint8_t>(1);
-    out.write<uint64_t>(columns.size());
+    out.write<uint64_t>(parts.size());
   }
-  for (const ArrayPtr& column : columns) write_key(out, TRY(value_at(*column, row)));
-  return {};
+  for (const Value& part : parts) write_key(out, part);
 }
 
-// All rows of a table, numbered through its batches. These stay apart: their text may be more than an array can hold.
-struct KeyRows {
-  RowIds ids;
-  std::vector<arrow::ArrayVector> batches;  // the columns of the key
-  std::vector<size_t> begins;               // the first row of each batch
+// The list of keys on its way to the file. Its first bytes are written while the last ones are still to come, so a count
+// is filled in where it lies by then.
+class KeyWriter {
+ public:
+  KeyWriter(const File& file, ByteWriter head) : file_(file), bytes_(std::move(head)), key_count_at_(bytes_.size()) {
+    bytes_.write<uint64_t>(0);
+  }
+
+  Status begin_key(std::span<const Value> parts) {
+    TRY(end_key());
+    ++key_count_;
+    write_key(bytes_, parts);
+    row_count_at_ = begin_ + bytes_.size();
+    bytes_.write<uint64_t>(0);
+    return {};
+  }
+
+  Status add(RowId id) {
+    constexpr size_t kBytesAtOnce = crossover(1 << 20);
+    bytes_.write<uint64_t>(id);
+    ++rows_of_key_;
+    return bytes_.size() < kBytesAtOnce ? Status() : flush();
+  }
+
+  // Returns the length of the file.
+  Result<uint64_t> finish() {
+    TRY(end_key());
+    TRY(fill_in(key_count_at_, key_count_));
+    bytes_.write<uint64_t>(row_count_);
+    TRY(flush());
+    return begin_;
+  }
+
+ private:
+  Status end_key() {
+    row_count_ += rows_of_key_;
+    return key_count_ > 0 ? fill_in(row_count_at_, std::exchange(rows_of_key_, 0)) : Status();
+  }
+
+  Status fill_in(uint64_t at, uint64_t count) {
+    if (at < begin_) return file_.write_at(at, std::bit_cast<std::array<uint8_t, sizeof count>>(count));
+    bytes_.patch<uint64_t>(at - begin_, count);
+    return {};
+  }
+
+  Status flush() {
+    TRY(file_.write_at(begin_, bytes_.view()));
+    begin_ += bytes_.size();
+    bytes_.truncate(0);
+    return {};
+  }
+
+  const File& file_;
+  ByteWriter bytes_;
+  uint64_t begin_ = 0;  // where in the file `bytes_` will lie
+  uint64_t key_count_at_, row_count_at_ = 0;
+  uint64_t key_count_ = 0, row_count_ = 0, rows_of_key_ = 0;
 };
 
-Result<KeyRows> read_keys(const SnapshotPtr& table, const KeyColumns& columns) {
-  ScanRequest request;
-  for (const size_t column : columns) request.columns.push_back(column + 1);
-  request.columns.push_back(0);
-  KeyRows rows;
-  for (const BatchPtr& batch : TRY(collect(*TRY(scan(table, std::move(request))), QueryContext()))) {
-    arrow::ArrayVector keys = batch->columns();
-    const std::span<const RowId> ids = values_of<RowId>(*keys.back());
-    rows.begins.push_back(rows.ids.size());
-    rows.ids.insert(rows.ids.end(), ids.begin(), ids.end());
-    keys.pop_back();
-    for (ArrayPtr& column : keys) {
-      // The file has no key for a vector.
-      if (as_vector_type(*column->type())) column = std::make_shared<arrow::NullArray>(column->length());
-    }
-    rows.batches.push_back(std::move(keys));
+// The rows without a key, which come first. Where several columns make a key, every row has one.
+Status write_nulls(const SnapshotPtr& table, size_t column, KeyWriter& out) {
+  ScanRequest request{.columns = {0}};
+  // The file has no key for a vector.
+  if (!is_vector(table->schema()->columns[column].type)) {
+    request.filter = ScanPredicate::test(column + 1, ColumnPredicate::is_null());
   }
-  return rows;
+  bool has_begun = false;
+  return for_each_batch(*TRY(scan(table, std::move(request))), QueryContext(),
+                        [&](const BatchPtr& rows) -> Result<Flow> {
+                          if (rows->num_rows() > 0 && !std::exchange(has_begun, true)) TRY(out.begin_key({{Value()}}));
+                          for (const RowId id : values_of<RowId>(*rows->column(0))) TRY(out.add(id));
+                          return Flow::Continue;
+                        });
 }
 
 }  // namespace
 
-Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool sync) {
-  const auto [ids, batches, begins] = TRY(read_keys(table, index.key_columns(*table->schema())));
-  KeyList sorted;
-  sorted.reserve(ids.size());
-  for (size_t i = 0; i < batches.size(); ++i) sorted.add(batches[i], RowId{begins[i]}, KeyList::Nulls::KeepInParts);
-  TRY(sorted.sort());
+Status write_index_file(const KeyedTable& table, const IndexMeta& index, bool sync) {
+  const SnapshotPtr& snapshot = table.snapshot();
+  const KeyColumns columns = index.key_columns(table.schema());
+  const KeyIndexPtr keys = TRY(table.index_for_file(columns));
+  ByteWriter head;
+  TRY(head.text<uint64_t>(index.columns[0], "A name"));
+  head.write<uint8_t>(index.unique);
 
-  ByteWriter out;
-  TRY(out.text<uint64_t>(index.columns[0], "A name"));
-  out.write<uint8_t>(index.unique);
-  const size_t key_count_position = out.size();
-  uint64_t key_count = 0;
-  out.write<uint64_t>(0);
-  if (const size_t nulls = ids.size() - sorted.size()) {
-    ++key_count;
-    out.write<uint32_t>(kNull);
-    out.write<uint64_t>(nulls);
-    for (size_t i = 0; i < batches.size(); ++i) {
-      for (int64_t row = 0; row < batches[i][0]->length(); ++row) {
-        if (batches[i][0]->IsNull(row)) out.write<uint64_t>(ids[begins[i] + row]);
-      }
-    }
-  }
-  for (size_t first = 0; first < sorted.size(); ++key_count) {
-    size_t end = first + 1;
-    while (end < sorted.size() && sorted.key(end) == sorted.key(first)) ++end;
-    const size_t batch = std::ranges::upper_bound(begins, sorted.id(first)) - begins.begin() - 1;
-    TRY(write_key(out, batches[batch], sorted.id(first) - begins[batch]));
-    out.write<uint64_t>(end - first);
-    for (; first < end; ++first) out.write<uint64_t>(ids[sorted.id(first)]);
-  }
-  out.patch<uint64_t>(key_count_position, key_count);
-  out.write<uint64_t>(ids.size());
-
-  const File file = TRY(File::open(index.file_path(table->path()), OpenMode::Create, table->path()));
-  TRY(file.write_at(0, out.view()));
-  if (TRY(file.stamp()).size > out.size()) TRY(file.resize(out.size()));
+  const File file = TRY(File::open(index.file_path(snapshot->path()), OpenMode::Create, snapshot->path()));
+  KeyWriter out(file, std::move(head));
+  if (columns.size() == 1) TRY(write_nulls(snapshot, columns[0], out));
+  std::vector<TypePtr> types;
+  for (const size_t column : columns) types.push_back(snapshot->arrow_schema()->field(column + 1)->type());
+  std::optional<Key> last;
+  TRY(keys->for_each([&](Key key, RowId id) -> Result<Flow> {
+    if (last != key) TRY(out.begin_key(parts_of(key, types)));
+    last = key;
+    TRY(out.add(id));
+    return Flow::Continue;
+  }));
+  const uint64_t size = TRY(out.finish());
+  if (TRY(file.stamp()).size > size) TRY(file.resize(size));
   return sync ? file.sync() : Status();
 }
 

@@ -11,12 +11,12 @@
 // whether one is right, and sorting the table's column is quicker than reading one.
 #pragma once
 
-#include "storage/index/index_catalog.h"
+#include "storage/index/keyed_table.h"
 
 namespace corvane {
 
 // In place, which for a small index takes a tenth of the time of a rename: while the mark stands, the file says
 // nothing.
-Status write_index_file(const SnapshotPtr& table, const IndexMeta& index, bool sync);
+Status write_index_file(const KeyedTable& table, const IndexMeta& index, bool sync);
 
 }  // namespace corvane

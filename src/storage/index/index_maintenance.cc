@@ -1,6 +1,7 @@
 #include "storage/index/index_maintenance.h"
 
 #include "base/caught.h"
+#include "base/text.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
 #include "storage/fts/fts_engine.h"
@@ -42,7 +43,8 @@ Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) 
   const Path directory = index_directory(scope.table().path());
   const bool sync = scope.durability() == DurabilityLevel::Max;
   TRY(make_directories(directory));
-  for (const IndexMeta& index : indexes) TRY(write_index_file(scope.snapshot(), index, sync));
+  const KeyedTable table = TRY(KeyedTable::of(scope));
+  for (const IndexMeta& index : indexes) TRY(write_index_file(table, index, sync));
   return sync ? sync_directory(directory) : Status();
 }
 
@@ -50,7 +52,11 @@ Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) 
 // and they look again even if this process is killed before it raises the epoch.
 Status replace_catalog(WriteScope& scope, const IndexCatalog& catalog) {
   const KeyedTable before = TRY(KeyedTable::of(scope));
-  TRY(change_schema(scope, *scope.snapshot()->schema()));
+  before.expect_catalog(catalog);
+  if (Status changed = change_schema(scope, *scope.snapshot()->schema()); !changed) {
+    KeyedTable::forget(scope);
+    return changed;
+  }
   const Status written = write_index_catalog(scope, catalog);
   before.catalog_changed(scope);
   return written;
@@ -58,7 +64,7 @@ Status replace_catalog(WriteScope& scope, const IndexCatalog& catalog) {
 
 Failure duplicate_key(const IndexMeta& index) {
   return already_exists("Duplicate key in unique ", index.kind == IndexKind::Hash ? "hash " : "", "index '",
-                        index.columns[0], "'");
+                        join(index.columns, ", "), "'");
 }
 
 Status check_stored_keys(const KeyedTable& table, const IndexMeta& index) {
@@ -114,10 +120,15 @@ void IndexMaintenance::save_if_cheap(uint64_t rows_written) {
   }
 }
 
+Status admit_buffered_rows(WriteScope& scope) {
+  const KeyedTable table = TRY(KeyedTable::of(scope));
+  const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
+  for (const IndexMeta& index : *indexes) TRY(check_stored_keys(table, index));
+  return indexes->empty() ? Status() : mark_index_stale(scope);
+}
+
 Status save_buffered_rows(WriteScope& scope) {
   if (scope.snapshot()->buffered_rows() == 0) return flush_table(scope);
-  const KeyedTable table = TRY(KeyedTable::of(scope));
-  for (const IndexMeta& index : *TRY(table.secondary_indexes())) TRY(check_stored_keys(table, index));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
   TRY(flush_table(scope));
   upkeep.finish();
@@ -134,14 +145,14 @@ Status save_index_files(WriteScope& scope) {
 
 Status create_index(WriteScope& scope, IndexMeta index) {
   const KeyedTable table = TRY(KeyedTable::of(scope));
+  // Whoever creates an index is about to use it. Other processes build it once it is worth it.
+  TRY(table.index(index.key_columns(table.schema())));
   TRY(check_stored_keys(table, index));
   IndexCatalog catalog = *TRY(table.secondary_indexes());
   catalog.push_back(index);
-  TRY(write_index_files(scope, {&index, 1}));
-  const Status created = replace_catalog(scope, catalog);
+  Status created = write_index_files(scope, {&index, 1});
+  if (created) created = replace_catalog(scope, catalog);
   if (!created && !scope.table().in_memory()) std::ignore = remove_file(index.file_path(scope.table().path()));
-  // Whoever creates an index is about to use it. Other processes build it once it is worth it.
-  if (created) std::ignore = TRY(KeyedTable::of(scope)).index(index.key_columns(*scope.snapshot()->schema()));
   return created;
 }
 

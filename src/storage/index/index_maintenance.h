@@ -45,7 +45,9 @@ class IndexMaintenance {
   bool is_marked_ = false;
 };
 
-// Saves the rows that this process has kept in memory. Fails when an index that another has made since refuses them.
+// Before the rows that this process has kept in memory are saved, on whatever way. Fails when an index that another has
+// made since refuses them.
+Status admit_buffered_rows(WriteScope& scope);
 Status save_buffered_rows(WriteScope& scope);
 
 // For flush and close. `has_unsaved_indexes` needs no lock, and opens nothing.

@@ -42,6 +42,33 @@ void append_part(std::string& key, std::string_view text) {
   key.append(2, '\0');
 }
 
+// Takes the text that `append_part` has written off the front of `rest`.
+std::string take_text(std::string_view& rest) {
+  std::string text;
+  while (true) {
+    const size_t zero = rest.find('\0');
+    const bool is_end = rest[zero + 1] == '\0';
+    text += rest.substr(0, zero + !is_end);
+    rest.remove_prefix(zero + 2);
+    if (is_end) return text;
+  }
+}
+
+Value value_of(uint64_t word, const arrow::DataType& type) {
+  if (type.id() == arrow::Type::BOOL) return Value::boolean(word != 0);
+  if (type.id() != arrow::Type::DOUBLE) return Value::int64(static_cast<int64_t>(word ^ kSignBit));
+  if (word == UINT64_MAX) return Value::float64(NAN);
+  return Value::float64(std::bit_cast<double>(word & kSignBit ? word ^ kSignBit : ~word));
+}
+
+Value value_of(std::string text, const arrow::DataType& type) {
+  return is_text(type) ? Value::string(std::move(text)) : Value::binary(std::move(text));
+}
+
+bool has_words(const arrow::DataType& type) {
+  return !is_text(type) && type.id() != arrow::Type::BINARY && type.id() != arrow::Type::EXTENSION;
+}
+
 // One column, as words or as texts.
 class KeyColumn {
  public:
@@ -114,6 +141,26 @@ std::optional<uint64_t> word_of(const Value& value) {
 }  // namespace
 
 int64_t integer_of(Key key) { return static_cast<int64_t>(key.head ^ kSignBit); }
+
+std::vector<Value> parts_of(Key key, std::span<const TypePtr> types) {
+  if (types.size() == 1) {
+    return {has_words(*types[0]) ? value_of(key.head, *types[0]) : value_of(std::string(key.text), *types[0])};
+  }
+  std::vector<Value> parts;
+  for (const TypePtr& type : types) {
+    const bool is_null = key.text[0] == '\0';
+    key.text.remove_prefix(1);
+    if (is_null) {
+      parts.emplace_back();
+    } else if (has_words(*type)) {
+      parts.push_back(value_of(std::byteswap(load<uint64_t>(key.text.data())), *type));
+      key.text.remove_prefix(sizeof(uint64_t));
+    } else {
+      parts.push_back(value_of(take_text(key.text), *type));
+    }
+  }
+  return parts;
+}
 
 OwnedKey::OwnedKey(std::span<const Value> parts, size_t column_count) {
   for (const Value& part : parts) {
@@ -246,24 +293,61 @@ Status KeyList::sort() {
   return {};
 }
 
+Status KeyList::move_to_file(const Path& table) {
+  constexpr size_t kBytesAtOnce = 1 << 20;
+  AtomicFile aside = TRY(AtomicFile::create(table));  // whose end takes the name away
+  const auto write = [&](ByteWriter& out, uint64_t& end, size_t least) -> Status {
+    if (out.size() < least) return {};
+    TRY(aside.file().write_at(end, out.view()));
+    end += out.size();
+    out.truncate(0);
+    return {};
+  };
+  ByteWriter entries, texts;
+  uint64_t entries_end = 0, texts_end = size() * sizeof(Entry);
+  Key last;
+  for (uint64_t last_text = 0; Entry entry : entries_) {
+    if (const Key key = key_of(entry); entry.text != 0) {
+      if (last_text == 0 || key.text != last.text) {
+        texts.write<uint32_t>(key.text.size());
+        last_text = texts_end + texts.size();
+        texts.bytes(key.text);
+      }
+      entry.text = last_text;
+      last = key;
+    }
+    entries.bytes(Bytes(reinterpret_cast<const uint8_t*>(&entry), sizeof entry));
+    TRY(write(entries, entries_end, kBytesAtOnce));
+    TRY(write(texts, texts_end, kBytesAtOnce));
+  }
+  TRY(write(entries, entries_end, 0));
+  TRY(write(texts, texts_end, 0));
+  file_ = TRY(aside.file().map(texts_end));
+  entries_in_file_ = entries_.size();
+  entries_ = {};
+  texts_ = {};
+  return {};
+}
+
 size_t KeyList::lower_bound(Key key) const {
+  const std::span<const Entry> all = entries();
   // New keys are often greater than all that are there.
-  if (entries_.empty() || key_of(entries_.back()) < key) return size();
-  if (key <= key_of(entries_.front())) return 0;
+  if (all.empty() || key_of(all.back()) < key) return size();
+  if (key <= key_of(all.front())) return 0;
   const auto is_less = [&](const Entry& entry) {
     return entry.head != key.head ? entry.head < key.head : key_of(entry).text < key.text;
   };
-  return std::ranges::partition_point(entries_, is_less) - entries_.begin();
+  return std::ranges::partition_point(all, is_less) - all.begin();
 }
 
 bool KeyList::is_sorted() const {
   const auto order = [&](const Entry& entry) { return std::pair(key_of(entry), entry.id); };
-  return std::ranges::is_sorted(entries_, {}, order);
+  return std::ranges::is_sorted(entries(), {}, order);
 }
 
 bool KeyList::has_duplicates() const {
   const auto same_key = [&](const Entry& a, const Entry& b) { return key_of(a) == key_of(b); };
-  return std::ranges::adjacent_find(entries_, same_key) != entries_.end();
+  return std::ranges::adjacent_find(entries(), same_key) != entries().end();
 }
 
 }  // namespace corvane

@@ -5,7 +5,7 @@
 // part is a byte 0 for NULL, or a byte 1 and the value; a text there has 0xFF behind each zero byte and ends in two.
 #pragma once
 
-#include "base/bytes.h"
+#include "base/file.h"
 #include "storage/row_changes.h"
 
 namespace corvane {
@@ -18,6 +18,9 @@ struct Key {
 
 // The value of a key of one integer column.
 int64_t integer_of(Key key);
+
+// The values that a key of columns of these `types` stands for. Dates and timestamps come as integers.
+std::vector<Value> parts_of(Key key, std::span<const TypePtr> types);
 
 // The key of one or more columns, or the leading part of it.
 class OwnedKey {
@@ -49,10 +52,15 @@ class KeyList {
   // By key, then by id.
   Status sort();
   bool is_sorted() const;
+  // Moves a sorted list into a file without a name in the folder of `table`. The system then keeps in memory what is
+  // looked at, and nothing can be added.
+  Status move_to_file(const Path& table);
 
-  size_t size() const { return entries_.size(); }
-  Key key(size_t position) const { return key_of(entries_[position]); }
-  RowId id(size_t position) const { return entries_[position].id; }
+  size_t size() const { return entries().size(); }
+  bool is_in_file() const { return file_ != nullptr; }
+  uint64_t bytes_in_memory() const { return entries_.size() * sizeof(Entry) + texts_.size(); }
+  Key key(size_t position) const { return key_of(entries()[position]); }
+  RowId id(size_t position) const { return entries()[position].id; }
 
   // For a sorted list.
   size_t lower_bound(Key key) const;
@@ -62,12 +70,15 @@ class KeyList {
   struct Entry {
     uint64_t head;
     RowId id;
-    uint64_t text;  // where in `texts_` its text begins, behind a u32 length; 0 when it has none
+    uint64_t text;  // where in `texts_` or the file its text begins, behind a u32 length; 0 when it has none
   };
 
+  std::span<const Entry> entries() const {
+    return file_ ? std::span(file_->data_as<Entry>(), entries_in_file_) : std::span<const Entry>(entries_);
+  }
   Key key_of(const Entry& entry) const {
     if (entry.text == 0) return {entry.head, {}};
-    const char* text = texts_.data() + entry.text;
+    const char* text = (file_ ? file_->data_as<char>() : texts_.data()) + entry.text;
     return {entry.head, {text, load<uint32_t>(text - sizeof(uint32_t))}};
   }
   // The heads of `entries` hold the bytes of their texts from `depth` on. Where they are equal the next eight take
@@ -78,6 +89,8 @@ class KeyList {
 
   Vector<Entry> entries_;
   Vector<char> texts_;
+  BufferPtr file_;  // the entries, then the texts in the order of the keys
+  size_t entries_in_file_ = 0;
 };
 
 }  // namespace corvane

@@ -11,25 +11,29 @@ namespace {
 constexpr int kScansBeforeIndex = 16;
 constexpr int64_t kMostValuesPerScan = 256;
 
-Result<KeyList> sorted_keys(const SnapshotPtr& table, const KeyColumns& columns, ScanPredicate filter,
-                            KeyList::Nulls nulls) {
+enum class Vectors : uint8_t { AsKeys, AsNull };
+
+Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& columns, ScanPredicate filter,
+                                Vectors vectors = Vectors::AsKeys) {
+  const auto index = std::make_shared<KeyIndex>(table->path());
   KeyList entries;
   if (filter.keeps_all()) entries.reserve(table->row_count());
   ScanRequest request{.filter = std::move(filter)};
   for (const size_t column : columns) request.columns.push_back(column + 1);
   request.columns.push_back(0);
   TRY(for_each_batch(*TRY(scan(table, std::move(request))), QueryContext(), [&](const BatchPtr& rows) -> Result<Flow> {
-    const arrow::ArrayVector key(rows->columns().begin(), rows->columns().end() - 1);
-    entries.add(key, values_of<RowId>(*rows->columns().back()), nulls);
+    arrow::ArrayVector key(rows->columns().begin(), rows->columns().end() - 1);
+    for (ArrayPtr& column : key) {
+      if (vectors == Vectors::AsNull && as_vector_type(*column->type())) {
+        column = std::make_shared<arrow::NullArray>(column->length());
+      }
+    }
+    entries.add(key, values_of<RowId>(*rows->columns().back()), KeyList::Nulls::KeepInParts);
+    if (is_too_long(entries)) TRY(index->add(std::exchange(entries, {})));
     return Flow::Continue;
   }));
-  TRY(entries.sort());
-  return entries;
-}
-
-Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& columns, ScanPredicate filter) {
-  KeyList entries = TRY(sorted_keys(table, columns, std::move(filter), KeyList::Nulls::KeepInParts));
-  return std::make_shared<const KeyIndex>(KeyIndex().with({}, std::move(entries)));
+  TRY(index->add(std::move(entries)));
+  return index;
 }
 
 // Whether a scan's test for equality is that of keys; it isn't for NaN.
@@ -99,6 +103,12 @@ Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
   return keyed;
 }
 
+void KeyedTable::expect_catalog(const IndexCatalog& catalog) const {
+  auto next = std::make_shared<const IndexCatalog>(catalog);
+  const std::lock_guard lock(known_->mutex);
+  known_->catalog.swap(next);
+}
+
 void KeyedTable::catalog_changed(WriteScope& scope) const {
   auto next = std::make_shared<Knowledge>();
   {
@@ -139,6 +149,13 @@ Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
   return known_->of(columns).index = std::move(built);
 }
 
+Result<KeyIndexPtr> KeyedTable::index_for_file(const KeyColumns& columns) const {
+  const auto holds_vectors = [&](size_t column) { return is_vector(schema().columns[column].type); };
+  if (std::ranges::any_of(columns, holds_vectors)) return build_index(snapshot_, columns, {}, Vectors::AsNull);
+  if (const std::lock_guard lock(known_->mutex); const KeyIndexPtr& kept = known_->of(columns).index) return kept;
+  return build_index(snapshot_, columns, {});
+}
+
 Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns) const {
   {
     const std::lock_guard lock(known_->mutex);
@@ -150,7 +167,7 @@ Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns) c
 
 Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const {
   // The write that asks may bring the column itself.
-  if (std::ranges::max(columns) >= schema().columns.size()) return std::make_shared<const KeyIndex>();
+  if (std::ranges::max(columns) >= schema().columns.size()) return std::make_shared<const KeyIndex>(Path());
   const TypePtr& type = snapshot_->arrow_schema()->field(columns[0] + 1)->type();
   int64_t count = 0;
   for (const ArrayPtr& piece : values) count += piece->length();
@@ -163,7 +180,7 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
       if (piece->IsValid(row)) sought.push_back(TRY(value_at(*piece, row)));
     }
   }
-  if (sought.empty()) return std::make_shared<const KeyIndex>();
+  if (sought.empty()) return std::make_shared<const KeyIndex>(Path());
   return build_index(snapshot_, columns,
                      ScanPredicate::test(columns[0] + 1, TRY(ColumnPredicate::in_list(type, sought))));
 }
@@ -186,7 +203,16 @@ Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<con
 }
 
 Result<bool> KeyedTable::repeats_key(const KeyColumns& columns) const {
-  return TRY(sorted_keys(snapshot_, columns, ScanPredicate(), KeyList::Nulls::Skip)).has_duplicates();
+  std::vector<TypePtr> types;
+  for (const size_t column : columns) types.push_back(snapshot_->arrow_schema()->field(column + 1)->type());
+  std::optional<Key> last;
+  bool repeats = false;
+  TRY(TRY(index(columns))->for_each([&](Key key, RowId) -> Result<Flow> {
+    repeats = last == key && std::ranges::none_of(parts_of(key, types), &Value::is_null);
+    last = key;
+    return repeats ? Flow::Stop : Flow::Continue;
+  }));
+  return repeats;
 }
 
 Result<bool> KeyedTable::would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const {

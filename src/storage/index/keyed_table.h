@@ -28,6 +28,8 @@ class KeyedTable {
 
   // All rows by their key in `columns`.
   Result<KeyIndexPtr> index(const KeyColumns& columns) const;
+  // The same for an index file, which knows vectors only as NULL. What is built for it is not kept.
+  Result<KeyIndexPtr> index_for_file(const KeyColumns& columns) const;
   // All rows by their key in `columns`, or null when one more scan is cheaper than building the index.
   Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns) const;
   // At least the rows whose first key column has one of `values`, which are of its type.
@@ -43,6 +45,8 @@ class KeyedTable {
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
   // Says that `changes` have led from this state to that of `scope`.
   Status hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const;
+  // Says what the index catalog is about to be. Rows that are saved on the way have to meet that.
+  void expect_catalog(const IndexCatalog& catalog) const;
   // Says that only the index catalog has changed since this state.
   void catalog_changed(WriteScope& scope) const;
   // Drops all that is known.

@@ -160,6 +160,9 @@ class WriteScope {
   // The epoch at which the scope began. It is one more once a scope that published has ended.
   uint64_t epoch() const;
 
+  // Before the snapshot's buffered rows are saved.
+  Status admit_buffered_rows();
+
   // The first of `count` new ids.
   Result<RowId> reserve_row_ids(uint64_t count);
   // Before rows leave the files for good: the lock file alone will remember that their ids were given.

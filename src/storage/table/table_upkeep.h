@@ -10,6 +10,9 @@ class TableUpkeep {
  public:
   // The outermost scope has the table in hand, and nobody else sees it yet.
   virtual Status begin(WriteScope& scope) const = 0;
+  // The rows that this process has kept in memory are about to be saved. Fails when an index that another has made since
+  // refuses them.
+  virtual Status admit_buffered_rows(WriteScope& scope) const = 0;
   // What was written is shown to all, and the epoch raised.
   virtual void follow(WriteScope& scope) const = 0;
   // The outermost scope is about to end. Without the table at hand (`is_present`) nothing can be brought up to date.

@@ -115,6 +115,8 @@ Status WriteScope::open() {
   return state.working ? Status() : missing(self.path());
 }
 
+Status WriteScope::admit_buffered_rows() { return table_->upkeep_.admit_buffered_rows(*this); }
+
 WalWriter& WriteScope::log() { return table_->impl_->log; }
 
 Result<WriteScope> WriteScope::begin(TablePtr table, DurabilityLevel durability) {

@@ -4,6 +4,7 @@ import fcntl
 import json
 import threading
 import time
+from functools import partial
 
 import pytest
 from support import finish, open_database, rows, run_python, scalar, start_python
@@ -173,19 +174,19 @@ def test_buffered_rows_meet_the_indexes_that_another_process_has_made(tmp_path):
     run_python(elsewhere, tmp_path, "CREATE FTS INDEX ON t (s)")
     assert rows(db, "SELECT k FROM t WHERE MATCH('dog')") == [(2,)]
 
-    db.execute("CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1)")
+    db.execute("CREATE TABLE u (k BIGINT, s TEXT); INSERT INTO u VALUES (1, 'a cat')")
     db.use_table("u")
-    db.store_one_memtable({"k": 1})
-    run_python(elsewhere, tmp_path, "CREATE UNIQUE INDEX by_k ON u (k)")
-    with pytest.raises((OSError, RuntimeError), match="Duplicate key"):
-        db.flush()
-    assert (
-        run_python(
-            "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT COUNT(*) FROM u'))",
-            tmp_path,
-        )
-        == "1\n"
-    )
+    db.store_one_memtable({"k": 1, "s": "a dog"})
+    run_python(elsewhere, tmp_path, "CREATE UNIQUE INDEX by_k ON u (k); CREATE FTS INDEX ON u (s)")
+    assert rows(db, "SELECT k FROM u WHERE MATCH('dog')") == [(1,)]
+    statements = ("ALTER TABLE u ADD COLUMN n BIGINT", "CREATE INDEX by_s ON u (s)", "REINDEX u")
+    for save in (db.flush, *(partial(db.execute, sql) for sql in statements)):
+        with pytest.raises((OSError, RuntimeError), match="Duplicate key"):
+            save()
+    count = "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT COUNT(*) FROM u'))"
+    assert run_python(count, tmp_path) == "1\n"
+    db.execute("DROP INDEX by_k ON u")
+    assert run_python(count, tmp_path) == "2\n"
 
 
 def test_durability_and_epoch_belong_to_the_write(tmp_path):

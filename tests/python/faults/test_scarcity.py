@@ -198,6 +198,34 @@ def test_no_row_is_lost_where_a_file_cannot_be_mapped(tmp_path):
 
 
 @pytest.mark.skipif(SANITIZED, reason="it maps more than there is")
+def test_want_of_memory_is_not_called_damage(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (n BIGINT, s TEXT)")
+    db.execute("INSERT INTO t VALUES " + ", ".join(f"({n}, 'short')" for n in range(100)))
+    for n in range(6):
+        db.execute(f"UPDATE t SET s = '{'x' * 5_000_000}' WHERE n = {n}")
+    db.close()
+    code = """
+        import os, resource, sys
+        from support import open_database, rows
+        for megabytes in range(2, 100, 8):
+            if os.fork() > 0:
+                assert os.waitstatus_to_exitcode(os.wait()[1]) == 0
+                continue
+            db = open_database(sys.argv[1])
+            used = 4096 * int(open("/proc/self/statm").read().split()[0])
+            resource.setrlimit(resource.RLIMIT_AS, (used + megabytes * 2**20, -1))
+            try:
+                rows(db, "SELECT SUM(LENGTH(s)) FROM t")
+            except (MemoryError, RuntimeError) as error:
+                print(error, flush=True)
+            os._exit(0)
+    """
+    refusals = run_python(code, tmp_path)
+    assert "malloc" in refusals and "orrupt" not in refusals
+
+
+@pytest.mark.skipif(SANITIZED, reason="it maps more than there is")
 def test_parallel_work_with_little_address_space():
     code = """
         import resource, sys, tempfile

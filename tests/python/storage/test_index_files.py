@@ -83,6 +83,30 @@ def test_index_files_of_a_large_table_wait_behind_the_mark_until_flush(db, tmp_p
     assert file.read_bytes().endswith(struct.pack("<Q", 5001))
 
 
+def test_an_index_may_be_longer_than_the_memory_of_a_query(tmp_path, monkeypatch):
+    def index_files(name):
+        db = open_database(tmp_path / name)
+        db.create_table("t")
+        texts = [f"{n * 7919 % 10_007}" * 5 if n % 11 else None for n in range(30_000)]
+        db.store_columnar({"n": list(range(30_000)), "x": [n % 5 - 1.5 for n in range(30_000)], "s": texts})
+        db.execute("CREATE INDEX one ON t (s); CREATE INDEX two ON t (x, s); CREATE UNIQUE INDEX three ON t (s, n)")
+        with pytest.raises(RuntimeError, match="Duplicate key"):
+            db.execute("CREATE UNIQUE INDEX four ON t (s)")
+        db.execute("DELETE FROM t WHERE n % 3 = 0; UPDATE t SET s = 'new' WHERE n % 3 = 1 AND n < 20000")
+        with pytest.raises(RuntimeError, match="Duplicate key"):
+            db.execute("INSERT INTO t VALUES (1, 0, 'new')")
+        assert rows(db, "SELECT COUNT(*), MIN(n) FROM t WHERE s = 'new'") == [(6667, 1)]
+        assert rows(db, f"SELECT n FROM t WHERE s = '{texts[20]}'") == [(20,)]
+        db.close()
+        folder = tmp_path / name
+        assert not list(folder.glob("*.tmp"))
+        return {path.name: path.read_bytes() for path in (folder / "indexes").glob("*.hashidx")}
+
+    whole = index_files("large_budget")
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "1")
+    assert index_files("small_budget") == whole and len(whole) == 3
+
+
 def test_tables_never_share_index_files(db, tmp_path):
     for table, index in [("a", "b_c"), ("a_b", "c"), ("/srv/x", "../y")]:
         db.execute(f'CREATE TABLE "{table}" (n BIGINT); CREATE INDEX "{index}" ON "{table}" (n)')

@@ -33,6 +33,9 @@ struct Binding {
   FileNeeds file_needs;
   // For each column of the file in FROM, the type of its twin: as it is wanted, and then as it is. See `with_twins`.
   std::vector<TypePtr>* twin_types = nullptr;
+  // Which columns of the result are to be texts, as their numbers go into a text column: so that literals with more
+  // digits than a float holds keep them.
+  const std::vector<bool>* texts = nullptr;
 
   QueryContext& context() const { return execution.context; }
 

@@ -1,5 +1,6 @@
 #include "query/executor/bind/query.h"
 
+#include "query/ast/tree_walk.h"
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/decorrelation.h"
 #include "storage/schema.h"
@@ -15,6 +16,17 @@ bool keeps_columns_of_file(const SelectStatement& select) {
 
 bool is_id(const OutputColumn& column) { return column.name == kIdColumn; }
 
+// Whether a literal has more digits than a float holds.
+bool has_long_number(const auto& node) {
+  if constexpr (std::same_as<decltype(node), const SqlExpr&>) {
+    const auto* literal = node.template get_if<expr::Literal>();
+    if (literal && literal->value.is_decimal()) return true;
+  }
+  bool found = false;
+  for_each_child(node, [&](const TreeLevel auto& child) { found = found || has_long_number(child); });
+  return found;
+}
+
 }  // namespace
 
 Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution) {
@@ -24,24 +36,32 @@ Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution) {
 Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<std::vector<TypePtr>>(Names)> types_of,
                                  Execution& execution) {
   const auto* statement = query.get_if<statement::Select>();
-  if (!statement || !keeps_columns_of_file(statement->select)) return open_query(query, execution);
+  const bool reads_file = statement && keeps_columns_of_file(statement->select);
+  const bool has_digits = has_long_number(query);
+  if (!reads_file && !has_digits) return open_query(query, execution);
 
   // Without its clauses, the query tells which of its columns are the file's.
-  const SelectStatement bare{.columns = statement->select.columns, .from = statement->select.from};
+  SelectStatement bare;
+  if (reads_file) bare = {.columns = statement->select.columns, .from = statement->select.from};
   Binding binding{execution};
-  const int width = TRY(bind_source(*bare.from, binding.inside_source(bare))).columns.size();
-  BoundQuery bound = TRY(bind_select(bare, binding));
-  std::erase_if(bound.columns, is_id);
-  const Result<std::vector<TypePtr>> targets = types_of(schema_of(bound)->field_names());
-  if (!targets || targets->size() != bound.columns.size()) return open_query(query, execution);
+  const int width = reads_file ? TRY(bind_source(*bare.from, binding.inside_source(bare))).columns.size() : 0;
+  BoundQuery bound = TRY(reads_file ? bind_select(bare, binding) : bind_query(query, binding));
+  Names names = schema_of(bound)->field_names();
+  std::erase(names, kIdColumn);
+  const Result<std::vector<TypePtr>> targets = types_of(names);
+  if (!targets || targets->size() != names.size()) return open_query(query, execution);
   std::vector<TypePtr> wanted(width);
-  for (size_t index = 0; index < targets->size(); ++index) {
-    const int column = bound.columns[index].column;
-    if (column < width && !wanted[column]) wanted[column] = (*targets)[index];
+  std::vector<bool> texts;
+  for (auto next = targets->begin(); const OutputColumn& output : bound.columns) {
+    const TypePtr type = is_id(output) ? arrow::null() : *next++;
+    const bool is_of_file = output.column < width;
+    texts.push_back(!is_of_file && type->id() == arrow::Type::STRING);
+    if (is_of_file && !is_id(output) && !wanted[output.column]) wanted[output.column] = type;
   }
 
   std::vector<TypePtr> types = wanted;
-  binding.twin_types = &types;
+  if (reads_file) binding.twin_types = &types;
+  if (has_digits) binding.texts = &texts;
   bound = TRY(bind_query(query, binding));
   auto target = targets->begin();
   for (OutputColumn& output : bound.columns) {

@@ -18,6 +18,23 @@ const std::string* column_argument(const SqlExpr& call) {
   return column ? &column->name : nullptr;
 }
 
+// A literal among the values that `written` selects as they are becomes its digits. Beside a text, CASE makes all texts.
+SqlExpr with_digits_as_text(const SqlExpr& written) {
+  const SqlExpr& tree = without_parentheses(written);
+  const auto* sign = tree.get_if<expr::UnaryOp>();
+  const bool is_negative = sign && sign->op == UnaryOperator::Minus;
+  const auto* literal = (is_negative ? without_parentheses(*sign->expr) : tree).get_if<expr::Literal>();
+  if (literal && literal->value.is_decimal()) {
+    return expr::Literal{Value::string((is_negative ? *negated(literal->value) : literal->value).as_bytes())};
+  }
+  SqlExpr text = tree;
+  if (auto* choice = text.get_if<expr::Case>()) {
+    for (auto& [when, then] : choice->when_then) then = with_digits_as_text(then);
+    if (choice->else_expr) **choice->else_expr = with_digits_as_text(**choice->else_expr);
+  }
+  return text;
+}
+
 // Everything behind WHERE. An item of the select list is computed last, for the rows that LIMIT has left, unless a
 // clause before that reads it.
 class SelectBinder {
@@ -252,13 +269,29 @@ class SelectBinder {
     return keys;
   }
 
-  BoundQuery compute_remaining_items() {
+  // Replaces the numbers of `output`, if they are to be texts.
+  Status write_out(OutputColumn& output, const SqlExpr* tree, Expressions& added) {
+    if (!output.type || (output.type->id() != arrow::Type::INT64 && output.type->id() != arrow::Type::DOUBLE))
+      return {};
+    const Expression value = tree ? TRY(bind_expression(with_digits_as_text(*tree), stage_.scope, context()))
+                                  : Expression::column(output.column, output.type);
+    output.type = arrow::utf8();
+    output.column = stage_.rows->width() + static_cast<int>(added.size());
+    added.emplace_back(as_text(value.root()));
+    return {};
+  }
+
+  Result<BoundQuery> compute_remaining_items() {
     BoundQuery query;
     query.columns.reserve(items_.size());
     Expressions late;
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
       output.nullable |= !items_[i].tree && (stage_.has_groups || !select_.joins.empty());
+      if (binding_.texts && (*binding_.texts)[i]) {
+        TRY(write_out(output, items_[i].tree.get(), late));
+        continue;
+      }
       if (!values_[i] || values_[i]->read_early) continue;
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));

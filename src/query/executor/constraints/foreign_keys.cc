@@ -232,7 +232,7 @@ Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& ch
     const ArrayPtr values = TRY(parent_values(table, column, keys.leaving));
     if (!type_of(child.after, child.column)->Equals(logical_type(values->type()))) continue;
 
-    const KeyIndex returning = KeyIndex().with({}, std::move(keys.entering));
+    const KeyIndex returning = KeyIndex(table.table()->path()).with({}, std::move(keys.entering));
     const KeyIndexPtr held = TRY(child.after.index_for({child.column}, {values}));
     const auto is_missed = [&](Key key) { return held->find(key) && !returning.find(key); };
     if (!find_value(values, is_missed)) continue;

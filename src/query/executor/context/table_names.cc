@@ -89,7 +89,8 @@ Result<NamedSource> look_up(std::string_view name, bool is_first, const Executio
   source.table = TRY(open_name(name, state));
   Result<SnapshotPtr> snapshot = visible_snapshot(source.table, execution);
   if (!snapshot && snapshot.error().kind == ErrorKind::NotFound && !TRY(source.table->exists())) {
-    const Failure missing = no_such_table(table_name_of_path(source.table->path()));
+    const bool is_default = equals_ignoring_case(unquoted(name), "default");
+    const Failure missing = is_default ? no_such_table(table_name_of_path(source.table->path())) : no_such_table(name);
     // It may be one of the views that cannot be read.
     TRY(prefixed(check_views(state.directory), missing.error().message, ", and "));
     return missing;

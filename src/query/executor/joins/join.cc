@@ -139,12 +139,23 @@ SourcePtr unmatched_build_rows(const std::shared_ptr<PairMaker>& maker) {
   });
 }
 
+Result<bool> has_rows(BatchSource& source, const QueryContext& context) {
+  bool found = false;
+  TRY(for_each_batch(source, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    found = batch->num_rows() > 0;
+    return found ? Flow::Stop : Flow::Continue;
+  }));
+  return found;
+}
+
 }  // namespace
 
 Result<PartnerTests> tests_of_build_side(const Join& description, const SchemaPtr& schema, const Batches& probe,
                                          MemoryReservation& reservation, QueryContext& context) {
-  const std::vector<arrow::ArrayVector> keys = TRY(evaluate_all(description.probe_keys, probe));
-  PartnerTests tests = TRY(tests_by_key(description.build_keys, keys, reservation));
+  // A key that fails thins out nothing: the error counts only where there is a row to be compared with.
+  const Result<std::vector<arrow::ArrayVector>> keys = evaluate_all(description.probe_keys, probe);
+  PartnerTests tests;
+  if (keys) tests = TRY(tests_by_key(description.build_keys, *keys, reservation));
   std::ranges::move(TRY(tests_by_bound(description, false, schema, probe, context)), std::back_inserter(tests));
   return tests;
 }
@@ -157,14 +168,25 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   if (batches.empty() && !keeps_probe_rows) {
     return source_of(description.output_schema, {});
   }
+  const bool may_fail = std::ranges::any_of(description.build_keys, &Expression::can_fail);
+  std::optional<std::pair<Join, Batches>> unpaired;
+  if (may_fail) unpaired = {description, batches};
   const std::vector<int> columns = build_columns(description);
   const std::optional<Expression> whole_condition = description.residual;
   PartnerTests tests;
   if (description.filter_probe) tests = TRY(tests_by_bound(description, true, build->schema(), batches, context));
   ListRequest lists{description.build_keys, take_rules(description, batches)};
   if (description.filter_probe) lists.probe_keys = description.probe_keys;
-  std::unique_ptr<BuildSide> rows = TRY(BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns,
-                                                         std::move(reservation), context));
+  Result<std::unique_ptr<BuildSide>> built =
+      BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns, std::move(reservation), context);
+  if (!built && may_fail && !TRY(has_rows(*TRY(open_probe({})), context))) {
+    // Where there is no row to be compared with, no key may fail.
+    auto& [join_without_pairs, of_build] = *unpaired;
+    for (Expression& key : join_without_pairs.build_keys) key = Expression(null_of(key.type()));
+    return join(source_of(build->schema(), std::move(of_build)), open_probe, std::move(join_without_pairs), context);
+  }
+  std::unique_ptr<BuildSide> rows = TRY(std::move(built));
+  unpaired.reset();
   if (description.most_copies && rows->longest_list() > *description.most_copies) return nullptr;
   if (!rows->keeps_rules()) {
     description.residual = whole_condition;

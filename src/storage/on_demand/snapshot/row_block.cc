@@ -15,7 +15,7 @@ using arrow::ArrayData;
 namespace bits = arrow::bit_util;
 
 constexpr uint64_t kLeastRows = 16;
-constexpr uint64_t kLeastTextBytes = 256;
+constexpr uint64_t kLeastTextBytes = 256, kMostSpareTextBytes = 64 << 20;
 
 bool has_offsets(const arrow::DataType& type) { return arrow::is_binary_like(type.id()); }
 
@@ -229,7 +229,8 @@ Result<RowBlock> RowBlock::appended(std::span<const ArrayPtr> columns, uint32_t 
       if (first && second && !first->type->Equals(second->type)) return invalid_input("rows of two types in a column");
       const uint64_t text = text_bytes(first, rows_) + text_bytes(second, rows);
       if (text > INT32_MAX) return invalid_input("more than 2 GiB of changed values in one column of a row group");
-      const uint64_t text_room = std::clamp<uint64_t>(text + text_bytes(first, rows_), kLeastTextBytes, INT32_MAX);
+      const uint64_t spare = std::min(text_bytes(first, rows_), kMostSpareTextBytes);
+      const uint64_t text_room = std::clamp<uint64_t>(text + spare, kLeastTextBytes, INT32_MAX);
       grown = TRY(make_room((first ? first : second)->type, longer.storage_->capacity, text_room));
       write_rows(*grown, 0, first, rows_);
     }

@@ -71,7 +71,7 @@ Result<ArrayPtr> Segment::column(int column, const TypePtr& type, RowChoice rows
 }
 
 Result<bool> Segment::is_too_long(int column, uint32_t first, uint32_t count) const {
-  constexpr uint64_t kMostTextBytes = 1 << 30;  // Arrow's offsets end at 2 GiB
+  constexpr uint64_t kMostTextBytes = 32 << 20;  // each thread may hold a copy
   if (column == 0 || count <= 1) return false;
   uint64_t size = overlay_.text_size(column, first, count);
   if (group_) {

@@ -9,6 +9,7 @@ namespace {
 
 // From here on a batch is worth a block of its own.
 constexpr int64_t kRowsWorthKeeping = crossover(8192);
+constexpr uint64_t kBytesWorthKeeping = crossover(8 << 20);
 // Far below the 2 GiB at which a column of text ends.
 constexpr uint64_t kBlockBytes = 256 << 20;
 constexpr size_t kIdsPerTask = crossover(16'384);
@@ -134,7 +135,7 @@ Status SnapshotBuilder::append_rows(std::span<const ArrayPtr> columns, int64_t r
   }
 
   for (size_t column = 0; column < columns.size(); ++column) TRY(note_dimension(column, columns[column]->type()));
-  const bool is_large = rows >= kRowsWorthKeeping || RowBlock::byte_size(columns) > kBlockBytes;
+  const bool is_large = rows >= kRowsWorthKeeping || RowBlock::byte_size(columns) > kBytesWorthKeeping;
   if (is_large && first_id) {
     add_segment(Segment(RowBlock(columns, rows), *first_id, source));
     return {};

@@ -14,7 +14,7 @@ constexpr uint32_t kLeastRowsPerGroup = crossover(1024);
 // To read one row, its whole group is decompressed.
 constexpr uint32_t kMostCompressedRows = crossover(4096);
 // So many bytes of groups are encoded ahead of the one that is written next, at most.
-constexpr uint64_t kBytesInFlight = crossover(256 << 20);
+constexpr uint64_t kBytesInFlight = crossover(128 << 20);
 constexpr uint64_t kLargeRecord = crossover(256 << 10);
 
 // Makes `count` items in parallel and consumes them in order, one at a time. Whoever finishes the item that is due

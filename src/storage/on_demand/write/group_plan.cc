@@ -9,8 +9,8 @@
 namespace corvane {
 namespace {
 
-// A group is in memory twice while it is encoded. Only rows of many kilobytes come near this.
-constexpr uint64_t kMostGroupBytes = 256 << 20;
+// A group is in memory twice while it is encoded. Only rows of some kilobytes come near this.
+constexpr uint64_t kMostGroupBytes = 64 << 20;
 
 uint64_t row_bytes(const Segment& segment) {
   return (segment.byte_size() + segment.overlay().byte_size()) / segment.rows() + 1;
