@@ -16,6 +16,7 @@ namespace corvane {
 struct CatalogAnswer {
   QueryOutput rows;
   WireColumns columns;
+  std::optional<Error> refusal = {};  // why there are no rows, when the query was too much for the engine
 };
 
 // Nothing for a statement that neither reads a catalog nor asks for the version, the database or the schema.

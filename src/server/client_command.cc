@@ -59,25 +59,6 @@ QueryOutput one_row(std::string_view column, std::string_view value) {
   return QueryOutput::of_rows(schema, {{Value::string(std::string(value))}}).value();
 }
 
-QueryOutput show(std::string_view name, const SessionModes& modes) {
-  const auto on_or_off = [](const TransactionModes& of) { return of.read_only ? "on" : "off"; };
-  const std::tuple<std::string_view, std::string_view, std::string_view> settings[] = {
-      {"transaction isolation level", "transaction_isolation", name_of(modes.present.isolation)},
-      {"default_transaction_isolation", "default_transaction_isolation", name_of(modes.next.isolation)},
-      {"transaction_isolation", "transaction_isolation", name_of(modes.present.isolation)},
-      {"default_transaction_read_only", "default_transaction_read_only", on_or_off(modes.next)},
-      {"transaction_read_only", "transaction_read_only", on_or_off(modes.present)},
-      {"server_version", "server_version", "15.0"},
-      {"standard_conforming_strings", "standard_conforming_strings", "on"},
-      {"search_path", "search_path", "public"},
-  };
-  const std::string lower = ascii_lower(name);
-  for (const auto& [spelling, column, value] : settings) {
-    if (lower.contains(spelling)) return one_row(column, value);
-  }
-  return one_row("setting", "");
-}
-
 Result<ModeChange> read_modes(Words& words) {
   ModeChange modes;
   while (!words.at_end()) {
@@ -86,8 +67,10 @@ Result<ModeChange> read_modes(Words& words) {
         modes.isolation = Isolation::Serializable;
       } else if (words.accept("repeatable read")) {
         modes.isolation = Isolation::RepeatableRead;
-      } else if (words.accept("read committed") || words.accept("read uncommitted")) {
+      } else if (words.accept("read committed")) {
         modes.isolation = Isolation::ReadCommitted;
+      } else if (words.accept("read uncommitted")) {
+        modes.isolation = Isolation::ReadUncommitted;
       } else {
         return words.unexpected();
       }
@@ -154,6 +137,23 @@ bool begins_listing(const Words& words) {
 
 }  // namespace
 
+Setting find_setting(std::string_view name, const SessionModes& modes) {
+  const auto on_or_off = [](const TransactionModes& of) { return of.read_only ? "on" : "off"; };
+  const std::pair<std::string_view, Setting> settings[] = {
+      {"transaction isolation level", {"transaction_isolation", name_of(modes.present.isolation)}},
+      {"default_transaction_isolation", {"default_transaction_isolation", name_of(modes.next.isolation)}},
+      {"transaction_isolation", {"transaction_isolation", name_of(modes.present.isolation)}},
+      {"default_transaction_read_only", {"default_transaction_read_only", on_or_off(modes.next)}},
+      {"transaction_read_only", {"transaction_read_only", on_or_off(modes.present)}},
+      {"server_version", {"server_version", "15.0"}},
+      {"standard_conforming_strings", {"standard_conforming_strings", "on"}},
+      {"search_path", {"search_path", "public"}},
+  };
+  const std::string lower = ascii_lower(name);
+  const auto known = std::ranges::find_if(settings, [&](const auto& setting) { return lower.contains(setting.first); });
+  return known == std::end(settings) ? Setting{"setting", ""} : known->second;
+}
+
 QueryOutput answer_to_set() { return QueryOutput(arrow::schema({arrow::field("result", arrow::utf8())}), {}); }
 
 Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters,
@@ -169,7 +169,11 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
   if (words.accept("abort") || (!is_to_savepoint && words.accept("rollback"))) return read_end(words, false);
   if (words.accept("set") && !words.at_end() && !words.at("variable")) return read_set(words, modes);
   if (words.accept("reset") && !words.at("variable")) return read_reset(words, modes);
-  if (words.accept("show") && !begins_listing(words)) return show(words.rest(), modes);
+  if (words.accept("show") && !begins_listing(words)) {
+    if (Result<SqlStatement> sql = parse_sql(statement, parameters)) return *std::move(sql);
+    const Setting shown = find_setting(words.rest(), modes);
+    return one_row(shown.name, shown.value);
+  }
   if (words.accept("deallocate")) {
     words.accept("prepare");
     return command::Deallocate{words.at("all") ? std::nullopt : std::optional(words.rest())};
@@ -177,6 +181,12 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
   if (words.accept("close all")) return words.finish(command::Nothing{"CLOSE CURSOR ALL"});
   if (words.accept("discard")) return read_discard(words);
   if (words.accept("unlisten")) return command::Nothing{"UNLISTEN"};
+  const auto is_stream = [](const Token& token) { return token.is_word("stdin") || token.is_word("stdout"); };
+  if (words.accept("copy") && std::ranges::any_of(statement.tokens, is_stream)) {
+    return refuse(SqlState::Unsupported,
+                  "COPY takes files of the server, not STDIN or STDOUT (ADBC reads without it when "
+                  "adbc.postgresql.use_copy is false)");
+  }
   return TRY(parse_sql(statement, parameters));
 }
 

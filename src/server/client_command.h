@@ -48,6 +48,13 @@ struct SessionModes {
 Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters,
                                     const SessionModes& modes);
 
+// What SHOW answers: a value, and the name of its column.
+struct Setting {
+  std::string_view name, value;
+};
+// One without a value if there is none that `name` contains.
+Setting find_setting(std::string_view name, const SessionModes& modes);
+
 // To SET, which has no tag.
 QueryOutput answer_to_set();
 

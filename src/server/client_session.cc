@@ -75,7 +75,7 @@ Status ClientSession::begin(const ModeChange& modes) {
   TRY(check_open());
   modes.apply_to(modes_.present);
   status_ = TransactionStatus::Open;
-  return modes_.present.isolation == Isolation::ReadCommitted ? Status() : begin_in_engine();
+  return modes_.present.isolation <= Isolation::ReadCommitted ? Status() : begin_in_engine();
 }
 
 Result<bool> ClientSession::end(const command::End& end) {
@@ -110,7 +110,7 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
     return refuse(SqlState::ReadOnlyTransaction, "Cannot write in a read-only transaction");
   }
   const bool has_begun = status_ != TransactionStatus::None;
-  const bool sees_one_state = modes_.present.isolation != Isolation::ReadCommitted;
+  const bool sees_one_state = modes_.present.isolation > Isolation::ReadCommitted;
   const bool is_grouped = !has_begun && !last && (changes_rows || sees_one_state);
   if (is_grouped || (has_begun && effect != StatementTraits::Reads)) TRY(begin_in_engine());
   if (statement.is<Savepoint, ReleaseSavepoint>()) return session_.execute(statement);

@@ -1,5 +1,6 @@
 #include "server/client_text.h"
 
+#include "query/ast/tree_calls.h"
 #include "query/parser/parser.h"
 
 namespace corvane {
@@ -8,6 +9,40 @@ namespace {
 using TokenRange = std::span<const Token>;
 
 bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
+
+// Keywords of the engine that PostgreSQL doesn't reserve, so that its clients write them as names without quotes. The
+// first ones also name functions.
+constexpr TokenKind kFreeWords[] = {
+    TokenKind::Count,       TokenKind::Sum,    TokenKind::Avg,       TokenKind::Min,     TokenKind::Max,
+    TokenKind::If,          TokenKind::Exists, TokenKind::Truncate,  TokenKind::Replace, TokenKind::Exclude,
+    TokenKind::ColumnsKw,   TokenKind::Values, TokenKind::Nulls,     TokenKind::First,   TokenKind::Last,
+    TokenKind::Between,     TokenKind::Regexp, TokenKind::Over,      TokenKind::Drop,    TokenKind::View,
+    TokenKind::Alter,       TokenKind::Add,    TokenKind::Rename,    TokenKind::Index,   TokenKind::Insert,
+    TokenKind::Delete,      TokenKind::Update, TokenKind::Begin,     TokenKind::Commit,  TokenKind::Rollback,
+    TokenKind::Transaction, TokenKind::Read,   TokenKind::Partition, TokenKind::Explain, TokenKind::Recursive,
+};
+constexpr size_t kFunctionWords = 12;
+
+// Whether a word between these two tokens is a name, as in `t.count`, `(index BIGINT` and `ORDER BY first`.
+bool is_name_between(const Token& before, TokenKind word, const Token& after) {
+  using enum TokenKind;
+  const auto follows = [&](auto... kinds) { return ((before.kind == kinds) || ...); };
+  const size_t place = std::ranges::find(kFreeWords, word) - std::begin(kFreeWords);
+  if (place == std::size(kFreeWords) || after.kind == By) return false;
+  if (word == If && (after.kind == Not || after.kind == Exists)) return false;
+  if (follows(Dot, As, Into, Table, Column, To, Exists) || before.is_word("references")) return true;
+  if (place < kFunctionWords && after.kind == LParen) return false;
+  return follows(LParen, Comma, Select, Distinct, From, Join, On, Where, And, Or, By, Having, Set, Update, Case, When,
+                 Then, Else, Star, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent);
+}
+
+void free_names(Tokens& tokens) {
+  for (size_t i = 1; i + 1 < tokens.size(); ++i) {
+    const bool is_keyword = tokens[i].kind <= TokenKind::Recursive;
+    if (is_keyword && is_name_between(tokens[i - 1], tokens[i].kind, tokens[i + 1]))
+      tokens[i].kind = TokenKind::Identifier;
+  }
+}
 
 // The name of a type that begins at `token`, and the token behind it.
 std::pair<std::string, const Token*> type_name_at(const Token* token) {
@@ -51,49 +86,76 @@ class ConstantFinder {
     for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
-        continue;
-      }
-      const bool is_parameter = token->kind == Parameter;
-      const bool has_type = is_sign(token[1], ':') && is_sign(token[2], ':');
-      if (!is_parameter && !(has_type && token->kind == StringLit)) {
-        statement_.tokens.push_back(*token++);
-        continue;
-      }
-      ClientConstant constant;
-      const Token* next = token + 1;
-      if (is_parameter) {
-        constant.parameter = token->integer;
-        statement_.parameters = std::max(statement_.parameters, constant.parameter);
+      } else if (extends_pattern(token)) {
+        Token& pattern = statement_.tokens.back();
+        if (pattern.kind == StringLit) stand_in(pattern, {.literal = Value::string(pattern.unescaped())});
+        token += 2;
+        statement_.constants.push_back(*read_constant(token, true));
       } else {
-        constant.literal = Value::untyped(token->unescaped());
+        statement_.tokens.push_back(*token);
+        if (std::optional<ClientConstant> constant = read_constant(token, false)) {
+          stand_in(statement_.tokens.back(), std::move(*constant));
+        } else {
+          ++token;
+        }
       }
-      if (has_type) {
-        const auto [name, behind] = type_name_at(token + 3);
-        constant.type = wire_type_named(name);
-        if (constant.type) next = behind;
-      }
-      if (!is_parameter && !constant.type) {
-        statement_.tokens.push_back(*token++);
-        continue;
-      }
-      Token& stand_in = statement_.tokens.emplace_back(*token);
-      stand_in.kind = Parameter;
-      stand_in.integer = std::ssize(statement_.constants);
-      statement_.constants.push_back(std::move(constant));
-      token = next;
     }
   }
 
  private:
+  static bool is_text(const Token& token) { return token.kind == StringLit || token.kind == Parameter; }
+
+  // The engine has no `||`, and its patterns are constants.
+  bool extends_pattern(const Token* token) const {
+    const Tokens& written = statement_.tokens;
+    return is_sign(token[0], '|') && is_sign(token[1], '|') && is_text(token[2]) && written.size() > 1 &&
+           is_text(written.back()) && written.end()[-2].kind == Like;
+  }
+
+  // Moves `token` behind the constant that it begins, if it begins one. Other texts than patterns need a type for that.
+  std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
+    ClientConstant constant{.extends_last = extends_last};
+    if (!is_text(*token)) return std::nullopt;
+    const Token* next = token + 1;
+    if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
+      const auto [name, behind] = type_name_at(next + 2);
+      constant.type = wire_type_named(name);
+      if (constant.type) next = behind;
+    }
+    if (token->kind == Parameter) {
+      constant.parameter = token->integer;
+      statement_.parameters = std::max(statement_.parameters, constant.parameter);
+    } else if (constant.type || extends_last) {
+      constant.literal = Value::untyped(token->unescaped());
+    } else {
+      return std::nullopt;
+    }
+    token = next;
+    return constant;
+  }
+
+  void stand_in(Token& token, ClientConstant constant) {
+    token.kind = Parameter;
+    token.integer = std::ssize(statement_.constants);
+    statement_.constants.push_back(std::move(constant));
+  }
+
   ClientStatement& statement_;
 };
 
 // What the tokens of the kind `Parameter` stand for.
 Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
   std::vector<Value> values;
+  size_t pattern = 0;
   for (const ClientConstant& constant : statement.constants) {
-    const Value& value = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
-    values.push_back(constant.type ? TRY(cast_parameter(value, *constant.type)) : value);
+    const Value& given = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
+    Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
+    if (!constant.extends_last) {
+      pattern = values.size();
+    } else if (Value& start = values[pattern]; !start.is_null()) {
+      start = value.is_null() ? Value() : Value::string(render_sql_expr(start) + render_sql_expr(value));
+    }
+    values.push_back(std::move(value));
   }
   return values;
 }
@@ -106,6 +168,7 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
   // Looking two tokens ahead then needs no care.
   const Token end = tokens.back();
   tokens.insert(tokens.end(), 2, end);
+  free_names(tokens);
   std::vector<ClientStatement> statements;
   for (size_t begin = 0; tokens[begin].kind != Eof; ++begin) {
     const size_t first = begin;
@@ -120,6 +183,12 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
     if (tokens[begin].kind == Eof) break;
   }
   return statements;
+}
+
+Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters) {
+  const std::vector<Value> values = TRY(constants_of(statement, parameters));
+  for (size_t i = 0; i < values.size(); ++i) statement.constants[i] = {.literal = values[i]};
+  return statement;
 }
 
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {

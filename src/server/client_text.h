@@ -17,6 +17,7 @@ struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
   Value literal;
   std::optional<WireType> type;  // behind `::`
+  bool extends_last;             // which is a pattern: `LIKE '%' || $1`
 };
 
 struct ClientStatement {
@@ -28,6 +29,9 @@ struct ClientStatement {
 
 // They point into `text`. `public.t` is `t` there, unless a database has the name of PostgreSQL's schema.
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database);
+
+// The same statement with literals in place of parameters.
+Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters);
 
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.

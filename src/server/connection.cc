@@ -54,6 +54,15 @@ Status keep_description(WireColumns& columns, const WireColumns& described) {
   return {};
 }
 
+void write_report(char type, const Error& error, std::string_view severity, ByteWriter& out) {
+  MessageWriter message(out, type);
+  message.number<char>('S').text(severity).number<char>('V').text(severity);
+  message.number<char>('C').text(sqlstate_of(error)).number<char>('M').text(error.message);
+  // By this some clients know that they can prepare the statement anew.
+  if (error.kind == kind_of(SqlState::ChangedResult)) message.number<char>('R').text("RevalidateCachedQuery");
+  message.number<char>('\0');
+}
+
 // The settings in "-c default_transaction_read_only=on --search_path=a\ b", each as "name=value".
 std::vector<std::string> settings_in(std::string_view options) {
   std::vector<std::string> words(1);
@@ -143,12 +152,17 @@ Status Connection::set_options(MessageBody packet) {
   for (;;) {
     const std::string_view name = packet.text().value_or(""), value = packet.text().value_or("");
     if (name.empty()) return {};
-    if (name != "options") TRY(session_.set_at_start(name, value));
+    if (name != "options") TRY(set_option(name, value));
     for (const std::string& setting : settings_in(name == "options" ? value : "")) {
       const size_t equals = std::min(setting.find('='), setting.size() - 1);
-      TRY(session_.set_at_start(setting.substr(0, equals), setting.substr(equals + 1)));
+      TRY(set_option(setting.substr(0, equals), setting.substr(equals + 1)));
     }
   }
+}
+
+Status Connection::set_option(std::string_view name, std::string_view value) {
+  if (name == "client_min_messages") debugs_ = value.starts_with("debug");
+  return session_.set_at_start(name, value);
 }
 
 Status Connection::sync() {
@@ -192,12 +206,7 @@ Status Connection::handle(const Message& message) {
 
 void Connection::write_error(const Error& error, std::string_view severity) {
   session_.note_error();
-  MessageWriter message(stream_.out(), 'E');
-  message.number<char>('S').text(severity).number<char>('V').text(severity);
-  message.number<char>('C').text(sqlstate_of(error)).number<char>('M').text(error.message);
-  // By this some clients know that they can prepare the statement anew.
-  if (error.kind == kind_of(SqlState::ChangedResult)) message.number<char>('R').text("RevalidateCachedQuery");
-  message.number<char>('\0');
+  write_report('E', error, severity, stream_.out());
 }
 
 void Connection::write_ready() {
@@ -278,6 +287,7 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
   if (parameters.size() < statement.parameters)
     return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
+    if (answer->refusal && debugs_) write_report('N', *answer->refusal, "DEBUG", stream_.out());
     return Answer{"", answer->rows.batches(), std::move(answer->columns)};
   }
   const ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));

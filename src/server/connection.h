@@ -49,6 +49,7 @@ class Connection {
   // False for a client that doesn't want a session.
   Result<bool> start();
   Status set_options(MessageBody packet);
+  Status set_option(std::string_view name, std::string_view value);
   Status handle(const Message& message);
   Status sync();
   void write_error(const Error& error, std::string_view severity = "ERROR");
@@ -93,6 +94,7 @@ class Connection {
   // first: only its result knows all types for certain.
   Portal* undescribed_ = nullptr;
   bool skips_to_sync_ = false;
+  bool debugs_ = false;   // the client hears which queries have no rows only because the engine refuses them
   bool is_ready_ = true;  // nothing runs that a client could want to cancel
 };
 

@@ -10,10 +10,10 @@ namespace corvane {
 namespace {
 
 constexpr std::pair<std::string_view, Isolation> kIsolations[] = {
+    {"read uncommitted", Isolation::ReadUncommitted},
     {"read committed", Isolation::ReadCommitted},
     {"repeatable read", Isolation::RepeatableRead},
     {"serializable", Isolation::Serializable},
-    {"read uncommitted", Isolation::ReadCommitted},
 };
 
 constexpr std::pair<std::string_view, bool> kSwitches[] = {

@@ -9,8 +9,9 @@
 namespace corvane {
 
 enum class Isolation : uint8_t {
-  ReadCommitted,   // until the first change, each statement sees the newest state; READ UNCOMMITTED is the same
-  RepeatableRead,  // all statements see one state
+  ReadUncommitted,  // the same as the next one
+  ReadCommitted,    // until the first change, each statement sees the newest state
+  RepeatableRead,   // all statements see one state
   Serializable,
 };
 

@@ -109,8 +109,7 @@ constraint::ForeignKey parse_references(SqlParser& parser) {
   return key;
 }
 
-std::vector<ColumnConstraintKind> parse_constraints(SqlParser& parser) {
-  std::vector<ColumnConstraintKind> constraints;
+void parse_constraints(SqlParser& parser, std::vector<ColumnConstraintKind>& constraints) {
   bool has_not_null = false;
   while (true) {
     if (parser.accept(Not)) {
@@ -131,10 +130,64 @@ std::vector<ColumnConstraintKind> parse_constraints(SqlParser& parser) {
       constraints.push_back(parse_default(parser));
     } else if (parser.accept_word("autoincrement") || parser.accept_word("auto_increment")) {
       constraints.push_back(constraint::Autoincrement{});
-    } else {
-      return constraints;
+    } else if (!parser.is_for_client() || !parser.accept(Null)) {
+      return;
     }
   }
+}
+
+// A type as PostgreSQL's clients may write it: `SERIAL`, `DOUBLE PRECISION`, `CHARACTER VARYING(50)`. What else it says
+// of the values becomes a constraint.
+void parse_client_type(SqlParser& parser, ColumnDef& column) {
+  const auto at_any = [&](auto... words) { return (parser.at_word(words) || ...); };
+  const bool counts = at_any("serial", "bigserial", "smallserial");
+  const bool is_text = at_any("varchar", "char", "character");
+  if (counts || is_text) {
+    parser.advance();
+    column.data_type = counts ? DataType::Int64 : DataType::String;
+  } else {
+    column.data_type = parse_data_type(parser);
+  }
+  if (counts) column.constraints.push_back(constraint::Autoincrement{});
+  if (column.data_type == DataType::Float64) parser.accept_word("precision");
+  if (!is_text) return;
+  parser.accept_word("varying");
+  if (!parser.accept(LParen)) return;
+  const int64_t length = parser.at(IntLit) ? parser.current().integer : 0;
+  parser.expect(IntLit);
+  parser.expect(RParen);
+  column.constraints.push_back(constraint::Check{concat("LENGTH(\"", column.name, "\") <= ", length)});
+}
+
+// `[CONSTRAINT name] PRIMARY KEY (a)` behind the columns, as PostgreSQL's clients write it. It means the same as behind
+// its column. False, and nothing is read, when a column is defined here.
+bool parse_table_constraint(SqlParser& parser, std::vector<ColumnDef>& columns) {
+  const ptrdiff_t name = parser.at_word("constraint") ? 2 : 0;
+  const Token& word = parser.peek(name);
+  const Token& next = parser.peek(name + 1);
+  const bool is_check = word.is_word("check") && next.kind == LParen, is_unique = word.kind == Unique;
+  const bool is_foreign = word.is_word("foreign") && next.is_word("key");
+  const bool is_primary = word.is_word("primary") && next.is_word("key");
+  if (columns.empty() || !(is_check || is_unique || is_foreign || is_primary)) return false;
+  while (&parser.advance() != &word) continue;
+  if (is_check) return columns.back().constraints.push_back(parse_check(parser)), true;
+  if (!is_unique) parser.advance();  // KEY
+  const Names names = parse_identifiers_in_parentheses(parser);
+  const auto column = std::ranges::find(columns, names.empty() ? "" : names[0], &ColumnDef::name);
+  if (names.size() > 1) {
+    parser.syntax_error("A constraint belongs to one column. CREATE UNIQUE INDEX makes a key of several");
+  } else if (column == columns.end()) {
+    parser.syntax_error("The constraint names no column of the table");
+  } else if (is_foreign) {
+    expect_word(parser, "references", "Expected REFERENCES");
+    column->constraints.push_back(parse_references(parser));
+  } else if (is_primary) {
+    column->constraints.push_back(constraint::PrimaryKey{});
+    column->constraints.push_back(constraint::NotNull{});
+  } else {
+    column->constraints.push_back(constraint::Unique{});
+  }
+  return true;
 }
 
 }  // namespace
@@ -149,7 +202,8 @@ DataType parse_cast_type(SqlParser& parser) {
 DataType parse_data_type(SqlParser& parser) {
   if (!parser.at(Identifier)) parser.syntax_error("Expected data type");
   const std::string_view word = parser.advance().text();
-  const TypeWords& type = find_type(word);
+  TypeWords type = find_type(word);
+  if (!type.in_column && parser.is_for_client()) type.in_column = type.in_cast;
   if (!type.in_column) parser.syntax_error(concat("Unknown data type: ", word));
   if (type.in_cast == DataType::Decimal && parser.accept(LParen)) {  // kept as text, so precision and scale say nothing
     parser.accept(IntLit);
@@ -173,12 +227,18 @@ std::vector<ColumnDef> parse_column_defs(SqlParser& parser) {
   std::vector<ColumnDef> columns;
   Names decimals;
   do {
+    if (parser.is_for_client() && parse_table_constraint(parser, columns)) continue;
     std::string name = parse_identifier(parser);
     const bool is_decimal = parser.at(Identifier) && find_type(parser.current().text()).in_cast == DataType::Decimal;
     if (is_decimal) decimals.push_back(name);
-    ColumnDef& column = columns.emplace_back(std::move(name), parse_data_type(parser));
+    ColumnDef& column = columns.emplace_back(std::move(name));
+    if (parser.is_for_client()) {
+      parse_client_type(parser, column);
+    } else {
+      column.data_type = parse_data_type(parser);
+    }
     parser.keep_digits(column.data_type == DataType::String);
-    column.constraints = parse_constraints(parser);
+    parse_constraints(parser, column.constraints);
     parser.keep_digits(false);
   } while (parser.accept(Comma));
   for (ColumnDef& column : columns) {

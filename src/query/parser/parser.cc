@@ -9,9 +9,9 @@ using enum TokenKind;
 
 template <class Tree>
 Result<Tree> parse_tokens(std::string_view sql, Tokens tokens, std::span<const Value> parameters,
-                          void (*rule)(SqlParser&, Tree&)) {
+                          void (*rule)(SqlParser&, Tree&), bool for_client = false) {
   TRY(rewrite_stack_select(sql, tokens));
-  SqlParser parser(sql, tokens, parameters);
+  SqlParser parser(sql, tokens, parameters, for_client);
   Tree tree;
   rule(parser, tree);
   if (parser.failure()) return *parser.failure();
@@ -52,7 +52,7 @@ Result<std::vector<SqlStatement>> parse_statements(std::string_view sql) {
 Result<SqlStatement> parse_client_statement(std::string_view sql, Tokens tokens, std::span<const Value> parameters) {
   const auto unknown = std::ranges::find(tokens, Unknown, &Token::kind);
   if (unknown != tokens.end()) return unexpected_character(*unknown);
-  return parse_tokens<SqlStatement>(sql, std::move(tokens), parameters, parse_only_statement);
+  return parse_tokens<SqlStatement>(sql, std::move(tokens), parameters, parse_only_statement, /*for_client=*/true);
 }
 
 Result<SqlExpr> parse_expression(std::string_view sql) {

@@ -14,8 +14,13 @@ namespace corvane {
 
 class SqlParser {
  public:
-  SqlParser(std::string_view sql, std::span<const Token> tokens, std::span<const Value> parameters = {})
-      : sql_(sql), current_(&tokens.front()), last_(&tokens.back()), parameters_(parameters) {}
+  SqlParser(std::string_view sql, std::span<const Token> tokens, std::span<const Value> parameters = {},
+            bool for_client = false)
+      : sql_(sql),
+        current_(&tokens.front()),
+        last_(&tokens.back()),
+        parameters_(parameters),
+        is_for_client_(for_client) {}
 
   std::string_view sql() const { return sql_; }
   const Token& current() const { return *current_; }
@@ -36,6 +41,9 @@ class SqlParser {
   void expect(TokenKind kind) {
     if (!accept(kind)) fail_expecting(kind);
   }
+
+  // Whether tables may be defined as PostgreSQL's clients write it.
+  bool is_for_client() const { return is_for_client_; }
 
   // What a token of the kind `Parameter` stands for.
   const Value& parameter(const Token& token) const { return parameters_[token.integer]; }
@@ -93,6 +101,7 @@ class SqlParser {
   const Token* current_;
   const Token* last_;
   std::span<const Value> parameters_;
+  const bool is_for_client_;
   std::optional<Failure> failure_;
   bool keeps_digits_ = false;
   const size_t most_levels_ = affordable_levels(kMaxTreeDepth, kStackOfWalk);

@@ -32,7 +32,7 @@ class Base(DeclarativeBase):
 class Customer(Base):
     __tablename__ = "customers"
     number: Mapped[int] = mapped_column(sqlalchemy.BigInteger, primary_key=True, autoincrement=False)
-    name: Mapped[str]
+    name: Mapped[str] = mapped_column(sqlalchemy.String(5), index=True)
     orders: Mapped[list["Order"]] = relationship(back_populates="customer", cascade="all, delete-orphan")
 
 
@@ -42,18 +42,12 @@ class Order(Base):
     buyer: Mapped[int] = mapped_column(sqlalchemy.ForeignKey("customers.number"))
     placed: Mapped[datetime.datetime]
     total: Mapped[float]
+    count: Mapped[int] = mapped_column(default=1)
     customer: Mapped[Customer] = relationship(back_populates="orders")
 
 
 def test_orders(engine):
-    with (
-        engine.begin() as connection
-    ):  # SQLAlchemy's own CREATE TABLE has the key behind the columns, which isn't offered
-        connection.exec_driver_sql("CREATE TABLE customers (number BIGINT PRIMARY KEY, name TEXT)")
-        connection.exec_driver_sql(
-            "CREATE TABLE orders (number BIGINT PRIMARY KEY, buyer BIGINT REFERENCES customers(number),"
-            " placed TIMESTAMP, total DOUBLE)"
-        )
+    Base.metadata.create_all(engine)
     orders = [Order(number=n, placed=datetime.datetime(2024, 1, n), total=n * 1.5) for n in (1, 2)]
     with Session(engine) as session:
         session.add_all([Customer(number=1, name="Ada", orders=orders), Customer(number=2, name="Bob")])
@@ -68,9 +62,15 @@ def test_orders(engine):
         session.delete(ada)
         session.commit()
         assert session.scalar(sqlalchemy.select(sqlalchemy.func.count()).select_from(Order)) == 0
+    stray = Order(number=3, buyer=7, placed=datetime.datetime(2024, 1, 1), total=1)
+    for refused in (stray, Customer(number=3, name="Eleanor"), Customer(number=2, name="Eve")):
+        with Session(engine) as session, pytest.raises(sqlalchemy.exc.DBAPIError, match="constraint violated"):
+            session.add(refused)
+            session.commit()
     found = sqlalchemy.MetaData()
     found.reflect(engine)
-    assert {"number", "buyer", "placed", "total"} <= {column.name for column in found.tables["orders"].columns}
+    assert found.tables["orders"].columns.keys() == ["_id", *Order.__table__.columns.keys()]
+    Base.metadata.drop_all(engine)
 
 
 def test_report(engine):
@@ -81,10 +81,9 @@ def test_report(engine):
     sales = pandas.read_sql_table("sales", engine)
     report = sales.groupby("shop", as_index=False)["sold"].sum()
     for _ in range(2):
-        report.to_sql("report", engine, if_exists="replace", index=False)
-        assert pandas.read_sql("SELECT shop, sold FROM report ORDER BY shop", engine).equals(
-            report.astype({"shop": "str"})
-        )
+        report.to_sql("report", engine, if_exists="replace")  # with a column that is called "index"
+        read = pandas.read_sql("SELECT index, shop, sold FROM report ORDER BY index", engine, index_col="index")
+        assert read.rename_axis(None).equals(report.astype({"shop": "str"}))
 
 
 def test_collector(server):

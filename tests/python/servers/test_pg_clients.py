@@ -138,6 +138,7 @@ def test_parameters(server):
             ("COALESCE(NULLIF(a, %s), -1) = -1", "9"),
             ("SUBSTR(d, %s) = '7'", "3"),
             ("d LIKE %s", "0%"),
+            ("d LIKE '%%' || %s::VARCHAR || '7%%'", "0"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
@@ -230,7 +231,7 @@ def test_changed_transactions(server):
             rows = await connection.cursor("SELECT i FROM changed ORDER BY i")
             assert [await rows.fetch(1), await rows.fetch(5), await rows.fetch(5)] == [[(1,)], [(2,)], []]
         # It sends its rows without waiting for the answer to COPY.
-        with pytest.raises(asyncpg.PostgresError):
+        with pytest.raises(asyncpg.FeatureNotSupportedError, match="files of the server"):
             await connection.copy_to_table("changed", source=io.BytesIO(b"3\tc\n" * 100_000))
         assert await connection.fetchval("SELECT COUNT(*) FROM changed") == 2
         await connection.close()
@@ -380,6 +381,39 @@ CATALOG_QUERIES = {
         "SELECT nspname FROM pg_catalog.pg_namespace WHERE (nspname NOT LIKE 'pg/_'::VARCHAR || '%' ESCAPE '/')",
         [("public",)],
     ),
+    "dbt lists tables": (
+        """select 'any' as database, tablename as name from pg_tables where schemaname ilike 'PUB_ic'
+           and tablename = 'described' union all
+           select 'any' as database, viewname as name from pg_views where schemaname ilike 'public'""",
+        [("any", "described")],
+    ),
+    "Rails lists columns": (
+        """SELECT a.attname, format_type(a.atttypid, a.atttypmod), pg_get_expr(d.adbin, d.adrelid), c.collname,
+             col_description(a.attrelid, a.attnum) AS comment, attidentity AS identity, attgenerated as attgenerated
+           FROM pg_attribute a LEFT JOIN pg_attrdef d ON a.attrelid = d.adrelid AND a.attnum = d.adnum
+             LEFT JOIN pg_type t ON a.atttypid = t.oid
+             LEFT JOIN pg_collation c ON a.attcollation = c.oid AND a.attcollation <> t.typcollation
+           WHERE a.attrelid = '"described"'::regclass AND a.attnum > 1 AND NOT a.attisdropped ORDER BY a.attnum""",
+        [("n", "bigint", None, None, None, "", ""), ("s", "text", None, None, None, "", "")],
+    ),
+    "Grafana looks for a table": (
+        "SELECT quote_ident(table_name) FROM information_schema.tables WHERE quote_ident(table_schema) NOT IN ('x') "
+        "AND quote_ident(table_name) = 'described'",
+        [("described",)],
+    ),
+    "is there a table": ("SELECT to_regclass('public.described'), to_regclass('missing')", [("described", None)]),
+    "pgjdbc asks for limits": (
+        """SELECT s.setting, t.typlen FROM pg_catalog.pg_settings s, pg_catalog.pg_type t, pg_catalog.pg_namespace n
+           WHERE s.name = 'max_index_keys' AND t.typnamespace = n.oid AND t.typname = 'name'""",
+        [("32", 64)],
+    ),
+    "pgjdbc lists schemas": (
+        """SELECT nspname AS TABLE_SCHEM, NULL AS TABLE_CATALOG FROM pg_catalog.pg_namespace
+           WHERE nspname <> 'pg_toast' AND (nspname !~ '^pg_temp_' OR nspname = (pg_catalog.current_schemas(true))[1])
+           AND (nspname !~ '^pg_toast_temp_' OR nspname = replace((pg_catalog.current_schemas(true))[1], 'pg_temp_', 'x'))
+           ORDER BY TABLE_SCHEM""",
+        [("pg_catalog", None), ("public", None)],
+    ),
     "a tool lists databases": ("SELECT datname FROM pg_database WHERE datistemplate = false", [("corvane",)]),
     "a tool asks for defaults": (
         "SELECT c.column_name, c.column_default, is_nullable FROM information_schema.columns c "
@@ -390,16 +424,24 @@ CATALOG_QUERIES = {
         "SELECT schema_name FROM information_schema.schemata WHERE schema_name = ANY (current_schemas(false))",
         [("public",)],
     ),
-    "where am I": ("SELECT current_schema AS s, current_user", [("public", "corv")]),
+    "TypeORM asks where it is": ("SELECT * FROM current_schema()", [("public",)]),
+    "where am I": (
+        "SELECT current_schema AS s, current_user, current_setting('server_version'), pg_catalog.pg_is_in_recovery()",
+        [("public", "corv", "15.0", False)],
+    ),
 }
 
 
 @pytest.mark.parametrize("case", CATALOG_QUERIES)
 def test_catalogs(server, case):
     query, answer = CATALOG_QUERIES[case]
-    with connect(server, autocommit=True) as connection:
+    refused = []
+    with connect(server, autocommit=True, options="-c client_min_messages=debug1") as connection:
+        connection.add_notice_handler(lambda notice: refused.append(notice.message_primary))
         connection.execute("CREATE TABLE IF NOT EXISTS described (n BIGINT, s TEXT)")
-        assert connection.execute(query).fetchall() == answer
+        assert connection.execute(query).fetchall() == answer and refused == []
+        # The engine can't compute this one. Without rows it is right, as there are none.
+        assert connection.execute("SELECT ARRAY(SELECT oid) FROM pg_policy").fetchall() == [] and len(refused) == 1
 
 
 def test_empty_catalogs(server):
@@ -438,6 +480,54 @@ def test_values_that_only_clients_write(server):
     assert psql(server, "-At", "-v", r"v=C:\temp", script="SELECT :'v'").stdout == "C:\\temp\n"
 
 
+def test_definitions(server):
+    """Types and constraints as PostgreSQL spells them hold what they promise, or are refused."""
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE parents (id BIGINT PRIMARY KEY); INSERT INTO parents VALUES (1)")
+        connection.execute(
+            """CREATE TABLE defined (id SERIAL NOT NULL, code CHAR(2) NULL, name CHARACTER VARYING(3), "check" VARCHAR,
+                 size DOUBLE PRECISION, parent INT8, "unique" FLOAT8, PRIMARY KEY (id), CONSTRAINT one UNIQUE (code),
+                 CONSTRAINT known FOREIGN KEY (parent) REFERENCES parents (id), CHECK (size < "unique"))"""
+        )
+        insert = 'INSERT INTO defined (code, name, "check", size, parent, "unique") VALUES (%s, %s, %s, %s, %s, %s)'
+        good = ["ab", "äöü", "long text", 1.5, 1, 2.5]
+        connection.execute(insert, good)
+        for place, value in enumerate(["abc", "four", None, 3.5, 2]):
+            row = ["cd", *good[1:]] if value else good
+            with pytest.raises(psycopg.Error, match="constraint violated"):
+                connection.execute(insert, [*row[:place], value, *row[place + 1 :]])
+        assert connection.execute("SELECT id, code, size FROM defined").fetchall() == [(1, "ab", 1.5)]
+        for refused in (
+            "CREATE TABLE refused (a BIGINT, b BIGINT, PRIMARY KEY (a, b))",
+            "CREATE TABLE refused (a BIGINT, PRIMARY KEY (b))",
+            "CREATE TABLE refused (a BIGINT, FOREIGN KEY (a) REFERENCES parents (id) ON DELETE CASCADE)",
+            "CREATE TABLE refused (a TIMESTAMP WITH TIME ZONE)",
+            "CREATE TABLE refused (a VARCHAR(x))",
+            "ALTER TABLE parents ADD COLUMN name VARCHAR(5)",
+        ):
+            with pytest.raises(psycopg.Error, match="Syntax error"):
+                connection.execute(refused)
+
+
+def test_words_that_postgresql_does_not_reserve(server):
+    """Clients write them as names without quotes."""
+    with connect(server, autocommit=True) as connection:
+        for sql in (
+            "CREATE TABLE transaction (index BIGINT PRIMARY KEY, count BIGINT, first TEXT, values DOUBLE)",
+            "CREATE TABLE IF NOT EXISTS read (view BIGINT, FOREIGN KEY (view) REFERENCES transaction (index))",
+            "CREATE INDEX ix ON transaction (first)",
+            "INSERT INTO transaction (index, count, first, values) VALUES (1, 2, 'a', 0.5), (2, 3, 'b', 1)",
+            "UPDATE transaction SET count = 4, first = 'c' WHERE transaction.index = 2",
+            "ALTER TABLE transaction ADD COLUMN last TEXT",
+        ):
+            connection.execute(sql)
+        query = """SELECT first, t.count * index AS max, COUNT(*) AS count, MIN(values) OVER (PARTITION BY index) AS view
+                   FROM transaction t WHERE EXISTS (SELECT 1 FROM transaction) AND count > 2 AND first NOT REGEXP 'x'
+                   GROUP BY first, count, index, values ORDER BY first DESC NULLS LAST, index"""
+        assert connection.execute(query).fetchall() == [("c", 8, 1, 1.0)]
+        assert connection.execute("DROP TABLE IF EXISTS read; SELECT index FROM transaction LIMIT 0").statusmessage
+
+
 def test_description_is_kept(server):
     """A statement that was described with some columns does not answer with others."""
     with connect(server, autocommit=True) as connection:
@@ -462,6 +552,7 @@ def test_sqlalchemy_and_pandas(server, database):
     inspector = sqlalchemy.inspect(engine)
     assert "measures" in inspector.get_table_names()
     assert inspector.has_table("measures") and not inspector.has_table("missing")
+    assert inspector.get_table_options("measures") == {}
     columns = {column["name"]: str(column["type"]) for column in inspector.get_columns("measures")}
     assert columns == {
         "_id": "BIGINT",

@@ -66,9 +66,9 @@ def test_modes_of_transactions(server):
         connection.execute("CREATE TABLE modes (i BIGINT)")
         insert, count = "INSERT INTO modes VALUES (1)", "SELECT COUNT(*) FROM modes"
 
-        for level, shown, seen in [("REPEATABLE READ", "repeatable read", 0), ("READ COMMITTED", "read committed", 1)]:
+        for level, seen in [("REPEATABLE READ", 0), ("READ UNCOMMITTED", 1), ("READ COMMITTED", 1)]:
             connection.execute(f"SET SESSION CHARACTERISTICS AS TRANSACTION ISOLATION LEVEL {level}")
-            assert connection.execute("SHOW transaction isolation level").fetchone() == (shown,)
+            assert connection.execute("SHOW transaction isolation level").fetchone() == (level.lower(),)
             with connection.transaction():
                 before = connection.execute(count).fetchone()[0]
                 other.execute(insert)

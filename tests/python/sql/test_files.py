@@ -478,6 +478,33 @@ def test_parquet_statistics_rule_out_no_matching_row(db):
     assert rows(db, f"SELECT s FROM {narrowed} WHERE at > '1970-01-01 00:00:00.001'") == [("a0",)]
 
 
+def test_extremes_and_pages_of_parquet_that_its_footer_may_answer(db):
+    table = pa.table(
+        {
+            "i": pa.array([None if n % 7 == 0 else n * 7919 % 3000 for n in range(3000)], pa.int16()),
+            "null": pa.array([None] * 3000, pa.int64()),
+            "zero": [0.0, -0.0, 5.0][:1] * 1000 + [-0.0] * 1000 + [5.0] * 1000,
+            "nan": [float("nan") if n < 1000 or n % 3 == 0 else n / 8 for n in range(3000)],
+            "s": [f"{'é' * 100}{n:04}" for n in range(3000)],
+            "at": pa.array([n * 1001 for n in range(3000)], pa.timestamp("ns")),
+        }
+    )
+    db.create_table("t")
+    for statistics in True, ["i"], False:
+        pq.write_table(table, "x.parquet", row_group_size=700, write_statistics=statistics)
+        for name in table.column_names:
+            query = f"SELECT MIN({name}), MAX({name}), MIN({name}) FROM"
+            # The other one adds nothing, but must be computed.
+            expected = f"SELECT MIN(v), MAX(v), MIN(v) FROM (SELECT {name} AS v FROM 'x.parquet' WHERE i + 0 = i OR i IS NULL) q"
+            assert repr(rows(db, f"{query} 'x.parquet'")) == repr(rows(db, expected)), (name, statistics)
+        assert rows(db, "SELECT MAX(i) FROM 'x.parquet' WHERE i < 1000") == [(999,)]
+    whole = rows(db, "SELECT s, i FROM 'x.parquet'")
+    for offset in 0, 699, 700, 701, 2100, 2999, 3000, 9999:
+        for limit in 1, 900:
+            page = f"SELECT s, i FROM 'x.parquet' LIMIT {limit} OFFSET {offset}"
+            assert rows(db, page) == whole[offset : offset + limit], page
+
+
 @pytest.mark.parametrize("version", ["1.0", "2.0"])
 def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
     count = 150_000
@@ -511,6 +538,7 @@ def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
                 assert found == expected, (condition, wanted, limit)
 
 
+@pytest.mark.sizes
 def test_only_what_is_needed_is_read(db):
     def bytes_read(sql):
         before = int(Path("/proc/self/io").read_text().split()[1])
@@ -526,7 +554,9 @@ def test_only_what_is_needed_is_read(db):
     size = os.path.getsize("x.parquet")
     db.execute("SELECT COUNT(*) FROM 'x.parquet'")  # the first query of a process also reads what the system is like
     assert bytes_read("SELECT COUNT(*) FROM 'x.parquet'") < 100_000
-    assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
+    assert size / 10 < bytes_read("SELECT MAX(c3 + 1) FROM 'x.parquet'") < size / 6
+    assert bytes_read("SELECT MIN(c3), MAX(c3) FROM 'x.parquet'") < 100_000
+    assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1 OFFSET 400000") < size / 25
     assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4
     assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1") < size / 25
     for name in ["x.csv", "x.jsonl"]:  # the first 32 MB tell the types

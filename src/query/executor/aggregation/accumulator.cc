@@ -52,15 +52,19 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     const auto value_at = reader(input);
     if (!input.groups) {
       update_only_group(states[0], input, value_at);
-    } else if (this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows) {
+      return {};
+    }
+    if (this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows) {
       std::array<State, kCopies * kMostCopiedGroups> copies{};
       for_each_value(input, [&, states = copies.data()](size_t group, size_t row) {
         take_in(states[group * kCopies + row % kCopies], value_at(row));
       });
-      for (size_t i = 0; i < kCopies * this->states_.size(); ++i) states[i / kCopies].merge(copies[i]);
-    } else {
-      for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
+      if (!has_both_zeros<false>(copies) && !has_both_zeros<true>(copies)) {
+        for (size_t i = 0; i < kCopies * this->states_.size(); ++i) states[i / kCopies].merge(copies[i]);
+        return {};
+      }
     }
+    for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
     return {};
   }
 
@@ -118,6 +122,19 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     } else {
       return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
     }
+  }
+
+  // Of 0.0 and -0.0 the first counts as an extreme, and copies don't tell which that is.
+  template <bool kMaximum>
+  static bool has_both_zeros(std::span<const State> copies) {
+    bool found[2] = {};
+    if constexpr (std::same_as<Number, double> && kHas<Extreme<kMaximum, Number>>) {
+      for (const State& copy : copies) {
+        const double best = best_of<kMaximum, Number>(copy);
+        if (best == 0) found[std::signbit(best)] = true;
+      }
+    }
+    return found[0] && found[1];
   }
 
   static void take_in(State& state, auto value) {

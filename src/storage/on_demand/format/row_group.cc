@@ -75,6 +75,7 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   has_encoding_bytes_ = version >= 1;
 
   const uint64_t body_offset = entry.offset + kRowGroupHeadSize;
+  if (codec != 0) read_ahead(stored);
   const bool is_padded = entry.offset + entry.length + kBodyPadding <= static_cast<uint64_t>(table.map->size());
   body_ = codec == 0 && is_padded ? arrow::SliceBuffer(table.map, body_offset, stored.size())
                                   : TRY(decompress_block(codec, stored));
@@ -101,6 +102,12 @@ void RowGroupView::read_ahead_once(size_t part, size_t begin, size_t end) const 
   const Bytes body = body_->span_as<uint8_t>();
   const bool is_sound = begin < end && end <= body.size();
   if (!read_ahead_[part].exchange(true) && is_sound) read_ahead(body.subspan(begin, end - begin));
+}
+
+void RowGroupView::read_column_ahead(size_t column) const {
+  if (column >= columns_.size()) return;
+  const size_t listed = std::min(column, column_offsets_.size() - 1), next = listed + 1;
+  read_ahead_once(next, column_offsets_[listed], next < column_offsets_.size() ? column_offsets_[next] : body_->size());
 }
 
 Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
@@ -187,12 +194,14 @@ Result<uint32_t> RowGroupView::vector_dimension(size_t index) const {
   return stored ? stored->vector_dimension() : 0;
 }
 
+Result<bool> RowGroupView::has_nan(size_t index) const {
+  read_column_ahead(index);
+  const StoredColumn* stored = TRY(column(index));
+  return stored && stored->has_nan();
+}
+
 Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoice rows) const {
-  if (rows.size() > kFewRows && index < std::min(column_offsets_.size(), columns_.size())) {
-    const size_t next = index + 1;
-    read_ahead_once(next, column_offsets_[index],
-                    next < column_offsets_.size() ? column_offsets_[next] : body_->size());
-  }
+  if (rows.size() > kFewRows) read_column_ahead(index);
   const StoredColumn* stored = TRY(column(index));
   if (!stored) return to_result(arrow::MakeArrayOfNull(type, rows.size()));
   if (const VectorType* vectors = as_vector_type(*type);

@@ -84,6 +84,9 @@ class RowGroupView {
   // The dimension of a vector column; 0 when it has no vector here.
   Result<uint32_t> vector_dimension(size_t column) const;
 
+  // Whether a column of floats has a NaN. The first call reads the whole column.
+  Result<bool> has_nan(size_t column) const;
+
   // An array of `type`, which is that of the column in the table. Dictionary-encoded text stays dictionary-encoded, a
   // blob is its descriptor.
   Result<ArrayPtr> decode(size_t column, const TypePtr& type, RowChoice rows) const;
@@ -101,6 +104,7 @@ class RowGroupView {
   IdOrder id_order() const;
   // Has a column, or the ids, read into memory before many of its rows are touched one page after the other.
   void read_ahead_once(size_t part, size_t begin, size_t end) const;
+  void read_column_ahead(size_t column) const;
 
   std::string file_name_;
   FileSchemaPtr schema_;
