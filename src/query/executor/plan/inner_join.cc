@@ -14,12 +14,6 @@ namespace {
 constexpr double kMostRowsKept = 0.8;
 constexpr double kShareOfComparison = 0.3, kShareOfOther = 0.5;
 
-// What a build side says about a column of the inputs.
-struct ColumnFilter {
-  int column;
-  ColumnPredicate predicate;
-};
-
 // Of the rows that each input leaves to the join.
 std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
   std::vector<RowEstimate> estimates;
@@ -176,7 +170,7 @@ class InnerJoin {
 
   // The rows of a step with the columns `wanted`, in that order. `filters` may turn away rows of which the joins above
   // make nothing.
-  Result<SourcePtr> open_step(int number, const Columns& wanted, const std::vector<ColumnFilter>& filters) const {
+  Result<SourcePtr> open_step(int number, const Columns& wanted, const PartnerTests& filters) const {
     const JoinStep& step = steps_[number];
     return open_and_filter(width_, {wanted, subqueries_[number]}, [&](const Columns& columns, RowBound) {
       return step.input >= 0 ? open_input(conditions_.inputs[step.input], columns, filters)
@@ -184,17 +178,18 @@ class InnerJoin {
     });
   }
 
-  static Result<SourcePtr> open_input(const Input& input, const Columns& wanted,
-                                      const std::vector<ColumnFilter>& filters) {
+  static Result<SourcePtr> open_input(const Input& input, const Columns& wanted, const PartnerTests& filters) {
     RowRequest request{.conditions = input.conditions, .any_order = true};
     for (const int column : wanted) request.columns.push_back(column - input.first_column);
-    for (const ColumnFilter& filter : filters) {
-      const int column = filter.column - input.first_column;
-      if (column < 0 || column >= input.relation->width()) continue;
-      Expression test = Expression::column(column, input.relation->type(column)).meets(filter.predicate);
+    for (const auto& [value, test] : filters) {
+      const Columns read = value.columns();
+      const int end = input.first_column + input.relation->width();
+      if (read.front() < input.first_column || read.back() >= end) continue;
       const double handled = input.relation->estimate(request.conditions).most_handled;
       if (handled < kLeastRowsToFilter) break;
-      request.conditions.push_back(std::move(test));
+      Columns own(end);
+      std::iota(own.begin() + input.first_column, own.end(), 0);
+      request.conditions.push_back(value.remapped(own).meets(test).as_hint());
       // Of several tables below, another one than the column's may be the largest.
       if (!input.relation->table()) continue;
       const double still_handled = input.relation->estimate(request.conditions).most_handled;
@@ -215,8 +210,7 @@ class InnerJoin {
     }
   };
 
-  Result<SourcePtr> open_pairs(const JoinStep& step, const Columns& wanted,
-                               const std::vector<ColumnFilter>& filters) const {
+  Result<SourcePtr> open_pairs(const JoinStep& step, const Columns& wanted, const PartnerTests& filters) const {
     if (!first_partners_ || &step != &steps_.back()) return open_join(step, wanted, filters, Partners::All);
     if (!first_partners_->are_on_probe_side) return open_join(step, wanted, filters, Partners::First);
     // The side that is planned to be the build side has to be the other one if its keys have many copies. Whether they
@@ -236,7 +230,7 @@ class InnerJoin {
     First,           // as `first_partners_` says
   };
 
-  Result<SourcePtr> open_join(const JoinStep& step, const Columns& wanted, const std::vector<ColumnFilter>& filters,
+  Result<SourcePtr> open_join(const JoinStep& step, const Columns& wanted, const PartnerTests& filters,
                               Partners partners) const {
     constexpr uint64_t kFewCopies = 16;
     const size_t count = conditions_.inputs.size();
@@ -265,7 +259,7 @@ class InnerJoin {
 
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
     const auto open_probe = [&](const PartnerTests& tests) {
-      std::vector<ColumnFilter> all = filters;
+      PartnerTests all = filters;
       add_filters(pairing.probe, pairing.in_probe, tests, all);
       return open_step(step.probe, pairing.probe.columns(), all);
     };
@@ -284,7 +278,7 @@ class InnerJoin {
   }
 
   // Reads the probe side first, since its few rows thin out the build side.
-  Result<SourcePtr> open_few(const JoinStep& step, Pairing& pairing, std::vector<ColumnFilter> filters) const {
+  Result<SourcePtr> open_few(const JoinStep& step, Pairing& pairing, PartnerTests filters) const {
     const RowsPtr few = TRY(collect_charged(*TRY(open_step(step.probe, pairing.probe.columns(), filters)), context_));
     MemoryReservation reservation(context_.budget);
     const PartnerTests tests =
@@ -378,14 +372,16 @@ class InnerJoin {
 
   // Adds `tests` of one side, which has these columns and inputs. What holds for a column holds for all that equal it.
   void add_filters(const InputColumns& columns, const std::vector<bool>& in_side, const PartnerTests& tests,
-                   std::vector<ColumnFilter>& filters) const {
+                   PartnerTests& filters) const {
     for (const auto& [value, test] : tests) {
-      const std::optional<int> position = value.as_column();
-      if (!position) continue;
-      const int column = columns.columns()[*position];
-      const int of_class = conditions_.class_of[column];
-      for (const int equal : of_class < 0 ? Columns{column} : conditions_.classes[of_class]) {
-        if (in_side[conditions_.input_of[equal]]) filters.push_back({equal, test});
+      const Expression sought = value.remapped(columns.columns());
+      const int of_class = sought.as_column() ? conditions_.class_of[*sought.as_column()] : -1;
+      if (of_class < 0) {
+        filters.push_back({sought, test});
+        continue;
+      }
+      for (const int equal : conditions_.classes[of_class]) {
+        if (in_side[conditions_.input_of[equal]]) filters.push_back({conditions_.column(equal), test});
       }
     }
   }

@@ -171,14 +171,13 @@ class Joined final : public Relation {
   //
   //   a LEFT JOIN b ON a.id = b.id … WHERE b.id IS NULL
   bool wants_unpaired(const Expressions& conditions) const {
-    if (!rewrites_enabled()) return false;
-    JoinInputs on(width());
-    on.add_conditions(conditions_, 0);
-    return std::ranges::any_of(conditions, [&](const Expression& condition) {
-      const std::optional<NullTest> test = as_null_test(*condition.root());
-      return test && test->wants_null && test->column >= left_->width() &&
-             on.turn_away_nulls(test->column, {type(test->column)});
-    });
+    return rewrites_enabled() && std::ranges::any_of(conditions, [&](const Expression& condition) {
+             const std::optional<NullTest> test = as_null_test(*condition.root());
+             if (!test || !test->wants_null || test->column < left_->width()) return false;
+             JoinInputs on(width());
+             on.add_conditions(conditions_, 0);
+             return on.turn_away_nulls(test->column, {type(test->column)});
+           });
   }
 
   // The rows of the left side without a partner, with NULLs for the right one.
