@@ -165,6 +165,9 @@ struct FileChange {
 using FileHook = int (*)(const FileChange&);
 void set_file_hook(FileHook hook);
 
+// Has the system read no more of a map than the pages that are touched. It would else read up to megabytes around each
+// that is missing.
+void read_sparsely(const BufferPtr& map);
 // Begins to read a part of a map into memory, all of it at once. Doesn't wait.
 void read_ahead(Bytes mapped);
 

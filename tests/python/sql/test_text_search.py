@@ -330,6 +330,10 @@ def test_closing_compacting_and_choosing_columns_at_the_same_time(tmp_path, in_m
     with ThreadPoolExecutor(7) as threads:
         stored = sum(threads.map(work, range(7)))
     assert len(db.search_text("fox", 10**6)) == stored + 1
+    if not in_memory:
+        db.close()
+        db.use_table("t")
+        assert len(db.search_text("fox", 10**6)) == stored + 1
 
 
 def test_a_list_of_columns_stays_unless_another_is_given(tmp_path):

@@ -39,6 +39,12 @@ class Barrier : public Relation {
     return guess_rows(estimate, rest.size());
   }
 
+  double distinct_values(const Columns& columns) const final {
+    const double rows = estimate_rows({});
+    const bool are_of_input = std::ranges::all_of(columns, [&](int column) { return column < input_->width(); });
+    return are_of_input ? std::min(rows, input_->distinct_values(columns)) : rows;
+  }
+
   Result<SourcePtr> open(RowRequest request) const final {
     Expressions early = take_early(request.conditions);
     std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
@@ -124,11 +130,16 @@ class Grouped final : public Barrier {
   bool knows_top_of(int column) const override { return column >= input_->width() + std::ssize(aggregation_.keys); }
 
   double estimate_rows_of(double input_rows) const override {
+    Columns columns;
     double groups = 1;
     for (const Expression& key : aggregation_.keys) {
-      const std::optional<int> column = key.as_column();
-      groups *= column ? std::max(input_->distinct_values(*column), 1.0) : input_rows;
+      if (const std::optional<int> column = key.as_column()) {
+        columns.push_back(*column);
+      } else {
+        groups = input_rows;
+      }
     }
+    if (!columns.empty()) groups *= std::max(input_->distinct_values(columns), 1.0);
     return std::min(groups, input_rows) * std::max<size_t>(aggregation_.sets.size(), 1);
   }
 
@@ -185,9 +196,15 @@ class Grouped final : public Barrier {
                            std::ranges::none_of(run.calls, &AggregateTraits::depends_on_order, &AggregateCall::traits);
     RowRequest below{.columns = needed.columns(), .conditions = early, .any_order = any_order};
     if (first_values.empty()) below.first = rows_of_extremes();
+    below.only_extremes =
+        run.keys.empty() && !run.calls.empty() && std::ranges::all_of(run.calls, is_extreme_of_column);
     SourcePtr rows = TRY(input_->open(std::move(below)));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
+  }
+
+  static bool is_extreme_of_column(const AggregateCall& call) {
+    return (call.kind == AggregateKind::Min || call.kind == AggregateKind::Max) && call.arguments[0].as_column();
   }
 
   // A lone MIN or MAX needs one row of each group. But of floats NaN would come first, which it passes over.
@@ -306,6 +323,15 @@ class WithoutDuplicates final : public Barrier {
   Expressions take_early(Expressions& conditions) const override { return take_conditions_on(keys_, conditions); }
 
   Result<SourcePtr> open_rows(RowRequest request) const override {
+    Columns of_keys;
+    for (const int column : request.columns) {
+      const auto key = std::ranges::find(keys_, column, [](const Expression& key) { return *key.as_column(); });
+      if (key != keys_.end()) of_keys.push_back(static_cast<int>(key - keys_.begin()));
+    }
+    if (of_keys.size() == request.columns.size() && !request.row_bound) {
+      SourcePtr groups = aggregate_below_join(input_, request.conditions, {.keys = keys_}, context_);
+      if (groups) return pick(std::move(groups), of_keys);
+    }
     InputColumns needed(width());
     const Columns positions = needed.add(request.columns);
     Columns keys;
@@ -346,7 +372,10 @@ class Ordered final : public Barrier {
     RowBound input_bound;
     if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
     std::shared_ptr<TopRows> top = top_rows(page);
-    SourcePtr rows = TRY(keyed.relation()->open({needed.columns(), early, input_bound, top}));
+    const auto skipped = keys.empty() && page.offset > 0 ? std::make_shared<SkippedRows>(page.offset) : nullptr;
+    SourcePtr rows = TRY(keyed.relation()->open(
+        {.columns = needed.columns(), .conditions = early, .row_bound = input_bound, .top = top, .skipped = skipped}));
+    if (skipped) page.offset -= skipped->left_out;
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
 
