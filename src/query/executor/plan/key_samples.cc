@@ -57,7 +57,7 @@ class KeyColumn {
     std::ranges::sort(values);
     sample_ = std::move(values);
     is_whole_ = true;
-    size_.rows = std::max(count, 0.5);
+    size_.rows = count;
   }
 
   const Vector<uint64_t>& sample() {
