@@ -75,7 +75,7 @@ debug: setup
 # The algorithms for large tables begin at sizes that small tests reach: here the random tests, or those of ARGS.
 small: setup
 	$(call install,build-small,--config-settings cmake.define.CORVANE_SMALL_SIZES=ON)
-	python -m pytest -n auto $(or $(ARGS),$(shell grep -lrE 'Random|random\.seed|default_rng' tests/python))
+	python -m pytest -n auto -m "not sizes" $(or $(ARGS),$(shell grep -lrE 'Random|random\.seed|default_rng' tests/python))
 
 build: setup
 	@echo "Building Corvane; the first time this takes some minutes."

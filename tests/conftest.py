@@ -6,6 +6,10 @@ import pytest
 from support import TABLE_STATES, open_database
 
 
+def pytest_configure(config):
+    config.addinivalue_line("markers", "sizes: asserts figures that `make small` changes")
+
+
 @pytest.fixture
 def db(tmp_path):
     """An empty database in `tmp_path`."""

@@ -148,16 +148,18 @@ Result<BufferPtr> File::map(uint64_t size) const {
   if (size == 0) return allocate<uint8_t>(0);
   void* address = mmap(nullptr, size, PROT_READ, MAP_SHARED, descriptor(), 0);
   if (address == MAP_FAILED) return file_error(errno, path_);
-  // Around each page that is missing the system would read megabytes, most of them of other columns.
-  madvise(address, size, MADV_RANDOM);
   return std::make_shared<MappedBuffer>(address, size);
 }
 
+void read_sparsely(const BufferPtr& map) { madvise(const_cast<uint8_t*>(map->data()), map->size(), MADV_RANDOM); }
+
 void read_ahead(Bytes mapped) {
+  constexpr uintptr_t kMostAtOnce = 512 << 10;  // of a longer range, many systems read no more than a beginning
   static const uintptr_t page_size = sysconf(_SC_PAGESIZE);
-  const uintptr_t begin = reinterpret_cast<uintptr_t>(mapped.data()) & ~(page_size - 1);
-  madvise(reinterpret_cast<void*>(begin), reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) - begin,
-          MADV_WILLNEED);
+  const uintptr_t end = reinterpret_cast<uintptr_t>(mapped.data() + mapped.size());
+  for (uintptr_t at = reinterpret_cast<uintptr_t>(mapped.data()) & ~(page_size - 1); at < end; at += kMostAtOnce) {
+    madvise(reinterpret_cast<void*>(at), std::min(end - at, kMostAtOnce), MADV_WILLNEED);
+  }
 }
 
 Status File::write_at(uint64_t offset, Bytes bytes) const {
@@ -298,6 +300,17 @@ Status make_directories(const Path& directory) {
   TRY(announce({Kind::MakeDirectory, directory}));
   std::filesystem::create_directories(directory, error);
   return error ? file_error(error.value(), directory) : Status();
+}
+
+Status refuse_link(const Path& folder) {
+  struct stat status;
+  const bool is_link = lstat(folder.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+  return is_link ? file_error(ELOOP, folder) : Status();
+}
+
+Status make_folder(const Path& folder) {
+  TRY(refuse_link(folder));
+  return make_directories(folder);
 }
 
 Status remove_file(const Path& path) {

@@ -128,6 +128,10 @@ Status replace_file(const Path& path, Bytes content, Sync sync, const Path& like
 Status rename_file(const Path& from, const Path& to);
 Status sync_directory(const Path& directory);
 Status make_directories(const Path& directory);
+// For the folders inside a database. They are no links, as their files are none: what a link leads to is not the
+// database's, and nothing there may be written or removed.
+Status refuse_link(const Path& folder);
+Status make_folder(const Path& folder);
 
 // To the next four functions, a missing file or directory is an empty one.
 Status remove_file(const Path& path);
@@ -161,6 +165,9 @@ struct FileChange {
 using FileHook = int (*)(const FileChange&);
 void set_file_hook(FileHook hook);
 
+// Has the system read no more of a map than the pages that are touched. It would else read up to megabytes around each
+// that is missing.
+void read_sparsely(const BufferPtr& map);
 // Begins to read a part of a map into memory, all of it at once. Doesn't wait.
 void read_ahead(Bytes mapped);
 

@@ -218,6 +218,20 @@ std::span<const WantedColumn> wanted_columns() {
   return columns;
 }
 
+// Rows that are there only for queries which look for them by name.
+struct WantedRow {
+  std::string_view catalog, literal;
+  std::vector<Value> cells;
+};
+
+std::span<const WantedRow> wanted_rows() {
+  static const WantedRow rows[] = {
+      {"pg_type", "'name'", row(19, "name", kSystemSchema, 64)},
+      {"pg_settings", "'max_index_keys'", row("max_index_keys", "32")},
+  };
+  return rows;
+}
+
 const CatalogDefinition* find_definition(std::string_view name) {
   const auto found = std::ranges::find_if(
       kCatalogs, [&](const CatalogDefinition& catalog) { return equals_ignoring_case(catalog.name, name); });
@@ -237,9 +251,10 @@ class CatalogColumns {
                                                       : type == "float8" ? arrow::float64()
                                                                          : arrow::int64()));
   }
-  // It has no values, and so no type. Each `name` comes once.
+  // It has no values, and so no type, but that queries look for patterns in names. Each `name` comes once.
   void add_unknown(const std::string& name) {
-    if (!known_.contains(name)) fields_.push_back(arrow::field(name, arrow::null()));
+    if (known_.contains(name)) return;
+    fields_.push_back(arrow::field(name, name.ends_with("name") ? arrow::utf8() : arrow::null()));
   }
 
   SchemaPtr schema() const { return arrow::schema(fields_); }
@@ -276,6 +291,9 @@ Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::str
   if (catalog) {
     for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
     rows = catalog->rows(TRY(Tables::of(session)));
+  }
+  for (const WantedRow& extra : wanted_rows()) {
+    if (extra.catalog == name && names.contains(std::string(extra.literal))) rows.push_back(extra.cells);
   }
   for (const WantedColumn& extra : wanted_columns()) {
     if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;

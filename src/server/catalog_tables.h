@@ -19,8 +19,8 @@ bool is_filled_catalog(std::string_view name);
 // Whether a column of the catalog begins as `column` does: those of `pg_type` all begin with "typ".
 bool has_similar_column(std::string_view catalog, std::string_view column);
 
-// The catalog `name` of the session's database. Some columns are there only when the query has them among its `names`.
-// Those that it expects, and that nothing here could fill, are NULL.
+// The catalog `name` of the session's database. Some columns and rows are there only when the query has them among its
+// `names`, where texts stand in single quotes. Columns that it expects, and that nothing here could fill, are NULL.
 Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
                                   const std::set<std::string>& names, Session& session);
 

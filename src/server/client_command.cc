@@ -170,6 +170,7 @@ Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<
   if (words.accept("set") && !words.at_end() && !words.at("variable")) return read_set(words, modes);
   if (words.accept("reset") && !words.at("variable")) return read_reset(words, modes);
   if (words.accept("show") && !begins_listing(words)) {
+    if (Result<SqlStatement> sql = parse_sql(statement, parameters)) return *std::move(sql);
     const Setting shown = find_setting(words.rest(), modes);
     return one_row(shown.name, shown.value);
   }

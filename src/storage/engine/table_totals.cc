@@ -1,5 +1,6 @@
 #include "storage/engine/table_totals.h"
 
+#include <cmath>
 #include <map>
 
 #include "base/parallel.h"
@@ -15,15 +16,34 @@ namespace {
 // A smaller table is read in the time that it takes to write a file.
 constexpr uint64_t kRowsWorthAFile = crossover(1 << 16);
 
+// Whether none of so many values is NULL or NaN.
+bool are_complete(const ColumnTotals& totals, uint64_t rows) {
+  return totals.count() == rows && !std::isnan(average_of(totals.floats).value_or(0));
+}
+
 // The totals that the statistics file gives for all row groups of a table file.
 struct StoredTotals {
   std::vector<std::weak_ptr<const RowGroup>> groups;
+  uint64_t rows;
   TableTotals totals;
+
+  bool know(int column) const { return column > 0 && std::cmp_less_equal(column, totals.size()) && totals[column - 1]; }
+
+  // Of how many segments, from the first on, no stored value of `column` is NULL or NaN.
+  size_t complete_segments(const TableSnapshot& table, int column) const {
+    if (!are_complete(*totals[column - 1], rows)) return 0;
+    size_t same = 0;
+    while (same < std::min(groups.size(), table.segment_count()) && table.segment(same).group() &&
+           table.segment(same).group() == groups[same].lock()) {
+      ++same;
+    }
+    return same;
+  }
 
   // Whether the table begins with these row groups, and no row in them was deleted or got another value in `column`,
   // which may have been added since. A sum of floats was rounded for the file, so nothing can be added to it.
   bool hold_for(const TableSnapshot& table, int column) const {
-    if (column == 0 || std::cmp_greater(column, totals.size()) || !totals[column - 1]) return false;
+    if (!know(column)) return false;
     if (table.segment_count() < groups.size()) return false;
     if (totals[column - 1]->floats.count > 0 && table.segment_count() > groups.size()) return false;
     for (size_t i = 0; i < groups.size(); ++i) {
@@ -199,6 +219,7 @@ bool load_stored(const TableSnapshot& table, KnownTotals& known) {
   if (!totals) return false;
   const auto stored = std::make_shared<StoredTotals>();
   for (size_t i = 0; i < table.segment_count(); ++i) stored->groups.push_back(table.segment(i).group());
+  stored->rows = table.row_count();
   stored->totals = std::move(*totals);
   known.keep_stored(stored);
   return true;
@@ -238,6 +259,21 @@ Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const Snaps
     (void)leave_statistics(table, snapshot, columns, totals);
   }
   return totals;
+}
+
+Result<size_t> complete_segments(const TablePtr& table, const SnapshotPtr& snapshot, int column,
+                                 FunctionRef<Status()> check_cancelled) {
+  const std::shared_ptr<KnownTotals> known = table->slot<KnownTotals>();
+  std::shared_ptr<const StoredTotals> stored = known->stored();
+  if (!stored || stored->groups.empty() || stored->groups[0].expired()) {
+    if (!is_pure(*snapshot)) return 0;
+    stored = load_stored(*snapshot, *known) ? known->stored() : nullptr;
+  }
+  if (stored && stored->know(column)) return stored->complete_segments(*snapshot, column);
+  const bool is_float = snapshot->arrow_schema()->field(column)->type()->id() == arrow::Type::DOUBLE;
+  if (!is_float || !is_pure(*snapshot) || snapshot->row_count() < kRowsWorthAFile) return 0;
+  const std::vector<ColumnTotals> totals = TRY(read_totals(table, snapshot, {&column, 1}, check_cancelled));
+  return are_complete(totals[0], snapshot->row_count()) ? snapshot->segment_count() : 0;
 }
 
 }  // namespace corvane

@@ -13,4 +13,9 @@ namespace corvane {
 Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
                                               std::span<const int> columns, FunctionRef<Status()> check_cancelled);
 
+// Of how many segments, from the first on, it is known that a column stores neither NULL nor NaN. Reads a large column of
+// floats if there is no statistics file, and leaves one.
+Result<size_t> complete_segments(const TablePtr& table, const SnapshotPtr& snapshot, int column,
+                                 FunctionRef<Status()> check_cancelled);
+
 }  // namespace corvane

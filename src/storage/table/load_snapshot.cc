@@ -31,7 +31,9 @@ Status parse_header_and_footer(BaseFile& base) {
   const uint64_t offset = base.header.footer_offset, size = base.seen.size;
   if (offset == 0) return invalid_data("Unsupported legacy file format (V3). Please re-create the table.");
   if (offset < kFileHeaderSize || offset > size) return invalid_data("Corrupt Corv file: invalid footer offset");
-  base.footer = TRY(parse_v4_footer(arrow::SliceBuffer(base.map, offset, size - offset)));
+  const BufferPtr region = arrow::SliceBuffer(base.map, offset, size - offset);
+  read_ahead(region->span_as<uint8_t>());
+  base.footer = TRY(parse_v4_footer(region));
   TRY(check_header_against_footer(base.header, base.footer, size));
 
   std::erase_if(base.footer.row_groups, [](const RowGroupEntry& entry) { return entry.rows == 0; });
@@ -56,6 +58,7 @@ Result<std::shared_ptr<const BaseFile>> read_base(const Path& path, const std::s
   const auto base = std::make_shared<BaseFile>(seen, header);
   const bool map_suffices = has_grown && seen.size <= static_cast<uint64_t>(known->map->size());
   base->map = map_suffices ? known->map : TRY(file.map(has_grown ? seen.size + seen.size / 2 + (1 << 20) : seen.size));
+  if (!map_suffices) read_sparsely(base->map);  // most of what lies around a page belongs to other columns
   base->bodies = has_grown ? known->bodies : make_body_cache();
   TRY(naming(path, parse_header_and_footer(*base)));
   if (known && *base->footer.schema == *known->footer.schema) base->footer.schema = known->footer.schema;

@@ -15,7 +15,7 @@ ROUNDS = int(os.environ.get("CORVANE_ALTERED_MESSAGES", "3000"))
 
 STATEMENTS = [
     "SELECT 'a'::varchar(10), '1.50'::numeric(10, 2), '2024-03-01 10:00+02'::timestamp with time zone; SELECT 2",
-    "SELECT i, s, $1::bigint + i FROM t WHERE s LIKE $2 OR i BETWEEN $1 AND 9 ORDER BY i DESC LIMIT $1",
+    "SELECT i, s, $1::bigint + i FROM t WHERE s LIKE '%' || $2 || 'x' OR i BETWEEN $1 AND 9 ORDER BY i DESC LIMIT $1",
     "SELECT s, COUNT(*), GREATEST(i, $1), SUBSTR('abc', $2) FROM t GROUP BY s, i HAVING COUNT(*) > $3",
     "INSERT INTO t (i, s) VALUES ($1, $2), (-5, 'it''s')",
     "UPDATE t SET s = $2 WHERE i = $1; DELETE FROM t WHERE i IN ($1, 3)",
@@ -24,9 +24,11 @@ STATEMENTS = [
     "COPY t FROM STDIN",
     "COPY t (i, s) TO STDOUT WITH (FORMAT csv)",
     "BEGIN; SAVEPOINT a; INSERT INTO t VALUES (4, 'x'); ROLLBACK TO SAVEPOINT a; RELEASE SAVEPOINT a; COMMIT",
-    "CREATE TEMP TABLE own (i BIGINT); DROP TABLE IF EXISTS own; SHOW server_version; SET search_path TO public",
+    "CREATE TEMP TABLE own (index SERIAL, s VARCHAR(9) NULL, CONSTRAINT k PRIMARY KEY (index), CHECK (s > 'a'));"
+    " DROP TABLE IF EXISTS own; SHOW server_version; SET search_path TO public",
     "SELECT c.relname, format_type(a.atttypid, a.atttypmod) FROM pg_catalog.pg_class c JOIN pg_attribute a"
-    " ON a.attrelid = c.oid WHERE c.relkind = ANY (ARRAY['r', 'v']) AND pg_table_is_visible(c.oid)",
+    " ON a.attrelid = c.oid WHERE c.relkind = ANY (ARRAY['r', 'v']) AND pg_table_is_visible(c.oid)"
+    " AND c.relname ILIKE 't%' AND to_regclass('t') = (current_schemas(true))[1]",
     "DEALLOCATE ALL; USE default; EXPLAIN SELECT * FROM t; SHOW TABLES",
 ]
 PIECES = [

@@ -139,11 +139,16 @@ def test_parameters(server):
             ("SUBSTR(d, %s) = '7'", "3"),
             ("d LIKE %s", "0%"),
             ("d LIKE '%%' || %s::VARCHAR || '7%%'", "0"),
+            ("a = ANY(%s)", [9, None]),
+            ("NOT a = ANY(%s::BIGINT[])", []),
+            ("d = ANY(%s)", ['a,"\\', "007"]),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
         assert ask("SELECT LAG(a, %s, %s) OVER (ORDER BY a) FROM p", "1", "7") == [(7,)]
         assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
+        typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN FROM p WHERE a = 9::INT"
+        assert ask(typed) == [(7, 1.5, "2", None, True)]
         assert ask("SELECT d FROM p WHERE d LIKE %s LIMIT %s", "0%", 1) == [("007",)]
         assert ask("SELECT d FROM p WHERE d LIKE %s", None) == []
         for refused, value in [
@@ -381,6 +386,32 @@ CATALOG_QUERIES = {
         "SELECT nspname FROM pg_catalog.pg_namespace WHERE (nspname NOT LIKE 'pg/_'::VARCHAR || '%' ESCAPE '/')",
         [("public",)],
     ),
+    "dbt lists tables": (
+        """select 'any' as database, tablename as name from pg_tables where schemaname ilike 'PUB_ic'
+           and tablename = 'described' union all
+           select 'any' as database, viewname as name from pg_views where schemaname ilike 'public'""",
+        [("any", "described")],
+    ),
+    "Rails lists columns": (
+        """SELECT a.attname, format_type(a.atttypid, a.atttypmod), pg_get_expr(d.adbin, d.adrelid), c.collname,
+             col_description(a.attrelid, a.attnum) AS comment, attidentity AS identity, attgenerated as attgenerated
+           FROM pg_attribute a LEFT JOIN pg_attrdef d ON a.attrelid = d.adrelid AND a.attnum = d.adnum
+             LEFT JOIN pg_type t ON a.atttypid = t.oid
+             LEFT JOIN pg_collation c ON a.attcollation = c.oid AND a.attcollation <> t.typcollation
+           WHERE a.attrelid = '"described"'::regclass AND a.attnum > 1 AND NOT a.attisdropped ORDER BY a.attnum""",
+        [("n", "bigint", None, None, None, "", ""), ("s", "text", None, None, None, "", "")],
+    ),
+    "Grafana looks for a table": (
+        "SELECT quote_ident(table_name) FROM information_schema.tables WHERE quote_ident(table_schema) NOT IN ('x') "
+        "AND quote_ident(table_name) = 'described'",
+        [("described",)],
+    ),
+    "is there a table": ("SELECT to_regclass('public.described'), to_regclass('missing')", [("described", None)]),
+    "pgjdbc asks for limits": (
+        """SELECT s.setting, t.typlen FROM pg_catalog.pg_settings s, pg_catalog.pg_type t, pg_catalog.pg_namespace n
+           WHERE s.name = 'max_index_keys' AND t.typnamespace = n.oid AND t.typname = 'name'""",
+        [("32", 64)],
+    ),
     "pgjdbc lists schemas": (
         """SELECT nspname AS TABLE_SCHEM, NULL AS TABLE_CATALOG FROM pg_catalog.pg_namespace
            WHERE nspname <> 'pg_toast' AND (nspname !~ '^pg_temp_' OR nspname = (pg_catalog.current_schemas(true))[1])
@@ -398,9 +429,10 @@ CATALOG_QUERIES = {
         "SELECT schema_name FROM information_schema.schemata WHERE schema_name = ANY (current_schemas(false))",
         [("public",)],
     ),
+    "TypeORM asks where it is": ("SELECT * FROM current_schema()", [("public",)]),
     "where am I": (
-        "SELECT current_schema AS s, current_user, current_setting('server_version')",
-        [("public", "corv", "15.0")],
+        "SELECT current_schema AS s, current_user, current_setting('server_version'), pg_catalog.pg_is_in_recovery()",
+        [("public", "corv", "15.0", False)],
     ),
 }
 

@@ -478,6 +478,63 @@ def test_parquet_statistics_rule_out_no_matching_row(db):
     assert rows(db, f"SELECT s FROM {narrowed} WHERE at > '1970-01-01 00:00:00.001'") == [("a0",)]
 
 
+def test_extremes_and_pages_of_parquet_that_its_footer_may_answer(db):
+    table = pa.table(
+        {
+            "i": pa.array([None if n % 7 == 0 else n * 7919 % 3000 for n in range(3000)], pa.int16()),
+            "null": pa.array([None] * 3000, pa.int64()),
+            "zero": [0.0, -0.0, 5.0][:1] * 1000 + [-0.0] * 1000 + [5.0] * 1000,
+            "nan": [float("nan") if n < 1000 or n % 3 == 0 else n / 8 for n in range(3000)],
+            "s": [f"{'é' * 100}{n:04}" for n in range(3000)],
+            "at": pa.array([n * 1001 for n in range(3000)], pa.timestamp("ns")),
+        }
+    )
+    db.create_table("t")
+    for statistics in True, ["i"], False:
+        pq.write_table(table, "x.parquet", row_group_size=700, write_statistics=statistics)
+        for name in table.column_names:
+            query = f"SELECT MIN({name}), MAX({name}), MIN({name}) FROM"
+            # The other one adds nothing, but must be computed.
+            expected = f"SELECT MIN(v), MAX(v), MIN(v) FROM (SELECT {name} AS v FROM 'x.parquet' WHERE i + 0 = i OR i IS NULL) q"
+            assert repr(rows(db, f"{query} 'x.parquet'")) == repr(rows(db, expected)), (name, statistics)
+        assert rows(db, "SELECT MAX(i) FROM 'x.parquet' WHERE i < 1000") == [(999,)]
+    whole = rows(db, "SELECT s, i FROM 'x.parquet'")
+    for offset in 0, 699, 700, 701, 2100, 2999, 3000, 9999:
+        for limit in 1, 900:
+            page = f"SELECT s, i FROM 'x.parquet' LIMIT {limit} OFFSET {offset}"
+            assert rows(db, page) == whole[offset : offset + limit], page
+
+
+def test_distances_to_parquet_lists_are_those_to_their_text(db):
+    nan = float("nan")
+    lists = [[1.0, 2.5], None, [], [0.1, -0.0], [1.0], [None, 1.0], [nan, 1.0], [3e38, 1e-40], [0.3, 0.2]]
+    for width in [pa.list_(pa.float32()), pa.large_list(pa.float32()), pa.list_(pa.float64())]:
+        table = pa.table({"n": range(len(lists)), "v": pa.array(lists, width), "w": pa.array(lists[::-1], width)})
+        pq.write_table(table, "x.parquet", row_group_size=5)
+        for source in "'x.parquet' f", "'x.parquet' f JOIN 'x.parquet' g ON f.n = g.n":
+            for call in "L2_DISTANCE({}, [1, 2])", "COSINE_DISTANCE([1, 2], {})", "L1_DISTANCE({}, {})":
+                packed, text = (call.format(*forms) for forms in [("f.v", "f.w"), ("CONCAT(f.v)", "CONCAT(f.w)")])
+                found = rows(db, f"SELECT f.n, {packed} AS d, {text} AS e, f.v FROM {source} ORDER BY {packed}, f.n")
+                assert [repr(row[1]) for row in found] == [repr(row[2]) for row in found], (width, call)
+                assert any(row[1] is not None for row in found) and ("[1.0,2.5]" in {row[3] for row in found})
+        grouped = rows(db, "SELECT v, L2_DISTANCE(v, [1, 2]) AS d FROM 'x.parquet' GROUP BY v HAVING d < 2")
+        assert [text for text, _ in grouped] == ["[1.0,2.5]", "[0.3,0.2]"]
+
+
+@pytest.mark.parametrize("limit", [1, 20, 3000])
+def test_pages_of_parquet_in_order(db, limit):
+    count = 30_000
+    values = [None if n % 50 == 7 else float("nan") if n % 60 == 8 else n * 7919 % count / 4 for n in range(count)]
+    table = pa.table(
+        {"n": range(count), "x": values, "few": [n % 3 for n in range(count)], "s": map(str, range(count))}
+    )
+    pq.write_table(table, "x.parquet", row_group_size=700)
+    for query in "x DESC", "x", "few, x DESC NULLS LAST", "few DESC", "s":
+        for condition in "", "WHERE n > 9000 ":
+            sql = f"SELECT n, s FROM 'x.parquet' {condition}ORDER BY {query}"
+            assert rows(db, f"{sql} LIMIT {limit} OFFSET 3") == rows(db, sql)[3 : limit + 3], sql
+
+
 @pytest.mark.parametrize("version", ["1.0", "2.0"])
 def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
     count = 150_000
@@ -511,6 +568,7 @@ def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
                 assert found == expected, (condition, wanted, limit)
 
 
+@pytest.mark.sizes
 def test_only_what_is_needed_is_read(db):
     def bytes_read(sql):
         before = int(Path("/proc/self/io").read_text().split()[1])
@@ -526,7 +584,9 @@ def test_only_what_is_needed_is_read(db):
     size = os.path.getsize("x.parquet")
     db.execute("SELECT COUNT(*) FROM 'x.parquet'")  # the first query of a process also reads what the system is like
     assert bytes_read("SELECT COUNT(*) FROM 'x.parquet'") < 100_000
-    assert size / 10 < bytes_read("SELECT MAX(c3) FROM 'x.parquet'") < size / 6
+    assert size / 10 < bytes_read("SELECT MAX(c3 + 1) FROM 'x.parquet'") < size / 6
+    assert bytes_read("SELECT MIN(c3), MAX(c3) FROM 'x.parquet'") < 100_000
+    assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1 OFFSET 400000") < size / 25
     assert bytes_read("SELECT * FROM 'x.parquet' WHERE id = 250000") < size / 4
     assert bytes_read("SELECT c0 FROM 'x.parquet' LIMIT 1") < size / 25
     for name in ["x.csv", "x.jsonl"]:  # the first 32 MB tell the types

@@ -168,11 +168,12 @@ def test_extremes_of_texts_with_equal_beginnings(tmp_path):
         assert [least, greatest] == [values[0], values[-1]]
 
 
-def test_extremes_of_floats(tmp_path):
+@pytest.mark.parametrize("sizes", [range(1, 60), range(200, 210)], ids=["many", "few"])
+def test_extremes_of_floats(tmp_path, sizes):
     """Of 0.0 and -0.0 the first counts, and NaN only where there is no number."""
     draw, db = random.Random(5), open_database(tmp_path)
     kinds = [[math.nan], [math.nan, math.inf], [math.nan, -math.inf], [0.0, -0.0], [math.nan, -0.0, 0.0, 1.5, -1.5]]
-    groups = [[draw.choice(kinds[size % 5]) for _ in range(size)] for size in range(1, 60)]
+    groups = [[draw.choice(kinds[size % 5]) for _ in range(size)] for size in sizes]
     db.create_table("t")
     db.store_columnar({"g": [len(group) for group in groups for _ in group], "x": sum(groups, [])})
     by_group = rows(db, "SELECT g, MIN(x), MAX(x) FROM t GROUP BY g")
@@ -249,6 +250,7 @@ def test_mostly_new_groups_within_any_budget(visits, keys, megabytes, monkeypatc
             assert megabytes and "query memory budget exceeded" in str(error)
 
 
+@pytest.mark.sizes
 @pytest.mark.skipif(SANITIZED, reason="the sanitizer keeps what is freed")
 def test_an_idle_process_gives_memory_back(tmp_path):
     code = """

@@ -124,6 +124,11 @@ def test_order_and_pages(large, table, keys):
         "SELECT few, i FROM t ORDER BY few, i DESC",
         "SELECT i, twice, word FROM (SELECT *, dense * 2 AS twice FROM t WHERE x > 0) AS s ORDER BY i DESC, twice",
         "SELECT i, number FROM (SELECT i, number, word FROM t) AS s ORDER BY number DESC NULLS LAST, word",
+        "SELECT i, number FROM t ORDER BY number DESC",
+        "SELECT i, whole FROM t ORDER BY whole DESC NULLS LAST",
+        "SELECT i, whole FROM t WHERE few > 0 ORDER BY whole DESC",
+        "SELECT i, few FROM t ORDER BY few DESC",
+        "SELECT i, word FROM t",
         "SELECT i, above FROM (SELECT i, (SELECT t.few + 1) AS above FROM t) AS s ORDER BY i DESC, above",
     ],
 )
@@ -151,12 +156,17 @@ def test_conditions_that_nearly_all_rows_meet(changed):
 @pytest.fixture(scope="module", params=["none", "lz4"])
 def changed(request, table, tmp_path_factory):
     """Sorted numbers, some of which were changed since, and a NaN where the least numbers are."""
+    numbers = list(map(float, range(1, ROW_COUNT)))
     db = store(
-        tmp_path_factory.mktemp("changed"), table, request.param, number=[math.nan, *map(float, range(1, ROW_COUNT))]
+        tmp_path_factory.mktemp("changed"), table, request.param, number=[math.nan, *numbers], whole=[0.5, *numbers]
     )
+    rows(db, "SELECT i FROM t ORDER BY whole DESC, i DESC LIMIT 1")  # from now on it knows that these have no NULL
+    rows(db, "SELECT i FROM t ORDER BY i DESC LIMIT 1")
     db.execute("UPDATE t SET i = -5 WHERE i = 150000")
     db.execute("UPDATE t SET i = 300000, word = 'new' WHERE i = 20")
     db.execute("UPDATE t SET i = NULL WHERE i IN (99, 70000, 180000)")
+    db.execute("UPDATE t SET whole = NULL WHERE i = 100000")
+    assert db.replace(31, {"whole": math.nan})
     db.execute("DELETE FROM t WHERE i = 1 OR i > 199990 AND i < 200000")
     db.execute("INSERT INTO t (i, few, kind) VALUES (-4, 1, 'kind 9'), (NULL, 2, NULL), (250000, 3, 'kind 0')")
     return db
@@ -437,6 +447,30 @@ def test_rows_that_a_statement_keeps_are_charged(tmp_path):
         print(int(used["VmHWM"]) - int(used["RssFile"]))  # without the pages of libraries
     """
     assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 640_000  # KiB
+
+
+def test_rows_may_be_deleted_that_are_too_many_to_list(tmp_path, monkeypatch):
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "2")
+    db = open_database(tmp_path)
+    db.create_table("t")
+    db.store_columnar({"n": list(range(1_100_000))})
+    db.execute("CREATE INDEX i ON t (n); UPDATE t SET n = -3 WHERE n = 1; INSERT INTO t VALUES (-6), (-7)")
+    reader = open_database(tmp_path)
+    reader.execute("BEGIN")
+    before = rows(reader, "SELECT COUNT(*), SUM(n) FROM t")
+    assert rows(db, "DELETE FROM t WHERE n % 3 <> 0 OR n < -5") == [(733_334,)]
+    left = (1_099_998 // 3 + 2, sum(range(0, 1_100_000, 3)) - 3)
+    assert rows(db, "SELECT COUNT(*), SUM(n) FROM t") == [left]
+    assert rows(db, "SELECT _id FROM t WHERE n IN (-7, -3, 3, 4)") == [(2,), (4,)]
+    db.execute("INSERT INTO t SELECT n + 2000000 FROM t UNION ALL SELECT n + 4000000 FROM t")
+    db.execute("CREATE TABLE child (n BIGINT REFERENCES t (n)); INSERT INTO child VALUES (3)")
+    with pytest.raises(RuntimeError, match="child"):
+        db.execute("DELETE FROM t")
+    db.execute("DROP TABLE child")
+    assert rows(db, "DELETE FROM t") == [(3 * left[0],)]
+    db.execute("INSERT INTO t VALUES (5)")
+    assert rows(db, "SELECT _id, n FROM t") == [(1_100_003 + 2 * left[0], 5)]
+    assert rows(reader, "SELECT COUNT(*), SUM(n) FROM t") == before
 
 
 def test_an_offset_beyond_the_first_batches(db):

@@ -611,6 +611,7 @@ def path(db, sql):
     return next(line for line in plan(db, f"EXPLAIN ANALYZE {sql}") if "Actual Path" in line)[15:]
 
 
+@pytest.mark.sizes
 def test_every_route_name(db, tmp_path, monkeypatch):
     columns = {"a": [*range(500)] * 2, "b": range(1000), "c": [7] * 1000, "f": [0.5] * 1000, "d": [3] * 1000}
     columns |= {"s": ["x", "y"] * 500, "r": ["q", "v"] * 500}

@@ -330,6 +330,10 @@ def test_closing_compacting_and_choosing_columns_at_the_same_time(tmp_path, in_m
     with ThreadPoolExecutor(7) as threads:
         stored = sum(threads.map(work, range(7)))
     assert len(db.search_text("fox", 10**6)) == stored + 1
+    if not in_memory:
+        db.close()
+        db.use_table("t")
+        assert len(db.search_text("fox", 10**6)) == stored + 1
 
 
 def test_a_list_of_columns_stays_unless_another_is_given(tmp_path):
@@ -384,6 +388,13 @@ def test_texts_of_any_length(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('elk')") == [(3,)]
     db.execute("COMMIT")
     assert rows(db, "SELECT _id FROM t WHERE MATCH('ab elk')") == [(3,)]
+    # Such a text is cut into words in parts of 16 MiB.
+    across_the_cut = "," + "ab," * 5_592_404 + "wildebeest,yak"
+    by_unicode_rules = "été " + "ab " * 6_000_000 + "can't"
+    marks = "a" + "\u0301\u0323" * 250_000 + " gnu"  # out of their order
+    db.store_batch([{"s": text} for text in (across_the_cut, by_unicode_rules, marks)])
+    for found, query in enumerate(("wildebeest", "été can''t", "gnu"), 4):
+        assert rows(db, f"SELECT _id FROM t WHERE MATCH('{query}')") == [(found,)]
 
 
 def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):

@@ -280,6 +280,31 @@ def test_ten_rows_touch_one_row_group(db, tmp_path):
         assert 0 < int(run_python(code, tmp_path, sql)) < 7000, sql
 
 
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer has page faults of its own")
+def test_a_page_touches_few_of_the_rows_before_it(db, tmp_path):
+    count = 1_000_000
+    db.create_table("t")
+    db.store_columnar({"i": list(range(count)), "x": [float(number ^ 1) for number in range(count)]})
+    compact(db)
+    size = Path(table_path(db)).stat().st_size
+    db.close()
+    code = """
+        import re, sys, support
+        db = support.open_database(sys.argv[1])
+        print(support.rows(db, sys.argv[2])[0][0])
+        print(sum(map(int, re.findall(r"/t\\.corv\\n(?:.*\\n)+?Rss: *(\\d+)", open("/proc/self/smaps").read()))))
+    """
+    for sql, first in {
+        "SELECT i FROM t ORDER BY x DESC LIMIT 5": count - 2,
+        "SELECT i, x FROM t WHERE i <> 5 ORDER BY x DESC, i LIMIT 5": count - 2,
+        "SELECT i, x FROM t LIMIT 5 OFFSET 900000": 900_000,
+    }.items():
+        # Each thread begins with a row group of its own.
+        answer, kilobytes = run_python(code, tmp_path, sql, env={"CORV_SCAN_THREADS": "1"}).splitlines()
+        assert int(answer) == first, sql
+        assert int(kilobytes) << 10 < size / 2, sql
+
+
 def test_threads_scan_while_one_writes(db):
     """Every write keeps the sum of `a` at 0. The subquery scans from inside the parallel loop of the outer scan."""
     db.create_table("t", {"a": "int64", "k": "int64"})

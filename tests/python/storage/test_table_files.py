@@ -213,6 +213,7 @@ def test_a_changed_vector_outlives_the_rows_that_gave_its_dimension(tmp_path):
     assert scalar(reopened(db), "SELECT v FROM t") == [3.0, 4.0]
 
 
+@pytest.mark.sizes
 def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
     text = "x" * 100_000
     for number in range(120):

@@ -64,6 +64,7 @@ def varied_columns(n) -> dict[str, tuple]:
     }
 
 
+@pytest.mark.sizes
 @pytest.mark.parametrize("n, codec", [(15, 0), (16, 0), (999, 0), (32_771, 0), (5000, 1), (5000, 2)])
 def test_written_row_groups_are_those_of_the_format(db, n, codec):
     columns = varied_columns(n)

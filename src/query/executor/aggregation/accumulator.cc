@@ -52,15 +52,11 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     const auto value_at = reader(input);
     if (!input.groups) {
       update_only_group(states[0], input, value_at);
-    } else if (this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows) {
-      std::array<State, kCopies * kMostCopiedGroups> copies{};
-      for_each_value(input, [&, states = copies.data()](size_t group, size_t row) {
-        take_in(states[group * kCopies + row % kCopies], value_at(row));
-      });
-      for (size_t i = 0; i < kCopies * this->states_.size(); ++i) states[i / kCopies].merge(copies[i]);
-    } else {
-      for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
+      return {};
     }
+    const bool has_few_groups = this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows;
+    if (has_few_groups && update_by_copies(input, value_at)) return {};
+    for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
     return {};
   }
 
@@ -118,6 +114,30 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     } else {
       return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
     }
+  }
+
+  // Of 0.0 and -0.0 the first counts as an extreme.
+  template <bool kMaximum>
+  static bool has_both_zeros(std::span<const State> copies) {
+    bool found[2] = {};
+    if constexpr (std::same_as<Number, double> && kHas<Extreme<kMaximum, Number>>) {
+      for (const State& copy : copies) {
+        const double best = best_of<kMaximum, Number>(copy);
+        if (best == 0) found[std::signbit(best)] = true;
+      }
+    }
+    return found[0] && found[1];
+  }
+
+  // Changes nothing where the copies may not tell which zero came first. Inlined, its loop takes a seventh longer.
+  [[gnu::noinline]] bool update_by_copies(const AccumulatorInput& input, auto value_at) {
+    std::array<State, kCopies * kMostCopiedGroups> copies{};
+    for_each_value(input, [=, states = copies.data()](size_t group, size_t row) {
+      take_in(states[group * kCopies + row % kCopies], value_at(row));
+    });
+    if (has_both_zeros<false>(copies) || has_both_zeros<true>(copies)) return false;
+    for (size_t i = 0; i < kCopies * this->states_.size(); ++i) this->states_[i / kCopies].merge(copies[i]);
+    return true;
   }
 
   static void take_in(State& state, auto value) {

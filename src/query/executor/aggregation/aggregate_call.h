@@ -21,7 +21,7 @@ enum class AggregateKind : uint8_t {
 
 // What others ask of a call without knowing its kind.
 struct AggregateTraits {
-  bool sums_up;           // a few numbers are the state of a group, if its values are numbers
+  bool sums_up;           // a `Summary` (data/folds.h) is the state of a group, if its values are numbers
   bool depends_on_order;  // the result says something about the order of the rows
 };
 

@@ -97,6 +97,7 @@ Result<Written> change_table(const WriteTarget& target, MakeChange make) {
   ConstraintSet constraints(std::move(change.facts));
   const auto check = [&](WriteScope&, RowChanges& changes) { return constraints.check(table, changes); };
   const Written written = TRY(write_rows(locks.scope(target.table), std::move(change.changes), check, change.mode));
+  { const TableLocks released = std::move(locks); }  // which makes the rows visible, and has upkeep of its own
   clock.end("write");
   return Written{written.first_id, count};
 }

@@ -63,10 +63,33 @@ ScanOutcome<std::pair<Value, Value>> extremes_of(const ParquetFooter& footer, co
   return std::pair(values[0], values[1]);
 }
 
+// The two values of a column of `type` as rows; null unless the statistics surely name them. Those of texts may be cut
+// off, and a zero stands for 0.0 and -0.0.
+ArrayPtr exact_extremes(const ParquetFooter& footer, const parquet::RowGroupMetaData& group, int column,
+                        const TypePtr& type) {
+  const TypePtr& stored = footer.fields[column]->type();
+  if (is_plain_text(*stored) || !type->Equals(*native_type(stored))) return nullptr;
+  return caught([&] -> Result<ArrayPtr> {
+           const auto extremes = TRY(extremes_of(footer, group, column));
+           if (!extremes) return nullptr;
+           const Value ends[] = {extremes->first, extremes->second};
+           const std::shared_ptr<parquet::Statistics> statistics =
+               group.ColumnChunk(footer.leaves[column][0])->statistics();
+           const bool are_exact =
+               statistics->is_min_value_exact().value_or(true) && statistics->is_max_value_exact().value_or(true);
+           const auto is_zero = [](const Value& end) { return end.is_float() && end.as_float64() == 0; };
+           return are_exact && std::ranges::none_of(ends, is_zero) ? array_of(type, ends) : nullptr;
+         })
+      .value_or(nullptr);
+}
+
 class ParquetScan final : public BatchSource {
  public:
-  ParquetScan(std::shared_ptr<const ParquetFooter> footer, FileScan scan)
-      : BatchSource(scan.schema()), footer_(std::move(footer)), scan_(std::move(scan)) {}
+  ParquetScan(std::shared_ptr<const ParquetFooter> footer, FileScan scan, std::deque<int> groups_to_read)
+      : BatchSource(scan.schema()),
+        footer_(std::move(footer)),
+        scan_(std::move(scan)),
+        groups_to_read_(std::move(groups_to_read)) {}
 
   Result<size_t> next_run() override {
     while (!groups_.empty() && groups_.front()->has_ended()) groups_.pop_front();
@@ -93,10 +116,11 @@ class ParquetScan final : public BatchSource {
 
  private:
   void plan_groups() {
-    for (double bytes = 0; next_group_ < footer_->metadata->num_row_groups(); ++next_group_) {
+    for (double bytes = 0; !groups_to_read_.empty(); groups_to_read_.pop_front()) {
       if (groups_.size() == most_groups_) break;
-      if (!may_match(*footer_->metadata->RowGroup(next_group_))) continue;
-      auto group = std::make_unique<ParquetGroup>(*footer_, scan_, next_group_);
+      const int next = groups_to_read_.front();
+      if (!may_match(*footer_->metadata->RowGroup(next))) continue;
+      auto group = std::make_unique<ParquetGroup>(*footer_, scan_, next);
       bytes += group->bytes_to_find();
       if (bytes > parquet_run_bytes() && !groups_.empty()) break;
       groups_.push_back(std::move(group));
@@ -112,9 +136,9 @@ class ParquetScan final : public BatchSource {
 
   std::shared_ptr<const ParquetFooter> footer_;
   FileScan scan_;
-  int next_group_ = 0;
-  // Of a reader who may soon have enough, few row groups are tested at first.
-  size_t most_groups_ = scan_.request().row_bound ? 1 : SIZE_MAX;
+  std::deque<int> groups_to_read_;
+  // Of a reader who may soon have enough, or know better what it wants, few row groups are tested at first.
+  size_t most_groups_ = scan_.request().row_bound ? 1 : scan_.request().top ? thread_count() : SIZE_MAX;
   std::deque<std::unique_ptr<ParquetGroup>> groups_;  // the first `run_size_` are the present run
   size_t run_size_ = 0;
 };
@@ -136,7 +160,24 @@ class ParquetFile final : public ExternalFile {
       : ExternalFile(native_schema(footer)), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
-    return std::make_unique<ParquetScan>(footer_, FileScan(*schema(), std::move(request)));
+    if (request.top) request.filter = ScanPredicate::all_of({request.filter, wanted_at(request.top)});
+    std::deque<int> groups;
+    Batches extremes;
+    const bool keeps_all = request.filter.keeps_all();
+    const Status chosen = caught([&] -> Status {
+      for (int index = 0; index < footer_->metadata->num_row_groups(); ++index) {
+        const std::unique_ptr<parquet::RowGroupMetaData> group = footer_->metadata->RowGroup(index);
+        if (keeps_all && groups.empty() && request.skipped && leave_out(group->num_rows(), request)) continue;
+        BatchPtr known = keeps_all && request.only_extremes ? extremes_in(*group, request.columns) : nullptr;
+        known ? extremes.push_back(std::move(known)) : groups.push_back(index);
+      }
+      return {};
+    });
+    if (!chosen) return footer_->file.named(chosen.error());
+    FileScan scan(*schema(), std::move(request));
+    SourcePtr known = extremes.empty() ? nullptr : source_of(scan.schema(), std::move(extremes));
+    auto read = std::make_unique<ParquetScan>(footer_, std::move(scan), std::move(groups));
+    return known ? chain(std::move(known), std::move(read)) : std::move(read);
   }
 
   ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
@@ -154,6 +195,35 @@ class ParquetFile final : public ExternalFile {
   }
 
  private:
+  // Other columns are then read only of rows that may be among the first ones.
+  static ScanPredicate wanted_at(std::shared_ptr<const TopRows> top) {
+    const int column = top->column;
+    return ScanPredicate::function({column}, [top = std::move(top)](const BatchPtr& batch) -> Result<Bitmap> {
+      const auto found = top->find_wanted ? TRY(top->find_wanted(batch->column(0), 0)) : std::nullopt;
+      return found.value_or(Bitmap(batch->num_rows(), true));
+    });
+  }
+
+  // Whether the next `rows` rows are among those that the reader skips.
+  static bool leave_out(uint64_t rows, ScanRequest& request) {
+    if (rows > request.skipped->count - request.skipped->left_out) return false;
+    request.skipped->left_out += rows;
+    if (request.row_bound) *request.row_bound -= rows;
+    return true;
+  }
+
+  // Null if the group must be read.
+  BatchPtr extremes_in(const parquet::RowGroupMetaData& group, const std::vector<int>& columns) const {
+    arrow::FieldVector fields;
+    arrow::ArrayVector arrays;
+    for (const int column : columns) {
+      fields.push_back(schema()->field(column));
+      arrays.push_back(exact_extremes(*footer_, group, column, fields.back()->type()));
+      if (!arrays.back()) return nullptr;
+    }
+    return make_batch(arrow::schema(std::move(fields)), 2, std::move(arrays));
+  }
+
   std::shared_ptr<const ParquetFooter> footer_;
 };
 

@@ -54,12 +54,14 @@ SortWord bound_from_sample(const SortColumn& key, size_t count, uint64_t end) {
   return sample[end - 1];
 }
 
-Bitmap rows_within(const SortColumn& key, SortWord bound) {
+// The rows that come before `bound`, and with `ties` those at it.
+Bitmap rows_within(const SortColumn& key, SortWord bound, bool ties = true) {
   std::optional<Bitmap> within;
   key.with_words(0, [&](auto word_of) {
     within = Bitmap::from(key.values().size(), [=](size_t row) {
       const SortWord word = word_of(row);
-      return (word.late < bound.late) | ((word.late == bound.late) & (word.bits <= bound.bits));
+      return (word.late < bound.late) |
+             ((word.late == bound.late) & ((word.bits < bound.bits) | (ties & (word.bits == bound.bits))));
     });
   });
   return std::move(*within);
@@ -83,25 +85,29 @@ class Ordering {
     if (top_) {
       schema_ = with_columns(*schema, std::array{arrow::int64()});
       keys_.push_back({Expression::column(schema->num_fields(), arrow::int64())});
-      top_->may_want = [this](const Value& least, const Value& greatest) { return may_want(least, greatest); };
+      top_->may_want = [this](const Value& value, size_t morsel) { return may_want(value, place_of(morsel)); };
+      top_->find_wanted = [this](const ArrayPtr& values, size_t morsel) {
+        return find_wanted(values, place_of(morsel));
+      };
     }
   }
 
   Status read(BatchSource& input) {
     const size_t wave = end_ == UINT64_MAX ? SIZE_MAX : thread_count();
     const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 64 * thread_count();
-    size_t morsels_before = 0, morsels_seen = 0;  // in all runs
+    size_t morsels_seen = 0;  // in all runs
     return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
-      TRY(tighten_bound());
-      if (first == 0) morsels_before = morsels_seen;
+      if (first == 0) morsels_before_ = morsels_seen;
       std::vector<Morsel> morsels(count);
       TRY(parallel_for(count, [&](size_t i) {
         const size_t number = top_ && !top_->best_first.empty() ? top_->best_first[first + i] : first + i;
-        morsels[i].next_place = static_cast<int64_t>(morsels_before + number) << 32;
+        morsels[i].next_place = place_of(number);
         return input.read(number, [&](const BatchPtr& batch) { return add(batch, morsels[i]); });
       }));
       for (Morsel& morsel : morsels) std::ranges::move(morsel.batches, std::back_inserter(batches_));
       morsels_seen += count;
+      // Before the source is asked for its next run, which may look for rows already.
+      TRY(tighten_bound());
       return Flow::Continue;
     });
   }
@@ -132,6 +138,16 @@ class Ordering {
     int64_t next_place = 0;
   };
 
+  // The last of the rows that are wanted so far.
+  struct Bound {
+    SortWord word;
+    int64_t place = 0;          // 0 where the rows come in their order
+    bool settles_ties = false;  // another row with its word is wanted only from an earlier place
+  };
+
+  // That of the first row of a morsel of the present run.
+  int64_t place_of(size_t morsel) const { return static_cast<int64_t>(morsels_before_ + morsel) << 32; }
+
   Result<SortColumn> key_column(const arrow::RecordBatch& batch, size_t key) const {
     return SortColumn::of(batch.column(*keys_[key].value.as_column()), keys_[key].descending, keys_[key].nulls_first);
   }
@@ -150,31 +166,40 @@ class Ordering {
     });
   }
 
-  // Whether a row whose first key lies between these may still be wanted.
-  bool may_want(const Value& least, const Value& greatest) const {
+  // Whether a row with this value, from `place` on, may still be wanted.
+  bool may_want(Value value, int64_t place) const {
+    if (!bound_) return true;
     const SortKey& key = keys_[0];
-    Value first = key.descending ? greatest : least;
-    if (first.is_unsigned()) first = Value::int64(static_cast<int64_t>(first.as_uint64()));
-    if (!bound_ || (key.descending && first.is_float())) return true;  // NaN would come before it
-    const Result<ArrayPtr> values = array_of(arrow_type_of(first), {&first, 1});
+    if (value.is_unsigned()) value = Value::int64(static_cast<int64_t>(value.as_uint64()));
+    const Result<ArrayPtr> values = array_of(arrow_type_of(value), {&value, 1});
     const Result<SortColumn> column =
         values ? SortColumn::of(*values, key.descending, key.nulls_first) : std::unexpected(values.error());
     bool may_be_first = true;
-    if (column) column->with_words(0, [&](auto word_of) { may_be_first = word_of(0) <= *bound_; });
+    if (column) {
+      column->with_words(0, [&](auto word_of) {
+        const SortWord word = word_of(0);
+        may_be_first = word < bound_->word || (word == bound_->word && wants_ties_from(place));
+      });
+    }
     return may_be_first;
   }
 
-  // Drops what the first key alone shows to be unwanted: by the bound, and if that leaves much, by a sample.
-  Result<BatchPtr> within_bound(const BatchPtr& batch) const {
-    const size_t rows = batch->num_rows();
+  bool wants_ties_from(int64_t place) const { return !bound_->settles_ties || place < bound_->place; }
+
+  // Which rows, from `place` on, the first key leaves in question: by the bound, and if that leaves much, by a sample.
+  Result<std::optional<Bitmap>> find_wanted(const ArrayPtr& values, int64_t place) const {
+    const size_t rows = values->length();
     const size_t sample = sample_size(rows, end_);
-    if (!bound_ && !sample) return batch;
-    const SortColumn key = TRY(key_column(*batch, 0));
-    Bitmap within = bound_ ? rows_within(key, *bound_) : Bitmap(rows, true);
-    if (sample && within.count() > 2 * sample) within.keep(rows_within(key, bound_from_sample(key, sample, end_)));
-    const Selection kept = within.rows();
-    if (kept.empty()) return nullptr;
-    return kept.size() > rows - rows / 8 ? batch : take(batch, kept);  // copying most rows costs more than it saves
+    if (!bound_ && !sample) return std::nullopt;
+    const SortColumn key = TRY(SortColumn::of(values, keys_[0].descending, keys_[0].nulls_first));
+    Bitmap within = bound_ ? rows_within(key, bound_->word, wants_ties_from(place)) : Bitmap(rows, true);
+    size_t count = within.count();
+    if (sample && count > 2 * sample) {
+      within.keep(rows_within(key, bound_from_sample(key, sample, end_)));
+      count = within.count();
+    }
+    if (count > rows - rows / 8) return std::nullopt;  // copying most rows costs more than it saves
+    return within;
   }
 
   BatchPtr with_places(const BatchPtr& batch, int64_t first) const {
@@ -188,8 +213,12 @@ class Ordering {
   Status add(BatchPtr batch, Morsel& morsel) {
     TRY(context_.check_cancelled());
     if (batch->num_rows() == 0) return {};
-    batch = TRY(within_bound(batch));
-    if (!batch) return {};
+    const ArrayPtr& first_key = batch->column(*keys_[0].value.as_column());
+    if (const std::optional<Bitmap> wanted = TRY(find_wanted(first_key, morsel.next_place))) {
+      const Selection kept = wanted->rows();
+      if (kept.empty()) return {};
+      batch = TRY(take(batch, kept));
+    }
     const uint64_t rows = batch->num_rows();
     if (top_) batch = with_places(batch, std::exchange(morsel.next_place, morsel.next_place + rows));
     const size_t first = morsel.batches.size();
@@ -208,8 +237,11 @@ class Ordering {
     if (rows < end_ || (bound_ && rows / 2 < end_)) return {};
     const BatchPtr held = TRY(hold(schema_, std::exchange(batches_, {})));
     TRY(best_rows(held, batches_));
-    const BatchPtr& last = batches_.back();
-    TRY(key_column(*last->Slice(last->num_rows() - 1), 0)).with_words(0, [&](auto word_of) { bound_ = word_of(0); });
+    const BatchPtr last = batches_.back()->Slice(batches_.back()->num_rows() - 1);
+    const SortColumn key = TRY(key_column(*last, 0));
+    key.with_words(0, [&](auto word_of) { bound_ = {.word = word_of(0)}; });
+    bound_->settles_ties = keys_.size() == (top_ ? 2 : 1) && !key.goes_on(bound_->word);
+    if (top_) bound_->place = values_of<int64_t>(*last->columns().back())[0];
     return reservation_.resize(size_of(batches_));
   }
 
@@ -224,7 +256,8 @@ class Ordering {
   const std::shared_ptr<TopRows> top_;
   MemoryReservation reservation_;
   Batches batches_;
-  std::optional<SortWord> bound_;
+  std::optional<Bound> bound_;
+  size_t morsels_before_ = 0;  // in the runs before the present one
   BatchPtr held_;
   std::optional<SortedRows> sorted_;
 };

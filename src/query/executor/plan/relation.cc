@@ -6,6 +6,7 @@
 #include "query/executor/plan/join_inputs.h"
 #include "query/planner/rewrites.h"
 #include "query/planner/table_statistics.h"
+#include "storage/engine/table_totals.h"
 #include "storage/on_demand/mmap_scan/estimate.h"
 
 namespace corvane {
@@ -28,7 +29,8 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
   if (std::ranges::none_of(conditions, is_correlated)) {
     // Whether a condition fails must not depend on which rows are passed over.
     if (std::ranges::any_of(conditions, &Expression::can_fail)) request.top = nullptr;
-    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top)});
+    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top),
+                 std::move(request.skipped), request.only_extremes});
   }
   const auto first = std::ranges::find_if(conditions, is_correlated);
   const auto behind = std::stable_partition(first, conditions.end(), [&](const Expression& condition) {
@@ -52,8 +54,12 @@ class ScannedTable final : public Relation {
   TypePtr type(int column) const override { return logical_type(field(column).type()); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    return open_scan(width(), std::move(request), [&](ScanRequest scanned) {
+    return open_scan(width(), std::move(request), [&](ScanRequest scanned) -> Result<SourcePtr> {
       scanned.context = context_;
+      if (scanned.top && scanned.top->column > 0 && (scanned.top->nulls_first || scanned.top->descending) && table_) {
+        scanned.top->complete_segments = TRY(complete_segments(
+            table_, snapshot_, scanned.top->column, [&] { return context_ ? context_->check_cancelled() : Status(); }));
+      }
       return scan(snapshot_, std::move(scanned));
     });
   }
@@ -96,6 +102,8 @@ class Scanned final : public Relation {
   TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
 
   Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
+
+  bool knows_top_of(int) const override { return true; }
 
   RowEstimate estimate(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
@@ -221,11 +229,14 @@ class Extended final : public Relation {
           })) {
         request.top = nullptr;
         request.first = nullptr;
+        request.skipped = nullptr;
       }
+      request.only_extremes &=
+          std::ranges::all_of(request.columns, [&](int column) { return column < input_->width(); });
       if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
-                             std::move(request.first)});
+                             std::move(request.first), std::move(request.skipped), request.only_extremes});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.

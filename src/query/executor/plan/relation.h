@@ -32,6 +32,8 @@ struct RowRequest {
   std::shared_ptr<TopRows> top;  // of a column that `Relation::knows_top_of`; null if all rows are wanted
   bool any_order = false;        // the rows may come in any order that does not depend on the threads
   std::shared_ptr<const FirstRows> first;
+  std::shared_ptr<SkippedRows> skipped;  // as in `ScanRequest`
+  bool only_extremes = false;            // as in `ScanRequest`
 };
 
 class JoinInputs;

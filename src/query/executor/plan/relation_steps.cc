@@ -196,9 +196,15 @@ class Grouped final : public Barrier {
                            std::ranges::none_of(run.calls, &AggregateTraits::depends_on_order, &AggregateCall::traits);
     RowRequest below{.columns = needed.columns(), .conditions = early, .any_order = any_order};
     if (first_values.empty()) below.first = rows_of_extremes();
+    below.only_extremes =
+        run.keys.empty() && !run.calls.empty() && std::ranges::all_of(run.calls, is_extreme_of_column);
     SourcePtr rows = TRY(input_->open(std::move(below)));
     for (const auto& [call, position] : first_values) run.calls[call] = first_value_call(column_of(*rows, position));
     return pick(aggregate(std::move(rows), std::move(run), context_), positions);
+  }
+
+  static bool is_extreme_of_column(const AggregateCall& call) {
+    return (call.kind == AggregateKind::Min || call.kind == AggregateKind::Max) && call.arguments[0].as_column();
   }
 
   // A lone MIN or MAX needs one row of each group. But of floats NaN would come first, which it passes over.
@@ -366,7 +372,10 @@ class Ordered final : public Barrier {
     RowBound input_bound;
     if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
     std::shared_ptr<TopRows> top = top_rows(page);
-    SourcePtr rows = TRY(keyed.relation()->open({needed.columns(), early, input_bound, top}));
+    const auto skipped = keys.empty() && page.offset > 0 ? std::make_shared<SkippedRows>(page.offset) : nullptr;
+    SourcePtr rows = TRY(keyed.relation()->open(
+        {.columns = needed.columns(), .conditions = early, .row_bound = input_bound, .top = top, .skipped = skipped}));
+    if (skipped) page.offset -= skipped->left_out;
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
 

@@ -234,9 +234,15 @@ Result<WindowColumn> compute_window(const WindowCall& call, const SortedRows& so
       return extreme<false>(call, sorted, values);
     case WindowKind::Max:
       return extreme<true>(call, sorted, values);
-    default:
+    case WindowKind::RowNumber:
+    case WindowKind::Rank:
+    case WindowKind::DenseRank:
+    case WindowKind::Ntile:
+    case WindowKind::PercentRank:
+    case WindowKind::CumeDist:
       return ranking(call, sorted);
   }
+  std::unreachable();
 }
 
 }  // namespace corvane

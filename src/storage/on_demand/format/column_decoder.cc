@@ -165,16 +165,28 @@ Result<BufferPtr> StoredColumn::decode_fixed_width(RowChoice rows) const {
   }
   BufferPtr buffer = TRY(allocate<int64_t>(rows.size()));
   int64_t* out = buffer->mutable_data_as<int64_t>();
-  if (layout_ == Layout::Words) {
-    copy_values<int64_t>(values_, rows, out);
-  } else if (layout_ == Layout::Packed) {
-    unpack(rows, out);
-  } else if (layout_ == Layout::Runs) {
-    expand_runs(rows, out);
-  } else if (layout_ == Layout::Singles) {
-    copy_values<float>(values_, rows, buffer->mutable_data_as<double>());
-  } else {
-    TRY(decode_dictionary_floats(rows, out));
+  switch (layout_) {
+    case Layout::Words:
+      copy_values<int64_t>(values_, rows, out);
+      break;
+    case Layout::Packed:
+      unpack(rows, out);
+      break;
+    case Layout::Runs:
+      expand_runs(rows, out);
+      break;
+    case Layout::Singles:
+      copy_values<float>(values_, rows, buffer->mutable_data_as<double>());
+      break;
+    case Layout::DictionaryFloats:
+      TRY(decode_dictionary_floats(rows, out));
+      break;
+    case Layout::None:
+    case Layout::Bits:
+    case Layout::Texts:
+    case Layout::DictionaryTexts:
+    case Layout::Vectors:
+      std::unreachable();  // `decode` has other ways for these
   }
   return buffer;
 }

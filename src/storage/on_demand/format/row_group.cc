@@ -75,6 +75,7 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   has_encoding_bytes_ = version >= 1;
 
   const uint64_t body_offset = entry.offset + kRowGroupHeadSize;
+  if (codec != 0) read_ahead(stored);
   const bool is_padded = entry.offset + entry.length + kBodyPadding <= static_cast<uint64_t>(table.map->size());
   body_ = codec == 0 && is_padded ? arrow::SliceBuffer(table.map, body_offset, stored.size())
                                   : TRY(decompress_block(codec, stored));
@@ -101,6 +102,12 @@ void RowGroupView::read_ahead_once(size_t part, size_t begin, size_t end) const 
   const Bytes body = body_->span_as<uint8_t>();
   const bool is_sound = begin < end && end <= body.size();
   if (!read_ahead_[part].exchange(true) && is_sound) read_ahead(body.subspan(begin, end - begin));
+}
+
+void RowGroupView::read_column_ahead(size_t column) const {
+  if (column >= columns_.size()) return;
+  const size_t listed = std::min(column, column_offsets_.size() - 1), next = listed + 1;
+  read_ahead_once(next, column_offsets_[listed], next < column_offsets_.size() ? column_offsets_[next] : body_->size());
 }
 
 Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
@@ -187,12 +194,14 @@ Result<uint32_t> RowGroupView::vector_dimension(size_t index) const {
   return stored ? stored->vector_dimension() : 0;
 }
 
+Result<bool> RowGroupView::has_nan(size_t index) const {
+  read_column_ahead(index);
+  const StoredColumn* stored = TRY(column(index));
+  return stored && stored->has_nan();
+}
+
 Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoice rows) const {
-  if (rows.size() > kFewRows && index < std::min(column_offsets_.size(), columns_.size())) {
-    const size_t next = index + 1;
-    read_ahead_once(next, column_offsets_[index],
-                    next < column_offsets_.size() ? column_offsets_[next] : body_->size());
-  }
+  if (rows.size() > kFewRows) read_column_ahead(index);
   const StoredColumn* stored = TRY(column(index));
   if (!stored) return to_result(arrow::MakeArrayOfNull(type, rows.size()));
   if (const VectorType* vectors = as_vector_type(*type);
@@ -231,5 +240,24 @@ Result<RowGroupViewPtr> RowGroup::view() const {
 }
 
 Result<Bytes> RowGroup::record() const { return naming(table_->path, record_of(*table_, entry_)); }
+
+void RowGroup::read_ahead_as(const RowGroupView& earlier, std::span<const int> columns) const {
+  if (has_read_ahead_.load(std::memory_order_relaxed) || has_read_ahead_.exchange(true)) return;
+  const Bytes record = record_of(*table_, entry_).value_or(Bytes());
+  if (record.size() < kRowGroupHeadSize) return;
+  if (!earlier.deletion_bits_offset()) return read_ahead(record);  // compressed
+  read_ahead(record.first(kRowGroupHeadSize));
+  const Bytes body = record.subspan(kRowGroupHeadSize);
+  const size_t listed = entry_.column_offsets.size() / sizeof(uint32_t);
+  const auto offset = [&](size_t column) -> size_t {
+    return column < listed ? load<uint32_t>(&entry_.column_offsets[4 * column]) : body.size();
+  };
+  for (const int column : columns) {
+    if (!earlier.has_read_ahead(column)) continue;
+    const size_t begin = column == 0 ? 0 : offset(column - 1);
+    const size_t end = std::min(column == 0 ? entry_.rows * sizeof(RowId) : offset(column), body.size());
+    if (begin < end) read_ahead(body.subspan(begin, end - begin));
+  }
+}
 
 }  // namespace corvane

@@ -84,6 +84,14 @@ class RowGroupView {
   // The dimension of a vector column; 0 when it has no vector here.
   Result<uint32_t> vector_dimension(size_t column) const;
 
+  // Whether many rows of a column have been read, counted as in `Segment`: the ids are column 0.
+  bool has_read_ahead(int column) const {
+    return std::cmp_less(column, read_ahead_.size()) && read_ahead_[column].load(std::memory_order_relaxed);
+  }
+
+  // Whether a column of floats has a NaN. The first call reads the whole column.
+  Result<bool> has_nan(size_t column) const;
+
   // An array of `type`, which is that of the column in the table. Dictionary-encoded text stays dictionary-encoded, a
   // blob is its descriptor.
   Result<ArrayPtr> decode(size_t column, const TypePtr& type, RowChoice rows) const;
@@ -101,6 +109,7 @@ class RowGroupView {
   IdOrder id_order() const;
   // Has a column, or the ids, read into memory before many of its rows are touched one page after the other.
   void read_ahead_once(size_t part, size_t begin, size_t end) const;
+  void read_column_ahead(size_t column) const;
 
   std::string file_name_;
   FileSchemaPtr schema_;
@@ -131,6 +140,9 @@ class RowGroup {
   Result<RowGroupViewPtr> view() const;
   // Head and stored body, for copying.
   Result<Bytes> record() const;
+  // Begins to read those of `columns` that `earlier`, a row group of the same scan, has been read for. Once for each
+  // row group, so that it costs nothing where all is in memory.
+  void read_ahead_as(const RowGroupView& earlier, std::span<const int> columns) const;
 
  private:
   const std::shared_ptr<const MappedTable> table_;
@@ -138,6 +150,7 @@ class RowGroup {
   mutable std::mutex mutex_;
   mutable RowGroupViewPtr mapped_view_;
   mutable std::weak_ptr<const RowGroupView> decompressed_view_;  // the `BodyCache` owns it
+  mutable std::atomic<bool> has_read_ahead_ = false;
 };
 
 using RowGroupPtr = std::shared_ptr<const RowGroup>;

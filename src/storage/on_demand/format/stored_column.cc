@@ -2,6 +2,8 @@
 
 #include <arrow/util/bit_util.h>
 
+#include <cmath>
+
 #include "storage/on_demand/format/column_encoding.h"
 
 namespace corvane {
@@ -15,6 +17,13 @@ bool has_set_bit(Bytes bits) {
   uint8_t all = 0;
   for (const uint8_t byte : bits) all |= byte;
   return all != 0;
+}
+
+template <class Float>
+bool holds_nan(Bytes floats) {
+  bool found = false;
+  for (size_t at = 0; at < floats.size(); at += sizeof(Float)) found |= std::isnan(load<Float>(&floats[at]));
+  return found;
 }
 
 // `count` items, with a message of its own for a size that has no 64 bits.
@@ -217,6 +226,16 @@ Result<Cell> StoredColumn::text_cell(size_t index) const {
   const bool known_sound = sound_blocks_.load(std::memory_order_relaxed) == UINT64_MAX;
   return known_sound || info(type_).storage == StorageClass::Binary || is_valid_utf8(text) ? Cell::of_bytes(text)
                                                                                            : Cell();
+}
+
+bool StoredColumn::has_nan() const {
+  if (nan_ == NaN::Unknown) {
+    const bool found = layout_ == Layout::Singles            ? holds_nan<float>(values_)
+                       : layout_ == Layout::DictionaryFloats ? holds_nan<double>(data_)
+                                                             : holds_nan<double>(values_);
+    nan_ = found ? NaN::Present : NaN::Absent;
+  }
+  return nan_ == NaN::Present;
 }
 
 void StoredColumn::prefetch(uint32_t row) const {

@@ -25,6 +25,8 @@ class StoredColumn {
   bool has_values() const { return layout_ != Layout::None; }
   // Whether a row is NULL.
   bool has_nulls() const { return has_nulls_ || !has_values(); }
+  // Of floats: whether one is NaN. The first call reads them all.
+  bool has_nan() const;
   uint32_t vector_dimension() const { return dimension_; }
   // Of plain text or binary: how many bytes consecutive rows have, as far as their offsets can be trusted.
   uint64_t text_size(uint32_t first, uint32_t count) const;
@@ -112,6 +114,8 @@ class StoredColumn {
 
   // The texts are checked in 64 blocks. A set bit is a block whose offsets ascend and whose texts are UTF-8.
   mutable std::atomic<uint64_t> sound_blocks_ = 0;
+  enum class NaN : uint8_t { Unknown, Absent, Present };
+  mutable std::atomic<NaN> nan_ = NaN::Unknown;
   mutable std::once_flag squares_made_;
   mutable VectorSquares squares_;  // of TurboQuant vectors that it has padded
   mutable std::once_flag dictionary_made_;

@@ -5,6 +5,7 @@
 
 #include "base/environment.h"
 #include "base/numbers.h"
+#include "base/parallel.h"
 #include "data/in_place.h"
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/unpacked_size.h"
@@ -106,7 +107,9 @@ class SegmentScan final : public BatchSource {
         buffer_limit_(reads_vectors(*table_, columns_read_) ? read_scan_buffer_limit() : UINT64_MAX),
         may_close_gaps_(
             !reads_vectors(*table_, request_.columns) &&
-            std::ranges::none_of(request_.columns, [&](int column) { return is_blob_column(*table_, column); })) {}
+            std::ranges::none_of(request_.columns, [&](int column) { return is_blob_column(*table_, column); })) {
+    if (request_.skipped && request_.filter.keeps_all()) skip_rows(*request_.skipped);
+  }
 
   Result<size_t> next_run() override {
     if (!std::exchange(begun_, true)) plan_morsels();
@@ -123,40 +126,58 @@ class SegmentScan final : public BatchSource {
 
   Status read(size_t index, BatchSink sink) override {
     const Morsel& morsel = morsels_[run_begin_ + index];
+    if (request_.top && !TRY(may_want(morsel.segment, index, *request_.top))) return {};
     // Held meanwhile, so that a compressed body which the cache lets go is not unpacked for each batch anew.
     const RowGroupPtr& group = table_->segment(morsel.segment).group();
     const RowGroupViewPtr view = group && !columns_read_.empty() ? TRY(group->view()) : nullptr;
-    if (request_.top && !TRY(may_want(morsel.segment, view.get(), *request_.top))) return {};
     const ScanPredicate filter = undecided_filter(morsel.segment, view.get());
     for (uint32_t done = 0; done < morsel.count; done += batch_rows_) {
       const uint32_t count = std::min(batch_rows_, morsel.count - done);
-      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, filter, sink));
+      TRY(read_in_parts({morsel.segment, morsel.first + done, count}, index, filter, sink));
     }
+    if (view) read_ahead_behind(index, *view);
     return {};
   }
 
   std::optional<WholeTable> as_whole_table() const {
-    if (!request_.filter.keeps_all() || request_.row_bound) return std::nullopt;
+    if (!request_.filter.keeps_all() || request_.row_bound || request_.skipped) return std::nullopt;
     return WholeTable{table_, request_.columns};
   }
 
  private:
+  // Begins behind whole segments, and further on in one without deleted rows.
+  void skip_rows(SkippedRows& skipped) {
+    uint64_t left = skipped.count;
+    while (first_segment_ < table_->segment_count() && table_->segment(first_segment_).live_rows() <= left) {
+      left -= table_->segment(first_segment_++).live_rows();
+    }
+    if (first_segment_ < table_->segment_count() && !table_->segment(first_segment_).deletion_bits()) {
+      first_row_ = std::exchange(left, 0);
+    }
+    skipped.left_out = skipped.count - left;
+    if (request_.row_bound) *request_.row_bound -= skipped.left_out;
+  }
+
   // A compressed row group is one morsel: threads that shared it would each unpack all of it.
   void plan_morsels() {
     const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
     uint64_t morsel_rows = std::bit_ceil(std::clamp(bound, kFirstMorselRows, uint64_t{kBatchRows}));
     uint64_t certain_rows = 0;
-    for (uint32_t index = 0; index < table_->segment_count() && certain_rows < bound; ++index) {
+    for (uint32_t index = first_segment_; index < table_->segment_count() && certain_rows < bound; ++index) {
       const Segment& segment = table_->segment(index);
       if (segment.live_rows() == 0 || !may_match(*table_, segment, request_.filter)) continue;
-      const uint64_t unpacked = segment.group() && !columns_read_.empty() ? unpacked_size(*segment.group()) : 0;
-      for (uint32_t first = 0; first < segment.rows(); first += morsels_.back().count) {
+      // Asking costs a cold file a page for each row group, one after the other.
+      const bool is_one_morsel = segment.rows() <= std::min<uint64_t>(morsel_rows, batch_rows_);
+      const bool asks = segment.group() && !columns_read_.empty() && !(is_one_morsel && buffer_limit_ == UINT64_MAX);
+      const uint64_t unpacked = asks ? unpacked_size(*segment.group()) : 0;
+      const uint32_t begin = index == first_segment_ ? first_row_ : 0;
+      for (uint32_t first = begin; first < segment.rows(); first += morsels_.back().count) {
         const uint64_t rest = segment.rows() - first, most = std::min<uint64_t>(morsel_rows, batch_rows_);
         const uint64_t count = unpacked > 0 ? rest : std::min(rest, most);
         morsels_.push_back({index, first, static_cast<uint32_t>(count), unpacked});
         morsel_rows = std::min<uint64_t>(4 * morsel_rows, batch_rows_);
       }
-      if (request_.filter.keeps_all()) certain_rows += segment.live_rows();
+      if (request_.filter.keeps_all()) certain_rows += segment.live_rows() - begin;
     }
   }
 
@@ -178,14 +199,24 @@ class SegmentScan final : public BatchSource {
     return ranked;
   }
 
-  // Whether a row of the segment may be among the first ones. NULLs lie outside every zone map.
-  Result<bool> may_want(uint32_t index, const RowGroupView* view, const TopRows& top) const {
+  // While the next morsels are computed, the system reads those behind them. Of a reader who may soon have enough, none.
+  void read_ahead_behind(size_t index, const RowGroupView& view) const {
+    const size_t next = run_begin_ + index + 2 * thread_count();
+    if (next >= run_end_ || request_.row_bound || request_.top) return;
+    if (const RowGroupPtr& group = table_->segment(morsels_[next].segment).group()) {
+      group->read_ahead_as(view, columns_read_);
+    }
+  }
+
+  // Whether a row of the segment may be among the first ones.
+  Result<bool> may_want(uint32_t index, size_t morsel, const TopRows& top) const {
     const Segment& segment = table_->segment(index);
     const ScanPredicate::Extremes zone = extremes_in(*table_, segment, top.column);
-    if (!zone || top.may_want(zone->first, zone->second)) return true;
-    if (!top.nulls_first || top.column == 0) return false;
-    const StoredColumn* stored = TRY(view->column(top.column - 1));
-    return !stored || stored->has_nulls() || segment.has_changes(top.column);
+    if (!zone || top.may_want(top.descending ? zone->second : zone->first, morsel)) return true;
+    static const Value nan = Value::float64(std::numeric_limits<double>::quiet_NaN());
+    const Outliers wanted{.nulls = top.nulls_first && top.may_want(Value(), morsel),
+                          .nans = top.descending && zone->first.is_float() && top.may_want(nan, morsel)};
+    return has_outliers(segment, top.column, wanted, index < top.complete_segments);
   }
 
   Result<bool> is_too_long(Morsel morsel) const {
@@ -213,17 +244,29 @@ class SegmentScan final : public BatchSource {
     });
   }
 
-  Status read_in_parts(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {
-    if (morsel.count == 1 || !TRY(is_too_long(morsel))) return read_batch(morsel, filter, sink);
-    const uint32_t half = morsel.count / 2;
-    TRY(read_in_parts({morsel.segment, morsel.first, half}, filter, sink));
-    return read_in_parts({morsel.segment, morsel.first + half, morsel.count - half}, filter, sink);
+  Status read_in_parts(Morsel part, size_t morsel, const ScanPredicate& filter, BatchSink sink) const {
+    if (part.count == 1 || !TRY(is_too_long(part))) return read_batch(part, morsel, filter, sink);
+    const uint32_t half = part.count / 2;
+    TRY(read_in_parts({part.segment, part.first, half}, morsel, filter, sink));
+    return read_in_parts({part.segment, part.first + half, part.count - half}, morsel, filter, sink);
   }
 
-  Status read_batch(Morsel morsel, const ScanPredicate& filter, BatchSink sink) const {
+  // Clears the bits of the rows that the value of one column shows to be unwanted.
+  Status keep_top(Bitmap& passing, size_t morsel, MorselColumns& columns) const {
+    const TopRows& top = *request_.top;
+    const size_t count = passing.count();
+    if (count == 0 || !top.find_wanted) return {};
+    const Selection rows = count < passing.size() ? passing.rows() : Selection();
+    const ArrayPtr values = TRY(columns(top.column, rows.empty() ? nullptr : &rows, false));
+    const std::optional<Bitmap> wanted = TRY(top.find_wanted(values, morsel));
+    if (wanted) passing.keep_among(*wanted);
+    return {};
+  }
+
+  Status read_batch(Morsel morsel, size_t number, const ScanPredicate& filter, BatchSink sink) const {
     const uint64_t bound = request_.row_bound.value_or(UINT64_MAX);
     const uint8_t* deleted = table_->segment(morsel.segment).deletion_bits();
-    const bool all_pass = !deleted && filter.keeps_all();
+    const bool all_pass = !deleted && filter.keeps_all() && !request_.top;
     if (all_pass) morsel.count = std::min<uint64_t>(morsel.count, bound);
     MorselColumns columns(*table_, morsel);
     const auto whole_column = [&](int column) { return columns(column, nullptr, false); };
@@ -232,6 +275,7 @@ class SegmentScan final : public BatchSource {
     Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
     passing.invert();
     TRY(filter.narrow(passing, columns));
+    if (request_.top) TRY(keep_top(passing, number, columns));
     const uint64_t found = passing.count(), count = std::min(found, bound);
     if (count == 0) return {};
     if (count == morsel.count || request_.columns.empty()) return give(count, whole_column, sink);
@@ -255,11 +299,12 @@ class SegmentScan final : public BatchSource {
   }
 
   const SnapshotPtr table_;
-  const ScanRequest request_;
+  ScanRequest request_;
   const std::vector<int> columns_read_;
   const uint32_t batch_rows_;
   const uint64_t buffer_limit_;  // for what the morsels of a run unpack
   const bool may_close_gaps_;    // blobs and vectors are better read row by row
+  uint32_t first_segment_ = 0, first_row_ = 0;
   std::vector<Morsel> morsels_;
   size_t run_begin_ = 0, run_end_ = 0;
   bool begun_ = false;

@@ -8,12 +8,21 @@
 
 namespace corvane {
 
-// What a reader wants of a table or a file.
+// The first rows, of which the reader only has to know that they are there.
+struct SkippedRows {
+  uint64_t count;
+  uint64_t left_out = 0;  // so many of them the source doesn't give; set when it is opened
+};
+
+// What a reader wants of a table or a file. Any source may ignore the promises at the end.
 struct ScanRequest {
   std::vector<int> columns;  // positions in the source's whole schema, in the order wanted; none counts rows
   ScanPredicate filter;
-  RowBound row_bound;                     // a promise to use no more rows than these, so that no more need be decoded
-  std::shared_ptr<TopRows> top;           // null if the reader wants all; any source may ignore it
+  RowBound row_bound;                    // a promise to use no more rows than these, so that no more need be decoded
+  std::shared_ptr<TopRows> top;          // null if the reader wants all
+  std::shared_ptr<SkippedRows> skipped;  // null if there are none
+  // Of each column only the least and the greatest value matter, so a few rows with these may stand for all.
+  bool only_extremes = false;
   const QueryContext* context = nullptr;  // of a table: its `scanned_bytes` grow by what the scan gives
 };
 

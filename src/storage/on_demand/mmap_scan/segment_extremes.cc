@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "data/keys/comparable_column.h"
+#include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/zone_map.h"
 
 namespace corvane {
@@ -65,6 +66,20 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
   if (!zone || !segment.has_changes(column)) return zone;
   if (segment.overlay().longest_log() > segment.rows() / kRowsPerChange) return std::nullopt;
   return widened(*zone, segment.overlay(), column);
+}
+
+Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, bool is_complete) {
+  if (column == 0 || (!kinds.nulls && !kinds.nans)) return false;
+  if (segment.has_changes(column)) {
+    const Overlay::Cells changed = TRY(segment.overlay().cells(column));
+    if (kinds.nulls && changed.values->null_count() > 0) return true;
+    if (kinds.nans && std::ranges::any_of(values_of<double>(*changed.values), [](double x) { return std::isnan(x); }))
+      return true;
+  }
+  if (is_complete) return false;
+  const RowGroupViewPtr view = TRY(segment.group()->view());
+  const StoredColumn* stored = TRY(view->column(column - 1));
+  return (kinds.nulls && (!stored || stored->has_nulls())) || (kinds.nans && TRY(view->has_nan(column - 1)));
 }
 
 bool may_match(const TableSnapshot& table, const Segment& segment, const ScanPredicate& predicate) {

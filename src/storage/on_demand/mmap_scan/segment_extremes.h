@@ -10,6 +10,15 @@ namespace corvane {
 // map says so.
 ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& segment, int column);
 
+// Values that lie outside all extremes, of the kinds that matter.
+struct Outliers {
+  bool nulls = false;
+  bool nans = false;
+};
+// Whether a column may have some in a segment. `is_complete` says that none is stored there. For NaN it reads the column,
+// once.
+Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, bool is_complete);
+
 // Compares two values of one kind, as `extremes_in` gives them.
 bool is_less(const Value& a, const Value& b);
 

@@ -182,7 +182,11 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
 
 Status FileWriter::place(Encoded& group) {
   for (size_t column = 0; column < statistics_.size(); ++column) statistics_[column].merge(group.statistics[column]);
-  if (group.copied) return write_record(TRY(group.copied->record()), group.copied->entry());
+  if (group.copied) {
+    const Bytes record = TRY(group.copied->record());
+    read_ahead(record);
+    return write_record(record, group.copied->entry());
+  }
   for (EncodedRowGroup& encoded : group.records) TRY(write_record(encoded.record.view(), std::move(encoded.entry)));
   return {};
 }
