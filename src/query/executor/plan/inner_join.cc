@@ -40,7 +40,7 @@ double distinct_values_left(const JoinConditions::Input& input, int column) {
   return std::max(values * share, 1.0);
 }
 
-JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext& context) {
+JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext* context) {
   JoinGraph graph;
   for (size_t i = 0; i < estimates.size(); ++i) {
     const JoinConditions::Input& input = conditions.inputs[i];
@@ -80,7 +80,7 @@ class InnerJoin {
       : width_(join.width()), any_order_(any_order), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
       estimates_ = estimate_inputs(conditions_);
-      const JoinGraph graph = graph_of(conditions_, estimates_, context_);
+      const JoinGraph graph = graph_of(conditions_, estimates_, &context_);
       for (size_t i = 0; i < graph.inputs.size(); ++i) {
         is_empty_ |= graph.inputs[i].rows == 0 && conditions_.inputs[i].relation->table();
       }
@@ -410,8 +410,8 @@ class InnerJoin {
 
 }  // namespace
 
-std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions, QueryContext& context) {
-  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), context), true);
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions) {
+  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), nullptr), true);
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {

@@ -47,10 +47,10 @@ struct ReadJoin {
   Expression column(int column) const { return Expression::column(column, type_of(column)); }
 };
 
-ReadJoin read_inner_join(JoinInputs inputs, QueryContext& context) {
+ReadJoin read_inner_join(JoinInputs inputs) {
   ReadJoin join{.width = inputs.width()};
   JoinConditions conditions(std::move(inputs));
-  join.steps = plan_inner_join(conditions, context);
+  join.steps = plan_inner_join(conditions);
   for (JoinConditions::Input& input : conditions.inputs) {
     join.inputs.push_back({filtered(input.relation, std::move(input.conditions)), input.first_column});
   }
@@ -427,7 +427,7 @@ SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& cond
   inputs.add(input, 0, conditions);
   ReadJoin join;
   if (inputs.inputs().size() > 1) {
-    join = read_inner_join(std::move(inputs), context);
+    join = read_inner_join(std::move(inputs));
   } else {
     std::optional<OuterJoin> outer = inputs.inputs()[0].relation->as_outer_join(inputs.conditions());
     if (!outer) return nullptr;
