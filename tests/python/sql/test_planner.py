@@ -130,7 +130,7 @@ def test_a_chain_of_joins_in_any_order():
         "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
         "SELECT d.name, SUM(f.v), SUM(d.k), AVG(f.x), COUNT(f.s), COUNT(DISTINCT d.k) FROM f JOIN d ON f.k = d.k GROUP BY d.name",
         "SELECT d.name, SUM(CASE WHEN f.k IS NULL THEN 5 ELSE 1 END), SUM(f.v), SUM(d.k) FROM f RIGHT JOIN d ON f.k = d.k GROUP BY d.name",
-        "SELECT f.s, SUM(f.v), SUM(d.k), COUNT(*), SUM(f.v * d.k) FROM f FULL JOIN d ON f.k = d.k AND d.name <> 'text 1' GROUP BY f.s",
+        "SELECT f.s, SUM(f.v), SUM(d.k), COUNT(*), SUM(f.v * d.k) FROM f FULL JOIN d ON f.k = d.k AND d.name <> 'text 1' AND f.s <> 'text 3' GROUP BY f.s",
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
         "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",

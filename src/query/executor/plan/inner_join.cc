@@ -34,7 +34,7 @@ double distinct_values_left(const JoinConditions::Input& input, int column) {
   return std::max(values * share, 1.0);
 }
 
-JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext& context) {
+JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext* context) {
   JoinGraph graph;
   for (size_t i = 0; i < estimates.size(); ++i) {
     const JoinConditions::Input& input = conditions.inputs[i];
@@ -74,7 +74,11 @@ class InnerJoin {
       : width_(join.width()), any_order_(any_order), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
       estimates_ = estimate_inputs(conditions_);
-      steps_ = choose_join_order(graph_of(conditions_, estimates_, context_), any_order_);
+      const JoinGraph graph = graph_of(conditions_, estimates_, &context_);
+      for (size_t i = 0; i < graph.inputs.size(); ++i) {
+        is_empty_ |= graph.inputs[i].rows == 0 && conditions_.inputs[i].relation->table();
+      }
+      steps_ = choose_join_order(graph, any_order_);
       place_subqueries();
     } else {
       JoinGraph graph;
@@ -111,6 +115,7 @@ class InnerJoin {
   }
 
   Result<SourcePtr> open(const Columns& columns) {
+    if (is_empty_) return source_of(schema_of_columns(columns), {});
     return open_and_filter(width_, {columns, conditions_.late},
                            [&](const Columns& read, RowBound) { return open_step(root(), read, {}); });
   }
@@ -124,6 +129,12 @@ class InnerJoin {
     bool are_on_probe_side;  // as the last join is planned
     Expressions late = {};   // the conditions on finished rows
   };
+
+  SchemaPtr schema_of_columns(const Columns& columns) const {
+    arrow::FieldVector fields;
+    for (const int column : columns) fields.push_back(arrow::field("", conditions_.column(column).type()));
+    return arrow::schema(std::move(fields));
+  }
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
 
@@ -362,12 +373,8 @@ class InnerJoin {
     for (int position = 0; const int column : probe.columns()) in_pair[column] = position++;
     for (int position = description.probe_width; const int column : build.columns()) in_pair[column] = position++;
     if (description.residual) description.residual = description.residual->remapped(in_pair);
-    arrow::FieldVector fields;
-    for (const int column : wanted) {
-      description.output.push_back(in_pair[column]);
-      fields.push_back(arrow::field("", conditions_.column(column).type()));
-    }
-    description.output_schema = arrow::schema(std::move(fields));
+    for (const int column : wanted) description.output.push_back(in_pair[column]);
+    description.output_schema = schema_of_columns(wanted);
   }
 
   // Adds `tests` of one side, which has these columns and inputs. What holds for a column holds for all that equal it.
@@ -391,6 +398,7 @@ class InnerJoin {
   QueryContext& context_;
   JoinConditions conditions_;
   std::vector<RowEstimate> estimates_;  // by input
+  bool is_empty_ = false;               // since one of the inputs is
   std::vector<JoinStep> steps_;
   std::vector<Expressions> subqueries_;          // that are tested early, by step
   std::optional<FirstPartners> first_partners_;  // that the last step looks for
@@ -398,8 +406,8 @@ class InnerJoin {
 
 }  // namespace
 
-std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions, QueryContext& context) {
-  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), context), true);
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions) {
+  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), nullptr), true);
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {

@@ -101,7 +101,10 @@ class Joined final : public Relation {
     RowEstimate joined = estimate_pairs(left.rows, right.rows, of_pairs);
     if (pads_right(type_)) joined.rows = std::max(joined.rows, left.rows);
     if (pads_left(type_)) joined.rows = std::max(joined.rows, right.rows);
-    joined.most_handled = std::max({joined.rows, left.most_handled, right.most_handled});
+    // Popular keys may make many more pairs than that, so a filter is soon worth its price.
+    constexpr double kSkew = 8;
+    joined.most_handled = std::max({kSkew * joined.rows, left.most_handled, right.most_handled});
+    joined.most_read = std::max(left.most_read, right.most_read);
     return joined;
   }
   double distinct_values(const Columns& columns) const override {

@@ -81,15 +81,8 @@ class ScannedTable final : public Relation {
  private:
   const arrow::Field& field(int column) const { return *snapshot_->arrow_schema()->field(column); }
 
-  // What ANALYZE has counted stays good enough when rows have changed.
   double values_in(int column) const {
-    const auto statistics = table_ ? load_table_stats(*table_, true) : nullptr;
-    const ColumnStats* known = nullptr;
-    if (statistics) {
-      const auto found = statistics->columns.find(field(column).name());
-      if (found != statistics->columns.end()) known = &found->second;
-    }
-    return known ? static_cast<double>(known->ndv) : corvane::distinct_values(*snapshot_, column);
+    return table_ ? corvane::distinct_values(*table_, snapshot_, column) : corvane::distinct_values(*snapshot_, column);
   }
 
   SnapshotPtr snapshot_;

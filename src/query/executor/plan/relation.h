@@ -40,10 +40,11 @@ struct RowRequest {
 class JoinInputs;
 
 struct RowEstimate {
-  RowEstimate(double rows) : rows(rows), most_handled(rows) {}
+  RowEstimate(double rows) : rows(rows), most_handled(rows), most_read(rows) {}
 
   double rows;
   double most_handled;  // by any step on the way to them: a few groups may come from many rows
+  double most_read;     // of any table
 };
 
 struct OuterJoin;
