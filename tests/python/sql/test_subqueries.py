@@ -138,6 +138,20 @@ def test_the_row_before(monkeypatch, condition, distance):
     ]
 
 
+@pytest.mark.parametrize(("page", "expected"), [("LIMIT 1", [1, 0, 3997]), ("LIMIT 1 OFFSET 1", [2, 2, 3999])])
+def test_the_nearest_rows(monkeypatch, page, expected):
+    """All pairs would take half a gigabyte."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    count = 4000
+    db.create_table("r")
+    db.store_columnar({"at": [n * 7 % count for n in range(count)]})
+    nearest = f"SELECT p.at FROM r p WHERE p.at <> r.at ORDER BY ABS(p.at - r.at), p.at {page}"
+    found = dict(rows(db, f"SELECT at, ({nearest}) FROM r"))
+    assert [found[0], found[1], found[3998]] == expected
+    assert all(abs(near - at) == 1 for at, near in found.items() if 0 < at < count - 1)
+
+
 def test_deep_nesting_is_not_exponential(db):
     sql = "SELECT MAX(k) FROM u"
     for _ in range(40):

@@ -101,16 +101,18 @@ class InnerJoin {
     }
     std::vector<bool> in_build(conditions_.inputs.size());
     mark_inputs(last.build, in_build);
-    FirstPartners wanted{.most = first.most, .are_on_probe_side = in_build[conditions_.input_of[first.column]]};
-    if (wanted.are_on_probe_side) in_build.flip();
+    FirstPartners wanted{.most = first.most.value_or(0),
+                         .has_to_turn = in_build[conditions_.input_of[first.column]],
+                         .can_be_found = first.most.has_value()};
+    if (wanted.has_to_turn) in_build.flip();
     for (const SortKey& key : first.order) {
       const JoinGraph::Inputs read = conditions_.inputs_of(key.value);
       const size_t of_build = std::ranges::count_if(read, [&](int input) { return in_build[input]; });
       if (of_build == 0) continue;  // one row of the probe side has one value
-      if (of_build < read.size()) return;
+      wanted.can_be_found &= of_build == read.size() && !key.value.can_fail();
       wanted.order.push_back(key);
     }
-    wanted.late = std::exchange(conditions_.late, {});
+    if (wanted.can_be_found) wanted.late = std::exchange(conditions_.late, {});
     first_partners_ = std::move(wanted);
   }
 
@@ -126,8 +128,9 @@ class InnerJoin {
   struct FirstPartners {
     std::vector<SortKey> order = {};
     uint64_t most;
-    bool are_on_probe_side;  // as the last join is planned
-    Expressions late = {};   // the conditions on finished rows
+    bool has_to_turn;          // the last join, which is planned to build on the rows whose partners are wanted
+    bool can_be_found = true;  // if not, the join only gives the partners of a row one after another
+    Expressions late = {};     // the conditions on finished rows
   };
 
   SchemaPtr schema_of_columns(const Columns& columns) const {
@@ -223,7 +226,8 @@ class InnerJoin {
 
   Result<SourcePtr> open_pairs(const JoinStep& step, const Columns& wanted, const PartnerTests& filters) const {
     if (!first_partners_ || &step != &steps_.back()) return open_join(step, wanted, filters, Partners::All);
-    if (!first_partners_->are_on_probe_side) return open_join(step, wanted, filters, Partners::First);
+    const Partners partners = first_partners_->can_be_found ? Partners::First : Partners::All;
+    if (!first_partners_->has_to_turn) return open_join(step, wanted, filters, partners);
     // The side that is planned to be the build side has to be the other one if its keys have many copies. Whether they
     // do is no matter of estimates.
     constexpr double kFewPairs = 4;
@@ -232,7 +236,7 @@ class InnerJoin {
     }
     JoinStep turned = step;
     std::swap(turned.build, turned.probe);
-    return open_join(turned, wanted, filters, Partners::First);
+    return open_join(turned, wanted, filters, partners);
   }
 
   enum class Partners : uint8_t {

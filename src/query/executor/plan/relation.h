@@ -18,11 +18,12 @@ namespace corvane {
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
-// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out.
+// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out. Without
+// `most` all of them have to come, but it saves memory if they come one after another.
 struct FirstRows {
   int column;
   std::vector<SortKey> order;
-  uint64_t most;
+  RowBound most;
 };
 
 struct RowRequest {

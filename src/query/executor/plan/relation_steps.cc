@@ -293,7 +293,7 @@ class WithWindow final : public Appending {
   Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const override {
     WithResults input(input_);
     const auto add = [&](const Expression& value) { return needed.add(input.add_if_narrower(value)); };
-    Window run{.order_by = window_.order_by};
+    Window run{.order_by = window_.order_by, .most_rows = window_.most_rows};
     for (SortKey& key : run.order_by) key.value = add(key.value);
     for (const Expression& key : window_.partition_by) run.partition_by.push_back(add(key));
     for (const int number : calls) {
@@ -303,8 +303,9 @@ class WithWindow final : public Appending {
     }
     RowRequest request{needed.columns(), std::move(early)};
     const std::optional<int> partition = window_.most_rows ? window_.partition_by[0].as_column() : std::nullopt;
-    if (partition && window_.partition_by.size() == 1 &&
-        std::ranges::none_of(window_.order_by, depends_on_more_than_row, &SortKey::value)) {
+    if (partition && window_.partition_by.size() == 1 && std::ranges::none_of(window_.order_by, [](const SortKey& key) {
+          return key.value.is_random() || key.value.is_correlated();
+        })) {
       request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
     }
     SourcePtr rows = TRY(input.relation()->open(std::move(request)));
