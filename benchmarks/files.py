@@ -6,6 +6,7 @@ from pathlib import Path
 import duckdb
 import numpy as np
 import polars as pl
+import pyarrow as pa
 import pyarrow.parquet as pq
 from harness import Line, Work, arrow
 
@@ -125,6 +126,18 @@ def copy_to(bench):
     return {"corvane": export(db), "duckdb": export(peer)}
 
 
+def nearest_lists(bench):
+    """The vectors are lists of any length, as pandas writes them."""
+    path, vectors = bench.directory() / "vectors.parquet", bench.random().random((bench.size(50_000), 256), "f4")
+    pq.write_table(pa.table({"id": range(len(vectors)), "v": pa.array(list(vectors), pa.list_(pa.float32()))}), path)
+    db, peer, query = bench.corvane(), duckdb.connect(), str([0.5] * 256)
+    sql = f"SELECT id FROM '{path}' ORDER BY {{}} LIMIT 10"
+    return {
+        "corvane": lambda: arrow(db, sql.format(f"l2_distance(v, {query})")),
+        "duckdb": lambda: peer.sql(sql.format(f"array_distance(v::FLOAT[256], {query}::FLOAT[256])")).to_arrow_table(),
+    }
+
+
 LINES = [
     Line("COUNT and SUM by a text with 100 values, from CSV", query(GROUPS, "csv", by_city), bar=1.2),
     Line("COUNT and SUM by a text with 100 values, from JSON Lines", query(GROUPS, "json", by_city), bar=1.5),
@@ -152,6 +165,21 @@ LINES = [
         query("SELECT * FROM '{}' WHERE price = 123.45", "parquet", rows_at_a_price),
         bar=1.5,
     ),
+    Line(
+        "MIN and MAX, from Parquet",
+        query("SELECT MIN(id), MAX(id) FROM '{}'", "parquet", lambda f: f.select(pl.min("id"), most=pl.max("id"))),
+        bar=1.0,
+    ),
+    Line(
+        "5 rows behind 4 million, from Parquet",
+        query(
+            "SELECT id, city FROM '{}' LIMIT 5 OFFSET 4000000",
+            "parquet",
+            lambda f: f.select("id", "city")[4_000_000:4_000_005],
+        ),
+        bar=4.0,
+    ),
+    Line("the nearest of 50,000 lists of floats, from Parquet", nearest_lists, bar=1.0),
     Line(
         "COUNT(DISTINCT) of two columns, from CSV",
         query(

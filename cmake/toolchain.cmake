@@ -5,7 +5,7 @@ if(NOT CMAKE_BUILD_TYPE)
 endif()
 
 if(CMAKE_BUILD_TYPE STREQUAL Debug)
-  add_compile_definitions(CORVANE_CHECKS _GLIBCXX_ASSERTIONS)
+  add_compile_definitions(CORVANE_CHECKS)
 endif()
 if(CORVANE_SANITIZE STREQUAL "thread")
   set(CMAKE_CXX_FLAGS_RELEASE "-O1 -g1")

@@ -302,6 +302,17 @@ Status make_directories(const Path& directory) {
   return error ? file_error(error.value(), directory) : Status();
 }
 
+Status refuse_link(const Path& folder) {
+  struct stat status;
+  const bool is_link = lstat(folder.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+  return is_link ? file_error(ELOOP, folder) : Status();
+}
+
+Status make_folder(const Path& folder) {
+  TRY(refuse_link(folder));
+  return make_directories(folder);
+}
+
 Status remove_file(const Path& path) {
   return make_change({Kind::Remove, path}, [&] { return unlink(path.c_str()) == 0 || is_missing(errno) ? 0 : -1; });
 }

@@ -128,6 +128,10 @@ Status replace_file(const Path& path, Bytes content, Sync sync, const Path& like
 Status rename_file(const Path& from, const Path& to);
 Status sync_directory(const Path& directory);
 Status make_directories(const Path& directory);
+// For the folders inside a database. They are no links, as their files are none: what a link leads to is not the
+// database's, and nothing there may be written or removed.
+Status refuse_link(const Path& folder);
+Status make_folder(const Path& folder);
 
 // To the next four functions, a missing file or directory is an empty one.
 Status remove_file(const Path& path);

@@ -20,6 +20,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/cancellation.h"
 #include "base/environment.h"
 #include "base/exit.h"
 #include "base/fork.h"
@@ -128,6 +129,7 @@ struct ArenaOfThread {
 
 thread_local size_t thread_limit = SIZE_MAX;
 thread_local bool is_in_loop = false;
+thread_local const std::atomic<bool>* cancelled_by = nullptr;
 
 Status call(FunctionRef<Status(size_t)> body, size_t index) {
   try {
@@ -141,6 +143,14 @@ Status call(FunctionRef<Status(size_t)> body, size_t index) {
 
 ThreadLimit::ThreadLimit(size_t threads) : before_(std::exchange(thread_limit, std::max<size_t>(threads, 1))) {}
 ThreadLimit::~ThreadLimit() { thread_limit = before_; }
+
+CancelledBy::CancelledBy(const std::atomic<bool>* cancelled) : before_(std::exchange(cancelled_by, cancelled)) {}
+CancelledBy::~CancelledBy() { cancelled_by = before_; }
+
+Status check_cancelled() {
+  const bool is_cancelled = cancelled_by && cancelled_by->load(std::memory_order_relaxed);
+  return is_cancelled || is_exiting() ? fail(ErrorKind::Interrupted, "query cancelled") : Status();
+}
 
 size_t thread_count() { return std::min(pool_size().load(std::memory_order_relaxed), thread_limit); }
 
@@ -184,8 +194,9 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
   size_t first_failed = count;
   Status status;
   const size_t limit_within = thread_limit == SIZE_MAX ? SIZE_MAX : thread_limit / threads;
-  const auto work = [&] {
+  const auto work = [&, cancelled = cancelled_by] {
     const ThreadLimit limit(limit_within);
+    const CancelledBy canceller(cancelled);
     const bool was_in_loop = std::exchange(is_in_loop, true);
     for (size_t index; (index = next.fetch_add(1, std::memory_order_relaxed)) < count;) {
       Status outcome = call(body, index);

@@ -273,6 +273,13 @@ uint64_t coded_text_size(const arrow::RecordBatch& batch) {
   return size;
 }
 
+Status cut_by_text(const BatchPtr& batch, uint64_t most_bytes, FunctionRef<Status(const BatchPtr&)> sink) {
+  const int64_t half = batch->num_rows() / 2;
+  if (half == 0 || coded_text_size(*batch) <= most_bytes) return sink(batch);
+  TRY(cut_by_text(batch->Slice(0, half), most_bytes, sink));
+  return cut_by_text(batch->Slice(half), most_bytes, sink);
+}
+
 Result<ArrayPtr> plain(const ArrayPtr& array) {
   return array->type_id() == arrow::Type::DICTIONARY ? join_texts({array}, JoinedText::Plain) : array;
 }

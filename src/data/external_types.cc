@@ -99,6 +99,32 @@ Result<ArrayPtr> as_vectors(const arrow::FixedSizeListArray& lists) {
   return encode_vectors(VectorCodec::Float32, dimension, rows, values_of<float>(*floats), validity_buffer(lists));
 }
 
+bool is_list_of_floats(const arrow::DataType& type) {
+  return (type.id() == Id::LIST || type.id() == Id::LARGE_LIST) &&
+         static_cast<const arrow::BaseListType&>(type).value_type()->id() == Id::FLOAT;
+}
+
+// A list that has a NULL, or what JSON can't write, is no vector.
+template <class Lists>
+Result<ArrayPtr> packed_floats(const Lists& lists) {
+  const auto& values = static_cast<const arrow::FloatArray&>(*lists.values());
+  const int64_t rows = lists.length(), first = lists.value_offset(0), count = lists.value_offset(rows) - first;
+  if (count > INT32_MAX / 4) return unsupported("lists of so many floats are not supported");
+  Vector<int32_t> offsets(rows + 1);
+  Bitmap valid = Bitmap::validity_of(lists);
+  for (int64_t row = 0; row < rows; ++row) {
+    const int64_t begin = lists.value_offset(row), end = lists.value_offset(row + 1);
+    bool is_sound = true;
+    for (int64_t at = begin; at < end; ++at) is_sound &= std::isfinite(values.Value(at));
+    for (int64_t at = begin; values.null_count() > 0 && at < end; ++at) is_sound &= values.IsValid(at);
+    if (!is_sound) valid.clear(row);
+    offsets[row + 1] = static_cast<int32_t>(4 * (end - first));
+  }
+  const BufferPtr bytes = arrow::SliceBuffer(values.values(), 4 * (values.offset() + first), 4 * count);
+  return std::make_shared<arrow::BinaryArray>(rows, to_buffer(std::move(offsets)), bytes,
+                                              std::move(valid).into_buffer());
+}
+
 // Appends what stands in one row of an array.
 using RowWriter = std::function<Status(std::string& out, int64_t row)>;
 
@@ -229,6 +255,11 @@ Result<RowWriter> json_writer(const ArrayPtr& external) {
 
 }  // namespace
 
+const TypePtr& packed_list_type() {
+  static const TypePtr type = arrow::list(arrow::float32());
+  return type;
+}
+
 TypePtr native_type(const TypePtr& external, const TypePtr& wanted) {
   const Id::type id = external->id();
   if (id == Id::EXTENSION) return native_type(static_cast<const arrow::ExtensionType&>(*external).storage_type());
@@ -251,6 +282,7 @@ TypePtr native_type(const TypePtr& external, const TypePtr& wanted) {
       return std::make_shared<VectorType>(VectorCodec::Float32, lists.list_size());
     }
   }
+  if (wanted == packed_list_type() && is_list_of_floats(*external)) return arrow::binary();
   return arrow::utf8();
 }
 
@@ -268,6 +300,10 @@ Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted) {
   if (id == Id::TIMESTAMP) return timestamps(array);
   if (id == Id::DURATION) return durations(*array);
   if (as_vector_type(*type)) return as_vectors(static_cast<const arrow::FixedSizeListArray&>(*array));
+  if (type->id() == Id::BINARY && id == Id::LIST) return packed_floats(static_cast<const arrow::ListArray&>(*array));
+  if (type->id() == Id::BINARY && id == Id::LARGE_LIST) {
+    return packed_floats(static_cast<const arrow::LargeListArray&>(*array));
+  }
   if (arrow::is_nested(id)) return written_texts(*array, TRY(json_writer(array)));
   if (arrow::is_decimal(id)) {
     if (type->id() == Id::DOUBLE) return decimals_as_floats(*array);

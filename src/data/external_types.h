@@ -13,6 +13,9 @@
 
 namespace corvane {
 
+// What is `wanted` of a list of 32-bit floats that becomes packed floats, a binary, and not text.
+const TypePtr& packed_list_type();
+
 // The logical type. For a column of `wanted` type, decimals become text or integers without a detour through floats.
 TypePtr native_type(const TypePtr& external, const TypePtr& wanted = nullptr);
 

@@ -44,6 +44,8 @@ struct IntegerSum {
     const auto wrapped = static_cast<int64_t>(total);
     return {wrapped, static_cast<int64_t>((total - wrapped) >> 64)};
   }
+  // As if each value had come so many times.
+  IntegerSum repeated(int64_t times) const { return of(((static_cast<__int128>(wraps) << 64) + wrapped) * times); }
   Result<int64_t> total() const {
     if (wraps != 0) return invalid_data("Arithmetic overflow: SUM does not fit into Int64");
     return wrapped;
@@ -86,6 +88,11 @@ struct FloatSum {
     rest += other.rest;
   }
 
+  FloatSum repeated(int64_t times) const {
+    const auto factor = static_cast<double>(times);
+    const double product = sum * factor;
+    return {product, rest * factor + std::fma(sum, factor, -product)};
+  }
   Result<double> total() const { return rounded(); }
   // After an infinity or a NaN the rest is none.
   double rounded() const { return std::isfinite(sum) ? sum + rest : sum; }
@@ -164,6 +171,9 @@ struct Summary : Parts... {
   void merge(const Summary& other) {
     count += other.count;
     (Parts::merge(other), ...);
+  }
+  Summary repeated(int64_t times) const {
+    return Summary(count * times, static_cast<const Parts&>(*this).repeated(times)...);
   }
 };
 

@@ -108,22 +108,6 @@ class TreeRewriter {
     return literal_of(Value());
   }
 
-  // `c.relkind = ANY ('{r,v}')` as an IN.
-  static std::optional<SqlExpr> as_list(const expr::BinaryOp& comparison) {
-    const auto* column = comparison.left->get_if<expr::Column>();
-    const auto* any = comparison.right->get_if<expr::Function>();
-    if (!column || !any || comparison.op != BinaryOperator::Eq || !equals_ignoring_case(any->name, "any")) return {};
-    const auto* array = any->args.size() == 1 ? any->args[0].get_if<expr::Literal>() : nullptr;
-    if (!array || array->value.kind() != ValueKind::String) return {};
-    std::string_view items = array->value.as_bytes();
-    if (!items.starts_with('{') || !items.ends_with('}')) return {};
-    expr::In list{column->name};
-    for (const auto item : std::views::split(items.substr(1, items.size() - 2), ',')) {
-      list.values.push_back(Value::string({item.begin(), item.end()}));
-    }
-    return list;
-  }
-
   void adapt(SqlExpr& node) {
     const auto replace = [&](const auto& written) {
       std::optional<SqlExpr> other = replacement(written);
@@ -136,9 +120,7 @@ class TreeRewriter {
     } else if (const auto* column = node.get_if<expr::Column>()) {
       replace(*column);
     } else if (auto* binary = node.get_if<expr::BinaryOp>()) {
-      if (std::optional<SqlExpr> list = as_list(*binary)) {
-        node = std::move(*list);
-      } else if (binary->op == BinaryOperator::And || binary->op == BinaryOperator::Or) {
+      if (binary->op == BinaryOperator::And || binary->op == BinaryOperator::Or) {
         make_condition(*binary->left);
         make_condition(*binary->right);
       }
@@ -283,6 +265,7 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     TRY(rewrite_table_sources(*query, note));
     TreeRewriter rewriter(!read.empty(), reads_tables, session.modes());
     rewriter.rewrite(*query);
+    make_lists(*query);  // such as `ANY (current_schemas(false))`
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
     std::vector<CatalogTable> catalogs;
     NamesRead names = names_in(tokens);

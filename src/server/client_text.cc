@@ -1,6 +1,7 @@
 #include "server/client_text.h"
 
 #include "query/ast/tree_calls.h"
+#include "query/ast/tree_walk.h"
 #include "query/parser/parser.h"
 
 namespace corvane {
@@ -75,7 +76,7 @@ bool names_public(TokenRange tokens) {
       tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
 }
 
-// Turns `$1`, `$1::type` and `'text'::type` into tokens that stand for constants.
+// Turns `$1`, `$1::type`, `'text'::type` and `1::type` into tokens that stand for constants.
 class ConstantFinder {
  public:
   using enum TokenKind;
@@ -112,23 +113,50 @@ class ConstantFinder {
            is_text(written.back()) && written.end()[-2].kind == Like;
   }
 
-  // Moves `token` behind the constant that it begins, if it begins one. Other texts than patterns need a type for that.
+  // There are no other lists.
+  bool is_behind_any() const {
+    const Tokens& written = statement_.tokens;
+    return written.size() > 2 && written.end()[-2].kind == LParen && written.end()[-3].is_word("any");
+  }
+
+  std::optional<Value> literal_at(const Token* token) const {
+    switch (token->kind) {
+      case StringLit:
+        return Value::untyped(token->unescaped());
+      case IntLit:
+        return Value::int64(token->integer);
+      case FloatLit:
+        return Value::untyped(std::string(trim(statement_.text.substr(token->start, token[1].start - token->start))));
+      case True:
+      case False:
+        return Value::boolean(token->kind == True);
+      case Null:
+        return Value();
+      default:
+        return std::nullopt;
+    }
+  }
+
+  // Moves `token` behind the constant that it begins, if it begins one. Only parameters and patterns need no type.
   std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
     ClientConstant constant{.extends_last = extends_last};
-    if (!is_text(*token)) return std::nullopt;
     const Token* next = token + 1;
     if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
       const auto [name, behind] = type_name_at(next + 2);
       constant.type = wire_type_named(name);
       if (constant.type) next = behind;
+      if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket && is_behind_any()) {
+        constant.type = list_type_of(*constant.type);
+        next += 2;
+      }
     }
     if (token->kind == Parameter) {
       constant.parameter = token->integer;
       statement_.parameters = std::max(statement_.parameters, constant.parameter);
-    } else if (constant.type || extends_last) {
-      constant.literal = Value::untyped(token->unescaped());
     } else {
-      return std::nullopt;
+      std::optional<Value> literal = constant.type || extends_last ? literal_at(token) : std::nullopt;
+      if (!literal) return std::nullopt;
+      constant.literal = *std::move(literal);
     }
     token = next;
     return constant;
@@ -158,6 +186,53 @@ Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::s
     values.push_back(std::move(value));
   }
   return values;
+}
+
+// Those of an array such as `{1,NULL,"a,b"}`; nothing for other texts.
+std::optional<std::vector<Value>> items_of(std::string_view array) {
+  if (!array.starts_with('{') || !array.ends_with('}')) return std::nullopt;
+  std::vector<Value> items;
+  std::string item;
+  bool is_quoted = false, is_open = false;
+  for (size_t at = 1; at < array.size(); ++at) {
+    if (array[at] == '\\' && at + 1 < array.size()) {
+      item += array[++at];
+    } else if (array[at] == '"') {
+      is_quoted = true;
+      is_open = !is_open;
+    } else if (is_open || (array[at] != ',' && array[at] != '}')) {
+      item += array[at];
+    } else {
+      const std::string_view bare = trim(item);
+      if (bare.starts_with('{')) return std::nullopt;
+      if (is_quoted || !bare.empty()) {
+        items.push_back(!is_quoted && equals_ignoring_case(bare, "null")
+                            ? Value()
+                            : Value::untyped(is_quoted ? item : std::string(bare)));
+      }
+      item.clear();
+      is_quoted = false;
+    }
+  }
+  return items;
+}
+
+void make_lists_in(auto& node) {
+  for_each_child(node, [](auto& child) { make_lists_in(child); });
+  if constexpr (std::same_as<std::remove_cvref_t<decltype(node)>, SqlExpr>) {
+    auto* const comparison = node.template get_if<expr::BinaryOp>();
+    const auto* column = comparison ? comparison->left->template get_if<expr::Column>() : nullptr;
+    const auto* any = comparison ? comparison->right->template get_if<expr::Function>() : nullptr;
+    if (!column || !any || comparison->op != BinaryOperator::Eq || !equals_ignoring_case(any->name, "any")) return;
+    const auto* array = any->args.size() == 1 ? any->args[0].template get_if<expr::Literal>() : nullptr;
+    if (!array) return;
+    if (array->value.is_null()) {
+      *comparison->right = SqlExpr(expr::Literal());
+    } else if (auto items =
+                   array->value.kind() == ValueKind::String ? items_of(array->value.as_bytes()) : std::nullopt) {
+      node = expr::In{column->name, *std::move(items)};
+    }
+  }
 }
 
 }  // namespace
@@ -191,8 +266,13 @@ Result<ClientStatement> with_values(ClientStatement statement, std::span<const V
   return statement;
 }
 
+void make_lists(SqlStatement& tree) { make_lists_in(tree); }
+
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {
-  return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
+  SqlStatement tree =
+      TRY(parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters))));
+  if (std::ranges::any_of(statement.tokens, [](const Token& token) { return token.is_word("any"); })) make_lists(tree);
+  return tree;
 }
 
 }  // namespace corvane

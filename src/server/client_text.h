@@ -33,6 +33,9 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
 // The same statement with literals in place of parameters.
 Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters);
 
+// Clients send a list as `a = ANY ('{1,2}')`, which becomes `a IN (1, 2)`.
+void make_lists(SqlStatement& tree);
+
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters);

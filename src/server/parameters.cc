@@ -5,6 +5,7 @@
 #include "base/calendar.h"
 #include "base/numbers.h"
 #include "data/text_value.h"
+#include "server/message_stream.h"
 #include "server/refusal.h"
 
 namespace corvane {
@@ -157,6 +158,41 @@ std::optional<Value> decode_binary(Bytes bytes, WireType type) {
   }
 }
 
+// The text of a list, as `{"1",NULL}`. In binary it is the number of dimensions, flags, the type of the items, their
+// count and the first one's place; then the items, each behind its size, which is -1 for NULL. All numbers are u32.
+Result<Value> decode_list(MessageBody body) {
+  const auto dimensions = TRY(body.read<uint32_t>());
+  TRY(body.read<uint32_t>());
+  const auto type = static_cast<WireType>(TRY(body.read<uint32_t>()));
+  if (dimensions > 1 || !list_type_of(type)) return refuse(SqlState::Unsupported, "unsupported items of a list");
+  std::string text = "{";
+  uint32_t count = 0;
+  if (dimensions == 1) {
+    count = TRY(body.read<uint32_t>());
+    TRY(body.read<uint32_t>());
+  }
+  for (; count > 0; --count) {
+    if (text.size() > 1) text += ',';
+    const auto size = TRY(body.read<uint32_t>());
+    if (size == UINT32_MAX) {
+      text += "NULL";
+      continue;
+    }
+    const Value item = TRY(decode_parameter(TRY(body.bytes(size)), WireFormat::Binary, type, 0));
+    const std::string written = item.kind() == ValueKind::Timestamp
+                                    ? timestamp_text(item.as_int64(), TimePrecision::Exact)
+                                : item.kind() == ValueKind::Date ? date_text(item.as_int64())
+                                                                 : render_sql_expr(item);
+    text += '"';
+    for (const char letter : written) {
+      if (letter == '"' || letter == '\\') text += '\\';
+      text += letter;
+    }
+    text += '"';
+  }
+  return Value::string(text + '}');
+}
+
 }  // namespace
 
 Result<Value> value_of_text(std::string_view text, WireType type) {
@@ -205,6 +241,7 @@ Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, si
       return refuse(SqlState::InvalidText, "Invalid UTF-8 in parameter $", number, ": invalid utf-8 sequence");
     }
   }
+  if (is_list_type(type)) return decode_list(MessageBody(bytes));
   std::optional<Value> value = decode_binary(bytes, type);
   if (!value) return refuse(SqlState::InvalidText, "Cannot decode binary parameter of type ", name_of(type));
   return *std::move(value);

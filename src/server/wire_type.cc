@@ -39,6 +39,12 @@ constexpr std::pair<std::string_view, WireType> kOtherNames[] = {
     {"timestamp with time zone", WireType::Timestamptz},
 };
 
+constexpr std::pair<WireType, uint32_t> kLists[] = {
+    {WireType::Bool, 1000},    {WireType::Int2, 1005},      {WireType::Int4, 1007},    {WireType::Text, 1009},
+    {WireType::Varchar, 1015}, {WireType::Int8, 1016},      {WireType::Float4, 1021},  {WireType::Float8, 1022},
+    {WireType::Date, 1182},    {WireType::Timestamp, 1115}, {WireType::Numeric, 1231}, {WireType::Uuid, 2951},
+};
+
 const Description* find(WireType type) {
   const auto found = std::ranges::find(kDescriptions, type, &Description::type);
   return found == std::end(kDescriptions) ? nullptr : found;
@@ -54,6 +60,16 @@ std::string name_of(WireType type) {
 int16_t size_of(WireType type) {
   const Description* known = find(type);
   return known ? known->size : -1;
+}
+
+std::optional<WireType> list_type_of(WireType item) {
+  const auto known = std::ranges::find(kLists, item, &std::pair<WireType, uint32_t>::first);
+  return known == std::end(kLists) ? std::nullopt : std::optional(static_cast<WireType>(known->second));
+}
+
+bool is_list_type(WireType type) {
+  return std::ranges::find(kLists, std::to_underlying(type), &std::pair<WireType, uint32_t>::second) !=
+         std::end(kLists);
 }
 
 WireType wire_type_of(const arrow::DataType& type) {

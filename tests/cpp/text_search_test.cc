@@ -196,6 +196,16 @@ TEST_CASE("similar words are found, the nearest first") {
   CHECK(fuzzy("helo -den", 1) == "1 2 3");
   CHECK(fuzzy("helo dxn", 1) == "6");
   CHECK(fuzzy("mouse", 1) == "");
+
+  const std::string many(70, 'a');
+  const FtsIndex of_long_words =
+      build({{1, many + "bcd"}, {2, "b" + many}, {3, many + "b"}, {4, std::string(75, 'a')}});
+  const auto like = [&](const std::string& word, uint64_t most) {
+    return ids(of_long_words.fuzzy_search(word, 10, {.max_distance = most}));
+  };
+  CHECK(like(many + "bc", 2) == "1 3");
+  CHECK(like(many + "bc", 3) == "1 2 3");
+  CHECK(like(many + "xbcd", 5) == "1 2 3 4");
 }
 
 TEST_CASE("a damaged file or log gives an error or an answer, never a crash") {

@@ -3,11 +3,16 @@
 #define PCRE2_CODE_UNIT_WIDTH 8
 #include <pcre2.h>
 
+#include "base/cancellation.h"
+#include "base/unicode.h"
+#include "data/predicates/linear_match.h"
+
 namespace corvane {
 namespace {
 
-// Some tens of milliseconds of backtracking, and the memory that it may hold.
-constexpr uint32_t kMatchLimit = 10'000'000;
+// Some tens of milliseconds of backtracking, and the memory that it may hold. After the fewer steps, a linear matcher is
+// quicker, if there is one for the pattern.
+constexpr uint32_t kFewSteps = 10'000, kMatchLimit = 10'000'000;
 constexpr uint32_t kHeapLimitKiB = 256 << 10;
 
 // The slow matcher keeps a list of states, and compares each new one with all others. PCRE2 limits neither their number
@@ -17,18 +22,22 @@ constexpr uint64_t kFewestStates = 64, kMostStates = 4096, kIntsPerState = 6;
 constexpr uint64_t kComparisonsPerText = uint64_t{1} << 34, kComparisonsPerSearch = 16 * kComparisonsPerText;
 constexpr uint32_t kDeepestRecursion = 1000;  // each level takes stack
 
-pcre2_match_context* limits() {
-  static pcre2_match_context* const context = [] {
-    pcre2_match_context* made = pcre2_match_context_create(nullptr);
-    pcre2_set_match_limit(made, kMatchLimit);
-    pcre2_set_heap_limit(made, kHeapLimitKiB);
-    return made;
-  }();
-  return context;
+pcre2_match_context* limits(uint32_t most_steps) {
+  const auto make = [](uint32_t steps) {
+    pcre2_match_context* context = pcre2_match_context_create(nullptr);
+    pcre2_set_match_limit(context, steps);
+    pcre2_set_heap_limit(context, kHeapLimitKiB);
+    return context;
+  };
+  static pcre2_match_context *const few = make(kFewSteps), *const many = make(kMatchLimit);
+  return most_steps == kFewSteps ? few : many;
 }
 
 int count_step(pcre2_callout_block*, void* steps) {
-  return (*static_cast<uint64_t*>(steps))-- == 0 ? PCRE2_ERROR_MATCHLIMIT : 0;
+  constexpr uint64_t kStepsPerLook = 1024;
+  uint64_t& left = *static_cast<uint64_t*>(steps);
+  if (left % kStepsPerLook == 0 && !check_cancelled()) return PCRE2_ERROR_CALLOUT;
+  return left-- == 0 ? PCRE2_ERROR_MATCHLIMIT : 0;
 }
 
 std::string error_text(int code) {
@@ -73,9 +82,10 @@ Result<bool> RegexpSearch::find_next() {
   return search(bounds[1], PCRE2_NOTEMPTY_ATSTART);
 }
 
-int RegexpSearch::run(size_t start, uint32_t options) {
+int RegexpSearch::run(size_t start, uint32_t options, uint32_t most_steps) {
   const auto match = [&](uint32_t more) {
-    return pcre2_match(regexp_.code_.get(), units(text_), text_.size(), start, options | more, match_.get(), limits());
+    return pcre2_match(regexp_.code_.get(), units(text_), text_.size(), start, options | more, match_.get(),
+                       limits(most_steps));
   };
   int outcome = match(0);
   if (outcome == PCRE2_ERROR_JIT_STACKLIMIT) outcome = match(PCRE2_NO_JIT);  // the interpreter backtracks on the heap
@@ -83,28 +93,49 @@ int RegexpSearch::run(size_t start, uint32_t options) {
   return outcome;
 }
 
+std::optional<bool> RegexpSearch::match_linearly() {
+  if (!std::exchange(has_linear_patterns_, true)) {
+    for (const bool is_ascii : {false, true}) linear_patterns_[is_ascii] = linear_pattern(*regexp_.pattern_, is_ascii);
+  }
+  const std::optional<std::string>& pattern = linear_patterns_[is_ascii(text_)];
+  return pattern ? matches_linearly(*pattern, text_) : std::nullopt;
+}
+
 Result<bool> RegexpSearch::search(size_t start, uint32_t options) {
-  const int outcome = run(start, options);
+  TRY(check_cancelled());
+  int outcome = run(start, options, kFewSteps);
+  if (outcome < PCRE2_ERROR_NOMATCH) {
+    if (start == 0 && match_linearly() == false) return false;
+    outcome = run(start, options, kMatchLimit);
+  }
   if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
   return invalid_data("Regular expression failed: ", error_text(outcome));
 }
 
 Result<bool> RegexpSearch::matches(std::string_view text) {
-  if (!slow_code_) {
-    text_ = text;
-    const int outcome = run(0, 0);
+  TRY(check_cancelled());
+  text_ = text;
+  int outcome = run(0, 0, kFewSteps);
+  if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
+  if (const std::optional<bool> found = match_linearly()) return *found;
+  const bool ends_line = text.ends_with('\n');
+  if (!slow_codes_[ends_line]) {
+    outcome = run(0, 0, kMatchLimit);
     if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
-    // That matcher refuses PCRE2_MATCH_INVALID_UTF. Callouts count its steps.
-    slow_code_ = TRY(compiled(*regexp_.pattern_, kOptions | PCRE2_AUTO_CALLOUT));
+    // That matcher refuses PCRE2_MATCH_INVALID_UTF. Callouts count its steps. With PCRE2_DOLLAR_ENDONLY it takes no `$`
+    // for the end of a line, not even after (?m).
+    const uint32_t options = ends_line ? kOptions : kOptions & ~PCRE2_DOLLAR_ENDONLY;
+    slow_codes_[ends_line] = TRY(compiled(*regexp_.pattern_, options | PCRE2_AUTO_CALLOUT));
   }
-  const int outcome = run_slowly(text);
+  outcome = run_slowly(text);
+  TRY(check_cancelled());
   if (outcome >= PCRE2_ERROR_NOMATCH) return outcome != PCRE2_ERROR_NOMATCH;  // 0 is a match as well
   return invalid_data("Regular expression failed: ", error_text(outcome));
 }
 
 int RegexpSearch::run_slowly(std::string_view text) {
-  const std::unique_ptr<pcre2_match_context, void (*)(pcre2_match_context*)> context(pcre2_match_context_copy(limits()),
-                                                                                     pcre2_match_context_free);
+  const std::unique_ptr<pcre2_match_context, void (*)(pcre2_match_context*)> context(
+      pcre2_match_context_copy(limits(kMatchLimit)), pcre2_match_context_free);
   pcre2_set_depth_limit(context.get(), kDeepestRecursion);
   int outcome = PCRE2_ERROR_DFA_WSSIZE;
   for (uint64_t states = kFewestStates; outcome == PCRE2_ERROR_DFA_WSSIZE && states <= kMostStates; states *= 4) {
@@ -113,8 +144,8 @@ int RegexpSearch::run_slowly(std::string_view text) {
     uint64_t steps = most_steps;
     pcre2_set_callout(context.get(), count_step, &steps);
     std::vector<int> workspace(2 + kIntsPerState * states);
-    outcome = pcre2_dfa_match(slow_code_.get(), units(text), text.size(), 0, PCRE2_DFA_SHORTEST, match_.get(),
-                              context.get(), workspace.data(), workspace.size());
+    outcome = pcre2_dfa_match(slow_codes_[text.ends_with('\n')].get(), units(text), text.size(), 0, PCRE2_DFA_SHORTEST,
+                              match_.get(), context.get(), workspace.data(), workspace.size());
     comparisons_ += (most_steps - std::min(steps, most_steps)) * cost;
   }
   return outcome;

@@ -28,13 +28,13 @@ class Regexp {
   std::shared_ptr<const std::string> pattern_;
 };
 
-// One thread's searches for a pattern. A search that runs wild is an error, not a hang.
+// One thread's searches for a pattern. A search that runs wild is an error, not a hang, and ends with its statement.
 class RegexpSearch {
  public:
   explicit RegexpSearch(Regexp regexp);
 
-  // Whether the pattern matches anywhere in `text`. Where backtracking takes too long, a slower matcher decides that
-  // does without; it can't tell the groups.
+  // Whether the pattern matches anywhere in `text`. Where backtracking takes too long, another matcher decides that does
+  // without; it can't tell the groups.
   Result<bool> matches(std::string_view text);
   // The first match in `text`, which has to outlive the use of its groups.
   Result<bool> find(std::string_view text);
@@ -50,13 +50,17 @@ class RegexpSearch {
     void operator()(pcre2_real_match_data_8* match) const;
   };
 
-  int run(size_t start, uint32_t options);
+  int run(size_t start, uint32_t options, uint32_t most_steps);
   Result<bool> search(size_t start, uint32_t options);
+  std::optional<bool> match_linearly();
   int run_slowly(std::string_view text);
 
   Regexp regexp_;
-  std::shared_ptr<pcre2_real_code_8> slow_code_;  // null until backtracking has taken too long
-  uint64_t comparisons_ = 0;                      // that the slower matcher may have made
+  std::optional<std::string> linear_patterns_[2];  // for other texts and for ASCII, made when they are first needed
+  bool has_linear_patterns_ = false;
+  // For other texts and for those that end with a line break; null until nothing else was quick enough.
+  std::shared_ptr<pcre2_real_code_8> slow_codes_[2];
+  uint64_t comparisons_ = 0;  // that the slower matcher may have made
   std::unique_ptr<pcre2_real_match_data_8, Release> match_;
   std::string_view text_;
   size_t groups_ = 0;

@@ -34,8 +34,31 @@ constexpr auto kWordLetters = [] {
   return letters;
 }();
 
+// `text` in the Stream-Safe form of UAX #15: a joiner parts the marks behind a character after every 30. Normalising
+// sorts them, in the square of their number. Empty where nothing needs to be parted.
+std::string with_marks_parted(std::string_view text) {
+  constexpr int kMostMarks = 30;
+  constexpr std::string_view kJoiner = "\u034F";
+  std::string parted;
+  size_t copied = 0;
+  int marks = 0;
+  for (size_t at = 0; at < text.size();) {
+    const size_t begin = at;
+    UChar32 character;
+    U8_NEXT_OR_FFFD(text.data(), at, text.size(), character);
+    marks = character < 0x300 || u_getCombiningClass(character) == 0 ? 0 : marks + 1;
+    if (marks <= kMostMarks) continue;
+    parted.append(text.substr(copied, begin - copied)).append(kJoiner);
+    copied = begin;
+    marks = 1;
+  }
+  return copied == 0 ? parted : parted.append(text.substr(copied));
+}
+
 // NFKC, then each character in lower case. Without rules for its neighbours, so Σ is always σ.
 std::string normalized(std::string_view text) {
+  const std::string parted = with_marks_parted(text);
+  if (!parted.empty()) text = parted;
   UErrorCode status = U_ZERO_ERROR;
   const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
   std::string composed;
@@ -70,11 +93,14 @@ std::string normalized(std::string_view text) {
 // A longer text is cut into tokens in parts, so that working memory stays small, and one text needs less room.
 constexpr size_t kLongestPart = 16 << 20;
 
-// Takes the next part off `text`. It ends before white space if there is any, and never inside a character.
-std::string_view take_part(std::string_view& text) {
+// Takes the next part off `text`. It ends before a character that is in no word, if there is any, and never inside a
+// character. In a text that `is_plain` this holds for all punctuation, else not for that which may join letters or digits.
+std::string_view take_part(std::string_view& text, bool is_plain) {
+  constexpr std::string_view kOutsideWords = ".,:;'\"!#$%&()*+-/<=>?@[\\]^`{|}~ \t\r\n";
+  constexpr size_t kJoining = 6;
   size_t size = text.size();
   if (size > kLongestPart) {
-    size = text.find_last_of(" \t\r\n", kLongestPart);
+    size = text.find_last_of(kOutsideWords.substr(is_plain ? 0 : kJoining), kLongestPart);
     if (size == text.npos || size == 0) {
       for (size = kLongestPart; size > 1 && (text[size] & 0xC0) == 0x80;) --size;
     }
@@ -82,6 +108,13 @@ std::string_view take_part(std::string_view& text) {
   const std::string_view part = text.substr(0, size);
   text.remove_prefix(size);
   return part;
+}
+
+bool normalizes_to_ascii(std::string_view text) {
+  while (!text.empty()) {
+    if (!is_ascii(normalized(take_part(text, false)))) return false;
+  }
+  return true;
 }
 
 void add_token(DocumentBatch& batch, std::string_view term) {
@@ -174,15 +207,17 @@ void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const 
     const size_t before = batch.tokens.size();
     if (before > first) batch.tokens.push_back(0);
     const size_t begin = batch.tokens.size();
-    const bool is_plain = is_ascii(field);
+    const bool is_plain = is_ascii(field), has_parts = field.size() > kLongestPart;
+    // One rule holds for all parts.
+    const bool becomes_plain = has_parts && !is_plain && normalizes_to_ascii(field);
     for (std::string_view rest = field; !rest.empty();) {
-      const std::string_view part = take_part(rest);
+      const std::string_view part = take_part(rest, is_plain);
       if (!batch.has_room_for(part.size())) break;
       if (is_plain) {
         add_ascii(batch, part);
       } else {
         const std::string text = normalized(part);
-        is_ascii(text) ? add_ascii(batch, text) : add_unicode(batch, text);
+        (has_parts ? becomes_plain : is_ascii(text)) ? add_ascii(batch, text) : add_unicode(batch, text);
       }
     }
     if (batch.tokens.size() == begin) batch.tokens.resize(before);

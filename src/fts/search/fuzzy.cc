@@ -36,8 +36,9 @@ class EditDistance {
 
   size_t length() const { return word_.size(); }
 
-  size_t to(std::string_view other) const {
-    if (word_.empty() || word_.size() > 64) return by_rows(characters_of(other));
+  // Where it is beyond `most`, the answer may be any number beyond that.
+  size_t to(std::string_view other, size_t most) const {
+    if (word_.empty() || word_.size() > 64) return by_rows(characters_of(other), most);
     // A column of the table of distances is two words of bits: where it goes up from one row to the next, and where
     // down. Each character of `other` turns a column into the next (Myers 1999, in the form of Hyyrö 2003).
     const uint64_t last = uint64_t{1} << (word_.size() - 1);
@@ -67,16 +68,22 @@ class EditDistance {
   }
 
  private:
-  size_t by_rows(const std::u32string& other) const {
-    std::vector<size_t> row(other.size() + 1);
-    std::iota(row.begin(), row.end(), 0);
-    for (size_t i = 0; i < word_.size(); ++i) {
-      size_t diagonal = std::exchange(row[0], i + 1);
-      for (size_t j = 0; j < other.size(); ++j) {
-        const size_t replaced = diagonal + (word_[i] != other[j]);
-        diagonal = row[j + 1];
-        row[j + 1] = std::min({replaced, diagonal + 1, row[j] + 1});
+  // Row by row of the table of distances. A way to so small a distance never leaves the cells around the diagonal.
+  size_t by_rows(const std::u32string& other, size_t most) const {
+    most = std::min(most, std::max(word_.size(), other.size()));
+    std::vector<size_t> row(other.size() + 1, most + 1);
+    std::iota(row.begin(), row.begin() + std::min(most, other.size()) + 1, 0);
+    for (size_t i = 1; i <= word_.size(); ++i) {
+      const size_t first = i > most ? i - most : 1, last = std::min(i + most, other.size());
+      size_t diagonal = std::exchange(row[first - 1], first == 1 && i <= most ? i : most + 1);
+      size_t least = row[first - 1];
+      for (size_t j = first; j <= last; ++j) {
+        const size_t replaced = diagonal + (word_[i - 1] != other[j - 1]);
+        diagonal = row[j];
+        row[j] = std::min({replaced, diagonal + 1, row[j - 1] + 1});
+        least = std::min(least, row[j]);
       }
+      if (least > most) return least;
     }
     return row.back();
   }
@@ -94,7 +101,7 @@ Result<std::vector<SimilarWord>> similar_words(const FtsIndex::Version& index, s
   const auto consider = [&](std::string_view text, std::vector<SimilarWord>& similar) {
     const size_t length = count_characters(text), own_length = distance_from_word.length();
     if (std::max(length, own_length) - std::min(length, own_length) > max_distance) return;
-    const size_t distance = distance_from_word.to(text);
+    const size_t distance = distance_from_word.to(text, max_distance);
     if (distance > max_distance) return;
     const auto longest = static_cast<double>(std::max({length, own_length, size_t{1}}));
     similar.push_back({std::string(text), distance, 1 - static_cast<double>(distance) / longest});

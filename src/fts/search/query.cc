@@ -1,6 +1,7 @@
 #include "fts/search/query.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "base/text.h"
 #include "base/unicode.h"
@@ -22,7 +23,7 @@ std::vector<std::string_view> split_words(std::string_view text) {
   return words;
 }
 
-// Adds a clause to `wanted`, and its words to those that are scored.
+// Adds a clause to `wanted`, and its words to those that are scored, also where they are there already.
 void add_wanted(FtsQuery& query, FtsGroup& group, std::string_view text, bool is_phrase) {
   const AnalyzedDocument words = analyze_text(text);
   if (words.terms.empty()) return;
@@ -31,7 +32,7 @@ void add_wanted(FtsQuery& query, FtsGroup& group, std::string_view text, bool is
   for (const uint32_t token : words.tokens) {
     const std::string& term = words.terms[token - 1];
     if (is_phrase) clause.phrase.push_back(term);
-    if (std::ranges::find(query.scored_terms, term) == query.scored_terms.end()) query.scored_terms.push_back(term);
+    query.scored_terms.push_back(term);
   }
 }
 
@@ -40,6 +41,12 @@ void add_excluded(FtsGroup& group, std::string_view text) {
   if (words.terms.empty()) return;
   FtsClause& clause = group.excluded.emplace_back();
   for (const std::string& term : words.terms) clause.terms.push_back({term});
+}
+
+FtsQuery with_each_scored_once(FtsQuery query) {
+  std::unordered_set<std::string> known;
+  std::erase_if(query.scored_terms, [&](const std::string& term) { return !known.insert(term).second; });
+  return query;
 }
 
 }  // namespace
@@ -51,7 +58,7 @@ FtsQuery parse_plain_query(std::string_view text) {
   FtsGroup group;
   add_wanted(query, group, is_phrase ? text.substr(1, text.size() - 2) : text, is_phrase);
   if (!group.wanted.empty()) query.groups.push_back(std::move(group));
-  return query;
+  return with_each_scored_once(std::move(query));
 }
 
 Result<FtsQuery> parse_fts_query(std::string_view text) {
@@ -91,7 +98,7 @@ Result<FtsQuery> parse_fts_query(std::string_view text) {
   }
   if (negated || !group_has_words) return unusable_text("FTS query ends with an operator");
   finish_group();
-  return query;
+  return with_each_scored_once(std::move(query));
 }
 
 }  // namespace corvane

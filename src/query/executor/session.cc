@@ -1,5 +1,6 @@
 #include "query/executor/session.h"
 
+#include "base/cancellation.h"
 #include "base/environment.h"
 #include "base/idle_memory.h"
 #include "base/numbers.h"
@@ -70,6 +71,7 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
   Execution execution{state_, state(), context, statement};
   context.variables = execution.state->variables;
   context.cancelled = execution.state->cancelled;
+  const CancelledBy canceller(context.cancelled);
   for (;;) {
     Result<QueryOutput> output = body(execution);
     if (output || !statement.may_run_again) return output;

@@ -49,7 +49,7 @@ class JoinOrder {
     for (size_t i = 0; i < keys_.size(); ++i) {
       if (!meet(keys_[i], a.inputs) || !meet(keys_[i], b.inputs)) continue;
       result.has_key = true;
-      values *= graph_.keys[i].distinct_values;
+      values *= values_between(i, a.inputs, b.inputs);
       with_all_keys &= keys_[i];
     }
     // A composite key has at most as many values as one table that has all of its columns has rows.
@@ -232,6 +232,28 @@ class JoinOrder {
     return set;
   }
   static bool meet(const Set& a, const Set& b) { return (a & b) != Set(); }
+  static size_t count(const Set& set) {
+    if constexpr (std::integral<Set>)
+      return std::popcount(set);
+    else
+      return set.count();
+  }
+
+  // Of the key with this number, which `a` and `b` have: the fewest between an input of either.
+  double values_between(size_t number, const Set& a, const Set& b) const {
+    const JoinGraph::Key& key = graph_.keys[number];
+    if (key.pairs.empty()) return key.distinct_values;
+    double values = INFINITY;
+    size_t known = 0;
+    for (const JoinGraph::Key::Pair& pair : key.pairs) {
+      const Set one = Set(1) << pair.a, other = Set(1) << pair.b;
+      if (!(meet(one, a) && meet(other, b)) && !(meet(one, b) && meet(other, a))) continue;
+      values = std::min(values, pair.distinct_values);
+      ++known;
+    }
+    const bool are_all = known == count(keys_[number] & a) * count(keys_[number] & b);
+    return are_all ? values : std::min(values, key.distinct_values);
+  }
 
   const JoinGraph& graph_;
   std::vector<Set> keys_, conditions_;  // the inputs of each

@@ -22,7 +22,13 @@ struct JoinGraph {
   // Columns of different inputs that are equal in every row of the result.
   struct Key {
     Inputs inputs;
-    double distinct_values = 1;  // at most so many in one of the columns
+    double distinct_values = 1;  // in the column that has most
+    // Two inputs whose values meet as if there were so many, each as frequent as the others.
+    struct Pair {
+      int a, b;
+      double distinct_values;
+    };
+    std::vector<Pair> pairs = {};
   };
   // Any other condition. It can be tested as soon as all of its inputs are joined.
   struct Condition {

@@ -216,23 +216,26 @@ std::string text_for_statistics(std::string_view text) {
   return concat(beginning, "... ", siphash13(as_bytes(text)));
 }
 
-std::shared_ptr<const TableStats> load_table_stats(TableBackend& table) {
+std::shared_ptr<const TableStats> load_table_stats(TableBackend& table, bool may_be_outdated) {
   const SnapshotPtr present = table.known_snapshot();
   if (!present) return nullptr;
   const auto state = table.slot<PlannerState>();
   const std::lock_guard lock(state->mutex);
   if (state->stats && state->described.lock() == present) return state->stats;
+  const auto outdated = [&] { return may_be_outdated ? state->stats : nullptr; };
   // Without ANALYZE, a point query has got by with one look for the file.
   const std::string path = concat(table.path(), suffix::kPlannerStatistics);
-  if (table.in_memory() || !may_exist(path)) return nullptr;
+  if (table.in_memory() || !may_exist(path)) return outdated();
   const std::optional<FileStamp> stamp = stamp_of(path).value_or(std::nullopt);
-  if (!stamp || stamp == state->outdated) return nullptr;
+  if (!stamp || stamp == state->outdated) return outdated();
   std::shared_ptr<const TableStats> stored = read_stats(table);
   // A write within the tick of the files' clock may leave their sizes and times as they were.
   const bool is_known = stored && state->stats && state->stats->collected_at == stored->collected_at;
   if (!stored || is_known || !table_stats_fresh(table, *stored)) {
     state->outdated = stamp;
-    return nullptr;
+    if (stored && !is_known) state->stats = std::move(stored);
+    state->described.reset();
+    return outdated();
   }
   state->described = present;
   return state->stats = std::move(stored);

@@ -42,8 +42,8 @@ struct TableStats {
   uint64_t table_bytes = 0;   // of table file, side file and delta store; 0 when not recorded
 };
 
-// The statistics of ANALYZE. Null unless they describe the table as this process last saw it.
-std::shared_ptr<const TableStats> load_table_stats(TableBackend& table);
+// The statistics of ANALYZE. Null unless they describe the table as this process last saw it, or `may_be_outdated`.
+std::shared_ptr<const TableStats> load_table_stats(TableBackend& table, bool may_be_outdated = false);
 
 // Keeps `stats`, which were taken from `described`, unless the table has changed since. Fills in time and size.
 void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableStats stats);

@@ -125,6 +125,13 @@ Result<CatalogEntry> Catalog::find(std::string_view stem) {
   }
 }
 
+Result<std::unordered_map<std::string, std::string>> Catalog::schemas() {
+  std::unordered_map<std::string, std::string> schemas;
+  const auto registry = TRY(read(schemas_, false));
+  for (const auto& record : registry->records) schemas.try_emplace(sanitized_name(record.name), record.schema);
+  return schemas;
+}
+
 Result<bool> Catalog::is_withdrawn(std::string_view stem) { return withdraws(*TRY(read(schemas_, false)), stem); }
 
 Result<std::vector<std::string>> Catalog::taken_names() {
@@ -220,7 +227,7 @@ Status Catalog::clear() {
 void Catalog::sweep() {
   if (in_memory_ || swept_.exchange(true)) return;
   remove_stale_temp_files(directory_);
-  remove_stale_temp_files(directory_ / kFtsDirectory);
+  if (refuse_link(directory_ / kFtsDirectory)) remove_stale_temp_files(directory_ / kFtsDirectory);
 }
 
 void Catalog::release() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <unordered_map>
 
 #include "base/fork.h"
 #include "base/functional.h"
@@ -42,6 +43,8 @@ class Catalog {
   explicit Catalog(Path directory);
 
   Result<CatalogEntry> find(std::string_view stem);
+  // The schema records of all tables, by the stems of their files.
+  Result<std::unordered_map<std::string, std::string>> schemas();
   Result<bool> is_withdrawn(std::string_view stem);
   // Sorted, without withdrawn tables.
   Result<std::vector<std::string>> names();

@@ -2,6 +2,7 @@
 
 #include "base/parallel.h"
 #include "storage/commit/file_commit.h"
+#include "storage/commit/rewrite.h"
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/format/side_file.h"
 #include "storage/on_demand/snapshot/blob_store.h"
@@ -220,6 +221,23 @@ Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_i
   const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
   return FileCommit::run(scope, [&](FileCommit& commit) {
     return write_to_files(commit, stored ? *stored : changes, first_id, is_logged && scope.is_guarded());
+  });
+}
+
+Status apply_deletions(WriteScope& scope, FunctionRef<Status(IdSink)> find) {
+  TRY(fold_table(scope));
+  SnapshotBuilder next(*scope.snapshot());
+  TRY(find([&](std::span<const RowId> ids) -> Status {
+    TRY(next.delete_rows(ids));
+    return {};
+  }));
+  if (scope.snapshot()->in_memory()) {
+    scope.publish(TRY(tidy_blocks(next.finish())));
+    return {};
+  }
+  return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
+    TRY(commit.reread());
+    return commit.write_in_row_groups(next.table(), Extent::Everything);
   });
 }
 

@@ -25,6 +25,11 @@ class WriteScope;
 // The new rows get the ids from `first_id` on. `is_logged` says that a replay would finish this write in a guarded scope.
 Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_id, bool is_logged = false);
 
+// Deletes rows that are too many to list. `find` hands over their ids in parts of any size; it is called once, when the
+// scope's snapshot has nothing beside the row groups.
+using IdSink = FunctionRef<Status(std::span<const RowId>)>;
+Status apply_deletions(WriteScope& scope, FunctionRef<Status(IdSink)> find);
+
 // Runs the maintenance that a guarded write has put off.
 Status maintain_table(WriteScope& scope);
 

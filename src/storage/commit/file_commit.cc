@@ -269,7 +269,7 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
 }
 
 Status FileCommit::delete_one(RowId id) {
-  if (TRY(delete_by_bit(id))) return {};
+  if (TRY(delete_by_bit(id)) || TRY(cut_off(id))) return {};
   SnapshotBuilder next(*TRY(table_));
   TRY(next.apply_to_stored_rows({.deleted = {id}}));
   TRY(save_store(std::move(next)));
@@ -311,6 +311,32 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
     return Failure(synced.error());
   }
   table_ = next.finish();
+  return true;
+}
+
+// False unless the row is all of the side file's last record, as one that was just inserted.
+Result<bool> FileCommit::cut_off(RowId id) {
+  constexpr uint64_t kMostBytes = 16 << 10;  // the files are read again
+  const SnapshotPtr table = TRY(table_);
+  const auto& [side, store] = std::tie(table->files().side, table->files().store);
+  const std::optional<RowPosition> position = TRY(table->locate(id));
+  if (!position || !side.seen || side.last_record_id != id || side.end != side.seen.size ||
+      std::max(side.end, store.seen.size) > kMostBytes || !table->segment(position->segment).overlay().empty()) {
+    return false;
+  }
+  const File& file = *TRY(side.seen.held->writable());
+  const uint64_t begin = side.last_record;
+  const BufferPtr record = TRY(file.read_from(begin));
+  if (begin + record->size() != side.end || load<uint64_t>(record->data()) != 1) return false;
+
+  TRY(scope_.keep_row_ids());
+  scope_.hide_files();
+  TRY(file.resize(begin));
+  if (const Status synced = durability_ == Max ? file.sync() : Status(); !synced) {
+    (void)file.write_at(begin, record->span_as<uint8_t>());
+    return Failure(synced.error());
+  }
+  follow();
   return true;
 }
 

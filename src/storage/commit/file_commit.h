@@ -3,7 +3,7 @@
 //   change               small step                   what a later step makes of it
 //
 //   new rows        →    a record of the side file    row groups behind the end     write_behind(NewRows)
-//   one deletion    →    a bit of its row group
+//   one deletion    →    a bit of its row group, or the end of the side file is cut off
 //   deletions       →    ids in the delta store       bits of their row groups      write_behind(Deletions)
 //   changed cells   →    cells in the delta store     their row groups anew         write_behind(Everything)
 //
@@ -40,7 +40,7 @@ class FileCommit {
 
   // For rows that `fits_side_file`. `next` is `table()`, or has changes over it that a draft of the store holds.
   Status append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids);
-  // By a bit in the table file where that is enough, else through the store.
+  // In the table file or the side file where that is enough, else through the store.
   Status delete_one(RowId id);
   // Changes to stored rows: `draft_store` writes them, and nobody sees them before `show_store`. In both, `next` is
   // `table()` with the changes. A guarded write appends its new rows in between.
@@ -87,6 +87,7 @@ class FileCommit {
   Status save_buffered_rows();
   Status fold_new_rows();
   Result<bool> delete_by_bit(RowId id);
+  Result<bool> cut_off(RowId id);
   // Each goes on to the table as a step has left it, by what the step knows or by a look at the files. The step has
   // happened, so a failure is left to the next one, or to whoever needs the table next.
   void advance(SnapshotBuilder next, TableFiles files);

@@ -393,15 +393,19 @@ Result<DeltaStoreChange> DeltaStoreChange::append(const DeltaStore& store, const
 Result<DeltaStoreChange> DeltaStoreChange::replace(const DeltaStore& store, const Path& path,
                                                    const TableSnapshot& table, Sync sync,
                                                    std::span<const RowId> hidden) {
-  const std::vector<Pending> pending = TRY(pending_of(table));
+  std::vector<Pending> pending = TRY(pending_of(table));
   // The numbers before the records, one behind the other.
   Vector<uint64_t> head(1 + hidden.size());
+  size_t count = head.size() + 1;
+  for (const Pending& segment : pending) count += segment.deleted_ids ? segment.deleted_ids->length() : 0;
+  head.reserve(count);
   std::ranges::copy(hidden, head.begin() + 1);
   uint64_t cells = 0;
-  for (const Pending& segment : pending) {
+  for (Pending& segment : pending) {
     cells += segment.cells;
-    if (!segment.deleted_ids) continue;
-    const std::span<const RowId> ids = values_of<RowId>(*segment.deleted_ids);
+    const ArrayPtr deleted = std::exchange(segment.deleted_ids, nullptr);
+    if (!deleted) continue;
+    const std::span<const RowId> ids = values_of<RowId>(*deleted);
     head.insert(head.end(), ids.begin(), ids.end());
   }
   // After a power cut, a file that took a free name without a sync is empty; one that replaced another is not.

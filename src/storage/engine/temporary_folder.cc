@@ -48,9 +48,9 @@ Status TemporaryFolder::prepare() {
   constexpr int kMostRounds = 1000;
   Status made;
   for (int round = 0; round < kMostRounds; ++round) {
-    made = make_directories(parent_);
+    made = make_folder(parent_);
     Result<std::optional<File>> lock = made ? try_lock(folder) : std::nullopt;
-    made = lock ? Status() : Failure(lock.error());
+    if (!lock) made = Failure(lock.error());
     if (lock && *lock) {
       TRY(remove_tree(folder));
       TRY(make_directories(folder));
@@ -80,6 +80,7 @@ void TemporaryFolder::remove() {
 void remove_dead_temporary_folders(const Path& root) {
   std::set<std::string> folders;
   const Path parent = root / kTemporaryDirectory;
+  if (!refuse_link(parent)) return;
   for (const DirectoryEntry& entry : list_directory(parent).value_or(std::vector<DirectoryEntry>())) {
     const std::string name = entry.is_directory ? entry.name : Path(entry.name).stem().native();
     if (name.find_first_not_of("0123456789-") == name.npos &&

@@ -57,6 +57,7 @@ class StoredFiles final : public FtsFiles {
 
   static Result<std::shared_ptr<FtsFiles>> open(const Path& table) {
     const Path path = index_path(table, ".cfts.state");
+    TRY(refuse_link(path.parent_path()));
     Result<std::optional<File>> opened = File::open_if_present(path, OpenMode::Write);
     const bool writable = opened.has_value();
     if (!writable) opened = File::open_if_present(path, OpenMode::Read);
@@ -78,7 +79,7 @@ class StoredFiles final : public FtsFiles {
   static Result<std::shared_ptr<FtsFiles>> create(const Path& table, FtsState state, const IndexedColumns& columns,
                                                   bool sync) {
     const Path path = index_path(table, ".cfts.state");
-    TRY(make_directories(path.parent_path()));
+    TRY(make_folder(path.parent_path()));
     const ByteWriter list = TRY(to_list(columns));
     ByteWriter bytes;
     bytes.bytes(kMagic);
@@ -354,7 +355,8 @@ Result<std::shared_ptr<FtsFiles>> FtsFiles::create(const Path& table, const Inde
 }
 
 Status remove_fts_files(const Path& table) {
-  if (is_memory_path(table) || !TRY(stamp_of(table.parent_path() / kFtsDirectory))) return {};
+  const Path folder = table.parent_path() / kFtsDirectory;
+  if (is_memory_path(table) || !refuse_link(folder) || !TRY(stamp_of(folder))) return {};
   // The state goes last: until then it says that the others don't count.
   for (const std::string_view extension :
        {".cfts", ".cfts.wal", ".cfts.tmp", ".cfts.incompatible", ".nfts", ".nfts.wal", ".cfts.state"}) {

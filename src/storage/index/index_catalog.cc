@@ -107,7 +107,7 @@ Result<ByteWriter> encode(const IndexCatalog& catalog) {
 
 // Unlike the index files, the catalog can't be built anew: it is synced at every durability.
 Status write_file(const Path& path, const IndexCatalog& catalog, const Path& table) {
-  TRY(make_directories(path.parent_path()));
+  TRY(make_folder(path.parent_path()));
   return replace_file(path, TRY(encode(catalog)).view(), Sync::All, table);
 }
 
@@ -120,6 +120,7 @@ Result<IndexCatalog> read_catalog(TableBackend& table, const FileSchema& schema,
     return indexes;
   }
   const Path path = index_catalog_path(table.path());
+  if (holds_lock) TRY(refuse_link(path.parent_path()));
   const std::optional<BufferPtr> content = TRY(read_file(path));
   if (!content) return IndexCatalog();
   Result<IndexCatalog> catalog = decode_for(schema, (*content)->span_as<uint8_t>());
@@ -190,6 +191,7 @@ Status change_columns_with_catalog(WriteScope& scope, const IndexCatalog& next, 
 }
 
 Status remove_indexes(const Path& table) {
+  if (!refuse_link(index_directory(table))) return {};
   TRY(remove_file(next_catalog_path(table)));
   TRY(remove_file(index_catalog_path(table)));
   const Path directory = index_directory(table);

@@ -42,7 +42,7 @@ Status write_index_files(WriteScope& scope, std::span<const IndexMeta> indexes) 
   if (scope.table().in_memory() || indexes.empty()) return {};
   const Path directory = index_directory(scope.table().path());
   const bool sync = scope.durability() == DurabilityLevel::Max;
-  TRY(make_directories(directory));
+  TRY(make_folder(directory));
   const KeyedTable table = TRY(KeyedTable::of(scope));
   for (const IndexMeta& index : indexes) TRY(write_index_file(table, index, sync));
   return sync ? sync_directory(directory) : Status();

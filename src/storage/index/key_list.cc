@@ -178,7 +178,12 @@ OwnedKey::OwnedKey(std::span<const Value> parts, size_t column_count) {
 }
 
 void KeyList::add(Key key, RowId id) {
+  constexpr size_t kLongText = 256;
   if (key.text.empty()) return entries_.push_back({key.head, id, 0});
+  // Sorted entries come here when lists are merged, and may share a long text.
+  if (key.text.size() >= kLongText && !entries_.empty() && this->key(size() - 1) == key) {
+    return entries_.push_back({key.head, id, entries_.back().text});
+  }
   const auto length = static_cast<uint32_t>(key.text.size());
   const size_t start = texts_.size() + sizeof length;
   texts_.resize(start + length);
@@ -305,16 +310,15 @@ Status KeyList::move_to_file(const Path& table) {
   };
   ByteWriter entries, texts;
   uint64_t entries_end = 0, texts_end = size() * sizeof(Entry);
-  Key last;
-  for (uint64_t last_text = 0; Entry entry : entries_) {
-    if (const Key key = key_of(entry); entry.text != 0) {
-      if (last_text == 0 || key.text != last.text) {
-        texts.write<uint32_t>(key.text.size());
-        last_text = texts_end + texts.size();
-        texts.bytes(key.text);
+  uint64_t last = 0, last_in_file = 0;  // where the text of the entry before begins
+  for (Entry entry : entries_) {
+    if (const std::string_view text = key_of(entry).text; entry.text != 0) {
+      if (last == 0 || (entry.text != last && text != key_of({0, 0, last}).text)) {
+        texts.write<uint32_t>(text.size());
+        last_in_file = texts_end + texts.size();
+        texts.bytes(text);
       }
-      entry.text = last_text;
-      last = key;
+      last = std::exchange(entry.text, last_in_file);
     }
     entries.bytes(Bytes(reinterpret_cast<const uint8_t*>(&entry), sizeof entry));
     TRY(write(entries, entries_end, kBytesAtOnce));
@@ -324,8 +328,8 @@ Status KeyList::move_to_file(const Path& table) {
   TRY(write(texts, texts_end, 0));
   file_ = TRY(aside.file().map(texts_end));
   entries_in_file_ = entries_.size();
-  entries_ = {};
-  texts_ = {};
+  entries_ = Vector<Entry>();  // `{}` would keep the room
+  texts_ = Vector<char>();
   return {};
 }
 

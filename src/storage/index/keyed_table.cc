@@ -1,6 +1,7 @@
 #include "storage/index/keyed_table.h"
 
 #include "data/array_value.h"
+#include "data/text_size.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 
 namespace corvane {
@@ -10,6 +11,9 @@ namespace {
 // another loses its indexes at every turn, and is better off without.
 constexpr int kScansBeforeIndex = 16;
 constexpr int64_t kMostValuesPerScan = 256;
+
+// A key of several columns has the text of each, however many rows share it. So many bytes of it are held at a time.
+constexpr uint64_t kMostKeyText = 16 << 20;
 
 enum class Vectors : uint8_t { AsKeys, AsNull };
 
@@ -21,7 +25,7 @@ Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& colu
   ScanRequest request{.filter = std::move(filter)};
   for (const size_t column : columns) request.columns.push_back(column + 1);
   request.columns.push_back(0);
-  TRY(for_each_batch(*TRY(scan(table, std::move(request))), QueryContext(), [&](const BatchPtr& rows) -> Result<Flow> {
+  const auto add = [&](const BatchPtr& rows) -> Status {
     arrow::ArrayVector key(rows->columns().begin(), rows->columns().end() - 1);
     for (ArrayPtr& column : key) {
       if (vectors == Vectors::AsNull && as_vector_type(*column->type())) {
@@ -29,11 +33,25 @@ Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& colu
       }
     }
     entries.add(key, values_of<RowId>(*rows->columns().back()), KeyList::Nulls::KeepInParts);
-    if (is_too_long(entries)) TRY(index->add(std::exchange(entries, {})));
+    return is_too_long(entries) ? index->add(std::exchange(entries, {})) : Status();
+  };
+  const uint64_t most_text = columns.size() > 1 ? kMostKeyText : UINT64_MAX;
+  TRY(for_each_batch(*TRY(scan(table, std::move(request))), QueryContext(), [&](const BatchPtr& rows) -> Result<Flow> {
+    TRY(cut_by_text(rows, most_text, add));
     return Flow::Continue;
   }));
   TRY(index->add(std::move(entries)));
   return index;
+}
+
+// Whether keys of several columns might take far more memory than the rows that bring them.
+bool repeats_much_text(const RowChanges& changes) {
+  uint64_t bytes = 0;
+  for (const BatchPtr& rows : changes.new_rows) bytes += coded_text_size(*rows);
+  for (const CellChanges& changed : changes.changed) {
+    for (const ArrayPtr& cells : changed.values) bytes += cells->data()->dictionary ? text_size(*cells) : 0;
+  }
+  return bytes > kMostKeyText;
 }
 
 // Whether a scan's test for equality is that of keys; it isn't for NaN.
@@ -237,6 +255,7 @@ Result<std::shared_ptr<KeyedTable::Knowledge>> KeyedTable::knowledge_after(const
     next->catalog = known_->catalog;
   }
   for (Knowledge::OfKey& key : next->keys) {
+    if (key.columns.size() > 1 && key.index && repeats_much_text(changes)) key.index = nullptr;
     if (!key.index) continue;
     KeyChanges keys = TRY(KeyChanges::of(*snapshot_, changes, first_id, key.columns, KeyList::Nulls::KeepInParts));
     if (keys.leaving.empty() && keys.entering.size() == 0) continue;

@@ -5,6 +5,7 @@
 #include "data/array_value.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/on_demand/snapshot/snapshot.h"
+#include "storage/rows/column_finder.h"
 
 namespace corvane {
 namespace {
@@ -27,11 +28,6 @@ ConversionRules rules_for(const TableSnapshot& table) {
   const bool has_narrow_floats = std::ranges::count(columns, ColumnType::Float32, &SchemaColumn::type) > 0;
   if (!has_narrow_floats) return {};
   return {.width_fidelity = table.has_file() ? table.files().base->header.width_fidelity() : width_fidelity_enabled()};
-}
-
-// Rows mostly name their columns in the table's order.
-std::optional<size_t> position_of(const FileSchema& schema, std::string_view name, size_t guess) {
-  return guess < schema.columns.size() && schema.columns[guess].name == name ? guess : schema.column_index(name);
 }
 
 ColumnType new_column_type(const InputColumn& column) {
@@ -110,9 +106,9 @@ Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
 
 Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnBatch& batch, bool keep_order) {
   std::vector<SchemaColumn> added;
-  size_t guess = 0;
+  ColumnFinder columns(*schema);
   for (const InputColumn& input : batch.columns) {
-    if (position_of(*schema, input.name, guess++) || input.name == kIdColumn) continue;
+    if (columns.find(input.name) || input.name == kIdColumn) continue;
     if (input.name.size() > UINT16_MAX) return invalid_input("column name is longer than ", UINT16_MAX, " bytes");
     if (std::ranges::count(added, input.name, &SchemaColumn::name) > 0) continue;
     added.push_back({input.name, new_column_type(input)});
@@ -127,9 +123,9 @@ Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnB
 Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatch& batch) {
   std::vector<const InputColumn*> inputs(schema_->columns.size());
   bool brings_columns = false;
-  size_t guess = 0;
+  ColumnFinder columns(*schema_);
   for (const InputColumn& input : batch.columns) {
-    const std::optional<size_t> position = position_of(*schema_, input.name, guess++);
+    const std::optional<size_t> position = columns.find(input.name);
     if (position) {
       if (!std::exchange(inputs[*position], &input)) continue;
       return invalid_input("INSERT target column '", input.name, "' is specified more than once");
@@ -210,19 +206,22 @@ Result<CellChanges> coerce_changes(const TableSnapshot& table, RowIds ids, const
   const int64_t now = now_micros();
 
   CellChanges changes{std::move(ids)};
-  const auto values_at = [&](size_t position) -> ArrayPtr* {
-    const auto found = std::ranges::find(changes.columns, position);
-    return found == changes.columns.end() ? nullptr : &changes.values[found - changes.columns.begin()];
+  constexpr size_t kNone = SIZE_MAX;
+  std::vector<size_t> places(schema.columns.size(), kNone);  // among the changed columns
+  const auto values_at = [&](size_t position) {
+    return places[position] == kNone ? nullptr : &changes.values[places[position]];
   };
   const auto set = [&](size_t position, ArrayPtr values) {
     if (ArrayPtr* earlier = values_at(position)) return void(*earlier = std::move(values));
+    places[position] = changes.columns.size();
     changes.columns.push_back(position);
     changes.values.push_back(std::move(values));
   };
 
+  ColumnFinder columns(schema);
   for (const InputColumn& input : batch.columns) {
     if (input.name == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
-    const std::optional<size_t> position = position_of(schema, input.name, changes.columns.size());
+    const std::optional<size_t> position = columns.find(input.name);
     if (!position) return invalid_input("UPDATE column '", input.name, "' does not exist");
     if (std::ranges::count(schema.derivations, input.name, &VectorDerivation::target))
       return system_maintained(input.name);

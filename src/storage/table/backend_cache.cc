@@ -111,6 +111,11 @@ void BackendCache::trim() {
       if (state.view.lock) open.emplace_back(state.last_use, table);
       return table.use_count() == 1 && !state.auto_flush.rows && !state.auto_flush.bytes && !state.flush_failure;
     });
+    std::erase_if(databases_, [](const auto& entry) {
+      const auto& [path, database] = entry;
+      const bool is_in_use = database.use_count() > 1 || database->catalog().use_count() > 1;
+      return !is_in_use && !is_memory_path(path) && !may_exist(path);
+    });
     most_tables_ = std::max(kFewTables, 2 * tables_.size());
   }
   if (open.size() <= kMostOpenTables) return;

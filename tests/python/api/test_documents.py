@@ -80,9 +80,9 @@ INSERT INTO t VALUES
   (6, 7, 1000000007, -1.5, '', '2023-03-01', '2023-03-01 08:00:00', FALSE),
   (7, 5, 0.5, 2.5, 'Oslo', '2024-02-28', '2024-03-01 08:00:00.25', TRUE),
   (8, 5, 2.5, 3.5, 'Rome', '2024-03-01', '1969-12-31 08:00:00.75', NULL),
-  (9, 5, -2.5, 4.5, 'Bonn', '2024-03-04', '2024-03-01 23:59:59.999999', FALSE),
+  (9, 5, -2.5, 4.5, '31/12/2023', '2024-03-04', '2024-03-01 23:59:59.999999', FALSE),
   (10, 3, 2000000000, 5.5, NULL, '2024-03-03', '2024-02-23 12:00:00', TRUE),
-  (11, NULL, 3.5, 6.5, 'Kyoto', NULL, NULL, TRUE);
+  (11, NULL, 3.5, 6.5, '-9.25', NULL, NULL, TRUE);
 INSERT INTO u VALUES (3, 'three'), (4, 'O''Neill'), (9, 'nine');
 """
 
@@ -160,3 +160,30 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         for (table,) in tables:
             expected = comparable(peer.execute(f"SELECT * FROM {table}").fetchall())
             assert comparable(rows(db, f"SELECT * EXCLUDE (_id) FROM {table}")) == expected
+
+
+@pytest.mark.parametrize(
+    ("refused", "advice"),
+    [
+        ("SELECT count FROM t", "double quotes"),
+        ("WITH first AS (SELECT 1) SELECT 1", "double quotes"),
+        ("CREATE INDEX i ON archive.t (id)", "double quotes"),
+        ("CREATE TABLE v (a INT, FOREIGN KEY (a) REFERENCES t(id))", "a BIGINT REFERENCES u(id)"),
+        ("CREATE TABLE v (a INT, b INT, UNIQUE (a, b))", "CREATE UNIQUE INDEX"),
+        ("CREATE OR REPLACE VIEW v AS SELECT id FROM t", "write CREATE VIEW"),
+        ("SELECT id FROM t WHERE flag IS NOT TRUE", "flag <> TRUE OR flag IS NULL"),
+        ("SELECT STDDEV_POP(x) FROM t", "SQRT(AVG("),
+        ("SELECT s ->> 'a' FROM t", "GET_JSON_OBJECT"),
+        ("UPDATE t SET seen = CURRENT_TIMESTAMP", "as a text"),
+        ("INSERT INTO t (id) VALUES (1 + 1)", "INSERT INTO t SELECT"),
+        ("SELECT id FROM t WHERE MATCH('fox')", "CREATE FTS INDEX"),
+        ("SELECT * FROM 'semicolons.csv'", "delimiter='auto'"),
+    ],
+)
+def test_hints(refused, advice, db, tmp_path, monkeypatch):
+    monkeypatch.chdir(tmp_path)
+    Path("semicolons.csv").write_text("item;price\nbolt;1,5\n")
+    db.execute("CREATE TABLE t (id BIGINT, x DOUBLE, s TEXT, seen TIMESTAMP, flag BOOLEAN)")
+    with pytest.raises(RuntimeError) as refusal:
+        db.execute(refused)
+    assert advice in refusal.value.__notes__[0]

@@ -2,7 +2,12 @@
 
 import asyncio
 import datetime
+import re
+import shlex
 import struct
+import subprocess
+import sys
+from pathlib import Path
 
 import asyncpg
 import pandas
@@ -103,23 +108,41 @@ def test_collector(server):
     asyncio.run(asyncio.wait_for(work(), 60))
 
 
+def test_documented_lines(tmp_path):
+    """The lines of docs/python.md that clients run, but for the port."""
+    document = (Path(__file__).parents[3] / "docs/python.md").read_text()
+    [ask] = re.findall(r"^    python (-c 'import pyarrow.flight .*')$", document, re.MULTILINE)
+    connect, query, store = re.findall(r"^    ((?:engine|pandas|frame)\b.+)$", document, re.MULTILINE)
+    frame = pandas.DataFrame({"at": pandas.to_datetime(["2024-02-29", "2024-03-01"]), "amount": [1.5, 2.0]})
+    names = {"sqlalchemy": sqlalchemy, "pandas": pandas, "frame": frame}
+    with serving("start_flight_server", tmp_path) as flight, serving("start_pg_server", tmp_path) as server:
+        command = [sys.executable, *shlex.split(ask.replace("50051", str(flight.port)))]
+        assert "[[1]]" in subprocess.run(command, capture_output=True, check=True, text=True, timeout=60).stdout
+        exec(connect.replace("127.0.0.1", f"127.0.0.1:{server.port}"), names)
+        exec(store, names)
+        assert eval(query, names)["month"].tolist() == ["2024-02", "2024-03"]
+        names["engine"].dispose()
+
+
 def test_documented_differences(server, engine):
     """What docs/python.md says to write where a driver does something else with PostgreSQL."""
     items = sqlalchemy.Table(
         "items",
         sqlalchemy.MetaData(),
-        sqlalchemy.Column("id", sqlalchemy.BigInteger),
+        sqlalchemy.Column("id", sqlalchemy.BigInteger, primary_key=True),
         sqlalchemy.Column("price", sqlalchemy.String),
     )
+    engine.dialect.insert_returning = False
     with engine.begin() as connection:
         connection.exec_driver_sql("CREATE TABLE items (id BIGINT PRIMARY KEY, price DECIMAL(10, 2))")
-        connection.execute(items.insert().values(id=1, price="2.25"))
+        connection.execute(items.insert().values(id=sqlalchemy.text("1"), price="2.25"))
         assert connection.execute(sqlalchemy.select(items)).all() == [(1, "2.25")]
 
     async def find():
         client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
         try:
-            return await client.fetchval("SELECT price FROM items WHERE id = $1::BIGINT", 1)
+            query = "SELECT price FROM items WHERE id = $1::BIGINT AND id = ANY($2::TEXT[])"
+            return await client.fetchval(query, 1, ["1", "2"])
         finally:
             await client.close()
 

@@ -139,16 +139,24 @@ def test_parameters(server):
             ("SUBSTR(d, %s) = '7'", "3"),
             ("d LIKE %s", "0%"),
             ("d LIKE '%%' || %s::VARCHAR || '7%%'", "0"),
+            ("a = ANY(%s)", [9, None]),
+            ("NOT a = ANY(%s::BIGINT[])", []),
+            ("d = ANY(%s)", ['a,"\\', "007"]),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
+        binary = "SELECT a FROM p WHERE a = ANY(%b) AND f = ANY(%b) AND d = ANY(%b) AND b = ANY(%b)"
+        assert ask(binary, [8, None, 9], [day], ['"\\', "007"], [1.5]) == [(9,)]
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
         assert ask("SELECT LAG(a, %s, %s) OVER (ORDER BY a) FROM p", "1", "7") == [(7,)]
         assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
+        typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN FROM p WHERE a = 9::INT"
+        assert ask(typed) == [(7, 1.5, "2", None, True)]
         assert ask("SELECT d FROM p WHERE d LIKE %s LIMIT %s", "0%", 1) == [("007",)]
         assert ask("SELECT d FROM p WHERE d LIKE %s", None) == []
         for refused, value in [
             ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
             ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
+            ("SELECT %s::TEXT[]", ["a"]),
             ("SELECT %s; DELETE FROM p", 1),
         ]:
             with pytest.raises(psycopg.ProgrammingError):

@@ -120,8 +120,10 @@ def test_directories(db, tmp_path):
         LONG_QUERY,
         "SELECT a.i + b.i + c.i AS s, COUNT(*) FROM n a CROSS JOIN n b CROSS JOIN n c GROUP BY a.i + b.i + c.i",
         "SELECT a.i FROM n a CROSS JOIN n b CROSS JOIN n c ORDER BY a.i * b.i * c.i LIMIT 5",
+        "CREATE TABLE checked (s TEXT CHECK (s REGEXP '^(?!(a+)+b)')); "
+        "INSERT INTO checked SELECT CONCAT(REPEAT('a', 25), i) FROM n",
     ],
-    ids=["subquery", "join", "grouping", "sort"],
+    ids=["subquery", "join", "grouping", "sort", "check"],
 )
 def test_cancel(table_path, query):
     """`cancel` stops a statement while another thread waits for it, and other threads go on meanwhile."""
@@ -141,7 +143,8 @@ def test_cancel(table_path, query):
         assert not outcome
         handle.cancel()
         waiter.join(20)
-        assert outcome == [(False, "query cancelled")]
+        [(succeeded, message)] = outcome
+        assert not succeeded and message.endswith("query cancelled")
         assert waiting.wait() == (True, "")
 
     on_new_thread(work)

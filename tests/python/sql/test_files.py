@@ -505,6 +505,36 @@ def test_extremes_and_pages_of_parquet_that_its_footer_may_answer(db):
             assert rows(db, page) == whole[offset : offset + limit], page
 
 
+def test_distances_to_parquet_lists_are_those_to_their_text(db):
+    nan = float("nan")
+    lists = [[1.0, 2.5], None, [], [0.1, -0.0], [1.0], [None, 1.0], [nan, 1.0], [3e38, 1e-40], [0.3, 0.2]]
+    for width in [pa.list_(pa.float32()), pa.large_list(pa.float32()), pa.list_(pa.float64())]:
+        table = pa.table({"n": range(len(lists)), "v": pa.array(lists, width), "w": pa.array(lists[::-1], width)})
+        pq.write_table(table, "x.parquet", row_group_size=5)
+        for source in "'x.parquet' f", "'x.parquet' f JOIN 'x.parquet' g ON f.n = g.n":
+            for call in "L2_DISTANCE({}, [1, 2])", "COSINE_DISTANCE([1, 2], {})", "L1_DISTANCE({}, {})":
+                packed, text = (call.format(*forms) for forms in [("f.v", "f.w"), ("CONCAT(f.v)", "CONCAT(f.w)")])
+                found = rows(db, f"SELECT f.n, {packed} AS d, {text} AS e, f.v FROM {source} ORDER BY {packed}, f.n")
+                assert [repr(row[1]) for row in found] == [repr(row[2]) for row in found], (width, call)
+                assert any(row[1] is not None for row in found) and ("[1.0,2.5]" in {row[3] for row in found})
+        grouped = rows(db, "SELECT v, L2_DISTANCE(v, [1, 2]) AS d FROM 'x.parquet' GROUP BY v HAVING d < 2")
+        assert [text for text, _ in grouped] == ["[1.0,2.5]", "[0.3,0.2]"]
+
+
+@pytest.mark.parametrize("limit", [1, 20, 3000])
+def test_pages_of_parquet_in_order(db, limit):
+    count = 30_000
+    values = [None if n % 50 == 7 else float("nan") if n % 60 == 8 else n * 7919 % count / 4 for n in range(count)]
+    table = pa.table(
+        {"n": range(count), "x": values, "few": [n % 3 for n in range(count)], "s": map(str, range(count))}
+    )
+    pq.write_table(table, "x.parquet", row_group_size=700)
+    for query in "x DESC", "x", "few, x DESC NULLS LAST", "few DESC", "s":
+        for condition in "", "WHERE n > 9000 ":
+            sql = f"SELECT n, s FROM 'x.parquet' {condition}ORDER BY {query}"
+            assert rows(db, f"{sql} LIMIT {limit} OFFSET 3") == rows(db, sql)[3 : limit + 3], sql
+
+
 @pytest.mark.parametrize("version", ["1.0", "2.0"])
 def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
     count = 150_000

@@ -449,6 +449,30 @@ def test_rows_that_a_statement_keeps_are_charged(tmp_path):
     assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "16"})) < 640_000  # KiB
 
 
+def test_rows_may_be_deleted_that_are_too_many_to_list(tmp_path, monkeypatch):
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "2")
+    db = open_database(tmp_path)
+    db.create_table("t")
+    db.store_columnar({"n": list(range(1_100_000))})
+    db.execute("CREATE INDEX i ON t (n); UPDATE t SET n = -3 WHERE n = 1; INSERT INTO t VALUES (-6), (-7)")
+    reader = open_database(tmp_path)
+    reader.execute("BEGIN")
+    before = rows(reader, "SELECT COUNT(*), SUM(n) FROM t")
+    assert rows(db, "DELETE FROM t WHERE n % 3 <> 0 OR n < -5") == [(733_334,)]
+    left = (1_099_998 // 3 + 2, sum(range(0, 1_100_000, 3)) - 3)
+    assert rows(db, "SELECT COUNT(*), SUM(n) FROM t") == [left]
+    assert rows(db, "SELECT _id FROM t WHERE n IN (-7, -3, 3, 4)") == [(2,), (4,)]
+    db.execute("INSERT INTO t SELECT n + 2000000 FROM t UNION ALL SELECT n + 4000000 FROM t")
+    db.execute("CREATE TABLE child (n BIGINT REFERENCES t (n)); INSERT INTO child VALUES (3)")
+    with pytest.raises(RuntimeError, match="child"):
+        db.execute("DELETE FROM t")
+    db.execute("DROP TABLE child")
+    assert rows(db, "DELETE FROM t") == [(3 * left[0],)]
+    db.execute("INSERT INTO t VALUES (5)")
+    assert rows(db, "SELECT _id, n FROM t") == [(1_100_003 + 2 * left[0], 5)]
+    assert rows(reader, "SELECT COUNT(*), SUM(n) FROM t") == before
+
+
 def test_an_offset_beyond_the_first_batches(db):
     db.create_table("t")
     db.store_columnar({"i": list(range(200_000))})

@@ -128,6 +128,9 @@ def test_a_chain_of_joins_in_any_order():
         "SELECT COUNT(*), SUM(f.v), AVG(f.v) FROM f JOIN d ON f.k = d.k WHERE d.name = 'text 9'",
         "SELECT SUM(f.huge), AVG(f.huge) FROM f JOIN d ON f.k = d.k",  # for each key far outside of 64 bits
         "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
+        "SELECT d.name, SUM(f.v), SUM(d.k), AVG(f.x), COUNT(f.s), COUNT(DISTINCT d.k) FROM f JOIN d ON f.k = d.k GROUP BY d.name",
+        "SELECT d.name, SUM(CASE WHEN f.k IS NULL THEN 5 ELSE 1 END), SUM(f.v), SUM(d.k) FROM f RIGHT JOIN d ON f.k = d.k GROUP BY d.name",
+        "SELECT f.s, SUM(f.v), SUM(d.k), COUNT(*), SUM(f.v * d.k) FROM f FULL JOIN d ON f.k = d.k AND d.name <> 'text 1' GROUP BY f.s",
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
         "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",
@@ -156,6 +159,31 @@ def test_joins_of_a_large_table(query):
     with without_rewrites():
         expected = Counter(rows(db, query))
     assert Counter(rows(db, query)) == expected
+
+
+@pytest.mark.parametrize("join", ["JOIN", "LEFT JOIN", "FULL JOIN"])
+def test_totals_of_pairs_that_are_never_made(join):
+    """There are 10^13 of them."""
+    db = open_memory_database()
+    db.create_table("t")
+    size, keys = 100_000, 10
+    numbers = range(size)
+    db.store_columnar(
+        {"k": [n % keys for n in numbers], "v": [n // keys % 7 for n in numbers], "x": [n / 4 for n in numbers]}
+    )
+    per_key = size // keys
+    sql = (
+        f"SELECT a.k, COUNT(*), SUM(a.v), SUM(b.x), AVG(c.v), COUNT(DISTINCT c.v), MIN(b.x), SUM(b.v + 1) "
+        f"FROM t a {join} t b ON a.k = b.k {join} t c ON b.k = c.k GROUP BY a.k"
+    )
+    v = [n % 7 for n in range(per_key)]
+    for k, count, a_v, b_x, c_v, distinct, least, b_v in rows(db, sql):
+        assert (count, a_v, b_v) == (per_key**3, sum(v) * per_key**2, (sum(v) + per_key) * per_key**2)
+        assert b_x == sum(range(k, size, keys)) / 4 * per_key**2
+        assert (round(c_v, 9), distinct, least) == (round(sum(v) / per_key, 9), 7, k / 4)
+    assert sorted(rows(db, f"SELECT DISTINCT a.k, c.k FROM t a {join} t b ON a.k = b.k {join} t c ON b.k = c.k")) == [
+        (k, k) for k in range(keys)
+    ]
 
 
 def test_keys_that_may_fail():
@@ -187,6 +215,15 @@ def test_an_outer_join_without_a_key_makes_few_pairs(join, counts):
     db.create_table("big")
     db.store_columnar({"n": list(range(100_000))})
     assert rows(db, f"SELECT COUNT(*), COUNT(b.n) FROM big a {join}") == [counts]
+
+
+def test_few_groups_of_many_rows_keep_their_place_in_an_outer_join(db):
+    for name, keys in (("big", [n % 1000 for n in range(1_200_000)]), ("other", range(0, 280_000, 2))):
+        db.create_table(name)
+        db.store_columnar({"k": list(keys)})
+        db.flush()
+    groups = "(SELECT k, COUNT(*) AS n FROM big GROUP BY k) g"
+    assert rows(db, f"SELECT COUNT(*), COUNT(o.k) FROM {groups} LEFT JOIN other o ON g.k = o.k") == [(1000, 500)]
 
 
 def test_a_small_budget(tmp_path, monkeypatch):

@@ -388,6 +388,13 @@ def test_texts_of_any_length(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('elk')") == [(3,)]
     db.execute("COMMIT")
     assert rows(db, "SELECT _id FROM t WHERE MATCH('ab elk')") == [(3,)]
+    # Such a text is cut into words in parts of 16 MiB.
+    across_the_cut = "," + "ab," * 5_592_404 + "wildebeest,yak"
+    by_unicode_rules = "été " + "ab " * 6_000_000 + "can't"
+    marks = "a" + "\u0301\u0323" * 250_000 + " gnu"  # out of their order
+    db.store_batch([{"s": text} for text in (across_the_cut, by_unicode_rules, marks)])
+    for found, query in enumerate(("wildebeest", "été can''t", "gnu"), 4):
+        assert rows(db, f"SELECT _id FROM t WHERE MATCH('{query}')") == [(found,)]
 
 
 def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):

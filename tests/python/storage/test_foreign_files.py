@@ -51,6 +51,49 @@ def test_no_link_leads_a_write_out_of_the_database(directory, tmp_path, name):
         assert key.read_text() == content
 
 
+def test_no_folder_of_another_database_is_written_or_removed(directory, tmp_path):
+    table = "CREATE TABLE IF NOT EXISTS b (k BIGINT, s TEXT, x BLOB)"
+    rows_of_b = [{"k": k, "s": "a word", "x": bytes([k]) * size} for k, size in enumerate((100_000, 9_000_000))]
+
+    def fill(directory):
+        db = open_database(directory)
+        for use in (
+            lambda: db.execute(f"{table}; CREATE FTS INDEX ON b (s); CREATE UNIQUE INDEX by_k ON b (k)"),
+            lambda: db.use_table("b"),
+            lambda: db.store_batch(rows_of_b),
+            lambda: db.execute("SELECT k FROM b WHERE MATCH('word')"),
+            lambda: db.execute("CREATE TEMP TABLE passing (n BIGINT)"),
+        ):
+            try:
+                use()
+            except (OSError, RuntimeError) as error:
+                yield str(error)
+        yield db
+
+    *errors, mine = fill(tmp_path / "mine")
+    assert errors == []
+    mine.close()
+    (tmp_path / "mine/.corv_tmp/2024-12-24").mkdir(parents=True)
+    (tmp_path / "mine/.corv_tmp/2024-12-24/photo").touch()
+
+    def content():
+        return {path: path.is_file() and path.read_bytes() for path in (tmp_path / "mine").rglob("*")}
+
+    before = content()
+    first = open_database(directory)
+    first.execute(table)
+    first.close()
+    for name in "indexes", "fts_indexes", ".corv_tmp", "b.corv.blobs":
+        (directory / name).symlink_to(tmp_path / "mine" / name)
+    *errors, theirs = fill(directory)
+    assert {error.rsplit("/", 1)[-1] for error in errors} >= {"indexes", ".corv_tmp"}
+    (directory / "indexes").unlink()
+    assert any("b.corv.blobs" in error for error in fill(directory) if isinstance(error, str))
+    theirs.execute("DROP TABLE b")
+    theirs.close()
+    assert content() == before
+
+
 @pytest.mark.parametrize(
     "end, message", [("delta", "Not a side file"), ("wal", "Invalid WAL header"), ("lock", "Not a lock file")]
 )

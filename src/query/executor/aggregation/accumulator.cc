@@ -54,16 +54,8 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
       update_only_group(states[0], input, value_at);
       return {};
     }
-    if (this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows) {
-      std::array<State, kCopies * kMostCopiedGroups> copies{};
-      for_each_value(input, [&, states = copies.data()](size_t group, size_t row) {
-        take_in(states[group * kCopies + row % kCopies], value_at(row));
-      });
-      if (!has_both_zeros<false>(copies) && !has_both_zeros<true>(copies)) {
-        for (size_t i = 0; i < kCopies * this->states_.size(); ++i) states[i / kCopies].merge(copies[i]);
-        return {};
-      }
-    }
+    const bool has_few_groups = this->states_.size() <= kMostCopiedGroups && input.count >= kFewestRows;
+    if (has_few_groups && update_by_copies(input, value_at)) return {};
     for_each_value(input, [=](size_t group, size_t row) { take_in(states[group], value_at(row)); });
     return {};
   }
@@ -124,7 +116,7 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     }
   }
 
-  // Of 0.0 and -0.0 the first counts as an extreme, and copies don't tell which that is.
+  // Of 0.0 and -0.0 the first counts as an extreme.
   template <bool kMaximum>
   static bool has_both_zeros(std::span<const State> copies) {
     bool found[2] = {};
@@ -135,6 +127,17 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
       }
     }
     return found[0] && found[1];
+  }
+
+  // Changes nothing where the copies may not tell which zero came first. Inlined, its loop takes a seventh longer.
+  [[gnu::noinline]] bool update_by_copies(const AccumulatorInput& input, auto value_at) {
+    std::array<State, kCopies * kMostCopiedGroups> copies{};
+    for_each_value(input, [=, states = copies.data()](size_t group, size_t row) {
+      take_in(states[group * kCopies + row % kCopies], value_at(row));
+    });
+    if (has_both_zeros<false>(copies) || has_both_zeros<true>(copies)) return false;
+    for (size_t i = 0; i < kCopies * this->states_.size(); ++i) this->states_[i / kCopies].merge(copies[i]);
+    return true;
   }
 
   static void take_in(State& state, auto value) {

@@ -67,5 +67,10 @@ std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudg
 // are the argument of `merging_call`, which gives what `call` gives over all their rows, however often each part comes.
 std::optional<AggregateCall> partial_call(AggregateCall call);
 AggregateCall merging_call(const AggregateCall& call, Expression partial_results);
+// The partial results for COUNT, SUM or AVG where each row stands for as many as the product of `repeats`, in which NULL
+// is 1. `value` is the argument of `call`, an integer or a float if it is summed up, or what `partial_call` gave for it;
+// COUNT(*) has none.
+Expression repeated_results(const AggregateCall& call, const std::optional<Expression>& value,
+                            const std::vector<Expression>& repeats);
 
 }  // namespace corvane

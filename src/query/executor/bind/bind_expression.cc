@@ -88,6 +88,13 @@ class Binder {
     return constant(TRY(coerce_literal(*text, *other.type(), unqualified(reference))));
   }
 
+  // The column that `tree` names, if its vectors are there as packed floats too.
+  const ScopeColumn* find_packed(const SqlExpr& tree) const {
+    const auto* reference = tree.get_if<expr::Column>();
+    const ScopeColumn* column = reference && !find_offered(tree) ? scope_.find(reference->name) : nullptr;
+    return column && column->packed >= 0 ? column : nullptr;
+  }
+
   static std::string_view reference_in(const SqlExpr& tree) {
     const auto* column = tree.get_if<expr::Column>();
     return column ? std::string_view(column->name) : "";
@@ -162,7 +169,11 @@ class Binder {
 
   Result<NodePtr> bind(const expr::Function& call) const {
     if (const auto search = search_with_variable(call, context_)) return value(*search);
-    return bind_call(call, context_, [&](const SqlExpr& argument) { return value(argument); });
+    return bind_call(call, context_, [&](const SqlExpr& argument) {
+      const ScopeColumn* vectors = find_packed(argument);
+      if (!vectors || !is_distance(call.name)) return value(argument);
+      return Result<NodePtr>(std::make_shared<ColumnNode>(vectors->packed, arrow::binary()));
+    });
   }
 
   Result<NodePtr> bind(const expr::Case& node) const {

@@ -13,6 +13,7 @@ struct OutputColumn {
   TypePtr type;
   int column;  // of the relation
   bool nullable = true;
+  int packed = -1;  // as in `ScopeColumn`, of the relation
 };
 
 // A query, or anything else that can stand in FROM.

@@ -46,7 +46,7 @@ SourceNames names_of(const FromItem& source) {
 void add_columns(Scope& scope, std::vector<OutputColumn> columns, const SourceNames& names, int first_index) {
   for (OutputColumn& column : columns) {
     scope.add({names.qualifier, std::move(column.name), std::move(column.type), first_index + column.column,
-               names.table, column.nullable});
+               names.table, column.nullable, column.packed < 0 ? -1 : first_index + column.packed});
   }
 }
 

@@ -21,6 +21,7 @@ struct ScopeColumn {
   int index;             // in the batches that expressions of this scope are evaluated over
   std::string table;     // the name behind an alias; it qualifies the column only where no source goes by it
   bool nullable = true;  // in its source; a join or a grouping may still bring NULLs
+  int packed = -1;       // where this has vectors as text, the index of a column that has them as packed floats
 };
 
 struct CollectedRows;
@@ -72,7 +73,10 @@ class Scope {
   const std::vector<ScopeColumn>& columns() const { return columns_; }
   // Another source has come before those of the columns.
   void move_columns(int count) {
-    for (ScopeColumn& column : columns_) column.index += count;
+    for (ScopeColumn& column : columns_) {
+      column.index += count;
+      if (column.packed >= 0) column.packed += count;
+    }
   }
   // A name that is found before all columns, such as an alias of the select list in HAVING. It takes no qualifier.
   void shadow(ScopeColumn column) { shadows_.push_back(std::move(column)); }

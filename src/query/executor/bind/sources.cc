@@ -1,4 +1,7 @@
 // The table of sources.
+#include <ranges>
+
+#include "data/external_types.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/cte.h"
@@ -17,6 +20,17 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
   return bind_query(body, binding);
 }
 
+// Parquet's lists of floats are text. A distance would have to read each number from it, so twins have them packed.
+ExternalFilePtr with_packed_lists(const ExternalFile& file) {
+  const int width = file.schema()->num_fields();
+  const std::vector<TypePtr> wanted(width, packed_list_type());
+  ExternalFilePtr twins = file.with_twins(wanted);
+  const auto differs = [&](int column) {
+    return !twins->schema()->field(width + column)->type()->Equals(*file.schema()->field(column)->type());
+  };
+  return std::ranges::any_of(std::views::iota(0, width), differs) ? twins : nullptr;
+}
+
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
   ExternalFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
   const SchemaPtr named = file->schema();
@@ -26,10 +40,20 @@ Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
       (*binding.twin_types)[column] = logical_type(file->schema()->field(named->num_fields() + column)->type());
     }
   }
+  const ExternalFilePtr packed =
+      spec.format == FileFormat::Parquet && !binding.twin_types ? with_packed_lists(*file) : nullptr;
+  if (packed) file = packed;
   const auto scanner = [file, &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
     return counted(TRY(file->scan(std::move(request))), context);
   };
-  return with_columns_of(*named, scanned(file->schema(), scanner));
+  BoundQuery bound = with_columns_of(*named, scanned(file->schema(), scanner));
+  for (OutputColumn& column : bound.columns) {
+    const int twin = named->num_fields() + column.column;
+    if (packed && !file->schema()->field(twin)->type()->Equals(*named->field(column.column)->type())) {
+      column.packed = twin;
+    }
+  }
+  return bound;
 }
 
 }  // namespace

@@ -36,18 +36,18 @@ Result<std::vector<Path>> tables_in(const Path& directory) {
   return tables;
 }
 
-// As it was created, if that is on record; opening the table costs many times as much.
-Result<FileSchema> definition_of(const Path& table, Catalog& catalog) {
-  const CatalogEntry entry = TRY(catalog.find(table_name_of_path(table)));
-  if (!entry.schema.empty()) return parse_schema(as_bytes(entry.schema));
-  return *TRY(open_table(table)->snapshot())->schema();
-}
-
 Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
-  const std::shared_ptr<Catalog> catalog = database_state(directory)->catalog();
+  const std::vector<Path> tables = TRY(tables_in(directory));
+  const std::unordered_map<std::string, std::string> recorded = TRY(database_state(directory)->catalog()->schemas());
+  // As the table was created, if that is on record; opening it costs many times as much.
+  const auto definition_of = [&](const Path& table) -> Result<FileSchema> {
+    const auto record = recorded.find(table_name_of_path(table));
+    if (record != recorded.end() && !record->second.empty()) return parse_schema(as_bytes(record->second));
+    return *TRY(open_table(table)->snapshot())->schema();
+  };
   std::multimap<std::string, Path> children;
-  for (const Path& path : TRY(tables_in(directory))) {
-    const Result<FileSchema> schema = definition_of(path, *catalog);
+  for (const Path& path : tables) {
+    const Result<FileSchema> schema = definition_of(path);
     if (!schema) continue;  // a damaged neighbour doesn't stop every DELETE
     std::set<std::string> parents;
     for (const SchemaColumn& column : schema->columns) {

@@ -3,6 +3,7 @@
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/constraints/key_rename.h"
 #include "query/executor/context/table_names.h"
+#include "query/executor/dml/delete.h"
 #include "query/parser/check_text.h"
 #include "query/planner/table_statistics.h"
 #include "storage/commit/rewrite.h"
@@ -150,12 +151,7 @@ Result<QueryOutput> run(const statement::TruncateTable& truncate, Execution& exe
   const Result<TablePtr> found = resolve_table(truncate.table, *execution.state);
   if (!found && found.error().kind == ErrorKind::NotFound) return not_found("Table does not exist");
   const TablePtr table = TRY(found);
-  TableLocks locks = TRY(TableLocks::take(table, execution.state->durability));
-  TRY(ForeignKeys({}).check_no_children(locks.before(table)));
-  IndexMaintenance upkeep = TRY(IndexMaintenance::begin(locks.scope(table)));
-  TRY(truncate_table(locks.scope(table)));
-  upkeep.finish();
-  empty_fts_index(locks.scope(table));
+  TRY(delete_all_rows(table, execution.state->durability));
   return QueryOutput::affected(0);
 }
 

@@ -1,6 +1,11 @@
 #include "query/executor/dml/copy_to.h"
 
+#include <condition_variable>
+#include <mutex>
+
+#include "base/caught.h"
 #include "base/parallel.h"
+#include "data/text_size.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/statement_state.h"
 #include "query/executor/files/file_options.h"
@@ -11,33 +16,85 @@
 namespace corvane {
 namespace {
 
-// The morsels of a wave become text on all cores, while one of them writes the wave before.
-Result<uint64_t> write_text_file(BatchSource& rows, const QueryContext& context, const LineWriter& writer,
-                                 bool with_header, OutputFile& file) {
-  std::vector<ByteWriter> ready(1), texts;
-  if (with_header) writer.write_header(ready[0]);
-  const auto write_ready = [&] -> Status {
-    for (ByteWriter& text : ready) {
-      if (text.size() > 0) TRY(file.write(text.view()));
-      text.truncate(0);
+// The texts of morsels that are read side by side, on their way to a file in the order of these. Whoever ends the text
+// that is due writes it and those that wait behind it.
+class OrderedTexts {
+ public:
+  OrderedTexts(OutputFile& file, size_t count) : file_(file), ended_(count) {}
+
+  // Writes what there is of a text, once all before it are written.
+  Status write_early(size_t index, ByteWriter& text) {
+    std::unique_lock lock(mutex_);
+    progress_.wait(lock, [&] { return has_failed_ || due_ == index; });
+    if (has_failed_) return {};
+    lock.unlock();
+    TRY(file_.write(text.view()));
+    text.truncate(0);
+    return {};
+  }
+
+  Status end(size_t index, ByteWriter text) {
+    std::unique_lock lock(mutex_);
+    ended_[index] = std::move(text);
+    for (; !has_failed_ && index == due_ && index < ended_.size() && ended_[index]; ++index) {
+      lock.unlock();
+      if (ended_[index]->size() > 0) TRY(file_.write(ended_[index]->view()));
+      ended_[index].reset();
+      lock.lock();
+      ++due_;
+      progress_.notify_all();
     }
     return {};
-  };
+  }
 
+  void fail() {
+    const std::lock_guard lock(mutex_);
+    has_failed_ = true;
+    progress_.notify_all();
+  }
+
+ private:
+  OutputFile& file_;
+  std::mutex mutex_;
+  std::condition_variable progress_;
+  std::vector<std::optional<ByteWriter>> ended_;
+  size_t due_ = 0;
+  bool has_failed_ = false;
+};
+
+Result<uint64_t> write_text_file(BatchSource& rows, const QueryContext& context, const LineWriter& writer,
+                                 bool with_header, OutputFile& file) {
+  constexpr uint64_t kMostHeld = crossover(16 << 20);
+  const auto begin = [&]() -> Status {
+    if (!std::exchange(with_header, false)) return {};
+    ByteWriter header;
+    writer.write_header(header);
+    return file.write(header.view());
+  };
   std::atomic<uint64_t> count = 0;
-  TRY(for_each_wave(rows, context, thread_count(), thread_count(), [&](size_t first, size_t morsels) -> Result<Flow> {
-    texts.resize(std::max(texts.size(), morsels));
-    TRY(parallel_for(1 + morsels, [&](size_t task) {
-      if (task == 0) return write_ready();
-      return rows.read(first + task - 1, [&](const BatchPtr& batch) {
-        count += batch->num_rows();
-        return writer.write_rows(*batch, texts[task - 1]);
+  const size_t wave = 4 * thread_count();
+  TRY(for_each_wave(rows, context, wave, wave, [&](size_t first, size_t morsels) -> Result<Flow> {
+    TRY(begin());
+    OrderedTexts texts(file, morsels);
+    TRY(parallel_for(morsels, [&](size_t index) {
+      ByteWriter text;
+      const auto write_rows = [&](const BatchPtr& part) -> Status {
+        TRY(writer.write_rows(*part, text));
+        return text.size() > kMostHeld ? texts.write_early(index, text) : Status();
+      };
+      Status outcome = caught([&] {
+        return rows.read(first + index, [&](const BatchPtr& batch) {
+          count += batch->num_rows();
+          return cut_by_text(batch, kMostHeld, write_rows);
+        });
       });
+      if (outcome) outcome = caught([&] { return texts.end(index, std::move(text)); });
+      if (!outcome) texts.fail();
+      return outcome;
     }));
-    std::swap(ready, texts);
     return Flow::Continue;
   }));
-  TRY(write_ready());
+  TRY(begin());
   return count.load();
 }
 

@@ -24,7 +24,7 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
   constexpr uint64_t kMostBytes = 256 << 20;
   std::vector<FoundRows> parts(1);
   Batches batches;
-  uint64_t bytes = 0;
+  uint64_t bytes = 0, charged_rows = 0;
   const auto end_part = [&]() -> Status {
     parts.back().cells = TRY(concatenate(source.schema(), std::exchange(batches, {})))->columns();
     parts.back().cells.pop_back();
@@ -32,7 +32,11 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
   };
   TRY(for_each_batch(source, context, [&](const BatchPtr& batch) -> Result<Flow> {
     // They are needed until the statement ends, and its budget with it.
-    TRY(context.budget.charge(batch->num_rows() * sizeof(RowId)));
+    if (const Status charged = context.budget.charge(batch->num_rows() * sizeof(RowId)); !charged) {
+      context.budget.release(charged_rows * sizeof(RowId));
+      return Failure(charged.error());
+    }
+    charged_rows += batch->num_rows();
     const std::span<const RowId> ids = values_of<RowId>(*batch->columns().back());
     if (batch->num_columns() > 1) {
       const uint64_t more = byte_size(*batch) + coded_text_size(*batch);
@@ -63,13 +67,20 @@ Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_vi
                                          const std::optional<SqlExpr>& condition, const std::vector<int>& fields,
                                          Execution& execution) {
   const SnapshotPtr& snapshot = table.snapshot();
-  if (!condition) return find_rows(snapshot, ScanPredicate(), fields, execution.context);
-  if (const std::optional<int64_t> id = sought_id(*condition)) {
+  if (const std::optional<int64_t> id = condition ? sought_id(*condition) : std::nullopt) {
     FoundRows found;
     if (TRY(snapshot->locate(static_cast<RowId>(*id)))) found.ids = {static_cast<RowId>(*id)};
     if (!fields.empty()) found.cells = TRY(gather(*snapshot, TRY(locate(*snapshot, found.ids)), fields))->columns();
     return std::vector{std::move(found)};
   }
+  return collect_rows(*TRY(open_found_rows(table, name, condition, fields, execution)), execution.context);
+}
+
+Result<SourcePtr> open_found_rows(const KeyedTable& table, std::string_view name,
+                                  const std::optional<SqlExpr>& condition, const std::vector<int>& fields,
+                                  Execution& execution) {
+  const SnapshotPtr& snapshot = table.snapshot();
+  if (!condition) return scan(snapshot, {.columns = with_ids(fields), .context = &execution.context});
   Scope scope = statement_scope(name, *snapshot->arrow_schema(), execution);
   scope.set_text_search(
       std::make_shared<TextSearch>(execution, std::string(name), table.table(), snapshot, &*condition));
@@ -79,9 +90,8 @@ Result<std::vector<FoundRows>> find_rows(const KeyedTable& table, std::string_vi
   Expressions conditions;
   if (ids) conditions.push_back(TRY(has_id_among(*ids)));
   std::ranges::move(predicate.conjuncts(), std::back_inserter(conditions));
-  const SourcePtr rows = TRY(filtered(scanned(snapshot, nullptr, &execution.context), std::move(conditions))
-                                 ->open({.columns = with_ids(fields)}));
-  return collect_rows(*rows, execution.context);
+  return filtered(scanned(snapshot, nullptr, &execution.context), std::move(conditions))
+      ->open({.columns = with_ids(fields)});
 }
 
 }  // namespace corvane

@@ -3,19 +3,23 @@
 #include "query/executor/dml/find_rows.h"
 #include "query/executor/dml/set_list.h"
 #include "query/executor/dml/table_change.h"
+#include "storage/rows/column_finder.h"
 
 namespace corvane {
 namespace {
 
 // `row`, and NULL for each column that it leaves out. A NULL under a new name has no type, and makes no column.
 ColumnBatch whole_row(const FileSchema& schema, ColumnBatch row) {
+  ColumnFinder columns(schema);
+  std::vector<bool> is_given(schema.columns.size());
   std::erase_if(row.columns, [&](const InputColumn& column) {
-    return std::get<std::vector<Value>>(column.cells)[0].is_null() && !schema.column_index(column.name);
+    const std::optional<size_t> position = columns.find(column.name);
+    if (position) is_given[*position] = true;
+    return !position && std::get<std::vector<Value>>(column.cells)[0].is_null();
   });
-  for (const SchemaColumn& column : schema.columns) {
-    if (std::ranges::count(row.columns, column.name, &InputColumn::name) > 0 || is_companion(schema, column.name))
-      continue;
-    row.columns.push_back({column.name, std::vector<Value>(1)});
+  for (size_t index = 0; index < is_given.size(); ++index) {
+    const std::string& name = schema.columns[index].name;
+    if (!is_given[index] && !is_companion(schema, name)) row.columns.push_back({name, std::vector<Value>(1)});
   }
   return row;
 }

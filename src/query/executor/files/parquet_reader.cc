@@ -137,8 +137,8 @@ class ParquetScan final : public BatchSource {
   std::shared_ptr<const ParquetFooter> footer_;
   FileScan scan_;
   std::deque<int> groups_to_read_;
-  // Of a reader who may soon have enough, few row groups are tested at first.
-  size_t most_groups_ = scan_.request().row_bound ? 1 : SIZE_MAX;
+  // Of a reader who may soon have enough, or know better what it wants, few row groups are tested at first.
+  size_t most_groups_ = scan_.request().row_bound ? 1 : scan_.request().top ? thread_count() : SIZE_MAX;
   std::deque<std::unique_ptr<ParquetGroup>> groups_;  // the first `run_size_` are the present run
   size_t run_size_ = 0;
 };
@@ -160,6 +160,7 @@ class ParquetFile final : public ExternalFile {
       : ExternalFile(native_schema(footer)), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
+    if (request.top) request.filter = ScanPredicate::all_of({request.filter, wanted_at(request.top)});
     std::deque<int> groups;
     Batches extremes;
     const bool keeps_all = request.filter.keeps_all();
@@ -194,6 +195,15 @@ class ParquetFile final : public ExternalFile {
   }
 
  private:
+  // Other columns are then read only of rows that may be among the first ones.
+  static ScanPredicate wanted_at(std::shared_ptr<const TopRows> top) {
+    const int column = top->column;
+    return ScanPredicate::function({column}, [top = std::move(top)](const BatchPtr& batch) -> Result<Bitmap> {
+      const auto found = top->find_wanted ? TRY(top->find_wanted(batch->column(0), 0)) : std::nullopt;
+      return found.value_or(Bitmap(batch->num_rows(), true));
+    });
+  }
+
   // Whether the next `rows` rows are among those that the reader skips.
   static bool leave_out(uint64_t rows, ScanRequest& request) {
     if (rows > request.skipped->count - request.skipped->left_out) return false;

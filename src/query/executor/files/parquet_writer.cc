@@ -7,6 +7,7 @@
 #include "base/parallel.h"
 #include "data/array_value.h"
 #include "data/concatenation.h"
+#include "data/text_size.h"
 #include "query/executor/files/cell_texts.h"
 
 namespace corvane {
@@ -56,20 +57,26 @@ ArrayPtr readable_vectors(const ArrayPtr& array) {
                                                      array->null_bitmap(), array->null_count(), array->offset());
 }
 
+Status write_batch(const BatchPtr& batch, const arrow::Schema& schema, parquet::arrow::FileWriter& writer) {
+  arrow::ArrayVector columns = TRY(exported_as_one(schema, {batch}))->columns();
+  std::ranges::transform(columns, columns.begin(), readable_vectors);
+  const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), std::move(columns));
+  return prefixed(to_result(writer.WriteRecordBatch(*named)), "Parquet write error: ");
+}
+
 Result<uint64_t> write_batches(BatchSource& rows, const QueryContext& context, parquet::arrow::FileWriter& writer) {
   uint64_t count = 0, group_bytes = 0;
-  TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
-    const BatchPtr plain_batch = TRY(exported_as_one(*rows.schema(), {batch}));
+  const auto write_part = [&](const BatchPtr& part) -> Status {
     if (group_bytes >= kGroupBytes) {
       TRY(prefixed(to_result(writer.NewBufferedRowGroup()), "Parquet write error: "));
       group_bytes = 0;
     }
-    arrow::ArrayVector columns = plain_batch->columns();
-    std::ranges::transform(columns, columns.begin(), readable_vectors);
-    const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), std::move(columns));
-    TRY(prefixed(to_result(writer.WriteRecordBatch(*named)), "Parquet write error: "));
-    count += batch->num_rows();
-    group_bytes += byte_size(*batch);
+    count += part->num_rows();
+    group_bytes += byte_size(*part) + coded_text_size(*part);
+    return write_batch(part, *rows.schema(), writer);
+  };
+  TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
+    TRY(cut_by_text(batch, kGroupBytes, write_part));
     return Flow::Continue;
   }));
   return count;

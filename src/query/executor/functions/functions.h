@@ -21,6 +21,8 @@ bool is_call_without_parentheses(std::string_view name);
 
 // Whether a scalar function has this name, in any letter case.
 bool has_function(std::string_view name);
+// Whether it is a distance between two vectors.
+bool is_distance(std::string_view name);
 
 // Checks the name, then the number of arguments, then binds them and checks their types.
 Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,

@@ -144,6 +144,11 @@ bool is_call_without_parentheses(std::string_view name) {
 
 bool has_function(std::string_view name) { return table().contains(ascii_upper(name)); }
 
+bool is_distance(std::string_view name) {
+  const auto found = table().find(ascii_upper(name));
+  return found != table().end() && found->second->signature == "V" && found->second->least_arguments == 2;
+}
+
 Result<NodePtr> bind_call(const expr::Function& call, QueryContext& context,
                           FunctionRef<Result<NodePtr>(const SqlExpr&)> bind_argument) {
   const auto [name, entry] = *TRY(look_up(call));

@@ -97,7 +97,6 @@ class Ordering {
     const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 64 * thread_count();
     size_t morsels_seen = 0;  // in all runs
     return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
-      TRY(tighten_bound());
       if (first == 0) morsels_before_ = morsels_seen;
       std::vector<Morsel> morsels(count);
       TRY(parallel_for(count, [&](size_t i) {
@@ -107,6 +106,8 @@ class Ordering {
       }));
       for (Morsel& morsel : morsels) std::ranges::move(morsel.batches, std::back_inserter(batches_));
       morsels_seen += count;
+      // Before the source is asked for its next run, which may look for rows already.
+      TRY(tighten_bound());
       return Flow::Continue;
     });
   }

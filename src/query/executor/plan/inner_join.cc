@@ -4,6 +4,7 @@
 #include "query/executor/joins/early_key.h"
 #include "query/executor/joins/join.h"
 #include "query/executor/plan/join_conditions.h"
+#include "query/executor/plan/key_samples.h"
 #include "query/planner/rewrites.h"
 
 namespace corvane {
@@ -24,7 +25,7 @@ std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
 
 // Of a column, in the rows that meet the conditions on it alone.
 double distinct_values_left(const JoinConditions::Input& input, int column) {
-  const double values = input.relation->distinct_values(column);
+  const double values = input.relation->distinct_values({column});
   Expressions on_column;
   std::ranges::copy_if(input.conditions, std::back_inserter(on_column),
                        [&](const Expression& condition) { return condition.columns() == Columns{column}; });
@@ -33,7 +34,7 @@ double distinct_values_left(const JoinConditions::Input& input, int column) {
   return std::max(values * share, 1.0);
 }
 
-JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates) {
+JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext& context) {
   JoinGraph graph;
   for (size_t i = 0; i < estimates.size(); ++i) {
     const JoinConditions::Input& input = conditions.inputs[i];
@@ -41,14 +42,19 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
     graph.inputs.push_back({rows, input.conditions.empty() ? rows : input.relation->estimate_rows({})});
   }
   for (const Columns& columns : conditions.classes) {
-    JoinGraph::Key key{.distinct_values = INFINITY};
+    JoinGraph::Key key;
+    Columns of_inputs;
     for (const int column : columns) {
       const int number = conditions.input_of[column];
       const JoinConditions::Input& input = conditions.inputs[number];
-      key.distinct_values = std::min(key.distinct_values, distinct_values_left(input, column - input.first_column));
-      if (key.inputs.empty() || key.inputs.back() != number) key.inputs.push_back(number);
+      key.distinct_values = std::max(key.distinct_values, distinct_values_left(input, column - input.first_column));
+      if (!key.inputs.empty() && key.inputs.back() == number) continue;
+      key.inputs.push_back(number);
+      of_inputs.push_back(column);
     }
-    if (key.inputs.size() > 1) graph.keys.push_back(std::move(key));
+    if (key.inputs.size() < 2) continue;
+    compare_keys(conditions, of_inputs, key, graph.inputs, context);
+    graph.keys.push_back(std::move(key));
   }
   for (const PairCondition& pair : conditions.pairs) {
     double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
@@ -68,7 +74,7 @@ class InnerJoin {
       : width_(join.width()), any_order_(any_order), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
       estimates_ = estimate_inputs(conditions_);
-      steps_ = choose_join_order(graph_of(conditions_, estimates_), any_order_);
+      steps_ = choose_join_order(graph_of(conditions_, estimates_, context_), any_order_);
       place_subqueries();
     } else {
       JoinGraph graph;
@@ -396,9 +402,8 @@ class InnerJoin {
 
 }  // namespace
 
-double estimate_inner_join(JoinInputs inputs) {
-  const JoinConditions conditions(std::move(inputs));
-  return estimate_rows(graph_of(conditions, estimate_inputs(conditions)));
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions, QueryContext& context) {
+  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), context), true);
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {

@@ -11,14 +11,17 @@
 #pragma once
 
 #include "query/executor/plan/join_inputs.h"
+#include "query/planner/join_order.h"
 
 namespace corvane {
 
 // Fewer rows are tested sooner than a filter for them is made.
 inline constexpr double kLeastRowsToFilter = 4 * kBatchRows;
 
-// How many rows the join gives.
-double estimate_inner_join(JoinInputs inputs);
+struct JoinConditions;
+
+// The order in which the inputs had best be joined, with the estimates behind it.
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions, QueryContext& context);
 
 // Plans the join, reads all build sides and returns the rows. The conditions of `request` are among those of `inputs`.
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context);

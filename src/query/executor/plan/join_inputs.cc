@@ -5,6 +5,30 @@
 #include "query/executor/expressions/operand.h"
 
 namespace corvane {
+namespace {
+
+// The value of `expression` in a row of NULLs; null unless it reads some of the columns from `first_column` on, of which
+// `types` has one each, and no others.
+ArrayPtr value_in_padding(const Expression& expression, int width, int first_column,
+                          const std::vector<TypePtr>& types) {
+  const Columns read = expression.columns();
+  if (read.empty() || read.front() < first_column || read.back() >= first_column + std::ssize(types)) return nullptr;
+  if (expression.has_subquery() || expression.is_random()) return nullptr;
+  InputColumns needed(width);
+  const Expression over_row = needed.add(expression);
+  arrow::ArrayVector nulls;
+  arrow::FieldVector fields;
+  for (const int column : needed.columns()) {
+    const TypePtr& type = types[column - first_column];
+    const Result<ArrayPtr> null = single_row(type, {});
+    if (!null) return nullptr;
+    nulls.push_back(*null);
+    fields.push_back(arrow::field("", type));
+  }
+  return over_row.evaluate(make_batch(arrow::schema(std::move(fields)), 1, std::move(nulls))).value_or(nullptr);
+}
+
+}  // namespace
 
 void JoinInputs::add(const RelationPtr& relation, int first_column, const Expressions& conditions) {
   add_conditions(conditions, first_column);
@@ -22,24 +46,8 @@ void JoinInputs::add_conditions(const Expressions& conditions, int first_column)
 }
 
 bool JoinInputs::turn_away_nulls(int first_column, const std::vector<TypePtr>& types) const {
-  const int end = first_column + static_cast<int>(types.size());
-  // The value of `expression` in a row of NULLs; null unless it reads some of these columns, and no others.
-  const auto value_of_padding = [&](const Expression& expression) -> ArrayPtr {
-    const Columns read = expression.columns();
-    if (read.empty() || read.front() < first_column || read.back() >= end) return nullptr;
-    if (expression.has_subquery() || expression.is_random()) return nullptr;
-    InputColumns needed(width_);
-    const Expression over_row = needed.add(expression);
-    arrow::ArrayVector nulls;
-    arrow::FieldVector fields;
-    for (const int column : needed.columns()) {
-      const TypePtr& type = types[column - first_column];
-      const Result<ArrayPtr> null = single_row(type, {});
-      if (!null) return nullptr;
-      nulls.push_back(*null);
-      fields.push_back(arrow::field("", type));
-    }
-    return over_row.evaluate(make_batch(arrow::schema(std::move(fields)), 1, std::move(nulls))).value_or(nullptr);
+  const auto value_of_padding = [&](const Expression& expression) {
+    return value_in_padding(expression, width_, first_column, types);
   };
   return std::ranges::any_of(conditions_, [&](const Expression& condition) {
     if (const ArrayPtr value = value_of_padding(condition)) {
@@ -53,6 +61,11 @@ bool JoinInputs::turn_away_nulls(int first_column, const std::vector<TypePtr>& t
     };
     return is_null(sides->left) || is_null(sides->right);
   });
+}
+
+bool is_null_in_padding(const Expression& expression, int width, int first_column, const Relation& relation) {
+  const ArrayPtr value = value_in_padding(expression, width, first_column, types_of(relation));
+  return value && value->IsNull(0);
 }
 
 }  // namespace corvane

@@ -34,4 +34,8 @@ class JoinInputs {
   Expressions conditions_;
 };
 
+// Whether `expression` reads some of the columns of `relation`, which stand from `first_column` on among `width`, and no
+// others, and is NULL where all of them are.
+bool is_null_in_padding(const Expression& expression, int width, int first_column, const Relation& relation);
+
 }  // namespace corvane

@@ -20,12 +20,6 @@ Side side_of(const Expression& expression, int left_width) {
   return read.back() < left_width ? Side::Left : read.front() >= left_width ? Side::Right : Side::Both;
 }
 
-std::vector<TypePtr> types_of(const Relation& relation) {
-  std::vector<TypePtr> types;
-  for (int column = 0; column < relation.width(); ++column) types.push_back(relation.type(column));
-  return types;
-}
-
 // Those by which a planner can estimate.
 Expressions uncorrelated(Expressions conditions) {
   std::erase_if(conditions, [](const Expression& condition) { return condition.is_correlated(); });
@@ -94,21 +88,29 @@ class Joined final : public Relation {
   // A planner that finds this join below another step plans it only when it is opened.
   RowEstimate estimate(const Expressions& conditions) const override {
     PlacedConditions placed;
-    size_t others = 0;
+    Expressions of_pairs = shows_right_side(type_) ? conditions_ : Expressions();
     for (const Expression& condition : conditions) {
-      others += !leave_to_side(condition, left_->width(), true, shows_right_side(type_), placed);
+      if (!leave_to_side(condition, left_->width(), true, shows_right_side(type_), placed)) {
+        of_pairs.push_back(condition);
+      }
     }
     in_own_side(placed.right);
     const RowEstimate left = left_->estimate(placed.left);
-    if (!shows_right_side(type_)) return guess_rows(left, others + 1);
+    if (!shows_right_side(type_)) return guess_rows(left, of_pairs.size() + 1);
     const RowEstimate right = right_->estimate(placed.right);
-    const bool is_product = type_ == JoinType::Cross && conditions_.empty() && others == 0;
-    RowEstimate joined = is_product ? left.rows * right.rows : std::max(left.rows, right.rows);
+    RowEstimate joined = estimate_pairs(left.rows, right.rows, of_pairs);
+    if (pads_right(type_)) joined.rows = std::max(joined.rows, left.rows);
+    if (pads_left(type_)) joined.rows = std::max(joined.rows, right.rows);
     joined.most_handled = std::max({joined.rows, left.most_handled, right.most_handled});
-    return guess_rows(joined, others);
+    return joined;
   }
-  double distinct_values(int column) const override {
-    return column < left_->width() ? left_->distinct_values(column) : right_->distinct_values(column - left_->width());
+  double distinct_values(const Columns& columns) const override {
+    Columns of_left, of_right;
+    for (const int column : columns) {
+      column < left_->width() ? of_left.push_back(column) : of_right.push_back(column - left_->width());
+    }
+    return (of_left.empty() ? 1 : left_->distinct_values(of_left)) *
+           (of_right.empty() ? 1 : right_->distinct_values(of_right));
   }
 
   bool add_to(JoinInputs& join, int first_column) const override {
@@ -117,6 +119,26 @@ class Joined final : public Relation {
     join.add(right_, first_column + left_->width(), {});
     join.add(left_, first_column, {});
     return true;
+  }
+
+  std::optional<OuterJoin> as_outer_join(const Expressions& conditions) const override {
+    JoinInputs join(width());
+    join.add_conditions(conditions, 0);
+    const JoinType type = type_under(join, 0);
+    if (!pads_left(type) && !pads_right(type)) return std::nullopt;
+    if (type == JoinType::Left && wants_unpaired(conditions)) return std::nullopt;
+    if (std::ranges::any_of(conditions_, &Expression::can_fail)) return std::nullopt;
+    PlacedConditions placed = place(type, conditions);
+    Expressions on = std::move(placed.pairs);
+    for (size_t key = 0; key < placed.left_keys.size(); ++key) {
+      const Result<Expression> equal = Expression::equality(placed.left_keys[key], placed.right_keys[key]);
+      if (!equal) return std::nullopt;
+      on.push_back(*equal);
+    }
+    in_own_side(placed.right);
+    RelationPtr left = filtered(left_, std::move(placed.left)), right = filtered(right_, std::move(placed.right));
+    const double rows = estimate_pairs(left->estimate_rows({}), right->estimate_rows({}), on);
+    return OuterJoin{type, std::move(left), std::move(right), std::move(on), std::move(placed.afterwards), rows};
   }
 
   Result<SourcePtr> open(RowRequest request) const override {
@@ -163,6 +185,26 @@ class Joined final : public Relation {
     Expressions padding;
     for (const TypePtr& type : types_of(*right_)) padding.emplace_back(null_of(type));
     return extended(joined(left_, right_, JoinType::Anti, conditions_, context_), std::move(padding));
+  }
+
+  // How many of the pairs of so many rows meet `conditions`.
+  double estimate_pairs(double left, double right, const Expressions& conditions) const {
+    double values = 1;
+    size_t others = 0;
+    for (const Expression& condition : conditions) {
+      const std::optional<ComparedValues> sides = condition.as_comparison();
+      if (!sides || sides->comparison != Comparison::Eq) {
+        ++others;
+        continue;
+      }
+      const auto values_of = [&](const Expression& side) {
+        const std::optional<int> column = side.as_column();
+        return column ? distinct_values({*column}) : 1;
+      };
+      values *= std::max({values_of(sides->left), values_of(sides->right), 1.0});
+    }
+    // A composite key has at most as many values as one side has rows.
+    return guess_rows(left * right / std::clamp(values, 1.0, std::max({left, right, 1.0})), others).rows;
   }
 
   void in_own_side(Expressions& of_right) const {

@@ -5,13 +5,13 @@
 
 #include "query/executor/aggregation/accumulator.h"
 #include "query/executor/plan/inner_join.h"
+#include "query/executor/plan/join_conditions.h"
+#include "query/executor/plan/join_relation.h"
 #include "query/executor/plan/relation_steps.h"
 #include "query/planner/rewrites.h"
 
 namespace corvane {
 namespace {
-
-using Input = JoinInputs::Input;
 
 constexpr double kLeastPairs = 100'000;
 constexpr double kClearGain = 1.5;
@@ -20,144 +20,394 @@ constexpr double kClearGain = 1.5;
 // 4.5 with 100,000.
 double cost_of_grouping(double groups) { return std::sqrt(groups / 5000); }
 
-// Whether `pairs` of a join are more work than grouping the rows that come into it, and joining the groups.
-bool is_worth_grouping(double rows, double groups, double pairs) {
-  const double cost = std::min(rows, pairs) * cost_of_grouping(groups) + pairs * groups / rows;
-  return kClearGain * cost < pairs;
+// The join that is aggregated. Expressions number the columns of all inputs together.
+struct ReadJoin {
+  struct Input {
+    RelationPtr relation;  // with the conditions on it alone
+    int first_column;
+    bool is_padded = false;
+  };
+
+  int width = 0;
+  std::vector<Input> inputs;        // by their first columns
+  JoinType type = JoinType::Inner;  // an outer join has two inputs
+  std::vector<Columns> classes;     // of columns that are equal in every row
+  Expressions pairs;                // the other conditions by which rows meet
+  Expressions late;                 // tested on the finished rows
+  std::vector<JoinStep> steps;
+
+  const Input& input_of(int column) const {
+    return *std::prev(std::ranges::upper_bound(inputs, column, {}, &Input::first_column));
+  }
+  TypePtr type_of(int column) const {
+    const Input& input = input_of(column);
+    return input.relation->type(column - input.first_column);
+  }
+  Expression column(int column) const { return Expression::column(column, type_of(column)); }
+};
+
+ReadJoin read_inner_join(JoinInputs inputs, QueryContext& context) {
+  ReadJoin join{.width = inputs.width()};
+  JoinConditions conditions(std::move(inputs));
+  join.steps = plan_inner_join(conditions, context);
+  for (JoinConditions::Input& input : conditions.inputs) {
+    join.inputs.push_back({filtered(input.relation, std::move(input.conditions)), input.first_column});
+  }
+  join.classes = std::move(conditions.classes);
+  join.late = std::move(conditions.late);
+  for (PairCondition& pair : conditions.pairs) {
+    (pair.condition.can_fail() ? join.late : join.pairs).push_back(std::move(pair.condition));
+  }
+  return join;
 }
 
-bool is_within(const Input& input, int column) {
-  return column >= input.first_column && column < input.first_column + input.relation->width();
+ReadJoin read_outer_join(OuterJoin outer) {
+  const int left_width = outer.left->width();
+  ReadJoin join{.width = left_width + outer.right->width(), .type = outer.type};
+  join.steps = {{.rows = outer.left->estimate_rows({}), .input = 0},
+                {.rows = outer.right->estimate_rows({}), .input = 1},
+                {.rows = outer.rows, .build = 1, .probe = 0}};
+  join.inputs = {{std::move(outer.left), 0, pads_left(outer.type)},
+                 {std::move(outer.right), left_width, pads_right(outer.type)}};
+  join.pairs = std::move(outer.on);
+  join.late = std::move(outer.above);
+  return join;
 }
 
-bool can_be_split(const AggregateCall& call) {
-  return partial_call(call) && std::ranges::none_of(call.arguments, [](const Expression& argument) {
-           return argument.is_random() || argument.has_subquery();
+// Some inputs of the join, which are joined and grouped first, or one that stays as it is.
+struct Part {
+  std::vector<const ReadJoin::Input*> inputs;
+  std::optional<std::set<int>> keys;  // of the groups
+
+  bool has(int column) const {
+    return std::ranges::any_of(inputs, [&](const ReadJoin::Input* input) {
+      return column >= input->first_column && column < input->first_column + input->relation->width();
+    });
+  }
+  bool has_all(const Columns& columns) const {
+    return std::ranges::all_of(columns, [&](int column) { return has(column); });
+  }
+};
+
+bool counts_copies(const AggregateCall& call) {
+  return call.kind != AggregateKind::Min && call.kind != AggregateKind::Max &&
+         call.kind != AggregateKind::CountDistinct;
+}
+
+// Chooses the parts: from the last join of the plan down, each that is worth grouping.
+class PartChooser {
+ public:
+  PartChooser(const ReadJoin& join, const Aggregation& aggregation) : join_(join), aggregation_(aggregation) {}
+
+  std::vector<Part> choose() && {
+    const JoinStep& last = join_.steps.back();
+    if (last.input < 0) choose_below(last, last.rows);
+    return std::move(parts_);
+  }
+
+  // Whether the groups of `part` can have partial results of `call`.
+  static bool has_results(const ReadJoin& join, const Part& part, const AggregateCall& call) {
+    if (call.arguments.empty() || !partial_call(call)) return false;
+    const Columns read = call.arguments[0].columns();
+    if (read.empty() || !part.has_all(read)) return false;
+    const ReadJoin::Input& first = *part.inputs[0];
+    return !first.is_padded || is_null_in_padding(call.arguments[0], join.width, first.first_column, *first.relation);
+  }
+
+ private:
+  // Returns by which factor this makes the joins above smaller, which give `above` rows.
+  double choose_below(const JoinStep& join, double above) {
+    double factor = 1;
+    std::array<int, 2> sides = {join.build, join.probe};
+    if (join_.steps[join.build].rows < join_.steps[join.probe].rows) std::swap(sides[0], sides[1]);
+    for (const int side : sides) factor *= choose_at(join_.steps[side], above * factor);
+    return factor;
+  }
+
+  double choose_at(const JoinStep& step, double above) {
+    Part part;
+    add_inputs(step, part);
+    const std::optional<std::set<int>> keys = above < kLeastPairs ? std::nullopt : keys_of(part);
+    if (keys) {
+      const double rows = std::max(step.rows, 1.0), groups = std::min(groups_of(*keys), rows);
+      const double cost = std::min(rows, above) * cost_of_grouping(groups) + above * groups / rows;
+      if (kClearGain * cost < above) {
+        part.keys = keys;
+        parts_.push_back(std::move(part));
+        return groups / rows;
+      }
+    }
+    if (step.input < 0) return choose_below(step, above + step.rows);
+    parts_.push_back(std::move(part));
+    return 1;
+  }
+
+  void add_inputs(const JoinStep& step, Part& part) const {
+    if (step.input >= 0) {
+      part.inputs.push_back(&join_.inputs[step.input]);
+      return;
+    }
+    add_inputs(join_.steps[step.build], part);
+    add_inputs(join_.steps[step.probe], part);
+  }
+
+  // The columns of `part` that the rest of the query reads. Null where it can't be grouped.
+  std::optional<std::set<int>> keys_of(const Part& part) const {
+    std::set<int> keys;
+    const auto add = [&](const Columns& columns) {
+      std::ranges::copy_if(columns, std::inserter(keys, keys.end()), [&](int column) { return part.has(column); });
+    };
+    for (const Columns& columns : join_.classes) {
+      const auto own = std::ranges::find_if(columns, [&](int column) { return part.has(column); });
+      if (own != columns.end() && !part.has_all(columns)) keys.insert(*own);
+    }
+    for (const Expression& condition : join_.pairs) {
+      if (!part.has_all(condition.columns())) add(condition.columns());
+    }
+    for (const Expression& condition : join_.late) add(condition.columns());
+    for (const Expression& key : aggregation_.keys) add(key.columns());
+    for (const AggregateCall& call : aggregation_.calls) {
+      if (has_results(join_, part, call)) continue;
+      for (const Expression& argument : call.arguments) add(argument.columns());
+    }
+    // One group has 0.0 and -0.0, which a condition can tell apart.
+    const auto is_float = [&](int column) { return join_.type_of(column)->id() == arrow::Type::DOUBLE; };
+    if (keys.empty() || std::ranges::any_of(keys, is_float)) return std::nullopt;
+    return keys;
+  }
+
+  double groups_of(const std::set<int>& keys) const {
+    double groups = 1;
+    for (const ReadJoin::Input& input : join_.inputs) {
+      Columns own;
+      for (const int column : keys) {
+        if (&join_.input_of(column) == &input) own.push_back(column - input.first_column);
+      }
+      if (!own.empty()) groups *= std::max(input.relation->distinct_values(own), 1.0);
+    }
+    return groups;
+  }
+
+  const ReadJoin& join_;
+  const Aggregation& aggregation_;
+  std::vector<Part> parts_;
+};
+
+// The join of the parts, and the aggregation over it.
+class JoinOfParts {
+ public:
+  JoinOfParts(const ReadJoin& join, std::vector<Part> parts, const Aggregation& aggregation, QueryContext& context)
+      : join_(join), parts_(std::move(parts)), aggregation_(aggregation), context_(context), places_(join.width, -1) {
+    if (join.type != JoinType::Inner && parts_[0].inputs[0]->first_column > 0) std::ranges::reverse(parts_);
+  }
+
+  // Null if equal columns can't be compared after all.
+  SourcePtr aggregate_all() && {
+    results_.resize(aggregation_.calls.size());
+    for (const Part& part : parts_) {
+      const std::optional<RelationPtr> relation = part.keys ? group(part) : part.inputs[0]->relation;
+      if (!relation) return nullptr;
+      if (!part.keys) place(*part.inputs[0], width_);
+      relations_.push_back(*relation);
+      width_ += (*relation)->width();
+    }
+    std::optional<Expressions> on = connections();
+    if (!on) return nullptr;
+    const bool is_inner = join_.type == JoinType::Inner;
+    RelationPtr all = relations_[0];
+    for (size_t i = 1; i < relations_.size(); ++i) {
+      all =
+          joined(all, relations_[i], is_inner ? JoinType::Cross : join_.type, is_inner ? Expressions() : *on, context_);
+    }
+    Expressions above = is_inner ? *std::move(on) : Expressions();
+    for (const Expression& condition : join_.late) above.push_back(condition.remapped(places_));
+    return merge(filtered(std::move(all), std::move(above)));
+  }
+
+ private:
+  void place(const ReadJoin::Input& input, int first) {
+    std::iota(places_.begin() + input.first_column, places_.begin() + input.first_column + input.relation->width(),
+              first);
+  }
+
+  // Equalities between the columns of a class, of which those for which `group_of` is equal are so already.
+  bool add_equalities(const Columns& columns, auto group_of, Expressions& conditions) const {
+    std::optional<int> last;
+    std::set<int> met;
+    for (const int column : columns) {
+      const std::optional<int> group = group_of(column);
+      if (!group || !met.insert(*group).second) continue;
+      if (last) {
+        const Result<Expression> equal = Expression::equality(join_.column(*last), join_.column(column));
+        if (!equal) return false;
+        conditions.push_back(*equal);
+      }
+      last = column;
+    }
+    return true;
+  }
+
+  // Null as above.
+  std::optional<RelationPtr> group(const Part& part) {
+    RelationPtr rows;
+    Columns in_part(join_.width, -1);
+    for (const ReadJoin::Input* input : part.inputs) {
+      const int first = rows ? rows->width() : 0;
+      for (int i = 0; i < input->relation->width(); ++i) in_part[input->first_column + i] = first + i;
+      rows = rows ? joined(rows, input->relation, JoinType::Cross, {}, context_) : input->relation;
+    }
+    Expressions conditions;
+    for (const Columns& columns : join_.classes) {
+      const auto input_in_part = [&](int column) {
+        return part.has(column) ? std::optional(join_.input_of(column).first_column) : std::nullopt;
+      };
+      if (!add_equalities(columns, input_in_part, conditions)) return std::nullopt;
+    }
+    if (part.inputs.size() > 1) {
+      std::ranges::copy_if(join_.pairs, std::back_inserter(conditions),
+                           [&](const Expression& condition) { return part.has_all(condition.columns()); });
+    }
+    for (Expression& condition : conditions) condition = condition.remapped(in_part);
+    rows = filtered(std::move(rows), std::move(conditions));
+
+    Aggregation partial;
+    for (const int column : *part.keys) {
+      places_[column] = width_ + in_part[column];
+      partial.keys.push_back(join_.column(column).remapped(in_part));
+    }
+    int next = width_ + rows->width() + static_cast<int>(partial.keys.size());
+    bool counts_rows = false;
+    for (size_t i = 0; i < results_.size(); ++i) {
+      const AggregateCall& call = aggregation_.calls[i];
+      if (!PartChooser::has_results(join_, part, call)) {
+        counts_rows |= counts_copies(call);
+        continue;
+      }
+      AggregateCall below = *partial_call(call);
+      results_[i] = Expression::column(next++, below.type);
+      for (Expression& argument : below.arguments) argument = argument.remapped(in_part);
+      partial.calls.push_back(std::move(below));
+    }
+    if (counts_rows) {
+      counts_.push_back({Expression::column(next, arrow::int64()), &part});
+      partial.calls.push_back({.kind = AggregateKind::Count, .type = arrow::int64()});
+    }
+    return grouped(std::move(rows), std::move(partial), context_);
+  }
+
+  // The conditions by which the parts meet.
+  std::optional<Expressions> connections() const {
+    Expressions conditions;
+    const auto part_of = [&](int column) -> std::optional<int> {
+      if (places_[column] < 0) return std::nullopt;
+      return std::ranges::find_if(parts_, [&](const Part& part) { return part.has(column); }) - parts_.begin();
+    };
+    for (const Columns& columns : join_.classes) {
+      if (!add_equalities(columns, part_of, conditions)) return std::nullopt;
+    }
+    std::ranges::copy_if(join_.pairs, std::back_inserter(conditions), [&](const Expression& condition) {
+      return std::ranges::none_of(parts_, [&](const Part& part) {
+        return part.keys && part.inputs.size() > 1 && part.has_all(condition.columns());
+      });
+    });
+    for (Expression& condition : conditions) condition = condition.remapped(places_);
+    return conditions;
+  }
+
+  SourcePtr merge(RelationPtr all) const {
+    InputColumns needed(all->width());
+    Aggregation merging;
+    for (const Expression& key : aggregation_.keys) merging.keys.push_back(needed.add(key.remapped(places_)));
+    for (size_t i = 0; i < results_.size(); ++i) {
+      AggregateCall call = aggregation_.calls[i];
+      std::optional<Expression> value = results_[i];
+      if (!value && !call.arguments.empty()) value = call.arguments[0].remapped(places_);
+      Expressions repeats;
+      for (const auto& [count, part] : counts_) {
+        if (counts_copies(call) && !PartChooser::has_results(join_, *part, call)) repeats.push_back(count);
+      }
+      if (!repeats.empty()) value = repeated_results(call, value, repeats);
+      if (value) value = needed.add(*value);
+      if (results_[i] || !repeats.empty()) {
+        call = merging_call(call, *std::move(value));
+      } else if (value) {
+        call.arguments = {*std::move(value)};
+      }
+      merging.calls.push_back(std::move(call));
+    }
+    SourcePtr pairs = deferred(schema_of(needed.columns(), *all), [all, columns = needed.columns()] {
+      return all->open({.columns = columns, .any_order = true});
+    });
+    return aggregate(std::move(pairs), std::move(merging), context_);
+  }
+
+  struct Count {
+    Expression rows;  // in a group
+    const Part* part;
+  };
+
+  const ReadJoin& join_;
+  std::vector<Part> parts_;
+  const Aggregation& aggregation_;
+  QueryContext& context_;
+  int width_ = 0;
+  std::vector<RelationPtr> relations_;              // of the parts, side by side
+  Columns places_;                                  // there, of the join's columns
+  std::vector<std::optional<Expression>> results_;  // for each call, where a part has partial ones
+  std::vector<Count> counts_;
+};
+
+// Whether the right side of a LEFT JOIN does nothing but to repeat rows, which nobody counts.
+bool only_left_matters(const OuterJoin& join, const Aggregation& aggregation) {
+  const auto reads_left = [&](const Expression& expression) {
+    const Columns read = expression.columns();
+    return read.empty() || read.back() < join.left->width();
+  };
+  return join.type == JoinType::Left && std::ranges::all_of(join.above, reads_left) &&
+         std::ranges::all_of(aggregation.keys, reads_left) &&
+         std::ranges::all_of(aggregation.calls, [&](const AggregateCall& call) {
+           return !counts_copies(call) && std::ranges::all_of(call.arguments, reads_left);
          });
 }
 
-// The input that all calls read; without such a column the largest one. Null where they read several.
-const Input* input_to_group(const std::vector<Input>& inputs, const std::vector<AggregateCall>& calls) {
-  const Input* chosen = nullptr;
-  for (const AggregateCall& call : calls) {
-    for (const Expression& argument : call.arguments) {
-      for (const int column : argument.columns()) {
-        const auto owner = std::ranges::find_if(inputs, [&](const Input& input) { return is_within(input, column); });
-        if (chosen && chosen != &*owner) return nullptr;
-        chosen = &*owner;
-      }
-    }
-  }
-  if (chosen) return chosen;
-  return &*std::ranges::max_element(inputs, {}, [](const Input& input) { return input.relation->estimate_rows({}); });
+SourcePtr aggregate_left(OuterJoin join, const Aggregation& aggregation, QueryContext& context) {
+  Columns results(aggregation.keys.size() + aggregation.calls.size());
+  std::iota(results.begin(), results.end(), join.left->width());
+  const RelationPtr groups = grouped(filtered(std::move(join.left), std::move(join.above)),
+                                     {.keys = aggregation.keys, .calls = aggregation.calls}, context);
+  return deferred(schema_of(results, *groups), [groups, results] { return groups->open({.columns = results}); });
 }
 
-// What a query asks of the input that is grouped.
-struct Share {
-  Expressions own;            // conditions on it alone
-  Expressions others;         // all other conditions
-  std::set<int> key_columns;  // those of its columns that the rest of the query reads
-};
-
-std::optional<Share> share_of(const Input& chosen, const Expressions& conditions, const Expressions& keys) {
-  Share share;
-  const auto is_own = [&](int column) { return is_within(chosen, column); };
-  const auto add_keys = [&](const Expression& expression) {
-    std::ranges::copy_if(expression.columns(), std::inserter(share.key_columns, share.key_columns.end()), is_own);
-  };
-  for (const Expression& condition : conditions) {
-    if (condition.can_fail() || condition.is_random() || condition.has_subquery()) return std::nullopt;
-    const Columns read = condition.columns();
-    const bool reads_only_own = !read.empty() && std::ranges::all_of(read, is_own);
-    (reads_only_own ? share.own : share.others).push_back(condition);
-    if (!reads_only_own) add_keys(condition);
-  }
-  std::ranges::for_each(keys, add_keys);
-  // One group has 0.0 and -0.0, which a condition can tell apart.
-  const auto is_float = [&](int column) {
-    return chosen.relation->type(column - chosen.first_column)->id() == arrow::Type::DOUBLE;
-  };
-  if (share.key_columns.empty() || std::ranges::any_of(share.key_columns, is_float)) return std::nullopt;
-  return share;
-}
-
-// The groups of the chosen input with the partial results of `calls`; null where making them costs too much.
-RelationPtr group_input(const JoinInputs& join, const Input& chosen, Share& share, std::vector<AggregateCall> calls,
-                        QueryContext& context) {
-  const auto& [table, first] = chosen;
-  Columns in_table(join.width(), -1);
-  std::iota(in_table.begin() + first, in_table.begin() + first + table->width(), 0);
-  for (Expression& condition : share.own) condition = condition.remapped(in_table);
-  const double rows = table->estimate_rows(share.own);
-  double groups = 1;
-  Aggregation partial;
-  for (const int column : share.key_columns) {
-    groups *= std::max(table->distinct_values(column - first), 1.0);
-    partial.keys.push_back(Expression::column(column - first, table->type(column - first)));
-  }
-  const double pairs = estimate_inner_join(join);
-  if (pairs < kLeastPairs || !is_worth_grouping(rows, groups, pairs)) return nullptr;
-  for (AggregateCall& call : calls) {
-    for (Expression& argument : call.arguments) argument = argument.remapped(in_table);
-    partial.calls.push_back(*partial_call(std::move(call)));
-  }
-  return grouped(filtered(table, std::move(share.own)), std::move(partial), context);
-}
-
-// Joins `groups` in the place of the chosen input, whose columns they have, and merges their partial results. What they
-// add behind these columns moves the other inputs.
-SourcePtr join_groups(JoinInputs& join, const Input& chosen, const RelationPtr& groups, Share share,
-                      const Aggregation& aggregation, const Relation& input, QueryContext& context) {
-  const int first = chosen.first_column, first_added = first + chosen.relation->width();
-  const int added = groups->width() - chosen.relation->width();
-  const auto moved = [&](int column) { return column < first_added ? column : column + added; };
-  Columns places(join.width());
-  for (int column = 0; column < join.width(); ++column) places[column] = moved(column);
-  JoinInputs with_groups(join.width() + added);
-  for (const Input& each : join.inputs()) {
-    with_groups.inputs().push_back({&each == &chosen ? groups : each.relation, moved(each.first_column)});
-  }
-  for (Expression& condition : share.others) condition = condition.remapped(places);
-  with_groups.add_conditions(share.others, 0);
-
-  InputColumns needed(with_groups.width());
-  Aggregation merging;
-  for (const Expression& key : aggregation.keys) merging.keys.push_back(needed.add(key.remapped(places)));
-  int result = first_added + static_cast<int>(share.key_columns.size());
-  for (const AggregateCall& call : aggregation.calls) {
-    const TypePtr type = groups->type(result - first);
-    merging.calls.push_back(merging_call(call, Expression::column(needed.add(result++), type)));
-  }
-  arrow::FieldVector fields;
-  for (const int column : needed.columns()) {
-    const bool is_added = column >= first_added && column < first_added + added;
-    fields.push_back(arrow::field("", is_added               ? groups->type(column - first)
-                                      : column < first_added ? input.type(column)
-                                                             : input.type(column - added)));
-  }
-  SourcePtr pairs = deferred(arrow::schema(std::move(fields)),
-                             [with_groups = std::move(with_groups), columns = needed.columns(), &context]() mutable {
-                               return open_inner_join(std::move(with_groups), {.columns = columns}, context);
-                             });
-  return aggregate(std::move(pairs), std::move(merging), context);
+bool can_be_split(const AggregateCall& call) {
+  return (partial_call(call) || call.kind == AggregateKind::CountDistinct) &&
+         std::ranges::none_of(call.arguments, [](const Expression& argument) {
+           return argument.is_random() || argument.has_subquery();
+         });
 }
 
 }  // namespace
 
 SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& conditions, const Aggregation& aggregation,
                                QueryContext& context) {
-  if (!rewrites_enabled() || !aggregation.sets.empty() || aggregation.calls.empty() ||
-      !std::ranges::all_of(aggregation.calls, can_be_split)) {
+  if (!rewrites_enabled() || !aggregation.sets.empty() || !std::ranges::all_of(aggregation.calls, can_be_split) ||
+      std::ranges::any_of(aggregation.keys, &Expression::is_random)) {
     return nullptr;
   }
-  JoinInputs join(input->width());
-  join.add(input, 0, conditions);
-  if (join.inputs().size() < 2) return nullptr;
-  std::ranges::sort(join.inputs(), {}, &Input::first_column);
-  const Input* const chosen = input_to_group(join.inputs(), aggregation.calls);
-  std::optional<Share> share = chosen ? share_of(*chosen, join.conditions(), aggregation.keys) : std::nullopt;
-  const RelationPtr groups = share ? group_input(join, *chosen, *share, aggregation.calls, context) : nullptr;
-  return groups ? join_groups(join, *chosen, groups, *std::move(share), aggregation, *input, context) : nullptr;
+  JoinInputs inputs(input->width());
+  inputs.add(input, 0, conditions);
+  ReadJoin join;
+  if (inputs.inputs().size() > 1) {
+    join = read_inner_join(std::move(inputs), context);
+  } else {
+    std::optional<OuterJoin> outer = inputs.inputs()[0].relation->as_outer_join(inputs.conditions());
+    if (!outer) return nullptr;
+    if (only_left_matters(*outer, aggregation)) return aggregate_left(*std::move(outer), aggregation, context);
+    join = read_outer_join(*std::move(outer));
+  }
+  if (std::ranges::any_of(join.late, &Expression::is_random)) return nullptr;
+  std::vector<Part> parts = PartChooser(join, aggregation).choose();
+  if (std::ranges::none_of(parts, [](const Part& part) { return part.keys.has_value(); })) return nullptr;
+  return JoinOfParts(join, std::move(parts), aggregation, context).aggregate_all();
 }
 
 }  // namespace corvane

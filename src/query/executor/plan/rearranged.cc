@@ -10,7 +10,11 @@ class Rearranged final : public Relation {
 
   TypePtr type(int column) const override { return input_->type(columns_[column]); }
   RowEstimate estimate(const Expressions& conditions) const override { return input_->estimate(of_input(conditions)); }
-  double distinct_values(int column) const override { return input_->distinct_values(columns_[column]); }
+  double distinct_values(const Columns& columns) const override {
+    Columns of_input;
+    for (const int column : columns) of_input.push_back(columns_[column]);
+    return input_->distinct_values(of_input);
+  }
 
   Result<SourcePtr> open(RowRequest request) const override {
     RowRequest inner{

@@ -69,16 +69,25 @@ class ScannedTable final : public Relation {
   RowEstimate estimate(const Expressions& conditions) const override {
     return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
   }
-  double distinct_values(int column) const override {
-    const double most = corvane::distinct_values(*snapshot_, column);
-    const auto statistics = table_ && most > 1 ? load_table_stats(*table_) : nullptr;
-    if (!statistics) return most;
-    const auto found = statistics->columns.find(field(column).name());
-    return found == statistics->columns.end() ? most : std::clamp<double>(found->second.ndv, 1, most);
+  double distinct_values(const Columns& columns) const override {
+    double values = 1;
+    for (const int column : columns) values *= std::max(values_in(column), 1.0);
+    return std::min(values, static_cast<double>(snapshot_->row_count()));
   }
 
  private:
   const arrow::Field& field(int column) const { return *snapshot_->arrow_schema()->field(column); }
+
+  // What ANALYZE has counted stays good enough when rows have changed.
+  double values_in(int column) const {
+    const auto statistics = table_ ? load_table_stats(*table_, true) : nullptr;
+    const ColumnStats* known = nullptr;
+    if (statistics) {
+      const auto found = statistics->columns.find(field(column).name());
+      if (found != statistics->columns.end()) known = &found->second;
+    }
+    return known ? static_cast<double>(known->ndv) : corvane::distinct_values(*snapshot_, column);
+  }
 
   SnapshotPtr snapshot_;
   TablePtr table_;
@@ -93,6 +102,8 @@ class Scanned final : public Relation {
   TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
 
   Result<SourcePtr> open(RowRequest request) const override { return open_scan(width(), std::move(request), scanner_); }
+
+  bool knows_top_of(int) const override { return true; }
 
   RowEstimate estimate(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
@@ -164,7 +175,7 @@ class Filtered final : public Relation {
     all.insert(all.end(), conditions.begin(), conditions.end());
     return guess_rows(input_->estimate(all), conditions_.size() + conditions.size() - all.size());
   }
-  double distinct_values(int column) const override { return input_->distinct_values(column); }
+  double distinct_values(const Columns& columns) const override { return input_->distinct_values(columns); }
 
   bool add_to(JoinInputs& join, int first_column) const override {
     if (std::ranges::any_of(conditions_, &Expression::is_random)) return false;
@@ -202,8 +213,9 @@ class Extended final : public Relation {
     const Expressions early = take_conditions(rest, *input_);
     return guess_rows(input_->estimate(early), rest.size());
   }
-  double distinct_values(int column) const override {
-    return column < input_->width() ? input_->distinct_values(column) : Relation::distinct_values(column);
+  double distinct_values(const Columns& columns) const override {
+    const bool are_of_input = std::ranges::all_of(columns, [&](int column) { return column < input_->width(); });
+    return are_of_input ? input_->distinct_values(columns) : Relation::distinct_values(columns);
   }
 
   Result<SourcePtr> open(RowRequest request) const override {
@@ -275,8 +287,9 @@ class Extended final : public Relation {
 }  // namespace
 
 bool Relation::knows_top_of(int column) const { return table() && column < table()->arrow_schema()->num_fields(); }
-double Relation::distinct_values(int) const { return estimate_rows({}); }
+double Relation::distinct_values(const Columns&) const { return estimate_rows({}); }
 bool Relation::add_to(JoinInputs&, int) const { return false; }
+std::optional<OuterJoin> Relation::as_outer_join(const Expressions&) const { return std::nullopt; }
 
 RowEstimate guess_rows(RowEstimate rows, size_t conditions) {
   rows.rows *= std::pow(0.25, conditions);
@@ -323,6 +336,12 @@ SourcePtr pick(SourcePtr input, Columns positions, SchemaPtr schema) {
     return sink(make_batch(schema, batch->num_rows(), std::move(columns)));
   };
   return transform(std::move(input), std::move(schema), std::move(step));
+}
+
+std::vector<TypePtr> types_of(const Relation& relation) {
+  std::vector<TypePtr> types;
+  for (int column = 0; column < relation.width(); ++column) types.push_back(relation.type(column));
+  return types;
 }
 
 SchemaPtr schema_of(const Columns& columns, const Relation& relation) {

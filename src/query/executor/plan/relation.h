@@ -46,6 +46,8 @@ struct RowEstimate {
   double most_handled;  // by any step on the way to them: a few groups may come from many rows
 };
 
+struct OuterJoin;
+
 // Immutable: it may be opened any number of times, from any thread.
 class Relation : public std::enable_shared_from_this<Relation> {
  public:
@@ -69,18 +71,29 @@ class Relation : public std::enable_shared_from_this<Relation> {
   // Of the rows that meet `conditions`, of which none is correlated.
   virtual RowEstimate estimate(const Expressions& conditions) const = 0;
   double estimate_rows(const Expressions& conditions) const { return estimate(conditions).rows; }
-  // At most so many values are in the column.
-  virtual double distinct_values(int column) const;
+  // About how many combinations of values the columns have.
+  virtual double distinct_values(const Columns& columns) const;
 
   // Adds the inputs and conditions of an inner join to those of the join around it, and says whether it is one. Its
   // columns are there from `first_column` on.
   virtual bool add_to(JoinInputs& join, int first_column) const;
+  // What an outer join comes to below `conditions`. Nothing for any other relation.
+  virtual std::optional<OuterJoin> as_outer_join(const Expressions& conditions) const;
 
  private:
   int width_;
 };
 
 using RelationPtr = std::shared_ptr<const Relation>;
+
+// A LEFT, RIGHT or FULL join. Conditions number the columns of the right side after those of the left.
+struct OuterJoin {
+  JoinType type;
+  RelationPtr left, right;  // with the conditions that can be tested there
+  Expressions on;           // none of which may fail
+  Expressions above;        // tested on the joined rows
+  double rows;              // about so many have a partner
+};
 
 // Estimate after `conditions` tests of unknown selectivity.
 RowEstimate guess_rows(RowEstimate rows, size_t conditions);
@@ -104,6 +117,8 @@ class InputColumns {
 };
 
 Expression column_of(const BatchSource& source, int position);
+
+std::vector<TypePtr> types_of(const Relation& relation);
 
 // The columns at `positions` of each batch, which may repeat.
 SourcePtr pick(SourcePtr input, const Columns& positions);

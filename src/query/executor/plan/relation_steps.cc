@@ -39,6 +39,12 @@ class Barrier : public Relation {
     return guess_rows(estimate, rest.size());
   }
 
+  double distinct_values(const Columns& columns) const final {
+    const double rows = estimate_rows({});
+    const bool are_of_input = std::ranges::all_of(columns, [&](int column) { return column < input_->width(); });
+    return are_of_input ? std::min(rows, input_->distinct_values(columns)) : rows;
+  }
+
   Result<SourcePtr> open(RowRequest request) const final {
     Expressions early = take_early(request.conditions);
     std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
@@ -124,11 +130,16 @@ class Grouped final : public Barrier {
   bool knows_top_of(int column) const override { return column >= input_->width() + std::ssize(aggregation_.keys); }
 
   double estimate_rows_of(double input_rows) const override {
+    Columns columns;
     double groups = 1;
     for (const Expression& key : aggregation_.keys) {
-      const std::optional<int> column = key.as_column();
-      groups *= column ? std::max(input_->distinct_values(*column), 1.0) : input_rows;
+      if (const std::optional<int> column = key.as_column()) {
+        columns.push_back(*column);
+      } else {
+        groups = input_rows;
+      }
     }
+    if (!columns.empty()) groups *= std::max(input_->distinct_values(columns), 1.0);
     return std::min(groups, input_rows) * std::max<size_t>(aggregation_.sets.size(), 1);
   }
 
@@ -313,6 +324,15 @@ class WithoutDuplicates final : public Barrier {
   Expressions take_early(Expressions& conditions) const override { return take_conditions_on(keys_, conditions); }
 
   Result<SourcePtr> open_rows(RowRequest request) const override {
+    Columns of_keys;
+    for (const int column : request.columns) {
+      const auto key = std::ranges::find(keys_, column, [](const Expression& key) { return *key.as_column(); });
+      if (key != keys_.end()) of_keys.push_back(static_cast<int>(key - keys_.begin()));
+    }
+    if (of_keys.size() == request.columns.size() && !request.row_bound) {
+      SourcePtr groups = aggregate_below_join(input_, request.conditions, {.keys = keys_}, context_);
+      if (groups) return pick(std::move(groups), of_keys);
+    }
     InputColumns needed(width());
     const Columns positions = needed.add(request.columns);
     Columns keys;

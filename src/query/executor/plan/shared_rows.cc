@@ -14,7 +14,7 @@ class SharedRows final : public Relation {
 
   TypePtr type(int column) const override { return input_->type(column); }
   RowEstimate estimate(const Expressions& conditions) const override { return known().estimate(conditions); }
-  double distinct_values(int column) const override { return known().distinct_values(column); }
+  double distinct_values(const Columns& columns) const override { return known().distinct_values(columns); }
 
   Result<SourcePtr> open(RowRequest request) const override {
     if (!held_.has_value() && costs_less_alone(request.conditions)) return input_->open(std::move(request));

@@ -12,7 +12,9 @@ Selection find_first_rows(const SortColumn& key, RowSpan partitions, size_t part
   std::vector<SortWord> first(partition_count * most, SortWord{true, UINT64_MAX});  // ascending for each partition
   Selection rows;
   key.with_words(0, [&](auto word_of) {
-    const auto last_of = [&](size_t row) { return first.begin() + static_cast<int64_t>((partitions[row] + 1) * most - 1); };
+    const auto last_of = [&](size_t row) {
+      return first.begin() + static_cast<int64_t>((partitions[row] + 1) * most - 1);
+    };
     for (size_t row = 0; row < partitions.size(); ++row) {
       const SortWord word = word_of(row);
       const auto last = last_of(row);

@@ -241,4 +241,23 @@ Result<RowGroupViewPtr> RowGroup::view() const {
 
 Result<Bytes> RowGroup::record() const { return naming(table_->path, record_of(*table_, entry_)); }
 
+void RowGroup::read_ahead_as(const RowGroupView& earlier, std::span<const int> columns) const {
+  if (has_read_ahead_.load(std::memory_order_relaxed) || has_read_ahead_.exchange(true)) return;
+  const Bytes record = record_of(*table_, entry_).value_or(Bytes());
+  if (record.size() < kRowGroupHeadSize) return;
+  if (!earlier.deletion_bits_offset()) return read_ahead(record);  // compressed
+  read_ahead(record.first(kRowGroupHeadSize));
+  const Bytes body = record.subspan(kRowGroupHeadSize);
+  const size_t listed = entry_.column_offsets.size() / sizeof(uint32_t);
+  const auto offset = [&](size_t column) -> size_t {
+    return column < listed ? load<uint32_t>(&entry_.column_offsets[4 * column]) : body.size();
+  };
+  for (const int column : columns) {
+    if (!earlier.has_read_ahead(column)) continue;
+    const size_t begin = column == 0 ? 0 : offset(column - 1);
+    const size_t end = std::min(column == 0 ? entry_.rows * sizeof(RowId) : offset(column), body.size());
+    if (begin < end) read_ahead(body.subspan(begin, end - begin));
+  }
+}
+
 }  // namespace corvane

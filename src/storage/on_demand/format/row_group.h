@@ -84,6 +84,11 @@ class RowGroupView {
   // The dimension of a vector column; 0 when it has no vector here.
   Result<uint32_t> vector_dimension(size_t column) const;
 
+  // Whether many rows of a column have been read, counted as in `Segment`: the ids are column 0.
+  bool has_read_ahead(int column) const {
+    return std::cmp_less(column, read_ahead_.size()) && read_ahead_[column].load(std::memory_order_relaxed);
+  }
+
   // Whether a column of floats has a NaN. The first call reads the whole column.
   Result<bool> has_nan(size_t column) const;
 
@@ -135,6 +140,9 @@ class RowGroup {
   Result<RowGroupViewPtr> view() const;
   // Head and stored body, for copying.
   Result<Bytes> record() const;
+  // Begins to read those of `columns` that `earlier`, a row group of the same scan, has been read for. Once for each
+  // row group, so that it costs nothing where all is in memory.
+  void read_ahead_as(const RowGroupView& earlier, std::span<const int> columns) const;
 
  private:
   const std::shared_ptr<const MappedTable> table_;
@@ -142,6 +150,7 @@ class RowGroup {
   mutable std::mutex mutex_;
   mutable RowGroupViewPtr mapped_view_;
   mutable std::weak_ptr<const RowGroupView> decompressed_view_;  // the `BodyCache` owns it
+  mutable std::atomic<bool> has_read_ahead_ = false;
 };
 
 using RowGroupPtr = std::shared_ptr<const RowGroup>;

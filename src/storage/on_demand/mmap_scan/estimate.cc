@@ -59,6 +59,47 @@ double distinct_texts(const TableSnapshot& table, int column) {
   return std::max(most, 1.0);
 }
 
+// The least of the column's rows, the numbers that its zone maps span, and the entries of its dictionaries.
+double most_distinct_values(const TableSnapshot& table, int column) {
+  const auto rows = static_cast<double>(table.row_count());
+  if (column == 0) return rows;
+  const ColumnType type = table.schema()->columns[column - 1].type;
+  if (info(type).storage == StorageClass::String) return std::min(rows, distinct_texts(table, column));
+  double least = INFINITY, greatest = -INFINITY, outside = 0;
+  for (size_t index = 0; index < table.segment_count(); ++index) {
+    const Segment& segment = table.segment(index);
+    if (segment.live_rows() == 0) continue;
+    if (!segment.group()) {
+      outside += segment.live_rows();
+      continue;
+    }
+    if (segment.has_changes(column)) return rows;
+    const auto extremes = zone_extremes(segment.group()->entry().zone_map, column - 1, type);
+    if (!extremes || !extremes->first.is_signed()) return rows;
+    least = std::min(least, static_cast<double>(extremes->first.as_int64()));
+    greatest = std::max(greatest, static_cast<double>(extremes->second.as_int64()));
+  }
+  return std::clamp(std::max(greatest - least + 1, 0.0) + outside, 1.0, std::max(rows, 1.0));
+}
+
+// Rows scattered over the whole table, so that values which stand side by side count no more than others.
+Vector<RowPosition> scattered_sample(const TableSnapshot& table) {
+  uint64_t rows = 0;
+  for (size_t index = 0; index < table.segment_count(); ++index) rows += table.segment(index).rows();
+  const uint64_t distance = std::max<uint64_t>(rows / kSampleRows, 1);
+  Vector<RowPosition> positions;
+  uint64_t segment_begin = 0, state = 0;
+  uint32_t index = 0;
+  for (uint64_t begin = 0; begin + distance <= rows; begin += distance) {
+    state = state * 6364136223846793005 + 1442695040888963407;
+    const uint64_t row = begin + (state >> 33) % distance;
+    while (row >= segment_begin + table.segment(index).rows()) segment_begin += table.segment(index++).rows();
+    const RowPosition position{index, static_cast<uint32_t>(row - segment_begin)};
+    if (!table.segment(index).is_deleted(position.row)) positions.push_back(position);
+  }
+  return positions;
+}
+
 }  // namespace
 
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate) {
@@ -92,26 +133,47 @@ double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate)
   return std::min(most, most * found / static_cast<double>(positions.size()));
 }
 
-double distinct_values(const TableSnapshot& table, int column) {
-  const auto rows = static_cast<double>(table.row_count());
-  if (column == 0) return rows;
-  const ColumnType type = table.schema()->columns[column - 1].type;
-  if (info(type).storage == StorageClass::String) return std::min(rows, distinct_texts(table, column));
-  double least = INFINITY, greatest = -INFINITY, outside = 0;
-  for (size_t index = 0; index < table.segment_count(); ++index) {
-    const Segment& segment = table.segment(index);
-    if (segment.live_rows() == 0) continue;
-    if (!segment.group()) {
-      outside += segment.live_rows();
-      continue;
-    }
-    if (segment.has_changes(column)) return rows;
-    const auto extremes = zone_extremes(segment.group()->entry().zone_map, column - 1, type);
-    if (!extremes || !extremes->first.is_signed()) return rows;
-    least = std::min(least, static_cast<double>(extremes->first.as_int64()));
-    greatest = std::max(greatest, static_cast<double>(extremes->second.as_int64()));
+Vector<uint64_t> sorted_hashes(const arrow::Array& array) {
+  Vector<uint64_t> hashes;
+  const auto add = [&](auto value_at) {
+    for_each_valid_run(array, [&](int64_t first, int64_t count) {
+      for (int64_t row = first; row < first + count; ++row) hashes.push_back(value_at(row));
+    });
+  };
+  const auto hash = [](std::string_view text) -> uint64_t { return std::hash<std::string_view>()(text); };
+  if (array.type_id() == arrow::Type::STRING) {
+    add([&](int64_t row) { return hash(static_cast<const arrow::StringArray&>(array).GetView(row)); });
+  } else if (array.type_id() == arrow::Type::DICTIONARY) {
+    const auto& encoded = static_cast<const arrow::DictionaryArray&>(array);
+    const auto& texts = static_cast<const arrow::StringArray&>(*encoded.dictionary());
+    add([&](int64_t row) { return hash(texts.GetView(encoded.GetValueIndex(row))); });
+  } else if (array.type()->byte_width() == sizeof(uint64_t)) {
+    add([values = values_of<uint64_t>(array)](int64_t row) { return values[row]; });
   }
-  return std::clamp(std::max(greatest - least + 1, 0.0) + outside, 1.0, std::max(rows, 1.0));
+  std::ranges::sort(hashes);
+  return hashes;
+}
+
+Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
+  if (table.segment_count() == 0 || is_compressed(table.segment(0)) || is_blob_column(table, column)) return {};
+  const Result<arrow::ArrayVector> columns = gather_columns(table, scattered_sample(table), {&column, 1});
+  return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
+}
+
+double distinct_values(const TableSnapshot& table, int column) {
+  const double most = most_distinct_values(table, column);
+  if (most <= kSampleRows || column == 0) return most;
+  const Vector<uint64_t> values = sampled_values(table, column);
+  if (values.empty()) return most;
+  double distinct = 0, single = 0;
+  for (auto value = values.begin(); value != values.end(); ++distinct) {
+    const auto next = std::upper_bound(value, values.end(), *value);
+    single += next - value == 1;
+    value = next;
+  }
+  // The estimator of Haas and Stokes: what comes once in the sample may stand for many values.
+  const auto size = static_cast<double>(values.size()), rows = static_cast<double>(table.row_count());
+  return std::min(most, size * distinct / (size - single + single * size / std::max(rows, size)));
 }
 
 }  // namespace corvane

@@ -12,8 +12,14 @@ namespace corvane {
 // they are few. At least half a row, unless no row can pass.
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate);
 
-// An upper bound: the least of the column's rows, the numbers that its zone maps span, and the entries of its
-// dictionaries.
+// No more than the column's rows, the numbers that its zone maps span, and the entries of its dictionaries. Where these
+// are many, a sample of integers tells how often values come.
 double distinct_values(const TableSnapshot& table, int column);
+
+// Numbers for the values that are not NULL, ascending and as often as they come. Equal values of one type have equal
+// numbers. Nothing for a type other than numbers and texts.
+Vector<uint64_t> sorted_hashes(const arrow::Array& array);
+// Those of a column in rows that are scattered over the whole table; nothing where reading them would take long.
+Vector<uint64_t> sampled_values(const TableSnapshot& table, int column);
 
 }  // namespace corvane

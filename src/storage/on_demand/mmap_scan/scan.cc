@@ -5,6 +5,7 @@
 
 #include "base/environment.h"
 #include "base/numbers.h"
+#include "base/parallel.h"
 #include "data/in_place.h"
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/unpacked_size.h"
@@ -134,6 +135,7 @@ class SegmentScan final : public BatchSource {
       const uint32_t count = std::min(batch_rows_, morsel.count - done);
       TRY(read_in_parts({morsel.segment, morsel.first + done, count}, index, filter, sink));
     }
+    if (view) read_ahead_behind(index, *view);
     return {};
   }
 
@@ -164,7 +166,10 @@ class SegmentScan final : public BatchSource {
     for (uint32_t index = first_segment_; index < table_->segment_count() && certain_rows < bound; ++index) {
       const Segment& segment = table_->segment(index);
       if (segment.live_rows() == 0 || !may_match(*table_, segment, request_.filter)) continue;
-      const uint64_t unpacked = segment.group() && !columns_read_.empty() ? unpacked_size(*segment.group()) : 0;
+      // Asking costs a cold file a page for each row group, one after the other.
+      const bool is_one_morsel = segment.rows() <= std::min<uint64_t>(morsel_rows, batch_rows_);
+      const bool asks = segment.group() && !columns_read_.empty() && !(is_one_morsel && buffer_limit_ == UINT64_MAX);
+      const uint64_t unpacked = asks ? unpacked_size(*segment.group()) : 0;
       const uint32_t begin = index == first_segment_ ? first_row_ : 0;
       for (uint32_t first = begin; first < segment.rows(); first += morsels_.back().count) {
         const uint64_t rest = segment.rows() - first, most = std::min<uint64_t>(morsel_rows, batch_rows_);
@@ -192,6 +197,15 @@ class SegmentScan final : public BatchSource {
       return top.descending ? is_less(*second, *first) : is_less(*first, *second);
     });
     return ranked;
+  }
+
+  // While the next morsels are computed, the system reads those behind them. Of a reader who may soon have enough, none.
+  void read_ahead_behind(size_t index, const RowGroupView& view) const {
+    const size_t next = run_begin_ + index + 2 * thread_count();
+    if (next >= run_end_ || request_.row_bound || request_.top) return;
+    if (const RowGroupPtr& group = table_->segment(morsels_[next].segment).group()) {
+      group->read_ahead_as(view, columns_read_);
+    }
   }
 
   // Whether a row of the segment may be among the first ones.

@@ -103,7 +103,7 @@ class BlobWriter {
  private:
   Result<std::string> pack(std::string_view content) {
     if (!packed_) {
-      TRY(make_directories(directory_));
+      TRY(make_folder(directory_));
       packed_ = TRY(File::open(directory_ / kPackedFile, OpenMode::Create, table_));
       packed_end_ = TRY(packed_->stamp()).size;
       packed_is_new_ = packed_end_ == 0;
@@ -120,7 +120,10 @@ class BlobWriter {
   Result<std::string> write_object(std::string_view content, uint32_t checksum) {
     static std::atomic<uint64_t> counter = 0;
     const Path objects = directory_ / kObjectDirectory;
-    if (!std::exchange(has_objects_, true)) TRY(make_directories(objects));
+    if (!std::exchange(has_objects_, true)) {
+      TRY(make_folder(directory_));
+      TRY(make_folder(objects));
+    }
     const std::string ending = concat('-', hexadecimal(checksum, 8), '-', content.size(), kObjectExtension);
     for (;;) {
       const std::string name =

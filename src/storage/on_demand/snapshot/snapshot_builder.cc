@@ -232,10 +232,17 @@ Result<RowId> SnapshotBuilder::change_cells(const CellChanges& changes) {
 }
 
 Result<RowId> SnapshotBuilder::delete_rows(std::span<const RowId> ids) {
-  return change_segments(ids, [](Segment& segment, const Hits& hits) {
-    segment.delete_rows(hits.rows);
-    return Status();
-  });
+  constexpr size_t kIdsAtOnce = crossover(4 << 20);  // the place of each takes more memory than its id
+  RowId highest_missing = 0;
+  for (; !ids.empty(); ids = ids.subspan(std::min(ids.size(), kIdsAtOnce))) {
+    const RowId missing =
+        TRY(change_segments(ids.first(std::min(ids.size(), kIdsAtOnce)), [](Segment& segment, const Hits& hits) {
+          segment.delete_rows(hits.rows);
+          return Status();
+        }));
+    highest_missing = std::max(highest_missing, missing);
+  }
+  return highest_missing;
 }
 
 Status SnapshotBuilder::revive_rows(std::span<const RowId> ids) {
