@@ -86,8 +86,8 @@ class Ordering {
       schema_ = with_columns(*schema, std::array{arrow::int64()});
       keys_.push_back({Expression::column(schema->num_fields(), arrow::int64())});
       top_->may_want = [this](const Value& value, size_t morsel) { return may_want(value, place_of(morsel)); };
-      top_->find_wanted = [this](const ArrayPtr& values, size_t morsel) {
-        return find_wanted(values, place_of(morsel));
+      top_->find_wanted = [this](const ArrayPtr& values, std::optional<size_t> morsel) {
+        return find_wanted(values, morsel ? place_of(*morsel) : wave_begin_);
       };
     }
   }
@@ -98,6 +98,7 @@ class Ordering {
     size_t morsels_seen = 0;  // in all runs
     return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
       if (first == 0) morsels_before_ = morsels_seen;
+      wave_begin_ = place_of(!top_ || top_->best_first.empty() ? first : 0);
       std::vector<Morsel> morsels(count);
       TRY(parallel_for(count, [&](size_t i) {
         const size_t number = top_ && !top_->best_first.empty() ? top_->best_first[first + i] : first + i;
@@ -258,6 +259,7 @@ class Ordering {
   Batches batches_;
   std::optional<Bound> bound_;
   size_t morsels_before_ = 0;  // in the runs before the present one
+  int64_t wave_begin_ = 0;     // no row of the present wave has an earlier place
   BatchPtr held_;
   std::optional<SortedRows> sorted_;
 };

@@ -28,9 +28,12 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
   const auto is_correlated = [](const Expression& condition) { return condition.is_correlated(); };
   if (std::ranges::none_of(conditions, is_correlated)) {
     // Whether a condition fails must not depend on which rows are passed over.
-    if (std::ranges::any_of(conditions, &Expression::can_fail)) request.top = nullptr;
-    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top),
-                 std::move(request.skipped), request.only_extremes});
+    if (std::ranges::any_of(conditions, &Expression::can_fail)) {
+      request.top = nullptr;
+      request.wanted = {};
+    }
+    return open({std::move(request.columns), ScanPredicate::all_of({scan_predicate(conditions), request.wanted}),
+                 request.row_bound, std::move(request.top), std::move(request.skipped), request.only_extremes});
   }
   const auto first = std::ranges::find_if(conditions, is_correlated);
   const auto behind = std::stable_partition(first, conditions.end(), [&](const Expression& condition) {
@@ -204,8 +207,12 @@ class Extended final : public Relation {
   }
 
   bool knows_top_of(int column) const override {
-    return column < input_->width() && std::ranges::none_of(expressions_, &Expression::is_random) &&
-           input_->knows_top_of(column);
+    if (std::ranges::any_of(expressions_, &Expression::is_random)) return false;
+    if (column < input_->width()) return input_->knows_top_of(column);
+    const Expression& value = expressions_[column - input_->width()];
+    const Columns read = value.columns();
+    return !read.empty() && !value.can_fail() && !value.has_subquery() &&
+           std::ranges::all_of(read, [&](int column) { return input_->knows_top_of(column); });
   }
 
   RowEstimate estimate(const Expressions& conditions) const override {
@@ -230,13 +237,24 @@ class Extended final : public Relation {
         request.top = nullptr;
         if (request.first) request.first = std::make_shared<FirstRows>(request.first->column, std::vector<SortKey>());
         request.skipped = nullptr;
+        request.wanted = {};
+      }
+      const Columns tested = request.wanted.columns();
+      if (!tested.empty() && tested.back() >= input_->width()) request.wanted = {};
+      if (request.top && request.top->column >= input_->width()) {
+        const std::shared_ptr<TopRows> top = std::exchange(request.top, nullptr);
+        InputColumns read(input_->width());
+        const Expression value = read.add(expressions_[top->column - input_->width()]);
+        request.wanted =
+            wanted_rows(top, read.columns(), [value](const BatchPtr& rows) { return value.evaluate(rows); });
       }
       request.only_extremes &=
           std::ranges::all_of(request.columns, [&](int column) { return column < input_->width(); });
       if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
-                             std::move(request.first), std::move(request.skipped), request.only_extremes});
+                             std::move(request.first), std::move(request.skipped), request.only_extremes,
+                             std::move(request.wanted)});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.

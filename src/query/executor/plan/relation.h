@@ -35,6 +35,7 @@ struct RowRequest {
   std::shared_ptr<const FirstRows> first;
   std::shared_ptr<SkippedRows> skipped;  // as in `ScanRequest`
   bool only_extremes = false;            // as in `ScanRequest`
+  ScanPredicate wanted;                  // rows for which it does not hold may be left out
 };
 
 class JoinInputs;
