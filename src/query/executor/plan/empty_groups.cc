@@ -6,6 +6,7 @@
 #include "query/executor/plan/rearranged.h"
 
 namespace corvane {
+
 Result<RelationPtr> with_empty_groups(RelationPtr groups, RelationPtr outer, std::vector<AggregateCall> calls,
                                       QueryContext& context) {
   const int outer_width = outer->width(), group_width = groups->width(), joined_width = outer_width + group_width;
