@@ -27,11 +27,10 @@ Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& c
 
 class KernelNode final : public Node {
  public:
-  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail,
-             std::shared_ptr<MemoryReservation> text_reservation = nullptr)
+  KernelNode(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail, QueryMemoryBudget* budget)
       : Node(std::move(type), std::move(operands), effort, Kind::Other, can_fail),
         kernel_(std::move(kernel)),
-        text_reservation_(std::move(text_reservation)) {}
+        text_reservation_(budget && is_text(*this) ? std::make_shared<MemoryReservation>(*budget) : nullptr) {}
 
   Result<Operand> evaluate(const Rows& rows) const override {
     std::vector<Operand> operands;
@@ -88,14 +87,10 @@ Result<ArrayPtr> answers_by_entry(const ArrayPtr& answers, const Operand& text) 
   return is_text(*answers->type()) ? recode(TRY(plain(answers)), column) : take_by_key(answers, column);
 }
 
-NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail) {
+NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort, bool can_fail,
+                     QueryMemoryBudget* budget) {
   return folded(
-      std::make_shared<KernelNode>(std::move(kernel), std::move(type), std::move(operands), effort, can_fail));
-}
-
-NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget) {
-  return folded(std::make_shared<KernelNode>(std::move(kernel), arrow::utf8(), std::move(operands), Effort::Heavy, true,
-                                             std::make_shared<MemoryReservation>(budget)));
+      std::make_shared<KernelNode>(std::move(kernel), std::move(type), std::move(operands), effort, can_fail, budget));
 }
 
 }  // namespace corvane

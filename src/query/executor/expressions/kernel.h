@@ -9,6 +9,7 @@
 
 #include <functional>
 
+#include "base/cancellation.h"
 #include "query/executor/expressions/node.h"
 #include "query/executor/expressions/text_writer.h"
 
@@ -17,9 +18,9 @@ namespace corvane {
 using Kernel = std::function<Result<ArrayPtr>(const Arguments&)>;
 
 // Over constants the kernel runs once, here. Over dictionary-encoded text beside constants it runs once for each entry.
-NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort = Effort::Heavy, bool can_fail = true);
-// A kernel that can make any amount of text, which is charged to `budget`.
-NodePtr apply_text_kernel(Kernel kernel, Nodes operands, QueryMemoryBudget& budget);
+// Text is charged to `budget`, if there is one.
+NodePtr apply_kernel(Kernel kernel, TypePtr type, Nodes operands, Effort effort = Effort::Heavy, bool can_fail = true,
+                     QueryMemoryBudget* budget = nullptr);
 
 // Text that comes dictionary-encoded, with so few entries that a kernel had better run once for each of them.
 bool has_few_entries(const Operand& text, size_t rows);
@@ -51,14 +52,29 @@ struct Parameter : Cells<typename Bare<T>::type> {
   T at(size_t row) const { return kIsOptional<T> && this->is_null(row) ? T() : T((*this)[row]); }
 };
 
+// A statement can be cancelled after as many bytes of text.
+constexpr size_t kBytesPerLook = 64 << 20;
+
+size_t text_bytes(const auto&) { return 0; }
+inline size_t text_bytes(std::string_view text) { return text.size(); }
+inline size_t text_bytes(const std::optional<std::string_view>& text) { return text ? text->size() : 0; }
+
 // Calls `present(row, values...)` or `absent(row)` for each row.
 template <class... Parameters>
 Status for_each_row(const Arguments& arguments, auto present, auto absent) {
   const auto loop = [&](const Parameter<Parameters>... parameters) -> Status {
+    size_t seen = 0;
+    const auto look = [&](size_t row, auto... values) -> Status {
+      if ((seen += (size_t{0} + ... + text_bytes(values))) > kBytesPerLook) [[unlikely]] {
+        TRY(check_cancelled());
+        seen = 0;
+      }
+      return present(row, values...);
+    };
     for (size_t row = 0; row < arguments.rows; ++row) {
       if ((parameters.makes_null(row) || ...)) {
         absent(row);
-      } else if (Status status = present(row, parameters.at(row)...); !status) [[unlikely]] {
+      } else if (Status status = look(row, parameters.at(row)...); !status) [[unlikely]] {
         return status;
       }
     }
@@ -182,12 +198,12 @@ Result<ArrayPtr> map_rows(const Arguments& arguments, const Function& function) 
 
 // The node that runs `kFunction` over the rows of `operands`.
 template <auto kFunction>
-NodePtr apply_per_row(Nodes operands, Effort effort = Effort::Heavy) {
+NodePtr apply_per_row(Nodes operands, Effort effort = Effort::Heavy, QueryMemoryBudget* budget = nullptr) {
   using Loop = detail::RowLoopOf<std::remove_const_t<decltype(kFunction)>>;
   const auto kernel = [](const Arguments& arguments) {
     return Loop::run(arguments, [](auto&&... parameters) { return kFunction(parameters...); });
   };
-  return apply_kernel(kernel, Loop::type(), std::move(operands), effort, Loop::kCanFail);
+  return apply_kernel(kernel, Loop::type(), std::move(operands), effort, Loop::kCanFail, budget);
 }
 
 }  // namespace corvane

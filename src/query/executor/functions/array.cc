@@ -58,7 +58,7 @@ std::optional<Text> element(Text list, std::optional<int64_t> index) {
 
 // clang-format off
 constexpr FunctionEntry kArrayFunctions[] = {
-    {"ARRAY", 0, kMany, "", "t", "", growing<list_kernel>},
+    {"ARRAY", 0, kMany, "", "t", "", text_from<list_kernel>},
     {"SIZE", 1, 1, "SIZE requires 1 argument", "T", "SIZE requires an array or map value", per_row<size>},
     {"SORT_ARRAY", 1, 1, "SORT_ARRAY requires 1 argument", "T", "SORT_ARRAY requires an array value", per_row<sorted>},
     {"SLICE", 3, 3, "SLICE requires 3 arguments", "TI", "SLICE requires array, integer, integer", per_row<slice>},

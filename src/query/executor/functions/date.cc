@@ -124,7 +124,7 @@ bool add_months(std::string& out, int32_t days, int64_t months) {
 template <auto kFunction>
 Result<NodePtr> once_per_day(Call& call) {
   const auto kernel = [](const Arguments& arguments) { return map_rows(arguments, kFunction); };
-  return apply_kernel(once_per_period(kernel, Period::Day), arrow::utf8(), std::move(call.arguments));
+  return text_from(call, once_per_period(kernel, Period::Day));
 }
 
 int64_t days_between(int32_t later, int32_t earlier) { return int64_t{later} - earlier; }
@@ -243,8 +243,7 @@ Result<NodePtr> format(Call& call) {
   const Value* pattern = constant_of(call.arguments[1]);
   if (!pattern || pattern->kind() != ValueKind::String) return per_row<format_timestamp>(call);
   const auto kernel = [](const Arguments& arguments) { return map_rows(arguments, &format_timestamp); };
-  return apply_kernel(once_per_period(kernel, period_of(pattern->as_bytes())), arrow::utf8(),
-                      std::move(call.arguments));
+  return text_from(call, once_per_period(kernel, period_of(pattern->as_bytes())));
 }
 
 Text date_part(Text text) {

@@ -35,7 +35,7 @@ Result<NodePtr> extract(Call& call) {
     LastPath parsed;
     return map_rows(arguments, [&](Text document, Text path) { return parsed(path).extract(document); });
   };
-  return apply_kernel(kernel, arrow::utf8(), std::move(call.arguments));
+  return text_from(call, kernel);
 }
 
 Result<NodePtr> array_length(Call& call) {
@@ -90,12 +90,12 @@ bool write_finite(std::string& out, double value) {
 }
 
 // The values as JSON text, and NULL for null.
-Result<NodePtr> as_json(std::string_view function, const NodePtr& value) {
+Result<NodePtr> as_json(const Call& call, const NodePtr& value) {
   if (value->type_id() == arrow::Type::DOUBLE) return apply_per_row<write_finite>({value});
   NodePtr text = as_text(value);
-  if (!text) return invalid_data(function, " cannot take a value of type ", type_name(*value->type()));
+  if (!text) return invalid_data(call.name, " cannot take a value of type ", type_name(*value->type()));
   if (is_integer(*value) || value->type_id() == arrow::Type::BOOL) return text;
-  return apply_per_row<append_json_string>({std::move(text)});
+  return apply_per_row<append_json_string>({std::move(text)}, Effort::Heavy, &call.context.budget);
 }
 
 // The operands are JSON text; in an object, keys and values in turn.
@@ -119,8 +119,8 @@ Result<ArrayPtr> container_kernel(const Arguments& arguments) {
 }
 
 Result<NodePtr> make_json_array(Call& call) {
-  for (NodePtr& argument : call.arguments) argument = TRY(as_json(call.name, argument));
-  return growing<container_kernel<false>>(call);
+  for (NodePtr& argument : call.arguments) argument = TRY(as_json(call, argument));
+  return text_from<container_kernel<false>>(call);
 }
 
 Result<NodePtr> make_json_object(Call& call) {
@@ -129,10 +129,10 @@ Result<NodePtr> make_json_object(Call& call) {
     return invalid_input("JSON_OBJECT requires even number of arguments (key-value pairs)");
   for (size_t i = 0; i < arguments.size(); ++i) {
     const bool needs_quotes = i % 2 == 0 && (is_number(*arguments[i]) || arguments[i]->type_id() == arrow::Type::BOOL);
-    arguments[i] = TRY(as_json(call.name, arguments[i]));
-    if (needs_quotes) arguments[i] = TRY(as_json(call.name, arguments[i]));
+    arguments[i] = TRY(as_json(call, arguments[i]));
+    if (needs_quotes) arguments[i] = TRY(as_json(call, arguments[i]));
   }
-  return growing<container_kernel<true>>(call);
+  return text_from<container_kernel<true>>(call);
 }
 
 template <JsonChange kChange>
@@ -142,8 +142,8 @@ bool modified(std::string& out, Text document, Text path, OptionalText value) {
 
 template <JsonChange kChange>
 Result<NodePtr> put(Call& call) {
-  call.arguments[2] = TRY(as_json(call.name, call.arguments[2]));
-  return growing<modified<kChange>>(call);
+  call.arguments[2] = TRY(as_json(call, call.arguments[2]));
+  return per_row<modified<kChange>>(call);
 }
 
 bool removed(std::string& out, Text document, Text path) {

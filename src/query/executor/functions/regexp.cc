@@ -113,7 +113,7 @@ Result<NodePtr> searching(Call& call) {
   }
   const Kernel kernel = with_searches(kKernel, std::move(fixed));
   if (kKernel == like_kernel) return apply_kernel(kernel, arrow::boolean(), std::move(call.arguments));
-  return apply_text_kernel(kernel, std::move(call.arguments), call.context.budget);
+  return text_from(call, kernel);
 }
 
 void digest(std::string& out, Text text) { out += md5_hex(text); }

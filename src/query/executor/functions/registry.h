@@ -44,20 +44,17 @@ struct FunctionEntry {
 // For a function that is a plain function of one row (see kernel.h).
 template <auto kFunction>
 Result<NodePtr> per_row(Call& call) {
-  return apply_per_row<kFunction>(std::move(call.arguments));
+  return apply_per_row<kFunction>(std::move(call.arguments), Effort::Heavy, &call.context.budget);
 }
 
-// For one whose text can be any multiple of its arguments: a kernel, or a function of one row.
-template <auto kFunction>
-Result<NodePtr> growing(Call& call) {
-  const auto kernel = [](const Arguments& arguments) {
-    if constexpr (std::invocable<decltype(kFunction), const Arguments&>) {
-      return kFunction(arguments);
-    } else {
-      return map_rows(arguments, kFunction);
-    }
-  };
-  return apply_text_kernel(kernel, std::move(call.arguments), call.context.budget);
+// For one whose text comes from a kernel.
+inline Result<NodePtr> text_from(Call& call, Kernel kernel) {
+  return apply_kernel(std::move(kernel), arrow::utf8(), std::move(call.arguments), Effort::Heavy, true,
+                      &call.context.budget);
+}
+template <Result<ArrayPtr> (*kKernel)(const Arguments&)>
+Result<NodePtr> text_from(Call& call) {
+  return text_from(call, kKernel);
 }
 
 using Family = std::span<const FunctionEntry>;

@@ -69,7 +69,8 @@ Result<NodePtr> change_case(Call& call) {
   const NodePtr& text = call.arguments[0];
   const bool fits = is_text(*text) || is_temporal(*text) || text->type_id() == arrow::Type::NA;
   if (!fits) return invalid_data(call.name, " requires string argument");
-  return apply_kernel(case_kernel<kUpper>, arrow::utf8(), {as_text(text)});
+  call.arguments = {as_text(text)};
+  return text_from<case_kernel<kUpper>>(call);
 }
 
 void capitalize_words(std::string& out, Text text) {
@@ -124,11 +125,6 @@ Result<ArrayPtr> substring_kernel(const Arguments& arguments) {
   }
   const Arguments text{arguments.operands.first(1), arguments.rows, {}};  // a length of NULL is none
   return std::make_shared<arrow::StringArray>(arguments.rows, ends, kept, text.common_validity());
-}
-
-template <Result<ArrayPtr> (*kKernel)(const Arguments&)>
-Result<NodePtr> text_from(Call& call) {
-  return apply_kernel(kKernel, arrow::utf8(), std::move(call.arguments));
 }
 
 Result<NodePtr> length_of(Call& call) { return apply_kernel(length_kernel, arrow::int64(), std::move(call.arguments)); }
@@ -237,20 +233,20 @@ constexpr FunctionEntry kStringFunctions[] = {
     {"TRIM", 1, 1, "TRIM requires exactly 1 argument", "T", kString, per_row<trim_both>},
     {"LTRIM", 1, 1, "", "T", kString, per_row<trim_start>},
     {"RTRIM", 1, 1, "", "T", kString, per_row<trim_end>},
-    {"LPAD", 3, 3, "", "TIT", kTypeError, growing<pad<true>>},
-    {"RPAD", 3, 3, "", "TIT", kTypeError, growing<pad<false>>},
+    {"LPAD", 3, 3, "", "TIT", kTypeError, per_row<pad<true>>},
+    {"RPAD", 3, 3, "", "TIT", kTypeError, per_row<pad<false>>},
     {"LEFT", 2, 2, "", "TI", kTypeError, per_row<first_characters>},
     {"RIGHT", 2, 2, "", "TI", kTypeError, per_row<last_characters>},
     {"SUBSTR SUBSTRING", 2, 3, "SUBSTR requires 2 or 3 arguments", "TIi", "SUBSTR type mismatch",
      text_from<substring_kernel>},
     {"MID", 2, 3, "SUBSTR requires 2-3 arguments", "TIi", "SUBSTR requires string and integer arguments",
      text_from<substring_kernel>},
-    {"CONCAT", 0, kMany, "", "t", "", growing<concat_kernel>},
-    {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", growing<concat_separated_kernel>},
-    {"REPLACE", 3, 3, "", "T", kStrings, growing<replace>},
+    {"CONCAT", 0, kMany, "", "t", "", text_from<concat_kernel>},
+    {"CONCAT_WS", 2, kMany, "CONCAT_WS requires 2+ arguments", "t", "", text_from<concat_separated_kernel>},
+    {"REPLACE", 3, 3, "", "T", kStrings, per_row<replace>},
     {"REVERSE", 1, 1, "", "T", kString, per_row<reverse>},
-    {"REPEAT", 2, 2, "", "TI", kTypeError, growing<repeat>},
-    {"SPACE", 1, 1, "", "I", "SPACE requires int argument", growing<spaces>},
+    {"REPEAT", 2, 2, "", "TI", kTypeError, per_row<repeat>},
+    {"SPACE", 1, 1, "", "I", "SPACE requires int argument", per_row<spaces>},
     {"INSTR", 2, 2, "", "T", kStrings, per_row<position_in_characters>},
     {"LOCATE", 2, 3, "LOCATE requires 2 or 3 arguments", "TTi", kStrings, per_row<position_in_bytes>},
     {"ASCII", 1, 1, "", "T", kString, per_row<code_point>},

@@ -104,7 +104,7 @@ Result<NodePtr> norm(Call& call) {
 
 Result<ArrayPtr> text_kernel(const Arguments& arguments) {
   VectorCells vectors(arguments[0]);
-  TextWriter writer(arguments.rows);
+  TextWriter writer(arguments);
   for (size_t row = 0; row < arguments.rows; ++row) {
     const std::optional<Floats> vector = TRY(vectors.at(row));
     if (!vector) {
@@ -124,7 +124,7 @@ Result<ArrayPtr> text_kernel(const Arguments& arguments) {
 
 Result<NodePtr> to_text(Call& call) {
   if (!is_vector(*call.arguments[0])) return no_vector("VECTOR_TO_STRING");
-  return apply_kernel(text_kernel, arrow::utf8(), std::move(call.arguments));
+  return text_from<text_kernel>(call);
 }
 
 // Of the rows of a column that holds vectors or packed floats.
