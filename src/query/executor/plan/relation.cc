@@ -60,7 +60,7 @@ class ScannedTable final : public Relation {
     return open_scan(width(), std::move(request), [&](ScanRequest scanned) -> Result<SourcePtr> {
       scanned.context = context_;
       if (scanned.top && scanned.top->column > 0 && (scanned.top->nulls_first || scanned.top->descending) && table_) {
-        scanned.top->complete_segments = TRY(complete_segments(
+        scanned.top->sound_segments = TRY(find_sound_segments(
             table_, snapshot_, scanned.top->column, [&] { return context_ ? context_->check_cancelled() : Status(); }));
       }
       return scan(snapshot_, std::move(scanned));

@@ -10,14 +10,19 @@
 
 namespace corvane {
 
+// Of how many segments of a table, from the first on, it is known that a column stores no NULL, and no NaN.
+struct SoundSegments {
+  size_t without_null = 0;
+  size_t without_nan = 0;
+};
+
 struct TopRows {
   int column;
   bool descending;
   bool nulls_first;
   uint64_t count;    // how many rows are wanted at most
   bool is_only_key;  // no second sort key: ties keep the order of the input
-  // So many segments of the table, from the first on, are known to store neither NULL nor NaN in the column.
-  size_t complete_segments = 0;
+  SoundSegments sound_segments;
 
   // The reader gives these two, and lets their answers change only while no morsel is being read.
   // Whether a row of the morsel may still be wanted that has this value.
