@@ -76,7 +76,7 @@ class ChainedSource final : public BatchSource {
 // What a batch takes while it is kept. A file of some megabytes may have batches of few rows and very many columns, whose
 // arrays are far larger than their values.
 uint64_t kept_size(const arrow::RecordBatch& batch) {
-  constexpr uint64_t kBytesOfArray = 256;
+  constexpr uint64_t kBytesOfArray = 512;
   return byte_size(batch) + batch.num_columns() * kBytesOfArray;
 }
 
