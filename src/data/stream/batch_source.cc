@@ -73,6 +73,13 @@ class ChainedSource final : public BatchSource {
   SourcePtr next_;
 };
 
+// What a batch takes while it is kept. A file of some megabytes may have batches of few rows and very many columns, whose
+// arrays are far larger than their values.
+uint64_t kept_size(const arrow::RecordBatch& batch) {
+  constexpr uint64_t kBytesOfArray = 512;
+  return byte_size(batch) + batch.num_columns() * kBytesOfArray;
+}
+
 struct Wave {
   Batches batches;  // in order
   Status status;    // of what comes behind them
@@ -189,7 +196,7 @@ Status for_each_batch(BatchSource& source, const QueryContext& context,
 Result<Batches> collect(BatchSource& source, const QueryContext& context, RowBound row_bound,
                         MemoryReservation* reservation) {
   return collect_waves(source, context, row_bound, [&](const arrow::RecordBatch& batch) {
-    return reservation ? reservation->grow(byte_size(batch)) : Status();
+    return reservation ? reservation->grow(kept_size(batch)) : Status();
   });
 }
 
@@ -198,7 +205,7 @@ Result<Batches> collect(BatchSource& source, const QueryContext& context, KeptRo
 }
 
 Status KeptRows::add(const arrow::RecordBatch& batch) {
-  uint64_t bytes = byte_size(batch);
+  uint64_t bytes = kept_size(batch);
   bytes -= take_up_to(bytes, free_bytes_);
   const uint64_t scanned = take_up_to(bytes, context_.scanned_bytes);
   taken_from_scans_ += scanned;

@@ -14,6 +14,9 @@ namespace {
 // The allocators may keep what a query has charged; less is not worth giving back.
 constexpr uint64_t kMuchMemory = 64 << 20;
 
+// Enough for the batches that all threads have in work, however little a query may keep.
+constexpr uint64_t kLeastForTexts = 128 << 20;
+
 }  // namespace
 
 Status QueryMemoryBudget::charge(uint64_t bytes) {
@@ -39,6 +42,7 @@ uint64_t query_memory_limit_from_env() {
 
 QueryContext::QueryContext()
     : budget(query_memory_limit_from_env()),
+      texts(budget.limit() == 0 ? 0 : std::max(budget.limit(), kLeastForTexts)),
       now(std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1)) {}
 
 Status QueryContext::check_cancelled() const {

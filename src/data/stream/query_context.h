@@ -19,6 +19,7 @@ class QueryMemoryBudget {
   // A limit of 0 is none.
   explicit QueryMemoryBudget(uint64_t limit) : limit_(limit) {}
 
+  uint64_t limit() const { return limit_; }
   Status charge(uint64_t bytes);
   void release(uint64_t bytes) { charged_.fetch_sub(bytes, std::memory_order_relaxed); }
 
@@ -72,6 +73,8 @@ struct QueryContext {
   const Value* find_variable(std::string_view name) const;
 
   mutable QueryMemoryBudget budget;
+  // The texts that functions have made. An operator that keeps some charges them to `budget` as well.
+  mutable QueryMemoryBudget texts;
   mutable std::atomic<uint64_t> scanned_bytes = 0;  // of tables and files; see `KeptRows`
   const std::atomic<bool>* cancelled = nullptr;
   std::shared_ptr<const Variables> variables;  // null when there are none

@@ -326,8 +326,8 @@ def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypat
         assert "memory budget exceeded" in error_of(empty, f"SELECT {call} FROM big"), call
     assert "memory budget exceeded" in error_of(empty, "SELECT REPEAT('a', 40000000) AS a, REPEAT('b', 40000000) AS b")
     # A long text that each row gets a part of.
-    long = "(SELECT LENGTH({}(REPEAT('x', 5000), n + {})) AS size FROM big) q"
-    for call in ("LEFT", 4990), ("RIGHT", 4990), ("SUBSTR", 5):
+    long = "(SELECT LENGTH({}(REPEAT('x', 10000), n + {})) AS size FROM big) q"
+    for call in ("LEFT", 9990), ("RIGHT", 9990), ("SUBSTR", 5):
         assert "memory budget exceeded" in error_of(empty, f"SELECT SUM(size) FROM {long.format(*call)}"), call
     # Text that has been used up is charged no longer.
     batches = " UNION ALL ".join(["SELECT LENGTH(SPACE(n * 30000000)) FROM (SELECT n FROM big LIMIT 1) one"] * 8)

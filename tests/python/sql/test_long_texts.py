@@ -140,6 +140,10 @@ STATEMENTS = {
     "SELECT COUNT(*) FROM long WHERE t IN (SELECT t FROM long WHERE n % 2 = 0)": None,
     "SELECT SUM(LENGTH(REVERSE(t))) FROM long": 1200 * 84_000,
     "SELECT SUM(LENGTH(REPEAT(SUBSTR(t, 1, 10), 10000))) FROM long": None,
+    # What thousands of functions make in one batch, and what constants make before there is one.
+    "SELECT " + ", ".join(f"n + {i}" for i in range(5000)) + " FROM visits": None,
+    "SELECT " + ", ".join(["REVERSE(t), UPPER(t)"] * 5) + " FROM long": None,
+    "SELECT LENGTH(CONCAT(" + ", ".join(["REPEAT('x', 30000000)"] * 20) + "))": None,
     "SELECT t FROM long WHERE n < 100": None,
     "CREATE TABLE copied AS SELECT * FROM long": None,
     "INSERT INTO copied SELECT n + 1200, t FROM long": 1200,

@@ -1,13 +1,9 @@
 #include "query/executor/expressions/text_writer.h"
 
-#include "data/stream/batch_source.h"
-
 namespace corvane {
 namespace {
 
-// 512 bytes for each row of a full batch: no ordinary use of a function meets the budget.
-constexpr uint64_t kUnchargedBytes = 16 << 20;
-constexpr uint64_t kChargedAtOnce = 1 << 20;
+constexpr uint64_t kUnchargedBytes = 64 << 10;
 
 }  // namespace
 
@@ -18,9 +14,7 @@ TextWriter::TextWriter(size_t rows) : nulls_(rows) {
 
 TextWriter::TextWriter(const Arguments& arguments) : TextWriter(arguments.rows) {
   charge_.reservation = arguments.text_reservation;
-  uint64_t uncharged = kUnchargedBytes;
-  for (const Operand& operand : arguments.operands) uncharged += byte_size(*operand.array->data());
-  room_ = std::min(uncharged, kMostBytes);
+  room_ = kUnchargedBytes;
 }
 
 TextWriter::Charge::~Charge() {
@@ -31,7 +25,8 @@ Status TextWriter::grow(uint64_t more) {
   if (more > kMostBytes || text_.size() + more > kMostBytes) {
     return fail(ErrorKind::OutOfMemory, "Text result is too large: more than 2 GiB in one batch of rows");
   }
-  const uint64_t room = std::min(text_.size() + more + kChargedAtOnce, kMostBytes);
+  const uint64_t size = text_.size() + more;
+  const uint64_t room = std::min(size + std::max(size / 8, kUnchargedBytes), kMostBytes);
   if (const auto reservation = charge_.reservation.lock()) {
     TRY(reservation->grow(room - room_));
     charge_.bytes += room - room_;

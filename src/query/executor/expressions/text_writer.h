@@ -8,8 +8,8 @@ namespace corvane {
 class TextWriter {
  public:
   explicit TextWriter(size_t rows);
-  // For the result of a kernel. REPEAT, REPLACE and their like can make any amount of text from little, so what goes
-  // far beyond the size of the arguments is charged to their reservation, for as long as the text lives.
+  // For the result of a kernel, which is charged to the reservation of the arguments for as long as it lives: functions
+  // can make any amount of text from little, and a statement may have thousands of them.
   explicit TextWriter(const Arguments& arguments);
 
   // The text of all rows so far. What is appended belongs to the present row.

@@ -95,7 +95,7 @@ Result<NodePtr> as_json(const Call& call, const NodePtr& value) {
   NodePtr text = as_text(value);
   if (!text) return invalid_data(call.name, " cannot take a value of type ", type_name(*value->type()));
   if (is_integer(*value) || value->type_id() == arrow::Type::BOOL) return text;
-  return apply_per_row<append_json_string>({std::move(text)}, Effort::Heavy, &call.context.budget);
+  return apply_per_row<append_json_string>({std::move(text)}, Effort::Heavy, &call.context.texts);
 }
 
 // The operands are JSON text; in an object, keys and values in turn.

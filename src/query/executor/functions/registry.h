@@ -44,13 +44,13 @@ struct FunctionEntry {
 // For a function that is a plain function of one row (see kernel.h).
 template <auto kFunction>
 Result<NodePtr> per_row(Call& call) {
-  return apply_per_row<kFunction>(std::move(call.arguments), Effort::Heavy, &call.context.budget);
+  return apply_per_row<kFunction>(std::move(call.arguments), Effort::Heavy, &call.context.texts);
 }
 
 // For one whose text comes from a kernel.
 inline Result<NodePtr> text_from(Call& call, Kernel kernel) {
   return apply_kernel(std::move(kernel), arrow::utf8(), std::move(call.arguments), Effort::Heavy, true,
-                      &call.context.budget);
+                      &call.context.texts);
 }
 template <Result<ArrayPtr> (*kKernel)(const Arguments&)>
 Result<NodePtr> text_from(Call& call) {

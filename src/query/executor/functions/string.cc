@@ -27,7 +27,8 @@ bool character(std::string& out, int64_t code) {
   return true;
 }
 
-// A column of texts in which each character is one byte, so that the offsets say all about lengths and positions.
+// A column of texts in which each character is one byte, so that the offsets say all about lengths and positions. Long
+// ones are left to `TextWriter`, which charges what is made of them.
 struct AsciiTexts {
   std::span<const int32_t> offsets;
   Text bytes;  // from the first offset on
@@ -38,7 +39,8 @@ std::optional<AsciiTexts> as_ascii(const Operand& operand, size_t rows) {
   if (operand.is_constant || array.type_id() != arrow::Type::STRING) return std::nullopt;
   const std::span<const int32_t> offsets(array.data()->GetValues<int32_t>(1), rows + 1);
   const Text bytes(array.data()->GetValues<char>(2, offsets.front()), offsets.back() - offsets.front());
-  return is_ascii(bytes) ? std::optional(AsciiTexts{offsets, bytes}) : std::nullopt;
+  constexpr size_t kMostBytes = 16 << 20;
+  return bytes.size() <= kMostBytes && is_ascii(bytes) ? std::optional(AsciiTexts{offsets, bytes}) : std::nullopt;
 }
 
 template <bool kUpper>
