@@ -74,7 +74,7 @@ def unknown_names(bench, round):
 
 
 LINES = [
-    Line("A queue that is nearly empty", repeated(queue), bar=20),
+    Line("A queue that is nearly empty", repeated(queue), bar=8),
     Line("INSERT of two rows, one with a NULL", repeated(some_nulls), bar=5),
     Line("Edits of long indexed documents", repeated(edits), bar=2),
     Line("CREATE, DROP and a DELETE among 500 tables", repeated(passing_tables, tables=500), bar=20),

@@ -48,6 +48,8 @@ constexpr Hint kHints[] = {
     {"TRY_CAST(", "write CASE WHEN s REGEXP '^-?[0-9]+$' THEN CAST(s AS BIGINT) END"},
     {"^CANNOT CAST TO ",
      "write CASE WHEN flag = TRUE THEN 1 WHEN flag = FALSE THEN 0 END for a Boolean, and UNIX_TIMESTAMP(at) for times"},
+    {"^DIVIDE BY ZERO", "write a / NULLIF(b, 0)"},
+    {"^NULLIF TYPE", "write IF(x = 0, NULL, x)"},
     {"TYPE IN PREDICATE: COLUMN", "write flag = TRUE"},
     {"EXPECTED NULL, GOT % IS NOT ", "write flag <> TRUE OR flag IS NULL, and a = b OR a IS NULL AND b IS NULL"},
     {"EXPECTED NULL, GOT TRUE", "write flag = TRUE"},
@@ -100,6 +102,9 @@ constexpr Hint kHints[] = {
     {"EXPECTED ON, GOT USING", "write ON a.id = b.id"},
     {"EXPECTED RPAREN, GOT UNION", "write IN (SELECT id FROM (SELECT ... UNION SELECT ...) q)"},
     {"REQUIRES AN ALIAS", "write a name after it: FROM (SELECT ...) q"},
+    {"^AGGREGATE COLUMN ", "a condition on groups stands in HAVING"},
+    {"EXPRESSION TYPE: WINDOW",
+     "write SELECT ... FROM (SELECT ..., ROW_NUMBER() OVER (...) AS place FROM t) q WHERE place = 1"},
     {" QUALIFY ", "write SELECT ... FROM (SELECT ..., ROW_NUMBER() OVER (...) AS place FROM t) q WHERE place = 1"},
     {") IN (", "write EXISTS (SELECT 1 FROM u WHERE u.a = t.a AND u.b = t.b)"},
     {"FUNCTION: UNNEST", "write SELECT item FROM t LATERAL VIEW EXPLODE(SPLIT(s, ',')) e AS item"},
@@ -151,8 +156,10 @@ constexpr Hint kHints[] = {
     {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
     {" RENAME TO ", "write CREATE TABLE new_name (...), INSERT INTO new_name SELECT ..., and DROP TABLE"},
     {"EXPECTED SQL STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
-    {" ALTER COLUMN ", "add a column, UPDATE t SET new = old, drop the old one, and rename the new"},
-    {"GOT DOT", "a table of another database stands in double quotes: \"archive.visits\""},
+    {" ALTER COLUMN ",
+     "add a column, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM t, drop the old one, and "
+     "rename the new"},
+    {"PAREN, GOT DOT", "a table of another database stands in double quotes: \"archive.visits\""},
 
     // Names.
     {"EXPECTED IDENTIFIER", "a name belongs here; one that is a keyword stands in double quotes"},

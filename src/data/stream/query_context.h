@@ -79,6 +79,7 @@ struct QueryContext {
   const std::atomic<bool>* cancelled = nullptr;
   std::shared_ptr<const Variables> variables;  // null when there are none
   int64_t now;                                 // microseconds since 1970, read once: NOW() is one value in a statement
+  std::atomic<size_t> random_calls = 0;        // that have been bound
   std::string_view route;                      // the route that answered, for EXPLAIN ANALYZE; always a literal
 };
 

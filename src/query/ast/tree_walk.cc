@@ -5,7 +5,7 @@
 namespace corvane {
 namespace {
 
-// Looks through the fields of one node, down to its children. `Sink` is told of `child(pointer)`, of `text(bytes)` and
+// Looks through the fields of one node, down to its children. `Sink` is told of `child(pointer)`, of `text(string)` and
 // of each `element()` of a list.
 template <class Sink>
 struct FieldWalk {
@@ -42,9 +42,9 @@ struct FieldWalk {
     } else if constexpr (BoxField<Field>) {
       field(*value);
     } else if constexpr (std::same_as<Field, std::string>) {
-      sink.text(value.size());
+      sink.text(value);
     } else if constexpr (std::same_as<Field, Value>) {
-      if (const auto* bytes = std::get_if<std::string>(&value.payload())) sink.text(bytes->size());
+      if (const auto* bytes = std::get_if<std::string>(&value.payload())) sink.text(*bytes);
     }
   }
 
@@ -129,7 +129,7 @@ void add_conjuncts(const SqlExpr& condition, bool open_parentheses, std::vector<
 void for_each_child_pointer(NodePointer node, FunctionRef<void(NodePointer)> visit) {
   struct {
     FunctionRef<void(NodePointer)> child;
-    void text(size_t) {}
+    void text(const std::string&) {}
     void element() {}
   } sink{visit};
   walk_fields(node, sink);
@@ -142,7 +142,7 @@ TreeSize measure(NodePointer node) {
       size.nodes += below.nodes;
       size.depth = std::max(size.depth, below.depth + 1);
     }
-    void text(size_t bytes) { size.nodes += bytes / kBytesPerNode; }
+    void text(const std::string& text) { size.nodes += text.size() / kBytesPerNode; }
     void element() { ++size.nodes; }
     TreeSize size{.nodes = 1, .depth = 1};
   } sink;
@@ -169,6 +169,27 @@ Status rewrite_table_sources(SqlStatement& statement, TableResolver resolve) {
   };
   TableWalk<FromItem>{rewrite}(statement);
   return status;
+}
+
+std::optional<std::set<std::string>> column_names_in(NodePointer node) {
+  struct {
+    void child(NodePointer pointer) {
+      if (!names) return;
+      std::optional<std::set<std::string>> below = column_names_in(pointer);
+      below ? names->merge(*below) : names.reset();
+    }
+    void text(const std::string& text) {
+      for (size_t begin = 0; names && begin != text.npos + 1; begin = text.find('.', begin) + 1) {
+        names->insert(text.substr(begin));
+      }
+    }
+    void element() {}
+    std::optional<std::set<std::string>> names{std::in_place};
+  } sink;
+  const auto* const* select = std::get_if<const SelectStatement*>(&node);
+  if (select && std::ranges::any_of((*select)->columns, is_star)) return std::nullopt;
+  walk_fields(node, sink);
+  return std::move(sink.names);
 }
 
 size_t count_table_references(const SqlStatement& statement, std::string_view name) {

@@ -4,6 +4,8 @@
 // `SelectStatement`, `FromItem` and `SqlExpr`. It looks through what lies between them (items, joins, keys).
 #pragma once
 
+#include <set>
+
 #include "base/functional.h"
 #include "base/result.h"
 #include "query/ast/syntax_tree.h"
@@ -44,6 +46,9 @@ const SqlExpr& without_parentheses(const SqlExpr& expression);
 
 // The operands of a chain of AND. One in parentheses counts as a single operand, unless they are to be opened.
 std::vector<const SqlExpr*> conjuncts_of(const SqlExpr& condition, bool open_parentheses = false);
+
+// Every text in the tree that may name a column, with and without its qualifier. Nothing where a `*` names them all.
+std::optional<std::set<std::string>> column_names_in(NodePointer node);
 
 // What takes the place of a named table.
 struct TableReplacement {

@@ -7,6 +7,7 @@
 #include "base/thread_limit.h"
 #include "data/array_value.h"
 #include "data/concatenation.h"
+#include "data/text_size.h"
 #include "query/executor/bind/binding.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/statement_state.h"
@@ -41,10 +42,16 @@ size_t query_threads_from_env() {
 }
 
 Result<uint64_t> deliver(BatchSource& rows, QueryContext& context, FunctionRef<Result<Flow>(const BatchPtr&)> consume) {
+  constexpr uint64_t kMostText = 16 << 20;  // each row gets its own
   uint64_t delivered = 0;
   TRY(for_each_batch(rows, context, [&](const BatchPtr& batch) -> Result<Flow> {
     delivered += batch->num_rows();
-    return consume(TRY(exported_as_one(*rows.schema(), {batch})));
+    Flow flow = Flow::Continue;
+    TRY(cut_by_text(batch, kMostText, [&](const BatchPtr& part) -> Status {
+      if (flow == Flow::Continue) flow = TRY(consume(TRY(exported_as_one(*rows.schema(), {part}))));
+      return {};
+    }));
+    return flow;
   }));
   if (delivered == 0) TRY(consume(TRY(arrow::RecordBatch::MakeEmpty(exported_schema(*rows.schema())))));
   return delivered;

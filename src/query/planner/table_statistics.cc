@@ -5,6 +5,7 @@
 #include "base/calendar.h"
 #include "base/siphash.h"
 #include "query/ast/tree_text.h"
+#include "storage/on_demand/mmap_scan/estimate.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -129,6 +130,8 @@ struct PlannerState {
   std::weak_ptr<const TableSnapshot> described;  // by `stats`
   std::optional<FileStamp> outdated;             // the file, once it describes the table no longer
   std::optional<FeedbackMap> feedback;           // the file is read once
+  std::weak_ptr<const TableSnapshot> counted;    // of which `distinct_values` are known, by column
+  std::map<int, double> distinct_values;
 };
 
 // Null when it is missing or unreadable.
@@ -241,6 +244,29 @@ std::shared_ptr<const TableStats> load_table_stats(TableBackend& table, bool may
   return state->stats = std::move(stored);
 }
 
+double distinct_values(TableBackend& table, const SnapshotPtr& snapshot, int column) {
+  const auto state = table.slot<PlannerState>();
+  {
+    const std::lock_guard lock(state->mutex);
+    if (state->counted.lock() != snapshot) {
+      state->counted = snapshot;
+      state->distinct_values.clear();
+    }
+    const auto known = state->distinct_values.find(column);
+    if (known != state->distinct_values.end()) return known->second;
+  }
+  const std::shared_ptr<const TableStats> stats = load_table_stats(table, true);
+  const ColumnStats* counted = nullptr;
+  if (stats) {
+    const auto found = stats->columns.find(snapshot->arrow_schema()->field(column)->name());
+    if (found != stats->columns.end()) counted = &found->second;
+  }
+  const double values = counted ? static_cast<double>(counted->ndv) : distinct_values(*snapshot, column);
+  const std::lock_guard lock(state->mutex);
+  if (state->counted.lock() == snapshot) state->distinct_values[column] = values;
+  return values;
+}
+
 void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableStats stats) {
   stats.table_bytes = disk_state(table).bytes;
   stats.collected_at = std::max<int64_t>(now_micros() / 1000, 0);
@@ -253,6 +279,7 @@ void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableS
   const std::lock_guard lock(state->mutex);
   state->stats = std::make_shared<const TableStats>(std::move(stats));
   state->described = described;
+  state->counted.reset();
 }
 
 uint64_t plan_feedback_key(const Path& table_path, const SelectStatement& select) {

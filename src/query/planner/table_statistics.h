@@ -45,6 +45,10 @@ struct TableStats {
 // The statistics of ANALYZE. Null unless they describe the table as this process last saw it, or `may_be_outdated`.
 std::shared_ptr<const TableStats> load_table_stats(TableBackend& table, bool may_be_outdated = false);
 
+// How many values a column of `snapshot` has: as ANALYZE has counted them, which stays good enough when rows change, or
+// by a sample. Remembers the answer.
+double distinct_values(TableBackend& table, const SnapshotPtr& snapshot, int column);
+
 // Keeps `stats`, which were taken from `described`, unless the table has changed since. Fills in time and size.
 void store_table_stats(TableBackend& table, const SnapshotPtr& described, TableStats stats);
 

@@ -16,9 +16,10 @@ namespace {
 // A smaller table is read in the time that it takes to write a file.
 constexpr uint64_t kRowsWorthAFile = crossover(1 << 16);
 
-// Whether none of so many values is NULL or NaN.
-bool are_complete(const ColumnTotals& totals, uint64_t rows) {
-  return totals.count() == rows && !std::isnan(average_of(totals.floats).value_or(0));
+// Of `segments` segments with `rows` rows, whose totals these are.
+SoundSegments sound_segments(size_t segments, const ColumnTotals& totals, uint64_t rows) {
+  const bool has_null = totals.count() != rows, has_nan = std::isnan(average_of(totals.floats).value_or(0));
+  return {has_null ? 0 : segments, has_nan ? 0 : segments};
 }
 
 // The totals that the statistics file gives for all row groups of a table file.
@@ -29,15 +30,13 @@ struct StoredTotals {
 
   bool know(int column) const { return column > 0 && std::cmp_less_equal(column, totals.size()) && totals[column - 1]; }
 
-  // Of how many segments, from the first on, no stored value of `column` is NULL or NaN.
-  size_t complete_segments(const TableSnapshot& table, int column) const {
-    if (!are_complete(*totals[column - 1], rows)) return 0;
+  SoundSegments sound_segments_of(const TableSnapshot& table, int column) const {
     size_t same = 0;
     while (same < std::min(groups.size(), table.segment_count()) && table.segment(same).group() &&
            table.segment(same).group() == groups[same].lock()) {
       ++same;
     }
-    return same;
+    return sound_segments(same, *totals[column - 1], rows);
   }
 
   // Whether the table begins with these row groups, and no row in them was deleted or got another value in `column`,
@@ -261,19 +260,19 @@ Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const Snaps
   return totals;
 }
 
-Result<size_t> complete_segments(const TablePtr& table, const SnapshotPtr& snapshot, int column,
-                                 FunctionRef<Status()> check_cancelled) {
+Result<SoundSegments> find_sound_segments(const TablePtr& table, const SnapshotPtr& snapshot, int column,
+                                          FunctionRef<Status()> check_cancelled) {
   const std::shared_ptr<KnownTotals> known = table->slot<KnownTotals>();
   std::shared_ptr<const StoredTotals> stored = known->stored();
   if (!stored || stored->groups.empty() || stored->groups[0].expired()) {
-    if (!is_pure(*snapshot)) return 0;
+    if (!is_pure(*snapshot)) return SoundSegments();
     stored = load_stored(*snapshot, *known) ? known->stored() : nullptr;
   }
-  if (stored && stored->know(column)) return stored->complete_segments(*snapshot, column);
+  if (stored && stored->know(column)) return stored->sound_segments_of(*snapshot, column);
   const bool is_float = snapshot->arrow_schema()->field(column)->type()->id() == arrow::Type::DOUBLE;
-  if (!is_float || !is_pure(*snapshot) || snapshot->row_count() < kRowsWorthAFile) return 0;
+  if (!is_float || !is_pure(*snapshot) || snapshot->row_count() < kRowsWorthAFile) return SoundSegments();
   const std::vector<ColumnTotals> totals = TRY(read_totals(table, snapshot, {&column, 1}, check_cancelled));
-  return are_complete(totals[0], snapshot->row_count()) ? snapshot->segment_count() : 0;
+  return sound_segments(snapshot->segment_count(), totals[0], snapshot->row_count());
 }
 
 }  // namespace corvane

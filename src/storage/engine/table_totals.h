@@ -4,6 +4,7 @@
 
 #include "base/functional.h"
 #include "storage/on_demand/format/column_totals.h"
+#include "storage/on_demand/mmap_scan/top_rows.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {
@@ -13,9 +14,8 @@ namespace corvane {
 Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
                                               std::span<const int> columns, FunctionRef<Status()> check_cancelled);
 
-// Of how many segments, from the first on, it is known that a column stores neither NULL nor NaN. Reads a large column of
-// floats if there is no statistics file, and leaves one.
-Result<size_t> complete_segments(const TablePtr& table, const SnapshotPtr& snapshot, int column,
-                                 FunctionRef<Status()> check_cancelled);
+// Reads a large column of floats if there is no statistics file, and leaves one.
+Result<SoundSegments> find_sound_segments(const TablePtr& table, const SnapshotPtr& snapshot, int column,
+                                          FunctionRef<Status()> check_cancelled);
 
 }  // namespace corvane

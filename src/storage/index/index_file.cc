@@ -119,10 +119,13 @@ Status write_index_file(const KeyedTable& table, const IndexMeta& index, bool sy
   if (columns.size() == 1) TRY(write_nulls(snapshot, columns[0], out));
   std::vector<TypePtr> types;
   for (const size_t column : columns) types.push_back(snapshot->arrow_schema()->field(column + 1)->type());
+  std::vector<Value> parts;
   std::optional<Key> last;
   TRY(keys->for_each([&](Key key, RowId id) -> Result<Flow> {
-    if (last != key) TRY(out.begin_key(parts_of(key, types)));
-    last = key;
+    if (std::exchange(last, key) != key) {
+      read_parts(key, types, parts);
+      TRY(out.begin_key(parts));
+    }
     TRY(out.add(id));
     return Flow::Continue;
   }));

@@ -90,7 +90,7 @@ Status KeyIndex::for_each(FunctionRef<Result<Flow>(Key, RowId)> visit) const {
   };
   for (size_t run = 0; run < runs_.size(); ++run) advance(run, 0);
   while (!heads.empty()) {
-    std::ranges::pop_heap(heads, is_later);
+    if (heads.size() > 1) std::ranges::pop_heap(heads, is_later);
     const Cursor first = heads.back();
     heads.pop_back();
     if (TRY(visit(first.key, first.id)) == Flow::Stop) return {};

@@ -142,11 +142,13 @@ std::optional<uint64_t> word_of(const Value& value) {
 
 int64_t integer_of(Key key) { return static_cast<int64_t>(key.head ^ kSignBit); }
 
-std::vector<Value> parts_of(Key key, std::span<const TypePtr> types) {
+void read_parts(Key key, std::span<const TypePtr> types, std::vector<Value>& parts) {
+  parts.clear();
   if (types.size() == 1) {
-    return {has_words(*types[0]) ? value_of(key.head, *types[0]) : value_of(std::string(key.text), *types[0])};
+    const arrow::DataType& type = *types[0];
+    parts.push_back(has_words(type) ? value_of(key.head, type) : value_of(std::string(key.text), type));
+    return;
   }
-  std::vector<Value> parts;
   for (const TypePtr& type : types) {
     const bool is_null = key.text[0] == '\0';
     key.text.remove_prefix(1);
@@ -159,7 +161,6 @@ std::vector<Value> parts_of(Key key, std::span<const TypePtr> types) {
       parts.push_back(value_of(take_text(key.text), *type));
     }
   }
-  return parts;
 }
 
 OwnedKey::OwnedKey(std::span<const Value> parts, size_t column_count) {

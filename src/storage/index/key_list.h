@@ -19,8 +19,8 @@ struct Key {
 // The value of a key of one integer column.
 int64_t integer_of(Key key);
 
-// The values that a key of columns of these `types` stands for. Dates and timestamps come as integers.
-std::vector<Value> parts_of(Key key, std::span<const TypePtr> types);
+// Makes `parts` the values that a key of columns of these `types` stands for. Dates and timestamps come as integers.
+void read_parts(Key key, std::span<const TypePtr> types, std::vector<Value>& parts);
 
 // The key of one or more columns, or the leading part of it.
 class OwnedKey {

@@ -223,11 +223,13 @@ Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<con
 Result<bool> KeyedTable::repeats_key(const KeyColumns& columns) const {
   std::vector<TypePtr> types;
   for (const size_t column : columns) types.push_back(snapshot_->arrow_schema()->field(column + 1)->type());
+  std::vector<Value> parts;
   std::optional<Key> last;
   bool repeats = false;
   TRY(TRY(index(columns))->for_each([&](Key key, RowId) -> Result<Flow> {
-    repeats = last == key && std::ranges::none_of(parts_of(key, types), &Value::is_null);
-    last = key;
+    if (std::exchange(last, key) != key) return Flow::Continue;
+    read_parts(key, types, parts);
+    repeats = std::ranges::none_of(parts, &Value::is_null);
     return repeats ? Flow::Stop : Flow::Continue;
   }));
   return repeats;

@@ -173,10 +173,13 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         ("CREATE OR REPLACE VIEW v AS SELECT id FROM t", "write CREATE VIEW"),
         ("SELECT id FROM t WHERE flag IS NOT TRUE", "flag <> TRUE OR flag IS NULL"),
         ("SELECT STDDEV_POP(x) FROM t", "SQRT(AVG("),
+        ("SELECT 1 / 0", "NULLIF(b, 0)"),
         ("SELECT s ->> 'a' FROM t", "GET_JSON_OBJECT"),
         ("UPDATE t SET seen = CURRENT_TIMESTAMP", "as a text"),
         ("INSERT INTO t (id) VALUES (1 + 1)", "INSERT INTO t SELECT"),
         ("SELECT id FROM t WHERE MATCH('fox')", "CREATE FTS INDEX"),
+        ("SELECT id FROM t WHERE COUNT(*) > 1", "HAVING"),
+        ("SELECT id FROM t WHERE ROW_NUMBER() OVER (ORDER BY x) = 1", "WHERE place = 1"),
         ("SELECT * FROM 'semicolons.csv'", "delimiter='auto'"),
     ],
 )

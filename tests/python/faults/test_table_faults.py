@@ -72,6 +72,11 @@ SCENARIOS = [
             lambda db: db.delete_batch([1, 20]),
             lambda db: db.delete(3),
             lambda db: db.delete_batch([4, 30]),
+            lambda db: db.store(row(41)),
+            lambda db: db.store(row(42)),
+            lambda db: db.delete(42),  # the end of the side file
+            lambda db: db.store(row(43)),
+            lambda db: db.delete(41),
         ],
     ),
     Scenario(

@@ -25,6 +25,7 @@ def database(tmp_path_factory):
     db.store_columnar({"i": list(numbers), "x": [n / 7 for n in numbers], "s": [f"row {n}" for n in numbers]})
     for _ in range(4):
         db.execute("INSERT INTO big SELECT i, x, s FROM big")
+    db.execute("CREATE TABLE documents AS SELECT i, REPEAT('x', 100000) AS body FROM big WHERE i < 300")
     db.close()
     return directory
 
@@ -107,16 +108,16 @@ def test_slow_readers(database):
         flight.connect(f"grpc://127.0.0.1:{server.port}") as client,
     ):
         get(client, "SELECT i FROM t")
-        before = most = server.memory()
-        reader = client.do_get(flight.Ticket(b"SELECT * FROM big"))
-        count = 0
-        for position, batch in enumerate(reader):
-            count += batch.data.num_rows
-            if position < 20:
-                time.sleep(0.02)
-                most = max(most, server.memory())
-        assert count == ROWS
-        assert most - before < 120 << 20
+        for table, rows in [("big", ROWS), ("documents", 16 * 300)]:
+            before = most = server.memory()
+            count = 0
+            for position, batch in enumerate(client.do_get(flight.Ticket(f"SELECT * FROM {table}".encode()))):
+                count += batch.data.num_rows
+                if position < 20:
+                    time.sleep(0.02)
+                    most = max(most, server.memory())
+            assert count == rows
+            assert most - before < 120 << 20
 
         # One goes away, another stops reading. Neither keeps the server from ending.
         client.do_get(flight.Ticket(b"SELECT * FROM big")).cancel()

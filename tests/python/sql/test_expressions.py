@@ -324,6 +324,7 @@ def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypat
     # The last is within the budget batch by batch, and beyond it as a whole.
     for call in "REPEAT(s, n * 50000000)", f"REPLACE{product}", f"REGEXP_REPLACE{product}", "LPAD(s, n * 1000, '.')":
         assert "memory budget exceeded" in error_of(empty, f"SELECT {call} FROM big"), call
+    assert "memory budget exceeded" in error_of(empty, "SELECT REPEAT('a', 40000000) AS a, REPEAT('b', 40000000) AS b")
     # A long text that each row gets a part of.
     long = "(SELECT LENGTH({}(REPEAT('x', 10000), n + {})) AS size FROM big) q"
     for call in ("LEFT", 9990), ("RIGHT", 9990), ("SUBSTR", 5):

@@ -5,7 +5,7 @@ import random
 from collections import Counter
 
 import pytest
-from support import finish, open_memory_database, rows, scalar, start_python, without_rewrites
+from support import compress, finish, open_memory_database, rows, scalar, start_python, without_rewrites
 
 TABLES = "abcdef"
 
@@ -130,7 +130,7 @@ def test_a_chain_of_joins_in_any_order():
         "SELECT SUM(10 / f.k) FROM f JOIN d ON f.k = d.k",  # 0 has no partner
         "SELECT d.name, SUM(f.v), SUM(d.k), AVG(f.x), COUNT(f.s), COUNT(DISTINCT d.k) FROM f JOIN d ON f.k = d.k GROUP BY d.name",
         "SELECT d.name, SUM(CASE WHEN f.k IS NULL THEN 5 ELSE 1 END), SUM(f.v), SUM(d.k) FROM f RIGHT JOIN d ON f.k = d.k GROUP BY d.name",
-        "SELECT f.s, SUM(f.v), SUM(d.k), COUNT(*), SUM(f.v * d.k) FROM f FULL JOIN d ON f.k = d.k AND d.name <> 'text 1' GROUP BY f.s",
+        "SELECT f.s, SUM(f.v), SUM(d.k), COUNT(*), SUM(f.v * d.k) FROM f FULL JOIN d ON f.k = d.k AND d.name <> 'text 1' AND f.s <> 'text 3' GROUP BY f.s",
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
         "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",
@@ -184,6 +184,18 @@ def test_totals_of_pairs_that_are_never_made(join):
     assert sorted(rows(db, f"SELECT DISTINCT a.k, c.k FROM t a {join} t b ON a.k = b.k {join} t c ON b.k = c.k")) == [
         (k, k) for k in range(keys)
     ]
+
+
+@pytest.mark.parametrize("is_analyzed", [False, True])
+def test_values_are_counted_without_recent_statistics(db, is_analyzed):
+    """The keys lie far apart, so only a sample or ANALYZE tells how few they are. There are 10^13 pairs."""
+    db.create_table("t")
+    db.store_columnar({"k": [n % 10 * 10**9 for n in range(100_000)]})
+    compress(db, 2)
+    if is_analyzed:
+        db.execute("ANALYZE t")
+    db.execute("INSERT INTO t (k) VALUES (5)")
+    assert scalar(db, "SELECT COUNT(*) FROM t a JOIN t b ON a.k = b.k JOIN t c ON b.k = c.k") == 10**13 + 1
 
 
 def test_keys_that_may_fail():

@@ -74,7 +74,7 @@ def test_variables_belong_to_their_session(db, tmp_path):
         "SELECT MAX(y.s) FROM t x JOIN t y ON x.a = y.a",
         "SELECT s FROM t ORDER BY s",
         "SELECT x.a, y.a FROM t x CROSS JOIN (SELECT a FROM t LIMIT 100000) y",
-        "WITH c AS (SELECT s, a FROM t) SELECT MAX(s) FROM c UNION ALL SELECT MIN(s) FROM c",
+        "WITH c AS (SELECT s, RAND() AS r FROM t) SELECT MAX(s), MAX(r) FROM c UNION ALL SELECT MIN(s), MIN(r) FROM c",
         "WITH RECURSIVE n(v) AS (SELECT 1 UNION ALL SELECT v FROM n, (SELECT 1 FROM t LIMIT 9) s) SELECT COUNT(*) FROM n",
     ],
 )
@@ -93,6 +93,39 @@ def test_a_computed_key_takes_no_more_memory_than_its_values(db, monkeypatch, sq
     store(db, "t", i=range(rows), s=(f"{number:1000}" for number in range(rows)), v=[[0.5] * 256] * rows)
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "8")
     assert len(arrow(db, f"SELECT {sql.format(key)}")) == rows
+
+
+@pytest.mark.parametrize(
+    ("entry", "query", "expected"),
+    [
+        ("SELECT * FROM t", "SELECT a.v, b.v FROM e a JOIN e b ON a.k = b.k - 1 WHERE a.k = 7", [(14, 16)]),
+        (
+            "SELECT k, SUM(v) AS s FROM t GROUP BY k",
+            "SELECT a.s + b.s FROM e a, e b WHERE a.k = 7 AND b.k = 9",
+            [(32,)],
+        ),
+        (
+            "SELECT k + 0 AS k, v, note FROM t",
+            "SELECT COUNT(v), (SELECT COUNT(*) FROM e x WHERE x.k < 5) FROM e",
+            [(300_000, 5)],
+        ),
+        (
+            "SELECT k, RAND() AS r FROM t WHERE k < 150000",
+            "SELECT COUNT(*) FROM e a JOIN e b ON a.k = b.k AND a.r = b.r WHERE a.k < 9",
+            [(9,)],
+        ),
+    ],
+)
+def test_an_entry_that_is_read_twice_takes_no_memory_for_what_nobody_wants(db, monkeypatch, entry, query, expected):
+    store(
+        db,
+        "t",
+        k=range(300_000),
+        v=range(0, 600_000, 2),
+        note=[f"a note of some length, number {k}" for k in range(300_000)],
+    )
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "12")
+    assert rows(db, f"WITH e AS ({entry}) {query}") == expected
 
 
 def test_an_equality_in_where_makes_a_join_of_a_product(db):

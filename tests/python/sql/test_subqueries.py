@@ -37,6 +37,15 @@ SUBQUERIES = [
     "ROW_NUMBER() OVER (ORDER BY v) FROM u WHERE u.s = t.s",
     "v FROM (SELECT v, k FROM u WHERE u.s = t.s) part WHERE part.k = t.k",
     "v FROM u WHERE u.k = t.k AND EXISTS (SELECT 1 FROM u w WHERE w.v = u.v AND w.d = t.d)",
+    "MAX(v) FROM (SELECT v FROM u WHERE u.k = t.k ORDER BY v LIMIT 2) part",
+    "n + 1 FROM (SELECT COUNT(*) AS n FROM u WHERE u.k = t.k) part WHERE n <> t.f",
+    "v FROM (SELECT v FROM u WHERE u.k = t.k UNION SELECT k FROM u WHERE u.d = t.d) part",
+    "v FROM (SELECT v FROM u WHERE u.k = t.k UNION ALL SELECT k FROM u ORDER BY v LIMIT 3) part",
+    "part.v FROM u LEFT JOIN (SELECT k, MAX(v) AS v FROM u WHERE s = t.s GROUP BY k) part ON part.k = u.v WHERE u.k = t.k",
+    "w.v FROM u RIGHT JOIN u w ON u.v = w.k AND u.f > 2 WHERE w.k = t.k AND w.v > 2",
+    "MAX(u.v) FROM u FULL JOIN u w ON u.v = w.k WHERE w.k = t.k OR u.s = t.s",
+    "w.v FROM u RIGHT JOIN u w ON u.v = w.k AND u.f > t.f WHERE w.k = t.k",
+    "w.v FROM u RIGHT JOIN (SELECT v, k FROM u WHERE u.s = t.s) w ON u.v = w.k",
 ]
 
 
@@ -97,6 +106,11 @@ def test_many_keys_in_many_batches():
     assert scalar(db, f"SELECT COUNT(*) FROM big WHERE EXISTS (SELECT 1 {pairs})") == count // 2
     assert scalar(db, f"SELECT SUM((SELECT COUNT(*) {pairs})) FROM big") == count
     assert scalar(db, f"SELECT COUNT(*) FROM big WHERE k IN (SELECT (k - 1) / 2 {pairs})") == count // 2
+    for source in (
+        f"(SELECT k {pairs}) part",
+        "big other RIGHT JOIN big later ON other.k = later.k WHERE later.half = big.k",
+    ):
+        assert scalar(db, f"SELECT SUM((SELECT COUNT(*) FROM {source})) FROM big") == count
     assert scalar(db, "SELECT COUNT(*) FROM big WHERE k NOT IN (SELECT half FROM big)") == count // 2
 
 
@@ -122,6 +136,20 @@ def test_the_row_before(monkeypatch, condition, distance):
     assert rows(db, f"SELECT COUNT(v), SUM(at + 1 - v) FROM (SELECT at, ({before}) AS v FROM r) x") == [
         (rows_before, rows_before * distance)
     ]
+
+
+@pytest.mark.parametrize(("page", "expected"), [("LIMIT 1", [1, 0, 3997]), ("LIMIT 1 OFFSET 1", [2, 2, 3999])])
+def test_the_nearest_rows(monkeypatch, page, expected):
+    """All pairs would take half a gigabyte."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_memory_database()
+    count = 4000
+    db.create_table("r")
+    db.store_columnar({"at": [n * 7 % count for n in range(count)]})
+    nearest = f"SELECT p.at FROM r p WHERE p.at <> r.at ORDER BY ABS(p.at - r.at), p.at {page}"
+    found = dict(rows(db, f"SELECT at, ({nearest}) FROM r"))
+    assert [found[0], found[1], found[3998]] == expected
+    assert all(abs(near - at) == 1 for at, near in found.items() if 0 < at < count - 1)
 
 
 def test_deep_nesting_is_not_exponential(db):

@@ -284,7 +284,9 @@ def test_ten_rows_touch_one_row_group(db, tmp_path):
 def test_a_page_touches_few_of_the_rows_before_it(db, tmp_path):
     count = 1_000_000
     db.create_table("t")
-    db.store_columnar({"i": list(range(count)), "x": [float(number ^ 1) for number in range(count)]})
+    db.store_columnar(
+        {"i": list(range(count)), "x": [float(number ^ 1) if number else None for number in range(count)]}
+    )
     compact(db)
     size = Path(table_path(db)).stat().st_size
     db.close()
@@ -295,8 +297,8 @@ def test_a_page_touches_few_of_the_rows_before_it(db, tmp_path):
         print(sum(map(int, re.findall(r"/t\\.corv\\n(?:.*\\n)+?Rss: *(\\d+)", open("/proc/self/smaps").read()))))
     """
     for sql, first in {
-        "SELECT i FROM t ORDER BY x DESC LIMIT 5": count - 2,
-        "SELECT i, x FROM t WHERE i <> 5 ORDER BY x DESC, i LIMIT 5": count - 2,
+        "SELECT i FROM t ORDER BY x DESC NULLS LAST LIMIT 5": count - 2,
+        "SELECT i, x FROM t WHERE i <> 5 ORDER BY x DESC NULLS LAST, i LIMIT 5": count - 2,
         "SELECT i, x FROM t LIMIT 5 OFFSET 900000": 900_000,
     }.items():
         # Each thread begins with a row group of its own.

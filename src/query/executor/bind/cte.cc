@@ -5,6 +5,9 @@
 #include "query/ast/tree_walk.h"
 #include "query/executor/context/statement_state.h"
 #include "query/executor/operators/set_operations.h"
+#include "query/executor/plan/rearranged.h"
+#include "query/executor/plan/shared_rows.h"
+#include "query/planner/rewrites.h"
 
 namespace corvane {
 
@@ -233,6 +236,43 @@ bool can_stream(const CommonTable& table, const Binding& mention) {
   return (table.recursive || is_plain(table)) && table.mentions == 1 && !mention.repeated;
 }
 
+// Whatever reads the entry has no use for other columns than those that it names.
+void drop_unnamed_columns(BoundQuery& query, const statement::Cte& entry) {
+  const auto names = column_names_in(&*entry.main);
+  if (!names) return;
+  const auto is_named = [&](const OutputColumn& column) { return names->contains(column.name); };
+  if (std::ranges::any_of(query.columns, is_named)) std::erase_if(query.columns, std::not_fn(is_named));
+}
+
+// Whether its rows are columns of a table, and such a share of the table's rows that it costs more to hold them than to
+// read them again.
+bool is_mostly_a_table(const BoundQuery& query) {
+  constexpr double kLeastShare = 0.25;
+  const TableSnapshot* const table = query.rows->table();
+  if (!table || query.rows->estimate_rows({}) < kLeastShare * static_cast<double>(table->row_count())) return false;
+  return std::ranges::all_of(query.columns, [width = table->arrow_schema()->num_fields()](const OutputColumn& output) {
+    return output.column < width;
+  });
+}
+
+// The rows of an entry with several readers: in memory, unless they take much work and each reader may want few of them.
+Result<BoundQuery> shared(BoundQuery query, size_t readers, bool is_always_the_same, QueryContext& context) {
+  constexpr double kManyRows = crossover(1 << 17);
+  if (!is_always_the_same || !rewrites_enabled() || query.rows->estimate({}).most_handled < kManyRows) {
+    const SourcePtr rows = TRY(open(query));
+    return as_query(TRY(collect_charged(*rows, context)));
+  }
+  if (is_mostly_a_table(query)) return query;
+  Columns columns;
+  for (OutputColumn& column : query.columns) {
+    columns.push_back(std::exchange(column.column, static_cast<int>(columns.size())));
+  }
+  query.rows = shared_rows(rearranged(std::move(query.rows), std::move(columns)), readers, context);
+  query.table = nullptr;
+  query.snapshot = nullptr;
+  return query;
+}
+
 Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   if (std::optional<BoundQuery> known = table.result()) return std::move(*known);
   const statement::Cte& entry = table.entry;
@@ -241,6 +281,7 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   body.outer = nullptr;
   body.repeated = false;
 
+  const size_t random_calls = mention.context().random_calls;
   BoundQuery query =
       TRY(table.recursive ? bind_recursion(entry, body) : bind_renamed(*entry.body, entry.column_aliases, body));
   if (can_stream(table, mention)) return query;
@@ -248,8 +289,9 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
     return table.keep(without_rows(schema_of(query), mention.context()));
   }
   if (table.names_route && !table.recursive) mention.context().route = "cte_materialize";
-  const SourcePtr rows = TRY(open(query));
-  return table.keep(as_query(TRY(collect_charged(*rows, mention.context()))));
+  drop_unnamed_columns(query, entry);
+  const bool is_always_the_same = !table.recursive && mention.context().random_calls == random_calls;
+  return table.keep(TRY(shared(std::move(query), table.mentions, is_always_the_same, mention.context())));
 }
 
 }  // namespace

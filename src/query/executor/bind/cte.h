@@ -1,5 +1,5 @@
-// WITH entries. One that is mentioned once is bound where it is mentioned, like a derived table. Any other is computed
-// once, when it is first bound, and held in memory until its statement ends.
+// WITH entries. One that is mentioned once is bound where it is mentioned, like a derived table. Any other is held in
+// memory until its statement ends, unless it costs less to compute it anew for each mention (`plan/shared_rows.h`).
 #pragma once
 
 #include "query/executor/bind/binding.h"

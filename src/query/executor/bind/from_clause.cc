@@ -75,9 +75,18 @@ class FromBinder {
 
   Result<BoundFrom> bind() {
     TRY(bind_first_source());
-    if (binding_.together) TRY(add_outer_rows());
+    if (adds_outer_rows_last_) {
+      from_.scope.set_outer(binding_.outer->inside_source());
+    } else if (binding_.together) {
+      TRY(add_outer_rows());
+    }
     for (const JoinClause& clause : select_.joins) {
       if (!TRY(bind_lateral_view(clause.right, from_, binding_.context()))) TRY(bind_join(clause));
+    }
+    if (adds_outer_rows_last_) {
+      if (binding_.outer->was_read_inside()) return unsupported("A join before the outer rows reads one");
+      from_.scope.set_outer(binding_.outer);
+      TRY(add_outer_rows());
     }
     if (select_.where_clause) {
       const Expression condition = TRY(bind_predicate(*select_.where_clause, from_.scope, binding_.context()));
@@ -93,21 +102,40 @@ class FromBinder {
     bool qualified;
   };
 
-  // The outer rows stand before the first source, so that every join has them on its left side.
+  // The outer rows stand before the first source, so that every join has them on its left side. A RIGHT or FULL join
+  // would add rows without an outer one, so they are joined with what comes of it.
   Status add_outer_rows() {
-    if (std::ranges::any_of(select_.joins, [](const JoinClause& clause) { return pads_left(clause.join_type); })) {
-      return unsupported("A RIGHT or FULL join has its own rows for each outer row");
-    }
     RelationPtr outer = in_memory(binding_.outer->all_rows());
     const int outer_width = outer->width();
     from_.outer_number = Expression::column(outer_width - 1, arrow::int64());
     from_.scope.move_columns(outer_width);
-    from_.rows = joined(std::move(outer), std::move(from_.rows), JoinType::Cross, {}, binding_.context());
+    const Expressions conditions = TRY(take_source_number(outer_width));
+    from_.rows = joined(std::move(outer), std::move(from_.rows), JoinType::Cross, conditions, binding_.context());
     return {};
   }
 
-  Result<BoundQuery> bind_written_source(const FromItem& written) const {
-    BoundQuery source = TRY(bind_source(written, binding_.inside_source(select_)));
+  // Where the source at hand has rows of its own for each outer row, the condition that brings them together.
+  Result<Expressions> take_source_number(int first_column) {
+    Expressions conditions;
+    if (const std::optional<int> column = std::exchange(source_number_, std::nullopt)) {
+      const Expression of_source = Expression::column(first_column + *column, arrow::int64());
+      conditions.push_back(TRY(Expression::equality(*from_.outer_number, of_source)));
+    }
+    return conditions;
+  }
+
+  Result<BoundQuery> bind_written_source(const FromItem& written) {
+    Binding inside = binding_.inside_source(select_);
+    BoundQuery source = TRY(bind_source(written, inside));
+    if (binding_.together && binding_.outer->was_read_inside()) {
+      const auto* derived = written.get_if<from::Subquery>();
+      if (!derived || adds_outer_rows_last_) return unsupported("A source before the outer rows reads one");
+      inside.outer = binding_.outer;
+      inside.together = true;
+      source = TRY(bind_query(*derived->stmt, inside));
+      source_number_ = source.columns.back().column;
+      source.columns.pop_back();
+    }
     if (select_.grouping_sets) separate_columns(source);
     return source;
   }
@@ -142,7 +170,7 @@ class FromBinder {
     Scope hidden_again = shows_right_side(clause.join_type) ? Scope() : from_.scope;
     add_columns(from_.scope, std::move(source.columns), names, width());
 
-    Expressions conditions;
+    Expressions conditions = TRY(take_source_number(width()));
     const std::optional<RightKey> key = TRY(bind_on(clause.on, conditions, first_right));
     if (shows_right_side(clause.join_type)) {
       name_right_columns(first_right, names.qualifier, key, clause.join_type);
@@ -244,6 +272,10 @@ class FromBinder {
   const SelectStatement& select_;
   const Binding& binding_;
   BoundFrom from_;
+  const bool adds_outer_rows_last_ = binding_.together && std::ranges::any_of(select_.joins, [](const auto& clause) {
+                                       return pads_left(clause.join_type);
+                                     });
+  std::optional<int> source_number_;  // the column of the source at hand that numbers the outer rows
 };
 
 }  // namespace

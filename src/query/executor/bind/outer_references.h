@@ -50,13 +50,11 @@ class OuterSource final : public OuterRow {
   OuterSource(const References& references, std::shared_ptr<const CollectedRows> rows, bool needs_one_row_of_each)
       : references_(references), rows_(std::move(rows)), needs_one_row_of_each_(needs_one_row_of_each) {}
 
-  // Whether the subquery can't be bound like this: a query in its FROM refers to an outer row.
-  bool is_read_inside() const { return inside_.is_read; }
-
   OuterValue find(std::string_view reference) override;
   std::shared_ptr<const CollectedRows> all_rows() const override { return rows_; }
   bool needs_one_row_of_each() const override { return needs_one_row_of_each_; }
   OuterRow* inside_source() override { return &inside_; }
+  bool was_read_inside() override { return inside_.is_read.exchange(false); }
 
  private:
   struct Inside final : OuterRow {

@@ -46,8 +46,10 @@ class OuterRow {
   virtual std::shared_ptr<const CollectedRows> all_rows() const { return nullptr; }
   // Whether it is enough to know for which of them the result has a row.
   virtual bool needs_one_row_of_each() const { return false; }
-  // For a query inside that FROM, which can't read another source.
+  // For what stands inside that FROM, which can't read another source: the columns of the outer rows are NULL there.
   virtual OuterRow* inside_source() { return this; }
+  // Whether one of them has been asked for since the last call.
+  virtual bool was_read_inside() { return false; }
 
  protected:
   ~OuterRow() = default;

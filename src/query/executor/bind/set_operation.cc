@@ -67,6 +67,7 @@ Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Bind
     for (int i = 0; i < schema->num_fields(); ++i) columns.push_back(Expression::column(i, schema->field(i)->type()));
     rows = without_duplicates(std::move(rows), std::move(columns), binding.context());
   }
+  if (binding.together && (compound.limit || compound.offset)) return unsupported("LIMIT counts for one outer row");
   return order_combined_rows(with_columns_of(*schema, std::move(rows)), compound, binding);
 }
 

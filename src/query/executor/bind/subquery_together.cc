@@ -52,7 +52,6 @@ Result<ArrayPtr> SubqueryTogether::run(const arrow::ArrayVector& outer, const Ar
   OuterSource sets(references, TRY(numbered_rows(outer, distinct.first_rows)), !needs_rows);
   const SelectStatement asked = needs_rows ? select : for_existence(select);  // outlives the source
   const SourcePtr source = TRY(subquery_.open(asked, &sets));
-  if (sets.is_read_inside()) return unsupported("A query in FROM reads an outer row");
   const int number_column = source->schema()->num_fields() - 1;
   if (!needs_rows) return mark_numbers(*source, number_column, distinct);
 

@@ -1,13 +1,10 @@
 #include "query/executor/expressions/node.h"
 
 #include "data/array_value.h"
-#include "data/stream/batch_source.h"
 #include "data/text_value.h"
 
 namespace corvane {
 namespace {
-
-constexpr uint64_t kLongestConstant = 1 << 20;
 
 bool is_worth_trying_all(Effort effort, size_t reached, const Rows& rows) {
   if (rows.exact || effort == Effort::Query) return false;
@@ -183,8 +180,10 @@ Result<Operand> evaluate_alone(const Node& node) {
 NodePtr folded(NodePtr node) {
   if (!std::ranges::all_of(node->children(), constant_of)) return node;
   const Result<Operand> result = evaluate_alone(*node);
-  // A long text is made when it is needed, since nobody would charge the constant.
-  if (result && byte_size(*result->array->data()) > kLongestConstant) return node;
+  // Its node charges long text to the query's budget while somebody needs it. As a constant it would count nowhere.
+  constexpr int64_t kLongText = 16 << 10;
+  const bool is_text = result && result->array->type_id() == arrow::Type::STRING;
+  if (is_text && static_cast<const arrow::StringArray&>(*result->array).total_values_length() > kLongText) return node;
   const auto is_literal = [](const NodePtr& child) { return child->as<ConstantNode>()->is_literal(); };
   return result ? constant_from(result->array, std::ranges::all_of(node->children(), is_literal)).value_or(node) : node;
 }

@@ -160,7 +160,9 @@ class ParquetFile final : public ExternalFile {
       : ExternalFile(native_schema(footer)), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
-    if (request.top) request.filter = ScanPredicate::all_of({request.filter, wanted_at(request.top)});
+    if (request.top)
+      request.filter =
+          ScanPredicate::all_of({request.filter, wanted_rows(request.top, {request.top->column}, first_column)});
     std::deque<int> groups;
     Batches extremes;
     const bool keeps_all = request.filter.keeps_all();
@@ -195,14 +197,7 @@ class ParquetFile final : public ExternalFile {
   }
 
  private:
-  // Other columns are then read only of rows that may be among the first ones.
-  static ScanPredicate wanted_at(std::shared_ptr<const TopRows> top) {
-    const int column = top->column;
-    return ScanPredicate::function({column}, [top = std::move(top)](const BatchPtr& batch) -> Result<Bitmap> {
-      const auto found = top->find_wanted ? TRY(top->find_wanted(batch->column(0), 0)) : std::nullopt;
-      return found.value_or(Bitmap(batch->num_rows(), true));
-    });
-  }
+  static Result<ArrayPtr> first_column(const BatchPtr& batch) { return batch->column(0); }
 
   // Whether the next `rows` rows are among those that the reader skips.
   static bool leave_out(uint64_t rows, ScanRequest& request) {

@@ -120,7 +120,10 @@ Result<NodePtr> between_bounds(Call& call) {
   return apply_kernel(kernel, arrow::boolean(), call.arguments);
 }
 
-Result<NodePtr> random(Call&) { return std::make_shared<RandomNode>(); }
+Result<NodePtr> random(Call& call) {
+  ++call.context.random_calls;
+  return std::make_shared<RandomNode>();
+}
 Result<NodePtr> euler_number(Call&) { return constant(Value::float64(std::numbers::e)); }
 Result<NodePtr> pi(Call&) { return constant(Value::float64(std::numbers::pi)); }
 

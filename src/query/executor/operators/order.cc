@@ -86,8 +86,9 @@ class Ordering {
       schema_ = with_columns(*schema, std::array{arrow::int64()});
       keys_.push_back({Expression::column(schema->num_fields(), arrow::int64())});
       top_->may_want = [this](const Value& value, size_t morsel) { return may_want(value, place_of(morsel)); };
-      top_->find_wanted = [this](const ArrayPtr& values, size_t morsel) {
-        return find_wanted(values, place_of(morsel));
+      top_->find_wanted = [this](const ArrayPtr& values, std::optional<size_t> morsel) {
+        is_asked_by_scan_.store(true, std::memory_order_relaxed);
+        return find_wanted(values, morsel ? place_of(*morsel) : wave_begin_);
       };
     }
   }
@@ -98,6 +99,7 @@ class Ordering {
     size_t morsels_seen = 0;  // in all runs
     return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
       if (first == 0) morsels_before_ = morsels_seen;
+      wave_begin_ = place_of(!top_ || top_->best_first.empty() ? first : 0);
       std::vector<Morsel> morsels(count);
       TRY(parallel_for(count, [&](size_t i) {
         const size_t number = top_ && !top_->best_first.empty() ? top_->best_first[first + i] : first + i;
@@ -213,11 +215,13 @@ class Ordering {
   Status add(BatchPtr batch, Morsel& morsel) {
     TRY(context_.check_cancelled());
     if (batch->num_rows() == 0) return {};
-    const ArrayPtr& first_key = batch->column(*keys_[0].value.as_column());
-    if (const std::optional<Bitmap> wanted = TRY(find_wanted(first_key, morsel.next_place))) {
-      const Selection kept = wanted->rows();
-      if (kept.empty()) return {};
-      batch = TRY(take(batch, kept));
+    if (!is_asked_by_scan_.load(std::memory_order_relaxed)) {
+      const ArrayPtr& first_key = batch->column(*keys_[0].value.as_column());
+      if (const std::optional<Bitmap> wanted = TRY(find_wanted(first_key, morsel.next_place))) {
+        const Selection kept = wanted->rows();
+        if (kept.empty()) return {};
+        batch = TRY(take(batch, kept));
+      }
     }
     const uint64_t rows = batch->num_rows();
     if (top_) batch = with_places(batch, std::exchange(morsel.next_place, morsel.next_place + rows));
@@ -257,7 +261,9 @@ class Ordering {
   MemoryReservation reservation_;
   Batches batches_;
   std::optional<Bound> bound_;
-  size_t morsels_before_ = 0;  // in the runs before the present one
+  size_t morsels_before_ = 0;                   // in the runs before the present one
+  int64_t wave_begin_ = 0;                      // no row of the present wave has an earlier place
+  std::atomic<bool> is_asked_by_scan_ = false;  // which rows are wanted: then all that come are
   BatchPtr held_;
   std::optional<SortedRows> sorted_;
 };

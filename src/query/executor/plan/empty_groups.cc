@@ -3,42 +3,9 @@
 #include "query/executor/aggregation/aggregation.h"
 #include "query/executor/expressions/choice.h"
 #include "query/executor/plan/join_relation.h"
+#include "query/executor/plan/rearranged.h"
 
 namespace corvane {
-namespace {
-
-// The columns of `input` in another order, or some of them.
-class Rearranged final : public Relation {
- public:
-  Rearranged(RelationPtr input, Columns columns)
-      : Relation(static_cast<int>(columns.size())), input_(std::move(input)), columns_(std::move(columns)) {}
-
-  TypePtr type(int column) const override { return input_->type(columns_[column]); }
-  RowEstimate estimate(const Expressions& conditions) const override { return input_->estimate(of_input(conditions)); }
-  double distinct_values(const Columns& columns) const override {
-    Columns of_input;
-    for (const int column : columns) of_input.push_back(columns_[column]);
-    return input_->distinct_values(of_input);
-  }
-
-  Result<SourcePtr> open(RowRequest request) const override {
-    RowRequest inner{
-        .conditions = of_input(request.conditions), .row_bound = request.row_bound, .any_order = request.any_order};
-    for (const int column : request.columns) inner.columns.push_back(columns_[column]);
-    return input_->open(std::move(inner));
-  }
-
- private:
-  Expressions of_input(Expressions conditions) const {
-    for (Expression& condition : conditions) condition = condition.remapped(columns_);
-    return conditions;
-  }
-
-  RelationPtr input_;
-  Columns columns_;
-};
-
-}  // namespace
 
 Result<RelationPtr> with_empty_groups(RelationPtr groups, RelationPtr outer, std::vector<AggregateCall> calls,
                                       QueryContext& context) {
@@ -68,7 +35,7 @@ Result<RelationPtr> with_empty_groups(RelationPtr groups, RelationPtr outer, std
     columns[call - outer_width] = joined_width + static_cast<int>(counts.size());
     counts.emplace_back(TRY(choice("COALESCE", std::move(branches))));
   }
-  return std::make_shared<Rearranged>(extended(all, std::move(counts)), std::move(columns));
+  return rearranged(extended(all, std::move(counts)), std::move(columns));
 }
 
 }  // namespace corvane

@@ -14,12 +14,6 @@ namespace {
 constexpr double kMostRowsKept = 0.8;
 constexpr double kShareOfComparison = 0.3, kShareOfOther = 0.5;
 
-// What a build side says about a column of the inputs.
-struct ColumnFilter {
-  int column;
-  ColumnPredicate predicate;
-};
-
 // Of the rows that each input leaves to the join.
 std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
   std::vector<RowEstimate> estimates;
@@ -40,7 +34,7 @@ double distinct_values_left(const JoinConditions::Input& input, int column) {
   return std::max(values * share, 1.0);
 }
 
-JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext& context) {
+JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext* context) {
   JoinGraph graph;
   for (size_t i = 0; i < estimates.size(); ++i) {
     const JoinConditions::Input& input = conditions.inputs[i];
@@ -80,7 +74,11 @@ class InnerJoin {
       : width_(join.width()), any_order_(any_order), context_(context), conditions_(std::move(join)) {
     if (rewrites_enabled()) {
       estimates_ = estimate_inputs(conditions_);
-      steps_ = choose_join_order(graph_of(conditions_, estimates_, context_), any_order_);
+      const JoinGraph graph = graph_of(conditions_, estimates_, &context_);
+      for (size_t i = 0; i < graph.inputs.size(); ++i) {
+        is_empty_ |= graph.inputs[i].rows == 0 && conditions_.inputs[i].relation->table();
+      }
+      steps_ = choose_join_order(graph, any_order_);
       place_subqueries();
     } else {
       JoinGraph graph;
@@ -103,20 +101,23 @@ class InnerJoin {
     }
     std::vector<bool> in_build(conditions_.inputs.size());
     mark_inputs(last.build, in_build);
-    FirstPartners wanted{.most = first.most, .are_on_probe_side = in_build[conditions_.input_of[first.column]]};
-    if (wanted.are_on_probe_side) in_build.flip();
+    FirstPartners wanted{.most = first.most.value_or(0),
+                         .has_to_turn = in_build[conditions_.input_of[first.column]],
+                         .can_be_found = first.most.has_value()};
+    if (wanted.has_to_turn) in_build.flip();
     for (const SortKey& key : first.order) {
       const JoinGraph::Inputs read = conditions_.inputs_of(key.value);
       const size_t of_build = std::ranges::count_if(read, [&](int input) { return in_build[input]; });
       if (of_build == 0) continue;  // one row of the probe side has one value
-      if (of_build < read.size()) return;
+      wanted.can_be_found &= of_build == read.size() && !key.value.can_fail();
       wanted.order.push_back(key);
     }
-    wanted.late = std::exchange(conditions_.late, {});
+    if (wanted.can_be_found) wanted.late = std::exchange(conditions_.late, {});
     first_partners_ = std::move(wanted);
   }
 
   Result<SourcePtr> open(const Columns& columns) {
+    if (is_empty_) return source_of(schema_of_columns(columns), {});
     return open_and_filter(width_, {columns, conditions_.late},
                            [&](const Columns& read, RowBound) { return open_step(root(), read, {}); });
   }
@@ -127,9 +128,16 @@ class InnerJoin {
   struct FirstPartners {
     std::vector<SortKey> order = {};
     uint64_t most;
-    bool are_on_probe_side;  // as the last join is planned
-    Expressions late = {};   // the conditions on finished rows
+    bool has_to_turn;          // the last join, which is planned to build on the rows whose partners are wanted
+    bool can_be_found = true;  // if not, the join only gives the partners of a row one after another
+    Expressions late = {};     // the conditions on finished rows
   };
+
+  SchemaPtr schema_of_columns(const Columns& columns) const {
+    arrow::FieldVector fields;
+    for (const int column : columns) fields.push_back(arrow::field("", conditions_.column(column).type()));
+    return arrow::schema(std::move(fields));
+  }
 
   int root() const { return static_cast<int>(steps_.size()) - 1; }
 
@@ -176,7 +184,7 @@ class InnerJoin {
 
   // The rows of a step with the columns `wanted`, in that order. `filters` may turn away rows of which the joins above
   // make nothing.
-  Result<SourcePtr> open_step(int number, const Columns& wanted, const std::vector<ColumnFilter>& filters) const {
+  Result<SourcePtr> open_step(int number, const Columns& wanted, const PartnerTests& filters) const {
     const JoinStep& step = steps_[number];
     return open_and_filter(width_, {wanted, subqueries_[number]}, [&](const Columns& columns, RowBound) {
       return step.input >= 0 ? open_input(conditions_.inputs[step.input], columns, filters)
@@ -184,17 +192,18 @@ class InnerJoin {
     });
   }
 
-  static Result<SourcePtr> open_input(const Input& input, const Columns& wanted,
-                                      const std::vector<ColumnFilter>& filters) {
+  static Result<SourcePtr> open_input(const Input& input, const Columns& wanted, const PartnerTests& filters) {
     RowRequest request{.conditions = input.conditions, .any_order = true};
     for (const int column : wanted) request.columns.push_back(column - input.first_column);
-    for (const ColumnFilter& filter : filters) {
-      const int column = filter.column - input.first_column;
-      if (column < 0 || column >= input.relation->width()) continue;
-      Expression test = Expression::column(column, input.relation->type(column)).meets(filter.predicate);
+    for (const auto& [value, test] : filters) {
+      const Columns read = value.columns();
+      const int end = input.first_column + input.relation->width();
+      if (read.front() < input.first_column || read.back() >= end) continue;
       const double handled = input.relation->estimate(request.conditions).most_handled;
       if (handled < kLeastRowsToFilter) break;
-      request.conditions.push_back(std::move(test));
+      Columns own(end);
+      std::iota(own.begin() + input.first_column, own.end(), 0);
+      request.conditions.push_back(value.remapped(own).meets(test).as_hint());
       // Of several tables below, another one than the column's may be the largest.
       if (!input.relation->table()) continue;
       const double still_handled = input.relation->estimate(request.conditions).most_handled;
@@ -215,10 +224,10 @@ class InnerJoin {
     }
   };
 
-  Result<SourcePtr> open_pairs(const JoinStep& step, const Columns& wanted,
-                               const std::vector<ColumnFilter>& filters) const {
+  Result<SourcePtr> open_pairs(const JoinStep& step, const Columns& wanted, const PartnerTests& filters) const {
     if (!first_partners_ || &step != &steps_.back()) return open_join(step, wanted, filters, Partners::All);
-    if (!first_partners_->are_on_probe_side) return open_join(step, wanted, filters, Partners::First);
+    const Partners partners = first_partners_->can_be_found ? Partners::First : Partners::All;
+    if (!first_partners_->has_to_turn) return open_join(step, wanted, filters, partners);
     // The side that is planned to be the build side has to be the other one if its keys have many copies. Whether they
     // do is no matter of estimates.
     constexpr double kFewPairs = 4;
@@ -227,7 +236,7 @@ class InnerJoin {
     }
     JoinStep turned = step;
     std::swap(turned.build, turned.probe);
-    return open_join(turned, wanted, filters, Partners::First);
+    return open_join(turned, wanted, filters, partners);
   }
 
   enum class Partners : uint8_t {
@@ -236,7 +245,7 @@ class InnerJoin {
     First,           // as `first_partners_` says
   };
 
-  Result<SourcePtr> open_join(const JoinStep& step, const Columns& wanted, const std::vector<ColumnFilter>& filters,
+  Result<SourcePtr> open_join(const JoinStep& step, const Columns& wanted, const PartnerTests& filters,
                               Partners partners) const {
     constexpr uint64_t kFewCopies = 16;
     const size_t count = conditions_.inputs.size();
@@ -265,7 +274,7 @@ class InnerJoin {
 
     SourcePtr build_rows = TRY(open_step(step.build, pairing.build.columns(), filters));
     const auto open_probe = [&](const PartnerTests& tests) {
-      std::vector<ColumnFilter> all = filters;
+      PartnerTests all = filters;
       add_filters(pairing.probe, pairing.in_probe, tests, all);
       return open_step(step.probe, pairing.probe.columns(), all);
     };
@@ -284,7 +293,7 @@ class InnerJoin {
   }
 
   // Reads the probe side first, since its few rows thin out the build side.
-  Result<SourcePtr> open_few(const JoinStep& step, Pairing& pairing, std::vector<ColumnFilter> filters) const {
+  Result<SourcePtr> open_few(const JoinStep& step, Pairing& pairing, PartnerTests filters) const {
     const RowsPtr few = TRY(collect_charged(*TRY(open_step(step.probe, pairing.probe.columns(), filters)), context_));
     MemoryReservation reservation(context_.budget);
     const PartnerTests tests =
@@ -368,24 +377,22 @@ class InnerJoin {
     for (int position = 0; const int column : probe.columns()) in_pair[column] = position++;
     for (int position = description.probe_width; const int column : build.columns()) in_pair[column] = position++;
     if (description.residual) description.residual = description.residual->remapped(in_pair);
-    arrow::FieldVector fields;
-    for (const int column : wanted) {
-      description.output.push_back(in_pair[column]);
-      fields.push_back(arrow::field("", conditions_.column(column).type()));
-    }
-    description.output_schema = arrow::schema(std::move(fields));
+    for (const int column : wanted) description.output.push_back(in_pair[column]);
+    description.output_schema = schema_of_columns(wanted);
   }
 
   // Adds `tests` of one side, which has these columns and inputs. What holds for a column holds for all that equal it.
   void add_filters(const InputColumns& columns, const std::vector<bool>& in_side, const PartnerTests& tests,
-                   std::vector<ColumnFilter>& filters) const {
+                   PartnerTests& filters) const {
     for (const auto& [value, test] : tests) {
-      const std::optional<int> position = value.as_column();
-      if (!position) continue;
-      const int column = columns.columns()[*position];
-      const int of_class = conditions_.class_of[column];
-      for (const int equal : of_class < 0 ? Columns{column} : conditions_.classes[of_class]) {
-        if (in_side[conditions_.input_of[equal]]) filters.push_back({equal, test});
+      const Expression sought = value.remapped(columns.columns());
+      const int of_class = sought.as_column() ? conditions_.class_of[*sought.as_column()] : -1;
+      if (of_class < 0) {
+        filters.push_back({sought, test});
+        continue;
+      }
+      for (const int equal : conditions_.classes[of_class]) {
+        if (in_side[conditions_.input_of[equal]]) filters.push_back({conditions_.column(equal), test});
       }
     }
   }
@@ -395,6 +402,7 @@ class InnerJoin {
   QueryContext& context_;
   JoinConditions conditions_;
   std::vector<RowEstimate> estimates_;  // by input
+  bool is_empty_ = false;               // since one of the inputs is
   std::vector<JoinStep> steps_;
   std::vector<Expressions> subqueries_;          // that are tested early, by step
   std::optional<FirstPartners> first_partners_;  // that the last step looks for
@@ -402,8 +410,8 @@ class InnerJoin {
 
 }  // namespace
 
-std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions, QueryContext& context) {
-  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), context), true);
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions) {
+  return choose_join_order(graph_of(conditions, estimate_inputs(conditions), nullptr), true);
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {

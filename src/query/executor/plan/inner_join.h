@@ -21,7 +21,7 @@ inline constexpr double kLeastRowsToFilter = 4 * kBatchRows;
 struct JoinConditions;
 
 // The order in which the inputs had best be joined, with the estimates behind it.
-std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions, QueryContext& context);
+std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions);
 
 // Plans the join, reads all build sides and returns the rows. The conditions of `request` are among those of `inputs`.
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context);

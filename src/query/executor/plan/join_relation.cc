@@ -101,7 +101,10 @@ class Joined final : public Relation {
     RowEstimate joined = estimate_pairs(left.rows, right.rows, of_pairs);
     if (pads_right(type_)) joined.rows = std::max(joined.rows, left.rows);
     if (pads_left(type_)) joined.rows = std::max(joined.rows, right.rows);
-    joined.most_handled = std::max({joined.rows, left.most_handled, right.most_handled});
+    // Popular keys may make many more pairs than that, so a filter is soon worth its price.
+    constexpr double kSkew = 8;
+    joined.most_handled = std::max({kSkew * joined.rows, left.most_handled, right.most_handled});
+    joined.most_read = std::max(left.most_read, right.most_read);
     return joined;
   }
   double distinct_values(const Columns& columns) const override {
@@ -171,14 +174,13 @@ class Joined final : public Relation {
   //
   //   a LEFT JOIN b ON a.id = b.id … WHERE b.id IS NULL
   bool wants_unpaired(const Expressions& conditions) const {
-    if (!rewrites_enabled()) return false;
-    JoinInputs on(width());
-    on.add_conditions(conditions_, 0);
-    return std::ranges::any_of(conditions, [&](const Expression& condition) {
-      const std::optional<NullTest> test = as_null_test(*condition.root());
-      return test && test->wants_null && test->column >= left_->width() &&
-             on.turn_away_nulls(test->column, {type(test->column)});
-    });
+    return rewrites_enabled() && std::ranges::any_of(conditions, [&](const Expression& condition) {
+             const std::optional<NullTest> test = as_null_test(*condition.root());
+             if (!test || !test->wants_null || test->column < left_->width()) return false;
+             JoinInputs on(width());
+             on.add_conditions(conditions_, 0);
+             return on.turn_away_nulls(test->column, {type(test->column)});
+           });
   }
 
   // The rows of the left side without a partner, with NULLs for the right one.

@@ -6,7 +6,7 @@ namespace corvane {
 namespace {
 
 // A lookup table, of which it pays to read the wanted rows beforehand, and the least size of another one for that.
-constexpr double kFewRows = 2000, kSmallTable = 200'000, kLargeTable = crossover(10'000);
+constexpr double kFewRows = 2000, kSmallTable = 200'000, kLargeTable = crossover(10'000), kFarLarger = 16;
 // Fewer equal values in two samples may be chance.
 constexpr double kEnoughPairs = 30;
 
@@ -57,7 +57,7 @@ class KeyColumn {
     std::ranges::sort(values);
     sample_ = std::move(values);
     is_whole_ = true;
-    size_.rows = std::max(count, 0.5);
+    size_.rows = count;
   }
 
   const Vector<uint64_t>& sample() {
@@ -90,7 +90,7 @@ std::optional<double> values_between(KeyColumn& a, KeyColumn& b, double distinct
 }  // namespace
 
 void compare_keys(const JoinConditions& conditions, const Columns& columns, JoinGraph::Key& key,
-                  std::vector<JoinGraph::Input>& inputs, QueryContext& context) {
+                  std::vector<JoinGraph::Input>& inputs, QueryContext* context) {
   std::vector<KeyColumn> keys;
   double largest = 0;
   for (size_t i = 0; i < columns.size(); ++i) {
@@ -99,7 +99,8 @@ void compare_keys(const JoinConditions& conditions, const Columns& columns, Join
   }
   if (largest < kLargeTable) return;
   for (KeyColumn& column : keys) {
-    if (column.is_of_table() && column.is_lookup() && 4 * column.rows() < largest) column.read_all(context);
+    const bool is_cheap = kFarLarger * column.table_rows() < largest;
+    if (context && is_cheap && column.is_of_table() && column.is_lookup()) column.read_all(*context);
   }
   for (size_t a = 0; a < keys.size(); ++a) {
     for (size_t b = a + 1; b < keys.size(); ++b) {

@@ -8,9 +8,9 @@
 
 namespace corvane {
 
-// Adds to `key` what samples tell of pairs of its inputs, whose columns are `columns`. Of a small table of which few rows
-// are wanted it reads these, and puts their number right in `inputs`.
+// Adds to `key` what samples tell of pairs of its inputs, whose columns are `columns`. Given a context, it reads the few
+// rows that are wanted of a small table, and puts their number right in `inputs`: 0 rows are none.
 void compare_keys(const JoinConditions& conditions, const Columns& columns, JoinGraph::Key& key,
-                  std::vector<JoinGraph::Input>& inputs, QueryContext& context);
+                  std::vector<JoinGraph::Input>& inputs, QueryContext* context);
 
 }  // namespace corvane

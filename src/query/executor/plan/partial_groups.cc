@@ -13,7 +13,8 @@
 namespace corvane {
 namespace {
 
-constexpr double kLeastPairs = 100'000;
+constexpr double kLeastPairs = crossover(100'000);
+constexpr double kLeastCost = crossover(5000);  // of grouping an input, however few its rows
 constexpr double kClearGain = 1.5;
 
 // What it costs to group a row, where a pair that a join makes costs 1: by measurement about 0.5 with 1,000 groups, and
@@ -46,10 +47,10 @@ struct ReadJoin {
   Expression column(int column) const { return Expression::column(column, type_of(column)); }
 };
 
-ReadJoin read_inner_join(JoinInputs inputs, QueryContext& context) {
+ReadJoin read_inner_join(JoinInputs inputs) {
   ReadJoin join{.width = inputs.width()};
   JoinConditions conditions(std::move(inputs));
-  join.steps = plan_inner_join(conditions, context);
+  join.steps = plan_inner_join(conditions);
   for (JoinConditions::Input& input : conditions.inputs) {
     join.inputs.push_back({filtered(input.relation, std::move(input.conditions)), input.first_column});
   }
@@ -87,6 +88,8 @@ struct Part {
   bool has_all(const Columns& columns) const {
     return std::ranges::all_of(columns, [&](int column) { return has(column); });
   }
+  // Whether `condition` is one by which its inputs meet. On a single one ON can have conditions too.
+  bool joins_by(const Expression& condition) const { return inputs.size() > 1 && has_all(condition.columns()); }
 };
 
 bool counts_copies(const AggregateCall& call) {
@@ -101,7 +104,8 @@ class PartChooser {
 
   std::vector<Part> choose() && {
     const JoinStep& last = join_.steps.back();
-    if (last.input < 0) choose_below(last, last.rows);
+    const double most = std::ranges::max(join_.steps, {}, &JoinStep::rows).rows;
+    if (last.input < 0 && most >= kLeastPairs) choose_below(last, last.rows);
     return std::move(parts_);
   }
 
@@ -127,19 +131,49 @@ class PartChooser {
   double choose_at(const JoinStep& step, double above) {
     Part part;
     add_inputs(step, part);
-    const std::optional<std::set<int>> keys = above < kLeastPairs ? std::nullopt : keys_of(part);
-    if (keys) {
-      const double rows = std::max(step.rows, 1.0), groups = std::min(groups_of(*keys), rows);
-      const double cost = std::min(rows, above) * cost_of_grouping(groups) + above * groups / rows;
-      if (kClearGain * cost < above) {
-        part.keys = keys;
+    if (const std::optional<Groups> groups = above < kLeastCost ? std::nullopt : groups_at(step, part)) {
+      const double left = groups->count / std::max(step.rows, 1.0);
+      const double cost = std::min(groups->cost, above * cost_of_grouping(groups->count));
+      if (kClearGain * (kLeastCost + cost + above * left) < above) {
+        part.keys = groups->keys;
         parts_.push_back(std::move(part));
-        return groups / rows;
+        return left;
       }
     }
     if (step.input < 0) return choose_below(step, above + step.rows);
     parts_.push_back(std::move(part));
     return 1;
+  }
+
+  struct Groups {
+    std::set<int> keys;
+    double count, cost;
+  };
+
+  // What it takes to group the rows of `step`, which `part` has the inputs of. Null where that can't be done.
+  std::optional<Groups> groups_at(const JoinStep& step, const Part& part) const {
+    std::optional<std::set<int>> keys = keys_of(part);
+    if (!keys) return std::nullopt;
+    const double rows = std::max(step.rows, 1.0), count = std::min(groups_of(*keys), rows);
+    Groups groups{*std::move(keys), count, rows * cost_of_grouping(count)};
+    // Its own sides may be grouped first. Of an outer join they are not known here.
+    if (step.input >= 0) {
+      constexpr double kGroupings = 4;
+      const double read = join_.inputs[step.input].relation->estimate({}).most_read;
+      groups.cost = std::min(groups.cost, kGroupings * (read + count) * (1 + cost_of_grouping(count)));
+      return groups;
+    }
+    double pairs = rows, cost = 0;
+    for (const int side : {step.build, step.probe}) {
+      Part below;
+      add_inputs(join_.steps[side], below);
+      const std::optional<Groups> of_side = groups_at(join_.steps[side], below);
+      if (!of_side) return groups;
+      pairs *= of_side->count / std::max(join_.steps[side].rows, 1.0);
+      cost += of_side->cost;
+    }
+    groups.cost = std::min(groups.cost, cost + pairs * (1 + cost_of_grouping(count)));
+    return groups;
   }
 
   void add_inputs(const JoinStep& step, Part& part) const {
@@ -162,7 +196,7 @@ class PartChooser {
       if (own != columns.end() && !part.has_all(columns)) keys.insert(*own);
     }
     for (const Expression& condition : join_.pairs) {
-      if (!part.has_all(condition.columns())) add(condition.columns());
+      if (!part.joins_by(condition)) add(condition.columns());
     }
     for (const Expression& condition : join_.late) add(condition.columns());
     for (const Expression& key : aggregation_.keys) add(key.columns());
@@ -263,10 +297,8 @@ class JoinOfParts {
       };
       if (!add_equalities(columns, input_in_part, conditions)) return std::nullopt;
     }
-    if (part.inputs.size() > 1) {
-      std::ranges::copy_if(join_.pairs, std::back_inserter(conditions),
-                           [&](const Expression& condition) { return part.has_all(condition.columns()); });
-    }
+    std::ranges::copy_if(join_.pairs, std::back_inserter(conditions),
+                         [&](const Expression& condition) { return part.joins_by(condition); });
     for (Expression& condition : conditions) condition = condition.remapped(in_part);
     rows = filtered(std::move(rows), std::move(conditions));
 
@@ -306,9 +338,7 @@ class JoinOfParts {
       if (!add_equalities(columns, part_of, conditions)) return std::nullopt;
     }
     std::ranges::copy_if(join_.pairs, std::back_inserter(conditions), [&](const Expression& condition) {
-      return std::ranges::none_of(parts_, [&](const Part& part) {
-        return part.keys && part.inputs.size() > 1 && part.has_all(condition.columns());
-      });
+      return std::ranges::none_of(parts_, [&](const Part& part) { return part.joins_by(condition); });
     });
     for (Expression& condition : conditions) condition = condition.remapped(places_);
     return conditions;
@@ -397,7 +427,7 @@ SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& cond
   inputs.add(input, 0, conditions);
   ReadJoin join;
   if (inputs.inputs().size() > 1) {
-    join = read_inner_join(std::move(inputs), context);
+    join = read_inner_join(std::move(inputs));
   } else {
     std::optional<OuterJoin> outer = inputs.inputs()[0].relation->as_outer_join(inputs.conditions());
     if (!outer) return nullptr;

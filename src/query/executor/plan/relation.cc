@@ -28,9 +28,12 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
   const auto is_correlated = [](const Expression& condition) { return condition.is_correlated(); };
   if (std::ranges::none_of(conditions, is_correlated)) {
     // Whether a condition fails must not depend on which rows are passed over.
-    if (std::ranges::any_of(conditions, &Expression::can_fail)) request.top = nullptr;
-    return open({std::move(request.columns), scan_predicate(conditions), request.row_bound, std::move(request.top),
-                 std::move(request.skipped), request.only_extremes});
+    if (std::ranges::any_of(conditions, &Expression::can_fail)) {
+      request.top = nullptr;
+      request.wanted = {};
+    }
+    return open({std::move(request.columns), ScanPredicate::all_of({scan_predicate(conditions), request.wanted}),
+                 request.row_bound, std::move(request.top), std::move(request.skipped), request.only_extremes});
   }
   const auto first = std::ranges::find_if(conditions, is_correlated);
   const auto behind = std::stable_partition(first, conditions.end(), [&](const Expression& condition) {
@@ -57,7 +60,7 @@ class ScannedTable final : public Relation {
     return open_scan(width(), std::move(request), [&](ScanRequest scanned) -> Result<SourcePtr> {
       scanned.context = context_;
       if (scanned.top && scanned.top->column > 0 && (scanned.top->nulls_first || scanned.top->descending) && table_) {
-        scanned.top->complete_segments = TRY(complete_segments(
+        scanned.top->sound_segments = TRY(find_sound_segments(
             table_, snapshot_, scanned.top->column, [&] { return context_ ? context_->check_cancelled() : Status(); }));
       }
       return scan(snapshot_, std::move(scanned));
@@ -78,15 +81,8 @@ class ScannedTable final : public Relation {
  private:
   const arrow::Field& field(int column) const { return *snapshot_->arrow_schema()->field(column); }
 
-  // What ANALYZE has counted stays good enough when rows have changed.
   double values_in(int column) const {
-    const auto statistics = table_ ? load_table_stats(*table_, true) : nullptr;
-    const ColumnStats* known = nullptr;
-    if (statistics) {
-      const auto found = statistics->columns.find(field(column).name());
-      if (found != statistics->columns.end()) known = &found->second;
-    }
-    return known ? static_cast<double>(known->ndv) : corvane::distinct_values(*snapshot_, column);
+    return table_ ? corvane::distinct_values(*table_, snapshot_, column) : corvane::distinct_values(*snapshot_, column);
   }
 
   SnapshotPtr snapshot_;
@@ -204,8 +200,12 @@ class Extended final : public Relation {
   }
 
   bool knows_top_of(int column) const override {
-    return column < input_->width() && std::ranges::none_of(expressions_, &Expression::is_random) &&
-           input_->knows_top_of(column);
+    if (std::ranges::any_of(expressions_, &Expression::is_random)) return false;
+    if (column < input_->width()) return input_->knows_top_of(column);
+    const Expression& value = expressions_[column - input_->width()];
+    const Columns read = value.columns();
+    return !read.empty() && !value.can_fail() && !value.has_subquery() &&
+           std::ranges::all_of(read, [&](int column) { return input_->knows_top_of(column); });
   }
 
   RowEstimate estimate(const Expressions& conditions) const override {
@@ -228,15 +228,26 @@ class Extended final : public Relation {
             return computed && (computed->is_correlated() || computed->can_fail());
           })) {
         request.top = nullptr;
-        request.first = nullptr;
+        if (request.first) request.first = std::make_shared<FirstRows>(request.first->column, std::vector<SortKey>());
         request.skipped = nullptr;
+        request.wanted = {};
+      }
+      const Columns tested = request.wanted.columns();
+      if (!tested.empty() && tested.back() >= input_->width()) request.wanted = {};
+      if (request.top && request.top->column >= input_->width()) {
+        const std::shared_ptr<TopRows> top = std::exchange(request.top, nullptr);
+        InputColumns read(input_->width());
+        const Expression value = read.add(expressions_[top->column - input_->width()]);
+        request.wanted =
+            wanted_rows(top, read.columns(), [value](const BatchPtr& rows) { return value.evaluate(rows); });
       }
       request.only_extremes &=
           std::ranges::all_of(request.columns, [&](int column) { return column < input_->width(); });
       if (request.first && !is_of_input(*request.first)) request.first = nullptr;
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
-                             std::move(request.first), std::move(request.skipped), request.only_extremes});
+                             std::move(request.first), std::move(request.skipped), request.only_extremes,
+                             std::move(request.wanted)});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.

@@ -18,11 +18,12 @@ namespace corvane {
 using Columns = std::vector<int>;
 using Expressions = std::vector<Expression>;
 
-// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out.
+// A promise to use, of the rows that agree in a column, only the first `most` by `order`. Others may be left out. Without
+// `most` all of them have to come, but it saves memory if they come one after another.
 struct FirstRows {
   int column;
   std::vector<SortKey> order;
-  uint64_t most;
+  RowBound most;
 };
 
 struct RowRequest {
@@ -34,15 +35,17 @@ struct RowRequest {
   std::shared_ptr<const FirstRows> first;
   std::shared_ptr<SkippedRows> skipped;  // as in `ScanRequest`
   bool only_extremes = false;            // as in `ScanRequest`
+  ScanPredicate wanted;                  // rows for which it does not hold may be left out
 };
 
 class JoinInputs;
 
 struct RowEstimate {
-  RowEstimate(double rows) : rows(rows), most_handled(rows) {}
+  RowEstimate(double rows) : rows(rows), most_handled(rows), most_read(rows) {}
 
   double rows;
   double most_handled;  // by any step on the way to them: a few groups may come from many rows
+  double most_read;     // of any table
 };
 
 struct OuterJoin;

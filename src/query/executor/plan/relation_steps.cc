@@ -293,7 +293,7 @@ class WithWindow final : public Appending {
   Result<SourcePtr> append(InputColumns& needed, const Columns& calls, Expressions early) const override {
     WithResults input(input_);
     const auto add = [&](const Expression& value) { return needed.add(input.add_if_narrower(value)); };
-    Window run{.order_by = window_.order_by};
+    Window run{.order_by = window_.order_by, .most_rows = window_.most_rows};
     for (SortKey& key : run.order_by) key.value = add(key.value);
     for (const Expression& key : window_.partition_by) run.partition_by.push_back(add(key));
     for (const int number : calls) {
@@ -303,8 +303,9 @@ class WithWindow final : public Appending {
     }
     RowRequest request{needed.columns(), std::move(early)};
     const std::optional<int> partition = window_.most_rows ? window_.partition_by[0].as_column() : std::nullopt;
-    if (partition && window_.partition_by.size() == 1 &&
-        std::ranges::none_of(window_.order_by, depends_on_more_than_row, &SortKey::value)) {
+    if (partition && window_.partition_by.size() == 1 && std::ranges::none_of(window_.order_by, [](const SortKey& key) {
+          return key.value.is_random() || key.value.is_correlated();
+        })) {
       request.first = std::make_shared<FirstRows>(*partition, window_.order_by, *window_.most_rows);
     }
     SourcePtr rows = TRY(input.relation()->open(std::move(request)));
@@ -365,24 +366,25 @@ class Ordered final : public Barrier {
     if (page.limit && can_read_late(columns, early, *page.limit)) return open_late(columns, early, page);
     WithResults keyed(input_);
     std::vector<SortKey> keys = keyed.add(keys_);
-    InputColumns needed(keyed.width());
+    const RelationPtr input = keyed.relation();
+    std::shared_ptr<TopRows> top = top_rows(page, *input, keys);
+    InputColumns needed(input->width());
     const Columns positions = needed.add(columns);
     keys = over(needed, std::move(keys));
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
     if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
-    std::shared_ptr<TopRows> top = top_rows(page);
     const auto skipped = keys.empty() && page.offset > 0 ? std::make_shared<SkippedRows>(page.offset) : nullptr;
-    SourcePtr rows = TRY(keyed.relation()->open(
+    SourcePtr rows = TRY(input->open(
         {.columns = needed.columns(), .conditions = early, .row_bound = input_bound, .top = top, .skipped = skipped}));
     if (skipped) page.offset -= skipped->left_out;
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
 
-  // Null where the input can do nothing with it.
-  std::shared_ptr<TopRows> top_rows(const Page& page) const {
-    const std::optional<int> column = keys_.empty() ? std::nullopt : keys_[0].value.as_column();
-    if (!rewrites_enabled() || !page.limit || !column || !input_->knows_top_of(*column)) return nullptr;
+  // Null where the input, of which `keys` are columns, can do nothing with it.
+  std::shared_ptr<TopRows> top_rows(const Page& page, const Relation& input, std::span<const SortKey> keys) const {
+    const std::optional<int> column = keys.empty() ? std::nullopt : keys[0].value.as_column();
+    if (!rewrites_enabled() || !page.limit || !column || !input.knows_top_of(*column)) return nullptr;
     // Whether a key fails must not depend on which rows are passed over.
     if (std::ranges::any_of(keys_, &Expression::can_fail, &SortKey::value)) return nullptr;
     return std::make_shared<TopRows>(*column, keys_[0].descending, keys_[0].nulls_first.value_or(keys_[0].descending),
@@ -404,11 +406,12 @@ class Ordered final : public Barrier {
   Result<SourcePtr> open_late(const Columns& columns, const Expressions& early, const Page& page) const {
     WithResults keyed(input_);
     std::vector<SortKey> keys = keyed.add(keys_);
-    InputColumns needed(keyed.width());
+    const RelationPtr input = keyed.relation();
+    std::shared_ptr<TopRows> top = top_rows(page, *input, keys);
+    InputColumns needed(input->width());
     keys = over(needed, std::move(keys));
     const int id = needed.add(0);
-    std::shared_ptr<TopRows> top = top_rows(page);
-    SourcePtr rows = TRY(keyed.relation()->open({needed.columns(), early, {}, top}));
+    SourcePtr rows = TRY(input->open({needed.columns(), early, {}, top}));
     SourcePtr ids = pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), {id});
     return rows_by_id(std::move(ids), filtered(input_, early), columns, context_);
   }

@@ -3,6 +3,7 @@
 #include "base/parallel.h"
 #include "data/keys/row_keys.h"
 #include "query/executor/operators/materialized_rows.h"
+#include "query/executor/windows/first_rows.h"
 #include "query/executor/windows/kernels.h"
 #include "query/executor/windows/totals.h"
 
@@ -106,6 +107,7 @@ SourcePtr append_window(SourcePtr input, Window window, QueryContext& context) {
   std::vector<TypePtr> types;
   for (const WindowCall& call : window.calls) types.push_back(call.type);
   const SchemaPtr schema = with_columns(*input->schema(), types);
+  if (window.most_rows) input = near_first_rows(std::move(input), window);
   return deferred(
       schema, [schema, input = std::move(input), window = std::move(window), &context]() mutable -> Result<SourcePtr> {
         const auto rows = std::make_shared<WindowedRows>(schema, context);

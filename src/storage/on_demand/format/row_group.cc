@@ -130,6 +130,7 @@ Result<ArrayPtr> RowGroupView::ids(RowChoice rows) const {
 
 RowGroupView::IdOrder RowGroupView::id_order() const {
   if (id_order_ == IdOrder::Unknown) {
+    read_ahead_once(0, 0, ids_.size());
     uint64_t disorder = 0;
     for (size_t offset = 8; offset < ids_.size(); offset += 8) {
       disorder |= load<RowId>(&ids_[offset - 8]) >= load<RowId>(&ids_[offset]);

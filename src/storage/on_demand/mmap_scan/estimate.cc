@@ -82,10 +82,12 @@ double most_distinct_values(const TableSnapshot& table, int column) {
   return std::clamp(std::max(greatest - least + 1, 0.0) + outside, 1.0, std::max(rows, 1.0));
 }
 
-// Rows scattered over the whole table, so that values which stand side by side count no more than others.
+// Rows scattered over the whole table, so that values which stand side by side count no more than others. Of compressed
+// row groups only some have any.
 Vector<RowPosition> scattered_sample(const TableSnapshot& table) {
+  const size_t step = is_compressed(table.segment(0)) ? 1 + table.segment_count() / kStretchesOfCompressed : 1;
   uint64_t rows = 0;
-  for (size_t index = 0; index < table.segment_count(); ++index) rows += table.segment(index).rows();
+  for (size_t index = 0; index < table.segment_count(); index += step) rows += table.segment(index).rows();
   const uint64_t distance = std::max<uint64_t>(rows / kSampleRows, 1);
   Vector<RowPosition> positions;
   uint64_t segment_begin = 0, state = 0;
@@ -93,7 +95,10 @@ Vector<RowPosition> scattered_sample(const TableSnapshot& table) {
   for (uint64_t begin = 0; begin + distance <= rows; begin += distance) {
     state = state * 6364136223846793005 + 1442695040888963407;
     const uint64_t row = begin + (state >> 33) % distance;
-    while (row >= segment_begin + table.segment(index).rows()) segment_begin += table.segment(index++).rows();
+    while (row >= segment_begin + table.segment(index).rows()) {
+      segment_begin += table.segment(index).rows();
+      index += step;
+    }
     const RowPosition position{index, static_cast<uint32_t>(row - segment_begin)};
     if (!table.segment(index).is_deleted(position.row)) positions.push_back(position);
   }
@@ -155,7 +160,7 @@ Vector<uint64_t> sorted_hashes(const arrow::Array& array) {
 }
 
 Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
-  if (table.segment_count() == 0 || is_compressed(table.segment(0)) || is_blob_column(table, column)) return {};
+  if (table.segment_count() == 0 || is_blob_column(table, column)) return {};
   const Result<arrow::ArrayVector> columns = gather_columns(table, scattered_sample(table), {&column, 1});
   return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
 }

@@ -19,7 +19,7 @@ double distinct_values(const TableSnapshot& table, int column);
 // Numbers for the values that are not NULL, ascending and as often as they come. Equal values of one type have equal
 // numbers. Nothing for a type other than numbers and texts.
 Vector<uint64_t> sorted_hashes(const arrow::Array& array);
-// Those of a column in rows that are scattered over the whole table; nothing where reading them would take long.
+// Those of a column in rows that are scattered over the table.
 Vector<uint64_t> sampled_values(const TableSnapshot& table, int column);
 
 }  // namespace corvane

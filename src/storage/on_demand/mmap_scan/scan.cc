@@ -216,7 +216,8 @@ class SegmentScan final : public BatchSource {
     static const Value nan = Value::float64(std::numeric_limits<double>::quiet_NaN());
     const Outliers wanted{.nulls = top.nulls_first && top.may_want(Value(), morsel),
                           .nans = top.descending && zone->first.is_float() && top.may_want(nan, morsel)};
-    return has_outliers(segment, top.column, wanted, index < top.complete_segments);
+    const SoundSegments& sound = top.sound_segments;
+    return has_outliers(segment, top.column, wanted, {index < sound.without_null, index < sound.without_nan});
   }
 
   Result<bool> is_too_long(Morsel morsel) const {

@@ -68,7 +68,7 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
   return widened(*zone, segment.overlay(), column);
 }
 
-Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, bool is_complete) {
+Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, Outliers not_stored) {
   if (column == 0 || (!kinds.nulls && !kinds.nans)) return false;
   if (segment.has_changes(column)) {
     const Overlay::Cells changed = TRY(segment.overlay().cells(column));
@@ -76,7 +76,8 @@ Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, bo
     if (kinds.nans && std::ranges::any_of(values_of<double>(*changed.values), [](double x) { return std::isnan(x); }))
       return true;
   }
-  if (is_complete) return false;
+  kinds = {kinds.nulls && !not_stored.nulls, kinds.nans && !not_stored.nans};
+  if (!kinds.nulls && !kinds.nans) return false;
   const RowGroupViewPtr view = TRY(segment.group()->view());
   const StoredColumn* stored = TRY(view->column(column - 1));
   return (kinds.nulls && (!stored || stored->has_nulls())) || (kinds.nans && TRY(view->has_nan(column - 1)));

@@ -15,9 +15,9 @@ struct Outliers {
   bool nulls = false;
   bool nans = false;
 };
-// Whether a column may have some in a segment. `is_complete` says that none is stored there. For NaN it reads the column,
-// once.
-Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, bool is_complete);
+// Whether a column may have some in a segment, where those of the kinds `not_stored` can only be changed cells. To find a
+// stored NaN it reads the column, once.
+Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, Outliers not_stored);
 
 // Compares two values of one kind, as `extremes_in` gives them.
 bool is_less(const Value& a, const Value& b);
