@@ -71,8 +71,7 @@ class JoinOrder {
     }
     // A composite key has at most as many values as one table that has all of its columns has rows.
     if (result.has_key && values > 1) {
-      for_each_input(with_all_keys,
-                     [&](size_t input) { values = std::min(values, graph_.inputs[input].table_rows); });
+      for_each_input(with_all_keys, [&](size_t input) { values = std::min(values, graph_.inputs[input].table_rows); });
     }
     result.rows = a.rows * b.rows / std::max(values, 1.0);
     result.connected = result.has_key;
