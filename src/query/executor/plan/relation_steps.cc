@@ -121,6 +121,14 @@ class Grouped final : public Barrier {
       : Barrier(std::move(input), aggregation.keys.size() + aggregation.calls.size(), context),
         aggregation_(std::move(aggregation)) {}
 
+  bool are_distinct_by(const Columns& columns) const override {
+    const auto has_key = [&](size_t key) {
+      return std::ranges::any_of(columns, [&](int column) { return is_key(column, key); });
+    };
+    const auto keys = std::views::iota(size_t{0}, aggregation_.keys.size());
+    return aggregation_.sets.empty() && std::ranges::all_of(keys, has_key);
+  }
+
  private:
   TypePtr added_type(int column) const override {
     const int key_count = static_cast<int>(aggregation_.keys.size());
@@ -219,9 +227,12 @@ class Grouped final : public Barrier {
     return std::make_shared<FirstRows>(*key, std::move(order), 1);
   }
 
+  bool is_key(int column, size_t key) const {
+    return column == input_->width() + static_cast<int>(key) || aggregation_.keys[key].as_column() == column;
+  }
   std::optional<int> key_of(int column) const {
-    for (int key = 0; key < std::ssize(aggregation_.keys); ++key) {
-      if (column == input_->width() + key || aggregation_.keys[key].as_column() == column) return key;
+    for (size_t key = 0; key < aggregation_.keys.size(); ++key) {
+      if (is_key(column, key)) return static_cast<int>(key);
     }
     return std::nullopt;
   }
@@ -378,9 +389,18 @@ class Ordered final : public Barrier {
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
     if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
+    // The order of rows that the keys leave open is that of the input.
+    Columns ordered_by;
+    for (const SortKey& key : keys_) {
+      if (const std::optional<int> column = key.value.as_column()) ordered_by.push_back(*column);
+    }
     const auto skipped = keys.empty() && page.offset > 0 ? std::make_shared<SkippedRows>(page.offset) : nullptr;
-    SourcePtr rows = TRY(input->open(
-        {.columns = needed.columns(), .conditions = early, .row_bound = input_bound, .top = top, .skipped = skipped}));
+    SourcePtr rows = TRY(input->open({.columns = needed.columns(),
+                                      .conditions = early,
+                                      .row_bound = input_bound,
+                                      .top = top,
+                                      .any_order = input_->are_distinct_by(ordered_by),
+                                      .skipped = skipped}));
     if (skipped) page.offset -= skipped->left_out;
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
