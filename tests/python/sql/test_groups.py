@@ -184,6 +184,21 @@ def test_extremes_of_floats(tmp_path, sizes):
         assert [repr(of_group), repr(alone)] == [expected, expected]
 
 
+@pytest.mark.parametrize("groups", [3, 300, 30_000])
+def test_sums_of_floats_are_rounded_once(tmp_path, groups):
+    draw = np.random.default_rng(9)
+    x = {f"x{i}": draw.normal(size=100_000) * 10.0 ** draw.integers(12, size=100_000) for i in range(6)}
+    x["x0"][draw.integers(100_000, size=3)] = math.inf
+    x["x4"] = [value if i % 5 else None for i, value in enumerate(x["x4"])]
+    frame = pl.DataFrame({"g": draw.integers(groups, size=100_000), **x})
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    answer = rows(database, f"SELECT g, {', '.join(f'SUM({name})' for name in x)} FROM t GROUP BY g")
+    values = frame.group_by("g", maintain_order=True).agg(pl.all().drop_nulls()).rows()
+    assert answer == [(group, *(math.fsum(column) if column else None for column in of_x)) for group, *of_x in values]
+
+
 def test_distinct_counts(db, frame):
     for name in frame.columns:
         [count] = db.execute(f"SELECT COUNT(DISTINCT {name}) AS n FROM t")["columns_dict"]["n"]

@@ -357,7 +357,13 @@ Status Grouping::admit(std::span<Contribution> contributions) {
 }
 
 Status Grouping::update(std::span<Contribution> rows) {
-  for (size_t call = 0; call < calls_.size(); ++call) TRY(update(*accumulators_[call], call, rows));
+  std::vector<bool> is_done(calls_.size());
+  if (keys_ && rows.size() == 1) {
+    is_done = update_float_sums(accumulators_, rows[0].input.arguments, rows[0].keys.numbers);
+  }
+  for (size_t call = 0; call < calls_.size(); ++call) {
+    if (!is_done[call]) TRY(update(*accumulators_[call], call, rows));
+  }
   return {};
 }
 

@@ -70,7 +70,10 @@ bool PairMaker::needs_pairs() const {
   return join_.residual || (join_.type != JoinType::Semi && join_.type != JoinType::Anti);
 }
 
-bool PairMaker::multiplies_rows() const { return needs_pairs() && build_side_->longest_list() > 1; }
+bool PairMaker::may_have_many_partners() const {
+  constexpr size_t kFewPartners = crossover(64);
+  return needs_pairs() && build_side_->longest_list() > kFewPartners;
+}
 
 bool PairMaker::needs_few_partners() const {
   return join_.residual && (join_.type == JoinType::Semi || join_.type == JoinType::Anti || join_.most_partners);
