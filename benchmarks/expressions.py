@@ -88,6 +88,6 @@ LINES = [
         query(documents, four_members("GET_JSON_OBJECT(j, '$.{}')"), four_members("j->>'$.{}'")),
         bar=0.6,
     ),
-    Line("correlated EXISTS", count_where(facts, "EXISTS (SELECT 1 FROM u WHERE u.k = t.c)"), bar=2.0),
-    Line("correlated AVG", count_where(facts, "a > (SELECT AVG(v) FROM u WHERE u.k = t.c)"), bar=2.0),
+    Line("correlated EXISTS", count_where(facts, "EXISTS (SELECT 1 FROM u WHERE u.k = t.c)"), bar=1.0),
+    Line("correlated AVG", count_where(facts, "a > (SELECT AVG(v) FROM u WHERE u.k = t.c)"), bar=1.2),
 ]

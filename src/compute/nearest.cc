@@ -74,6 +74,29 @@ struct OtherLengths {
   void add(int64_t other) { length = length == kNone || length == other ? other : kSeveral; }
 };
 
+// Hands each thread the morsels first that it has had in earlier searches. Cores that don't share a cache then find
+// their part of a table of some 100 MB in their own, which takes two thirds of the time.
+class MorselShares {
+ public:
+  explicit MorselShares(size_t morsels) : morsels_(morsels), taken_(thread_count()) {}
+
+  // Another one for each of as many calls as there are morsels.
+  size_t take() {
+    static std::atomic<size_t> threads = 0;
+    thread_local const size_t own_share = threads++;
+    for (size_t share = own_share;; ++share) {
+      const size_t index = share % taken_.size();
+      const size_t begin = morsels_ * index / taken_.size(), end = morsels_ * (index + 1) / taken_.size();
+      const size_t morsel = begin + taken_[index].fetch_add(1, std::memory_order_relaxed);
+      if (morsel < end) return morsel;
+    }
+  }
+
+ private:
+  const size_t morsels_;
+  std::vector<std::atomic<size_t>> taken_;  // of each thread's share
+};
+
 class Search {
  public:
   Search(BatchSource& source, const VectorQueries& queries, uint64_t k, QueryContext& context)
@@ -91,7 +114,9 @@ class Search {
     TRY(for_each_wave(source_, context_, SIZE_MAX, SIZE_MAX, [&](size_t first, size_t count) -> Result<Flow> {
       const size_t done = morsel_rows_.size();
       morsel_rows_.resize(done + count);
-      TRY(parallel_for(count, [&](size_t index) -> Status {
+      MorselShares shares(count);
+      TRY(parallel_for(count, [&](size_t) -> Status {
+        const size_t index = shares.take();
         Worker worker = take_worker();
         TRY(source_.read(first + index, [&](const BatchPtr& batch) { return add(batch, done + index, worker); }));
         const std::lock_guard lock(mutex_);

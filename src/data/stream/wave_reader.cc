@@ -25,6 +25,72 @@ class WaveSource final : public BatchSource {
   Batches batches_;
 };
 
+class ChunkSource final : public BatchSource {
+ public:
+  ChunkSource(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context, std::function<bool()> is_light,
+              bool begins_with_few)
+      : BatchSource(std::move(schema)),
+        input_(std::move(input), context),
+        step_(std::move(step)),
+        context_(context),
+        is_light_(std::move(is_light)),
+        most_rows_(begins_with_few ? crossover(1 << 13) : kChunkRows) {}
+
+  Result<size_t> next_run() override {
+    results_.clear();
+    while (results_.empty()) {
+      has_chunk_ = !is_light_();
+      if (!has_chunk_) return input_.next_run();
+      if (!TRY(run_chunk())) return 0;
+    }
+    return results_.size();
+  }
+
+  Status read(size_t morsel, BatchSink sink) override {
+    if (has_chunk_) return sink(std::exchange(results_[morsel], nullptr));
+    return input_.read(morsel, [&](const BatchPtr& batch) { return step_(batch, sink); });
+  }
+
+ private:
+  // False at the end.
+  Result<bool> run_chunk() {
+    constexpr int64_t kGrowth = 8;
+    constexpr uint64_t kShareOfBudget = 8, kChunkBytes = crossover(128 << 20);
+    const uint64_t limit = query_memory_limit_from_env();
+    const uint64_t most_bytes = limit == 0 ? kChunkBytes : std::min(kChunkBytes, limit / kShareOfBudget);
+    MemoryReservation reservation(context_.budget);
+    Batches chunk;
+    uint64_t bytes = 0;
+    while (bytes < most_bytes && count_rows(chunk) < most_rows_) {
+      std::optional<Batches> wave = TRY(input_.next_wave());
+      if (!wave) break;
+      for (BatchPtr& batch : *wave) {
+        const uint64_t size = byte_size(*batch);
+        TRY(reservation.grow(size));
+        bytes += size;
+        chunk.push_back(std::move(batch));
+      }
+    }
+    if (chunk.empty()) return false;
+    most_rows_ = std::min(kGrowth * most_rows_, kChunkRows);
+    TRY(step_(chunk.size() == 1 ? chunk[0] : TRY(concatenate(input_.schema(), chunk)), [&](const BatchPtr& batch) {
+      for (int64_t first = 0; first < batch->num_rows(); first += kBatchRows) {
+        results_.push_back(batch->Slice(first, kBatchRows));
+      }
+      return Status();
+    }));
+    return true;
+  }
+
+  WaveReader input_;
+  const BatchStep step_;
+  QueryContext& context_;
+  const std::function<bool()> is_light_;
+  int64_t most_rows_;
+  bool has_chunk_ = false;  // else the morsels are those of `input_`
+  Batches results_;
+};
+
 }  // namespace
 
 Result<size_t> WaveReader::begin_morsels(size_t most) {
@@ -64,40 +130,9 @@ SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optio
 }
 
 SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context,
-                              bool begins_with_few) {
-  constexpr int64_t kFewRows = crossover(1 << 13), kGrowth = 8;
-  constexpr uint64_t kShareOfBudget = 8, kChunkBytes = crossover(128 << 20);
-  const uint64_t limit = query_memory_limit_from_env();
-  const uint64_t most_bytes = limit == 0 ? kChunkBytes : std::min(kChunkBytes, limit / kShareOfBudget);
-  auto reader = std::make_unique<WaveReader>(std::move(input), context);
-  auto next = [reader = std::move(reader), step = std::move(step), most_bytes,
-               most_rows = begins_with_few ? kFewRows : kChunkRows,
-               &context]() mutable -> Result<std::optional<Batches>> {
-    MemoryReservation reservation(context.budget);
-    Batches chunk, results;
-    uint64_t bytes = 0;
-    while (bytes < most_bytes && count_rows(chunk) < most_rows) {
-      std::optional<Batches> wave = TRY(reader->next_wave());
-      if (!wave) break;
-      for (BatchPtr& batch : *wave) {
-        const uint64_t size = byte_size(*batch);
-        TRY(reservation.grow(size));
-        bytes += size;
-        chunk.push_back(std::move(batch));
-      }
-    }
-    if (chunk.empty()) return std::nullopt;
-    most_rows = std::min(kGrowth * most_rows, kChunkRows);
-    const BatchPtr rows = chunk.size() == 1 ? chunk[0] : TRY(concatenate(reader->schema(), chunk));
-    TRY(step(rows, [&](const BatchPtr& batch) -> Status {
-      for (int64_t first = 0; first < batch->num_rows(); first += kBatchRows) {
-        results.push_back(batch->Slice(first, kBatchRows));
-      }
-      return {};
-    }));
-    return results;
-  };
-  return from_waves(std::move(schema), std::move(next));
+                              std::function<bool()> is_light, bool begins_with_few) {
+  return std::make_unique<ChunkSource>(std::move(input), std::move(schema), std::move(step), context,
+                                       std::move(is_light), begins_with_few);
 }
 
 }  // namespace corvane

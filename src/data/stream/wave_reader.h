@@ -41,8 +41,9 @@ SourcePtr from_waves(SchemaPtr schema, std::move_only_function<Result<std::optio
 // The most rows that `transform_in_chunks` hands over at once.
 inline constexpr int64_t kChunkRows = crossover(1 << 20);
 // As `transform`, for a step that does much work in each call, however few rows it gets: it is called by one thread,
-// with as many rows at once as the budget allows. Where few rows of the result may do, it begins with few.
+// with as many rows at once as the budget allows. Where few rows of the result may do, it begins with few. Once
+// `is_light` says that the step has become cheap, the rest is transformed as it comes.
 SourcePtr transform_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext& context,
-                              bool begins_with_few);
+                              std::function<bool()> is_light, bool begins_with_few);
 
 }  // namespace corvane

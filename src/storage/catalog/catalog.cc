@@ -72,14 +72,24 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
 
   const Path path = directory_ / Content::kFileName;
   const auto now = std::chrono::system_clock::now();
-  const std::optional<FileStamp> stamp = TRY(stamp_of(path));
-  if (stamp && stamp == known.stamp && known.is_final && !anew) return known.content;
-  const std::optional<File> file = stamp ? TRY(File::open_if_present(path, OpenMode::Read)) : std::nullopt;
+  // The files are replaced whole. Should somebody have written into one instead, within a tick of the clock that dates
+  // it, that is found once the tick is over.
+  const auto is_known = [&](const FileStamp& stamp) {
+    return stamp == known.stamp && (known.is_final || !is_stamp_final(stamp, now));
+  };
+  if (!anew) {
+    const std::optional<FileStamp> stamp = TRY(stamp_of(path));
+    if (!stamp) return kEmpty;
+    if (is_known(*stamp)) return known.content;
+  }
+  std::optional<File> file = TRY(File::open_if_present(path, OpenMode::Read));
   if (!file) return kEmpty;
+  const FileStamp stamp = TRY(file->stamp());  // of an open file, a network file system asks its server
+  if (is_known(stamp)) return known.content;
 
   const auto content = std::make_shared<const Content>(TRY(Content::read(*file)));
   const std::lock_guard lock(mutex_);
-  cached = {content, stamp, is_stamp_final(*stamp, now)};
+  cached = {content, std::make_shared<const File>(std::move(*file)), stamp, is_stamp_final(stamp, now)};
   return content;
 }
 
@@ -98,7 +108,12 @@ Status Catalog::store(Cached<Content>& cached, Content content, Sync sync) {
   AtomicFile aside = TRY(AtomicFile::create(path));
   TRY(aside.file().write_at(0, used.view()));
   TRY(aside.file().resize(size));
-  return aside.replace_target(sync);
+  TRY(aside.replace_target(sync));
+  const FileStamp stamp = TRY(aside.file().stamp());
+  auto stored = std::make_shared<const Content>(std::move(content));
+  const std::lock_guard lock(mutex_);
+  cached = {std::move(stored), std::make_shared<const File>(std::move(aside.file())), stamp};
+  return {};
 }
 
 // A catalog that has never been changed is filled from the directory.
@@ -144,8 +159,9 @@ Result<std::vector<std::string>> Catalog::taken_names() {
 
 Result<std::vector<std::string>> Catalog::names() {
   std::vector<std::string> names = TRY(taken_names());
-  const auto registry = TRY(read(schemas_, false));
-  std::erase_if(names, [&](const std::string& name) { return withdraws(*registry, sanitized_name(name)); });
+  const std::vector<std::string> withdrawn = TRY(withdrawn_names());
+  std::erase_if(names,
+                [&](const std::string& name) { return std::ranges::any_of(withdrawn, named(sanitized_name(name))); });
   return names;
 }
 

@@ -80,6 +80,7 @@ class Catalog {
   template <class Content>
   struct Cached {
     std::shared_ptr<const Content> content;
+    std::shared_ptr<const File> file;  // stays open, so that no other file gets its inode
     std::optional<FileStamp> stamp;
     bool is_final = false;  // see `is_stamp_final`
   };

@@ -99,7 +99,7 @@ def test_agrees_with_a_loop(db, subquery):
 def test_many_keys_in_many_batches():
     """One run for each key would take minutes."""
     db = open_memory_database()
-    count = 200_000
+    count = 1_200_000  # beyond the first chunk of outer rows
     db.create_table("big")
     db.store_columnar({"k": list(range(count)), "half": [k // 2 for k in range(count)]})
     pairs = "FROM big other WHERE other.half = big.k"

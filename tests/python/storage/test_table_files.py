@@ -75,8 +75,8 @@ def test_side_file_and_store_follow_their_formats(db, tmp_path):
 
 
 def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
-    columns = [Column("n", 5), Column("f", 11)]
-    groups = [RowGroup([1, 50, 100], [[1, 50, 100]]), RowGroup([7, 6], [[7, 6], [0.7, 0.6]])]
+    columns = [Column("n", 5), Column("f", 11), Column("s", 12)]
+    groups = [RowGroup([1, 50, 100], [[1, 50, 100]]), RowGroup([7, 6], [[7, 6], [0.7, 0.6], ["seven", "six"]])]
     (tmp_path / "t.corv").write_bytes(write_table(TableFile(columns, groups)))
     side = (
         side_record([105, 103, 109], f=[5, 3, 9]) + side_record([]) + side_record([50, 110], n=[0, 110], new=["", "x"])
@@ -88,19 +88,19 @@ def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
 
     db.use_table("t")
     expected = [
-        (1, -1, 1.5, None),
-        (50, 50, None, None),
-        (7, 7, None, None),
-        (6, None, 6.0, None),
-        (105, None, 5.0, None),
-        (103, None, 3.0, None),
-        (110, 110, None, "[]"),
+        (1, -1, 1.5, None, None),
+        (50, 50, None, None, None),
+        (7, 7, None, "seven", None),
+        (6, None, 6.0, "six", None),
+        (105, None, 5.0, None, None),
+        (103, None, 3.0, None, None),
+        (110, 110, None, None, "[]"),
     ]
-    assert rows(db, "SELECT _id, n, f, new FROM t") == expected
+    assert rows(db, "SELECT _id, n, f, s, new FROM t") == expected
     assert [db.retrieve(id)["_id"] for id, *_ in expected] == [id for id, *_ in expected]
     assert db.store({}) == 201  # else it would get the changes of a row that was lost
     compact(db)
-    assert rows(db, "SELECT _id, n, f, new FROM t WHERE _id < 201") == sorted(expected)
+    assert rows(db, "SELECT _id, n, f, s, new FROM t WHERE _id < 201") == sorted(expected)
     assert files(tmp_path) == {".stats"}
 
 

@@ -8,6 +8,7 @@
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/bind/select_list.h"
 #include "query/executor/context/statement_state.h"
+#include "query/executor/expressions/cast.h"
 
 namespace corvane {
 namespace {

@@ -32,7 +32,9 @@ class SubqueryNode final : public Node {
     if (!subquery_.is_correlated()) once_.prepare();
   }
 
-  QueryContext* context() const override { return kind() == Kind::Correlated ? &subquery_.context : nullptr; }
+  QueryContext* context() const override {
+    return kind() == Kind::Correlated && !by_keys_.has_answers() ? &subquery_.context : nullptr;
+  }
 
   Result<Operand> evaluate(const Rows& rows) const override {
     arrow::ArrayVector outer = TRY(arrays_of(children(), rows));
@@ -43,11 +45,11 @@ class SubqueryNode final : public Node {
     }
 
     if (!subquery_.is_correlated()) return once_.answer(operand);
-    if (rewrites_enabled() && rows.size() > kFewOuterRows) {
+    if (rewrites_enabled() && (rows.size() > kFewOuterRows || by_keys_.has_answers())) {
       std::optional<ArrayPtr> answers;
       // A full chunk: more rows probably follow, so plan 4 pays.
       const bool is_full_chunk = std::cmp_greater_equal(rows.size(), kChunkRows);
-      if (is_full_chunk || pays_for_all_keys(rows.size()) || by_keys_.has_run())
+      if (is_full_chunk || pays_for_all_keys(rows.size()) || by_keys_.has_answers())
         answers = TRY(by_keys_.answer(rows, operand));
       if (!answers) answers = TRY(together_.answer(outer, operand));
       if (!answers) answers = TRY(by_keys_.answer(rows, operand));

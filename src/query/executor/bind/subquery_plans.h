@@ -87,7 +87,9 @@ class SubqueryByKeys {
  public:
   explicit SubqueryByKeys(const Subquery& subquery) : subquery_(subquery) {}
 
-  bool has_run() const { return answers_.has_value(); }
+  bool has_answers() const {
+    return answers_.has_value() && answers_.get([] { return std::optional<Answers>(); });
+  }
   // Nothing where it can't run like this. `rows` are the outer rows.
   ScanOutcome<ArrayPtr> answer(const Rows& rows, const ArrayPtr& operand) const;
 

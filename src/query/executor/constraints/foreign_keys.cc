@@ -19,36 +19,37 @@ struct References {
   std::multimap<std::string, Path> children;  // by the path of the parent
 };
 
-Result<std::vector<Path>> tables_in(const Path& directory) {
-  std::vector<Path> tables;
+// By the stems of their files.
+Result<std::vector<std::string>> tables_in(const Path& directory) {
+  std::vector<std::string> tables;
   if (is_temporary_directory(directory)) {
     for (const DirectoryEntry& entry :
          is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
-      if (entry.name.ends_with(kTableExtension)) tables.push_back(directory / entry.name);
+      if (entry.name.ends_with(kTableExtension)) tables.push_back(table_name_of_path(entry.name));
     }
     return tables;
   }
   // A table that is being created has raised the version, and is listed once its creator lets go of this lock.
   TRY(CatalogLock::acquire(directory));
-  for (const std::string& name : TRY(list_tables(directory))) {
-    tables.push_back(directory / concat(sanitized_name(name), kTableExtension));
-  }
+  for (const std::string& name : TRY(list_tables(directory))) tables.push_back(sanitized_name(name));
   return tables;
 }
 
 Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
-  const std::vector<Path> tables = TRY(tables_in(directory));
+  const std::vector<std::string> tables = TRY(tables_in(directory));
   const std::unordered_map<std::string, std::string> recorded = TRY(database_state(directory)->catalog()->schemas());
+  const auto path_of = [&](const std::string& table) { return directory / concat(table, kTableExtension); };
   // As the table was created, if that is on record; opening it costs many times as much.
-  const auto definition_of = [&](const Path& table) -> Result<FileSchema> {
-    const auto record = recorded.find(table_name_of_path(table));
+  const auto definition_of = [&](const std::string& table) -> Result<FileSchema> {
+    const auto record = recorded.find(table);
     if (record != recorded.end() && !record->second.empty()) return parse_schema(as_bytes(record->second));
-    return *TRY(open_table(table)->snapshot())->schema();
+    return *TRY(open_table(path_of(table))->snapshot())->schema();
   };
   std::multimap<std::string, Path> children;
-  for (const Path& path : tables) {
-    const Result<FileSchema> schema = definition_of(path);
-    if (!schema) continue;  // a damaged neighbour doesn't stop every DELETE
+  for (const std::string& table : tables) {
+    const Result<FileSchema> schema = definition_of(table);
+    if (!schema || !schema->has_foreign_keys()) continue;  // a damaged neighbour doesn't stop every DELETE
+    const Path path = path_of(table);
     std::set<std::string> parents;
     for (const SchemaColumn& column : schema->columns) {
       if (column.constraints.foreign_key) parents.insert(parent_path(path, *column.constraints.foreign_key));

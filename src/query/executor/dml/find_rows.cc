@@ -24,8 +24,15 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
   constexpr uint64_t kMostBytes = 256 << 20;
   std::vector<FoundRows> parts(1);
   Batches batches;
-  uint64_t bytes = 0, charged_rows = 0;
+  arrow::ArrayVector ids;
+  uint64_t bytes = 0, charged_rows = 0, part_rows = 0;
   const auto end_part = [&]() -> Status {
+    parts.back().ids.reserve(std::exchange(part_rows, 0));  // growing would copy them again and again
+    for (const ArrayPtr& some : std::exchange(ids, {})) {
+      const std::span<const RowId> values = values_of<RowId>(*some);
+      parts.back().ids.insert(parts.back().ids.end(), values.begin(), values.end());
+    }
+    if (source.schema()->num_fields() == 1) return {};
     parts.back().cells = TRY(concatenate(source.schema(), std::exchange(batches, {})))->columns();
     parts.back().cells.pop_back();
     return {};
@@ -37,7 +44,6 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
       return Failure(charged.error());
     }
     charged_rows += batch->num_rows();
-    const std::span<const RowId> ids = values_of<RowId>(*batch->columns().back());
     if (batch->num_columns() > 1) {
       const uint64_t more = byte_size(*batch) + coded_text_size(*batch);
       if (bytes > 0 && bytes + more > kMostBytes) {
@@ -48,7 +54,8 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
       bytes += more;
       batches.push_back(batch);
     }
-    parts.back().ids.insert(parts.back().ids.end(), ids.begin(), ids.end());
+    ids.push_back(batch->columns().back());
+    part_rows += batch->num_rows();
     return Flow::Continue;
   }));
   TRY(end_part());

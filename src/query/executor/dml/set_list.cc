@@ -23,6 +23,14 @@ std::optional<Value> constant_of(const SqlExpr& expression) {
   return number ? negated(*number) : std::nullopt;
 }
 
+// The one row of `constant`, so many times. Joining copies of a piece is work for all cores.
+Result<ArrayPtr> repeated(const ArrayPtr& constant, size_t rows) {
+  const ArrayPtr piece = TRY(take(constant, Selection(std::min<size_t>(rows, kBatchRows), 0)));
+  arrow::ArrayVector pieces;
+  for (size_t left = rows; left > 0; left -= pieces.back()->length()) pieces.push_back(piece->Slice(0, left));
+  return concatenate(constant->type(), pieces);
+}
+
 }  // namespace
 
 Status SetList::add_copy(const std::string& target, const std::string& reference, std::string_view name,
@@ -79,7 +87,7 @@ Result<CellChanges> SetList::apply(RowIds ids, const arrow::ArrayVector& stored,
   }
   changed.columns.insert(changed.columns.end(), constants_.columns.begin(), constants_.columns.end());
   for (const ArrayPtr& constant : constants_.values) {
-    changed.values.push_back(rows == 1 ? constant : TRY(take(constant, Selection(rows, 0))));
+    changed.values.push_back(rows == 1 ? constant : TRY(repeated(constant, rows)));
   }
   return changed;
 }

@@ -143,7 +143,7 @@ QueryContext* context_in(const Node& node) {
   return nullptr;
 }
 
-// Null unless one of them is correlated.
+// Null unless one of them is a correlated subquery that has yet to run.
 QueryContext* correlated_context(std::span<const Expression> expressions) {
   for (const Expression& expression : expressions) {
     if (!expression.has_subquery()) continue;
@@ -152,10 +152,13 @@ QueryContext* correlated_context(std::span<const Expression> expressions) {
   return nullptr;
 }
 
-SourcePtr transform_maybe_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step, QueryContext* context,
-                                    RowBound row_bound) {
+SourcePtr transform_maybe_in_chunks(SourcePtr input, SchemaPtr schema, BatchStep step,
+                                    std::vector<Expression> expressions, RowBound row_bound) {
+  QueryContext* const context = correlated_context(expressions);
   if (!context) return transform(std::move(input), std::move(schema), std::move(step));
-  return transform_in_chunks(std::move(input), std::move(schema), std::move(step), *context, row_bound.has_value());
+  const auto is_light = [expressions = std::move(expressions)] { return !correlated_context(expressions); };
+  return transform_in_chunks(std::move(input), std::move(schema), std::move(step), *context, is_light,
+                             row_bound.has_value());
 }
 
 bool contains(const Node& node, Node::Kind kind) {
@@ -329,13 +332,13 @@ ScanPredicate to_scan_predicate(const Expression& predicate) {
 SourcePtr filter(SourcePtr input, Expression predicate, RowBound row_bound) {
   if (predicate.has_subquery()) input = prepared(std::move(input), {predicate});
   SchemaPtr schema = input->schema();
-  QueryContext* const context = correlated_context({&predicate, 1});
-  auto step = [predicate = std::move(predicate)](const BatchPtr& batch, BatchSink sink) -> Status {
+  auto step = [predicate](const BatchPtr& batch, BatchSink sink) -> Status {
     const Selection kept = TRY(predicate.select(batch));
     if (kept.empty()) return {};
     return sink(std::ssize(kept) == batch->num_rows() ? batch : TRY(take(batch, kept)));
   };
-  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context, row_bound);
+  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), {std::move(predicate)},
+                                   row_bound);
 }
 
 SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Names& names) {
@@ -344,13 +347,12 @@ SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Na
   fields.reserve(names.size());
   for (size_t i = 0; i < names.size(); ++i) fields.push_back(arrow::field(names[i], expressions[i].type()));
   SchemaPtr schema = arrow::schema(std::move(fields));
-  QueryContext* const context = correlated_context(expressions);
-  auto step = [schema, expressions = std::move(expressions)](const BatchPtr& batch, BatchSink sink) -> Status {
+  auto step = [schema, expressions](const BatchPtr& batch, BatchSink sink) -> Status {
     return in_parts(expressions, batch, [&](const BatchPtr& part) -> Status {
       return sink(make_batch(schema, part->num_rows(), TRY(evaluate_all(expressions, part))));
     });
   };
-  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), context, {});
+  return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), std::move(expressions), {});
 }
 
 }  // namespace corvane

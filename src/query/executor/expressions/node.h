@@ -70,7 +70,7 @@ class Node {
   virtual Result<Bitmap> rows_that_are(bool wanted, const Rows& rows) const;
   // Does the work that is needed once for all batches, such as running a subquery.
   virtual void prepare() const;
-  // Null but for a correlated subquery, which runs queries of its own.
+  // Null but for a correlated subquery that may yet run queries of its own.
   virtual QueryContext* context() const { return nullptr; }
 
   // Evaluate only the rows in `reached`, for operands that later branches may not reach. The values of other rows are

@@ -72,7 +72,7 @@ Status RowGroupView::read_record(const MappedTable& table, const RowGroupEntry& 
   }
   rows_ = entry.rows;
   min_id_ = entry.min_id;
-  has_encoding_bytes_ = version >= 1;
+  encoding_version_ = version;
 
   const uint64_t body_offset = entry.offset + kRowGroupHeadSize;
   if (codec != 0) read_ahead(stored);
@@ -172,7 +172,8 @@ Result<const StoredColumn*> RowGroupView::parse_column(size_t column) const {
   for (;; ++index) {
     const StoredColumn* known = columns_[index].load(std::memory_order_acquire);
     if (!known) {
-      auto parsed = TRY(StoredColumn::parse(body_, offset, rows_, schema_->columns[index].type, has_encoding_bytes_));
+      auto parsed =
+          TRY(StoredColumn::parse(body_, offset, rows_, schema_->columns[index].type, encoding_version_ >= 1));
       if (index + 1 < column_offsets_.size() && parsed->end() != column_offsets_[index + 1]) {
         return invalid_data("column '", schema_->columns[index].name, "' does not end where the next begins");
       }
@@ -188,6 +189,13 @@ Result<const StoredColumn*> RowGroupView::column(size_t column) const {
   const StoredColumn* stored = columns_[column].load(std::memory_order_acquire);
   if (!stored) stored = TRY(naming(file_name_, parse_column(column)));
   return stored->has_values() ? stored : nullptr;
+}
+
+Result<std::optional<EncodedColumn>> RowGroupView::encoded(size_t index) const {
+  const StoredColumn* stored = TRY(column(index));
+  if (!stored || encoding_version_ == 0 || index >= column_offsets_.size()) return std::nullopt;
+  const size_t begin = column_offsets_[index];
+  return EncodedColumn{body_->span_as<uint8_t>().subspan(begin, stored->end() - begin), encoding_version_};
 }
 
 Result<uint32_t> RowGroupView::vector_dimension(size_t index) const {

@@ -37,6 +37,11 @@ inline constexpr uint8_t kNewestEncodingVersion = 1;
 class BodyCache;
 class StoredColumn;
 
+struct EncodedColumn {
+  Bytes bytes;      // NULL bits, encoding byte and payload
+  uint8_t version;  // not less than that of its encoding
+};
+
 // Keeps the newest 64 MiB of decompressed row groups. One serves all maps and snapshots of a table file.
 std::shared_ptr<BodyCache> make_body_cache();
 
@@ -81,6 +86,8 @@ class RowGroupView {
 
   // Null for a column that has no values here.
   Result<const StoredColumn*> column(size_t column) const;
+  // A column for copying, as it is stored. Nothing where it lacks values, an encoding byte or a place in the directory.
+  Result<std::optional<EncodedColumn>> encoded(size_t column) const;
   // The dimension of a vector column; 0 when it has no vector here.
   Result<uint32_t> vector_dimension(size_t column) const;
 
@@ -115,7 +122,7 @@ class RowGroupView {
   FileSchemaPtr schema_;
   BufferPtr body_;
   uint32_t rows_ = 0;
-  bool has_encoding_bytes_ = true;
+  uint8_t encoding_version_ = 0;
   RowId min_id_ = 0;
   Bytes ids_;
   Bytes deletion_bits_;

@@ -5,7 +5,6 @@
 #include "data/stream/batch_source.h"
 #include "data/text_size.h"
 #include "storage/on_demand/format/column_encoding.h"
-#include "storage/on_demand/format/row_group.h"
 #include "storage/on_demand/format/zone_map.h"
 
 namespace corvane {
@@ -95,21 +94,41 @@ void write_null_bits(const arrow::Array& values, ByteWriter& out) {
   out.bytes(Bytes(nulls.bytes(), size));
 }
 
+// Takes the entries of `column`, and those of columns before it, off a zone map in the order of its columns.
+Bytes take_entries(Bytes& zone_map, size_t column) {
+  const auto end_of = [&](auto belongs) {
+    size_t end = 0;
+    while (end < zone_map.size() && belongs(load<uint16_t>(&zone_map[end]))) end += kZoneMapEntrySize;
+    return std::min(end, zone_map.size());
+  };
+  zone_map = zone_map.subspan(end_of([=](uint16_t other) { return other < column; }));
+  const Bytes entries = zone_map.first(end_of([=](uint16_t other) { return other == column; }));
+  zone_map = zone_map.subspan(entries.size());
+  return entries;
+}
+
 // Appends the columns to the record, and gives the entry its two lists.
-Status write_columns(const FileSchema& schema, const Batches& rows, bool width_fidelity, EncodedRowGroup& group) {
+Status write_columns(const FileSchema& schema, const Batches& rows, bool width_fidelity, const StoredColumns& stored,
+                     EncodedRowGroup& group) {
   ByteWriter offsets, zone_map;
+  Bytes stored_zone_map = stored.zone_map;
   uint8_t version = 1;
   for (size_t index = 0; index < schema.columns.size(); ++index) {
     const SchemaColumn& column = schema.columns[index];
-    const ArrayPtr values = TRY(whole_column(column, index, rows));
-
     offsets.write<uint32_t>(group.record.size() - kRowGroupHeadSize);
-    write_null_bits(*values, group.record);
-    const size_t encoding = group.record.size();
-    TRY(write_column_encoded(*values, column.type, width_fidelity, group.record));
-    version = std::max(version, version_of(static_cast<ColumnEncoding>(group.record.view()[encoding])));
+    if (index < stored.columns.size() && stored.columns[index]) {
+      group.record.bytes(stored.columns[index]->bytes);
+      version = std::max(version, stored.columns[index]->version);
+      zone_map.bytes(take_entries(stored_zone_map, index));
+    } else {
+      const ArrayPtr values = TRY(whole_column(column, index, rows));
+      write_null_bits(*values, group.record);
+      const size_t encoding = group.record.size();
+      TRY(write_column_encoded(*values, column.type, width_fidelity, group.record));
+      version = std::max(version, version_of(static_cast<ColumnEncoding>(group.record.view()[encoding])));
+      if (index <= UINT16_MAX && column.type != ColumnType::Null) write_zone_map(index, *values, zone_map);
+    }
     if (group.record.size() > UINT32_MAX) return invalid_input("a row group cannot hold more than 4 GiB");
-    if (index <= UINT16_MAX && column.type != ColumnType::Null) write_zone_map(index, *values, zone_map);
   }
   group.record.patch<uint8_t>(kVersionOffset, version);
   RowGroupEntry& entry = group.entry;
@@ -178,7 +197,7 @@ Result<FileSchema> choose_text_coding(FileSchema schema, const Batches& rows) {
 }
 
 Result<EncodedRowGroup> encode_row_group(const FileSchema& schema, const Batches& rows, RowGroupIds ids,
-                                         const RowGroupFormat& format) {
+                                         const RowGroupFormat& format, const StoredColumns& stored) {
   EncodedRowGroup group;
   RowGroupEntry& entry = group.entry;
   entry.rows = count_rows(rows);
@@ -191,7 +210,7 @@ Result<EncodedRowGroup> encode_row_group(const FileSchema& schema, const Batches
   if (entry.rows > 0) {
     if (!implicit_ids) write_ids(ids, entry.rows, group.record);
     group.record.zeros((entry.rows + size_t{7}) / 8);
-    TRY(write_columns(schema, rows, format.width_fidelity, group));
+    TRY(write_columns(schema, rows, format.width_fidelity, stored, group));
     TRY(compress_body(format.compression, group.record));
   }
   entry.length = group.record.size();

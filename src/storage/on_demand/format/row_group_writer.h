@@ -6,6 +6,7 @@
 #pragma once
 
 #include "storage/on_demand/format/header.h"
+#include "storage/on_demand/format/row_group.h"
 #include "storage/row_changes.h"
 
 namespace corvane {
@@ -30,8 +31,14 @@ std::vector<Batches> cut_into_row_groups(const Batches& batches, uint32_t rows_p
 // `schema` with each text column as String or StringDict, whichever stores `rows`, one row group, in less room.
 Result<FileSchema> choose_text_coding(FileSchema schema, const Batches& rows);
 
-// Without rows the record is a bare head.
+// The columns of a stored row group, by position, and its zone map.
+struct StoredColumns {
+  std::vector<std::optional<EncodedColumn>> columns;
+  Bytes zone_map;
+};
+
+// Without rows the record is a bare head. Columns that `stored` has are copied from there: they are those of `rows`.
 Result<EncodedRowGroup> encode_row_group(const FileSchema& schema, const Batches& rows, RowGroupIds ids,
-                                         const RowGroupFormat& format);
+                                         const RowGroupFormat& format, const StoredColumns& stored = {});
 
 }  // namespace corvane

@@ -164,7 +164,7 @@ Status SnapshotBuilder::append_rows(const Batches& batches, RowId first_id, Segm
 
 Result<RowId> SnapshotBuilder::change_segments(std::span<const RowId> ids,
                                                FunctionRef<Status(Segment&, const Hits&)> change) {
-  Vector<RowPosition> positions(ids.size());
+  RawVector<RowPosition> positions(ids.size());
   const bool is_ordered = table_->ordered_segments_ == table_->segment_count();
   TRY(parallel_ranges(ids.size(), kIdsPerTask, [&](size_t begin, size_t end) -> Status {
     for (uint32_t guess = 0; begin < end;) {

@@ -157,6 +157,21 @@ Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const 
   });
 }
 
+// Where `group` has all rows of one row group, the columns of that in which no cell has changed.
+Result<StoredColumns> FileWriter::unchanged_columns(const TableSnapshot& table, const PlannedGroup& group) const {
+  const Segment& segment = table.segment(group.pieces[0].segment);
+  StoredColumns stored;
+  if (!segment.group() || group.pieces.size() > 1 || group.rows < segment.rows()) return stored;
+  const RowGroupViewPtr view = TRY(segment.group()->view());
+  stored.zone_map = segment.group()->entry().zone_map;
+  const std::vector<SchemaColumn>&before = table.schema()->columns, &after = footer_.schema->columns;
+  for (size_t column = 0; column < before.size(); ++column) {
+    const bool is_same = before[column].type == after[column].type && !segment.has_changes(column + 1);
+    stored.columns.push_back(is_same ? TRY(view->encoded(column)) : std::nullopt);
+  }
+  return stored;
+}
+
 Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const PlannedGroup& group,
                                                const ColumnPlan& columns) const {
   const GroupRows rows = TRY(read_planned(table, group, columns));
@@ -170,11 +185,14 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
       return encoded;
     }
   }
+  const std::vector<Batches> records = cut_into_row_groups(rows.batches, rows.ids.size());
+  const bool may_copy = !columns && !rows.is_reordered && records.size() == 1;
+  const StoredColumns stored = may_copy ? TRY(unchanged_columns(table, group)) : StoredColumns();
   std::span<const RowId> ids = rows.ids;
-  for (const Batches& some : cut_into_row_groups(rows.batches, ids.size())) {
+  for (const Batches& some : records) {
     const size_t count = count_rows(some);
     add_rows(some, encoded.statistics);
-    encoded.records.push_back(TRY(encode_row_group(*footer_.schema, some, ids.first(count), format_)));
+    encoded.records.push_back(TRY(encode_row_group(*footer_.schema, some, ids.first(count), format_, stored)));
     ids = ids.subspan(count);
   }
   return encoded;

@@ -141,6 +141,7 @@ Status read_piece(const TableSnapshot& table, uint32_t segment, RowChoice rows, 
 }
 
 Status sort_by_id(GroupRows& rows) {
+  rows.is_reordered = true;
   Selection order(rows.ids.size());
   std::iota(order.begin(), order.end(), 0);
   std::ranges::stable_sort(order, {}, [&](uint32_t row) { return rows.ids[row]; });

@@ -40,8 +40,9 @@ struct ColumnSource {
 using ColumnPlan = std::optional<std::vector<ColumnSource>>;
 
 struct GroupRows {
-  RowIds ids;       // ascending
-  Batches batches;  // without `_id`, with changes laid over, blobs as cells
+  RowIds ids;                 // ascending
+  Batches batches;            // without `_id`, with changes laid over, blobs as cells
+  bool is_reordered = false;  // else they have the order of their segments
 };
 
 Result<GroupRows> read_planned(const TableSnapshot& table, const PlannedGroup& group, const ColumnPlan& columns);
