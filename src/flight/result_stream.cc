@@ -1,5 +1,6 @@
 #include "flight/result_stream.h"
 
+#include "base/idle_memory.h"
 #include "flight/flight_error.h"
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
@@ -45,6 +46,11 @@ ResultStream::~ResultStream() {
   }
   changed_.notify_all();
   thread_.join();
+  if (!has_waited_) return;
+  // Many slow clients have much on its way, which this thread of Flight's now has in its heap.
+  rest_ = nullptr;
+  queue_.clear();
+  release_own_memory();
 }
 
 void ResultStream::run(SessionState state) {
@@ -66,6 +72,7 @@ Status ResultStream::send_all(SessionState& state) try {
 
 Flow ResultStream::push(const BatchPtr& batch) {
   std::unique_lock lock(mutex_);
+  has_waited_ |= queue_.size() == kLongestQueue;
   changed_.wait(lock, [&] { return queue_.size() < kLongestQueue || abandoned_; });
   if (abandoned_) return Flow::Stop;
   queue_.push_back(batch);

@@ -46,6 +46,7 @@ class ResultStream final : public arrow::RecordBatchReader {
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<BatchPtr> queue_;
+  bool has_waited_ = false;        // for a place in the queue
   std::optional<Status> outcome_;  // once the statement has ended
   std::thread thread_;
 };

@@ -119,6 +119,19 @@ def test_slow_readers(database):
             assert count == rows
             assert most - before < 120 << 20
 
+        # What many have been sent at once isn't kept for the next.
+        readers = [client.do_get(flight.Ticket(b"SELECT * FROM big")) for _ in range(20)]
+        for reader in readers:
+            reader.read_chunk()
+        time.sleep(2)
+        most = server.memory()
+        for reader in readers:
+            reader.cancel()
+        deadline = time.monotonic() + 30
+        while server.memory() > most / 2 and time.monotonic() < deadline:
+            time.sleep(0.1)
+        assert server.memory() <= most / 2
+
         # One goes away, another has waited long enough, and one stops reading. None keeps the server from ending.
         client.do_get(flight.Ticket(b"SELECT * FROM big")).cancel()
         pairs = flight.Action("sql", b"SELECT COUNT(*) FROM big a CROSS JOIN big b WHERE a.i + b.i = -1")
