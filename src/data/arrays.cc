@@ -108,12 +108,21 @@ ArrayPtr as_dictionary(const arrow::Array& texts) {
 }
 
 Selection set_bits(const uint8_t* bits, int64_t offset, int64_t length) {
-  Selection rows(arrow::internal::CountSetBits(bits, offset, length));
+  // Four are written at once, wanted or not: a branch for each bit is often mispredicted.
+  constexpr int kAtOnce = 4;
+  const size_t count = arrow::internal::CountSetBits(bits, offset, length);
+  Selection rows(count + kAtOnce);
   uint32_t* out = rows.data();
   arrow::internal::BitmapUInt64Reader words(bits, offset, length);
   for (int64_t first = 0; first < length; first += 64) {
-    for (uint64_t word = words.NextWord(); word; word &= word - 1) *out++ = first + std::countr_zero(word);
+    uint64_t word = words.NextWord();
+    const int found = std::popcount(word);
+    for (int done = 0; done < found; done += kAtOnce) {
+      for (int i = 0; i < kAtOnce; ++i, word &= word - 1) out[done + i] = first + std::countr_zero(word);
+    }
+    out += found;
   }
+  rows.resize(count);
   return rows;
 }
 

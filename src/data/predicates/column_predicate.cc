@@ -242,8 +242,11 @@ struct ColumnPredicate::Members {
   ValueSet set;
 
   // Inlined, it makes gcc 12 warn without cause of freeing the variant.
-  [[gnu::noipa]] static std::shared_ptr<const Members> make(const arrow::DataType& type, ValueSet set) {
-    return std::make_shared<Members>(domain_of(type), std::move(set));
+  [[gnu::noipa]] static std::shared_ptr<const Members> make(Domain domain, ValueSet set) {
+    return std::make_shared<Members>(domain, std::move(set));
+  }
+  static std::shared_ptr<const Members> make(const arrow::DataType& type, ValueSet set) {
+    return make(domain_of(type), std::move(set));
   }
 
   Result<Bitmap> in(const arrow::Array& column) const {
@@ -317,6 +320,29 @@ std::optional<ColumnPredicate> ColumnPredicate::among_keys(const TypePtr& type, 
 size_t ColumnPredicate::byte_size() const {
   const auto* keys = members_ ? std::get_if<IntegerKeys>(&members_->set) : nullptr;
   return keys ? keys->byte_size() : 0;
+}
+
+std::optional<ColumnPredicate> ColumnPredicate::intersected(const ColumnPredicate& other) const {
+  const auto is_range = [](const ColumnPredicate& test) {
+    return test.members_ && test.inside_ == Truth::True && test.outside_ == Truth::False;
+  };
+  if (!is_range(*this) || !is_range(other) || members_->domain != other.members_->domain) return std::nullopt;
+  const auto intersect = [&]<class T>(const NumberRange<T>& mine) -> std::optional<ColumnPredicate> {
+    const auto* theirs = std::get_if<NumberRange<T>>(&other.members_->set);
+    if (!theirs) return std::nullopt;
+    const NumberRange<T> both{std::max(mine.low, theirs->low), std::min(mine.high, theirs->high)};
+    return ColumnPredicate(Members::make(members_->domain, both), Truth::True, Truth::False);
+  };
+  return std::visit(Overloaded{intersect, [](const auto&) { return std::optional<ColumnPredicate>(); }}, members_->set);
+}
+
+bool ColumnPredicate::is_of_numbers() const {
+  return members_ && (members_->domain == Domain::Integer || members_->domain == Domain::Float);
+}
+
+bool ColumnPredicate::is_number_range() const {
+  return members_ && (std::holds_alternative<NumberRange<int64_t>>(members_->set) ||
+                      std::holds_alternative<NumberRange<double>>(members_->set));
 }
 
 ColumnPredicate ColumnPredicate::negated() const {

@@ -30,6 +30,11 @@ class ColumnPredicate {
   size_t byte_size() const;
 
   ColumnPredicate negated() const;
+  // One test for the values that pass both, where that is a range of numbers as both of them are.
+  std::optional<ColumnPredicate> intersected(const ColumnPredicate& other) const;
+  // Whether it tests integers, booleans, dates, timestamps or floats.
+  bool is_of_numbers() const;
+  bool is_number_range() const;
   // Whether it is `is_null`, negated or not.
   bool is_about_null() const { return !members_; }
 

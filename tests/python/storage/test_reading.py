@@ -13,7 +13,9 @@ from support import SANITIZED, arrow, compact, open_database, open_memory_databa
 from support import table_format as tf
 
 BIG = 2**53
-SCHEMA = dict(i="int64", big="int64", f="double", s="text", city="text", b="bool", d="date", late="int64")
+SCHEMA = dict(
+    i="int64", big="int64", f="double", rate="double", s="text", city="text", b="bool", d="date", late="int64"
+)
 
 
 def make_row(number, draw):
@@ -22,6 +24,7 @@ def make_row(number, draw):
         i=number // 3 - 20,
         big=draw.choice([BIG, BIG + 1, BIG + 2, -(2**63), 2**63 - 1]),
         f=draw.choice([number / 8, number / 8, 0.3, 0.1 + 0.2, math.nan, float(BIG), -0.0]),
+        rate=draw.choice([0.07, 0.05, math.nan, -0.0, 2.5, 0.06]),
         s=f"abcdefgh{number // 500}" + draw.choice(["", "_é", "%", "\\x", "x" * 40 + "needle"]),
         city=draw.choice(["", "Berlin", "Bern", "Köln", f"city {number // 700}"]),
         b=number % 1000 < 300,
@@ -133,6 +136,7 @@ CONSTANTS = {
     "i": [100, 2.5, -20, 1e30],
     "big": [BIG + 1, float(BIG), 2**63 - 1, 2.0**63],
     "f": [0.3, 0, 40, BIG + 1],
+    "rate": [0, 0.06, 3],
     "s": ["abcdefgh1", "abcdefgh3_é", "abcdefgh"],
     "city": ["Bern", "", "Bonn"],
     "b": [0, 0.5],
@@ -152,6 +156,7 @@ CONDITIONS = {
     "f BETWEEN 1 AND 200": on("f", lambda f: 1 <= f <= 200),
     "city BETWEEN 'Bern' AND 'Köln'": on("city", lambda city: "Bern" <= city <= "Köln"),
     "i IN (1, 2.5, 700)": on("i", lambda i: i in (1, 700)),
+    "rate BETWEEN 0.05 AND 0.065": on("rate", lambda rate: 0.05 <= rate <= 0.065),
     "i IN (1, NULL)": on("i", lambda i: i == 1 or None),
     f"i IN {tuple(range(-20, 900, 7))}": on("i", lambda i: i in range(-20, 900, 7)),
     f"f IN {tuple(range(40))}": on("f", lambda f: f in range(40)),

@@ -80,9 +80,14 @@ struct FilterMaker {
       places[columns[place]] = static_cast<int>(place);
       if (positions) columns[place] = (*positions)[columns[place]];
     }
-    return ScanPredicate::function(std::move(columns), [=](const BatchPtr& batch) {
-      return node->rows_that_are(wanted, {*batch, &places});
-    });
+    // A hint that fails on a row which nobody asks about would be tested again on all others.
+    const bool is_light = node->effort() == Effort::Light && !node->can_fail() && node->kind() != Node::Kind::Hint;
+    return ScanPredicate::function(
+        std::move(columns),
+        [=](const BatchPtr& batch) {
+          return node->rows_that_are(wanted, {*batch, &places});
+        },
+        is_light);
   }
 };
 

@@ -13,6 +13,8 @@ namespace {
 
 // A value of up to this width lies within the eight bytes from its first on.
 constexpr size_t kWidestInOneWord = 56;
+// And one of up to this width within four.
+constexpr size_t kWidestInHalfAWord = 25;
 // Fewer rows than these are not worth a dictionary array: whoever gets it mostly makes plain text of it at once.
 constexpr size_t kFewestRowsToKeepCodes = 64;
 
@@ -41,6 +43,31 @@ void unpack_groups(const uint8_t* packed, size_t width, uint64_t base, size_t gr
 #else
   for (size_t i = 0; i < 8 * groups; ++i) {
     out[i] = base + (load<uint64_t>(packed + i * width / 8) >> i * width % 8 & mask);
+  }
+#endif
+}
+
+// The same for days, which have 32 bits, of at most `kWidestInHalfAWord`.
+void unpack_groups(const uint8_t* packed, size_t width, uint64_t base, size_t groups, int32_t* out) {
+  const uint32_t mask = (1u << width) - 1;
+#ifdef __AVX2__
+  // Each half of a register loads the bytes of four values.
+  const size_t middle = 4 * width / 8;
+  alignas(32) uint32_t moves[8], shifts[8];
+  for (size_t i = 0; i < 8; ++i) {
+    moves[i] = 0x03020100 + 0x01010101 * (i * width / 8 - (i < 4 ? 0 : middle));
+    shifts[i] = i * width % 8;
+  }
+  const auto move = load<__m256i>(moves), shift = load<__m256i>(shifts);
+  const __m256i masks = _mm256_set1_epi32(mask), bases = _mm256_set1_epi32(base);
+  for (size_t group = 0; group < groups; ++group, packed += width, out += 8) {
+    __m256i days = _mm256_set_m128i(load<__m128i>(packed + middle), load<__m128i>(packed));
+    days = _mm256_add_epi32(_mm256_srlv_epi32(_mm256_shuffle_epi8(days, move), shift) & masks, bases);
+    std::memcpy(out, &days, sizeof days);
+  }
+#else
+  for (size_t i = 0; i < 8 * groups; ++i) {
+    out[i] = base + (load<uint32_t>(packed + i * width / 8) >> i * width % 8 & mask);
   }
 #endif
 }
@@ -191,6 +218,20 @@ Result<BufferPtr> StoredColumn::decode_fixed_width(RowChoice rows) const {
   return buffer;
 }
 
+// Four bytes for each row.
+Result<BufferPtr> StoredColumn::decode_days(RowChoice rows) const {
+  BufferPtr days = TRY(allocate<int32_t>(rows.size()));
+  int32_t* out = days->mutable_data_as<int32_t>();
+  uint32_t unpacked = 0;
+  if (layout_ == Layout::Packed && value_bits_ <= kWidestInHalfAWord && rows.is_range() && rows.first() % 8 == 0) {
+    unpacked = rows.size() / 8 * 8;
+    unpack_groups(values_.data() + rows.first() / 8 * value_bits_, value_bits_, base_, unpacked / 8, out);
+    rows = {rows.first() + unpacked, rows.size() - unpacked};
+  }
+  if (rows.size() > 0) std::ranges::copy(TRY(decode_fixed_width(rows))->span_as<int64_t>(), out + unpacked);
+  return days;
+}
+
 Result<BufferPtr> StoredColumn::decode_vectors(RowChoice rows) const {
   const size_t width = value_bits_ / 8;
   BufferPtr payloads;
@@ -276,19 +317,25 @@ Result<ArrayPtr> StoredColumn::decode_texts(const TypePtr& type, RowChoice rows)
   return decode_by_cell(type, rows);
 }
 
+// Null unless every entry is sound.
+const std::shared_ptr<arrow::ArrayData>& StoredColumn::text_dictionary() const {
+  std::call_once(dictionary_made_, [&] {
+    const size_t entries = text_count();
+    if (!texts_are_sound(0, entries)) return;
+    if (const Result<ArrayPtr> texts = slice_texts(arrow::utf8(), 0, entries, nullptr)) dictionary_ = (*texts)->data();
+  });
+  return dictionary_;
+}
+
 Result<ArrayPtr> StoredColumn::decode_dictionary_texts(RowChoice rows) const {
   const size_t entries = text_count();
   if (entries == 0 || rows.size() < std::max(kFewestRowsToKeepCodes, entries / 8)) {
     return decode_by_cell(arrow::utf8(), rows);
   }
-  std::call_once(dictionary_made_, [&] {
-    if (!texts_are_sound(0, entries)) return;
-    if (const Result<ArrayPtr> texts = slice_texts(arrow::utf8(), 0, entries, nullptr)) dictionary_ = (*texts)->data();
-  });
-
+  const std::shared_ptr<arrow::ArrayData>& dictionary = text_dictionary();
   BufferPtr keys = TRY(allocate<uint32_t>(rows.size()));
   const auto [least, greatest] = copy_codes(values_, value_bits_, rows, 1, keys->mutable_data_as<uint32_t>());
-  if (!dictionary_ || greatest > entries) return decode_by_cell(arrow::utf8(), rows);
+  if (!dictionary || greatest > entries) return decode_by_cell(arrow::utf8(), rows);
 
   BufferPtr valid;
   if (least == 0 || has_nulls_) {
@@ -300,7 +347,7 @@ Result<ArrayPtr> StoredColumn::decode_dictionary_texts(RowChoice rows) const {
     valid = std::move(bits).into_buffer();
   }
   const auto encoded = arrow::ArrayData::Make(dictionary_text_type(), rows.size(), {std::move(valid), std::move(keys)});
-  encoded->dictionary = dictionary_;
+  encoded->dictionary = dictionary;
   return arrow::MakeArray(encoded);
 }
 
@@ -319,13 +366,10 @@ Result<ArrayPtr> StoredColumn::decode(const TypePtr& type, RowChoice rows) const
   BufferPtr values;
   if (layout_ == Layout::Bits) {
     values = choose_bits(values_, rows).into_buffer();
+  } else if (layout_ == Layout::Vectors) {
+    values = TRY(decode_vectors(rows));
   } else {
-    values = TRY(layout_ == Layout::Vectors ? decode_vectors(rows) : decode_fixed_width(rows));
-  }
-  if (type_ == ColumnType::Date) {
-    BufferPtr days = TRY(allocate<int32_t>(rows.size()));
-    std::ranges::copy(values->span_as<int64_t>(), days->mutable_data_as<int32_t>());
-    values = std::move(days);
+    values = TRY(type_ == ColumnType::Date ? decode_days(rows) : decode_fixed_width(rows));
   }
   return array_from(type, rows.size(), {validity(rows), std::move(values)});
 }

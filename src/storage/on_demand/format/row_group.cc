@@ -221,6 +221,14 @@ Result<ArrayPtr> RowGroupView::decode(size_t index, const TypePtr& type, RowChoi
   return naming(file_name_, stored->decode(type, rows));
 }
 
+Result<std::optional<Bitmap>> RowGroupView::passing_by_code(size_t index, const ColumnPredicate& test, uint32_t first,
+                                                            uint32_t count) const {
+  if (count > kFewRows) read_column_ahead(index);
+  const StoredColumn* stored = TRY(column(index));
+  if (!stored) return std::nullopt;
+  return naming(file_name_, stored->passing_by_code(test, first, count));
+}
+
 Result<Cell> RowGroupView::cell(size_t index, uint32_t row) const {
   const StoredColumn* stored = TRY(column(index));
   return stored ? naming(file_name_, stored->cell(row)) : Cell();

@@ -24,6 +24,7 @@
 
 #include "base/file.h"
 #include "data/cell.h"
+#include "data/predicates/column_predicate.h"
 #include "storage/on_demand/format/footer.h"
 #include "storage/on_demand/format/row_choice.h"
 #include "storage/row_changes.h"
@@ -102,6 +103,10 @@ class RowGroupView {
   // An array of `type`, which is that of the column in the table. Dictionary-encoded text stays dictionary-encoded, a
   // blob is its descriptor.
   Result<ArrayPtr> decode(size_t column, const TypePtr& type, RowChoice rows) const;
+
+  // See `StoredColumn`.
+  Result<std::optional<Bitmap>> passing_by_code(size_t column, const ColumnPredicate& test, uint32_t first,
+                                                uint32_t count) const;
 
   // One cell. Several are read sooner when `prefetch` was called for all of them first.
   Result<Cell> cell(size_t column, uint32_t row) const;

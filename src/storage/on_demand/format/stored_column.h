@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "data/cell.h"
+#include "data/predicates/column_predicate.h"
 #include "data/vector_squares.h"
 #include "storage/on_demand/format/row_choice.h"
 
@@ -41,6 +42,9 @@ class StoredColumn {
 
   // An array of the column's Arrow `type`. Consecutive values that are stored as Arrow holds them are not copied.
   Result<ArrayPtr> decode(const TypePtr& type, RowChoice rows) const;
+  // Of consecutive rows, those for which `test` is true, by their codes alone. Nothing where the column has no dictionary,
+  // or one that is unsound or larger than so many rows.
+  Result<std::optional<Bitmap>> passing_by_code(const ColumnPredicate& test, uint32_t first, uint32_t count) const;
 
  private:
   enum class Layout : uint8_t {
@@ -88,6 +92,7 @@ class StoredColumn {
   void unpack(RowChoice rows, int64_t* out) const;
   void expand_runs(RowChoice rows, int64_t* out) const;
   Status decode_dictionary_floats(RowChoice rows, int64_t* out) const;
+  Result<BufferPtr> decode_days(RowChoice rows) const;
   Result<BufferPtr> decode_vectors(RowChoice rows) const;
   bool texts_are_sound(size_t first, size_t count) const;
   Result<ArrayPtr> slice_texts(const TypePtr& type, size_t first, size_t count, BufferPtr validity) const;
@@ -95,6 +100,7 @@ class StoredColumn {
   Result<ArrayPtr> decode_texts(const TypePtr& type, RowChoice rows) const;
   Result<ArrayPtr> decode_dictionary_texts(RowChoice rows) const;
   Result<ArrayPtr> decode_by_cell(const TypePtr& type, RowChoice rows) const;
+  const std::shared_ptr<arrow::ArrayData>& text_dictionary() const;
 
   const BufferPtr& body_;
   const uint32_t rows_;
@@ -119,7 +125,7 @@ class StoredColumn {
   mutable std::once_flag squares_made_;
   mutable VectorSquares squares_;  // of TurboQuant vectors that it has padded
   mutable std::once_flag dictionary_made_;
-  mutable std::shared_ptr<arrow::ArrayData> dictionary_;  // stays null unless every entry is sound
+  mutable std::shared_ptr<arrow::ArrayData> dictionary_;
 };
 
 }  // namespace corvane

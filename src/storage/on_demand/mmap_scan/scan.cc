@@ -65,11 +65,11 @@ struct Morsel {
 };
 
 // The columns of one morsel. What a filter has decoded whole is not decoded again.
-class MorselColumns {
+class MorselColumns final : public ScanPredicate::Columns {
  public:
   MorselColumns(const TableSnapshot& table, Morsel morsel) : table_(table), morsel_(morsel) {}
 
-  Result<ArrayPtr> operator()(int column, const Selection* rows, bool nulls_only) {
+  Result<ArrayPtr> read(int column, const Selection* rows, bool nulls_only) override {
     const auto known = std::ranges::find(whole_, column, &std::pair<int, ArrayPtr>::first);
     if (!rows && known != whole_.end()) return known->second;
     const RowChoice choice = rows ? RowChoice(*rows, morsel_.first) : RowChoice(morsel_.first, morsel_.count);
@@ -82,9 +82,19 @@ class MorselColumns {
     return array;
   }
 
+  Result<Bitmap> passing(int column, const ColumnPredicate& test) override {
+    const Segment& segment = table_.segment(morsel_.segment);
+    if (column > 0 && segment.group() && !segment.has_changes(column)) {
+      const RowGroupViewPtr view = TRY(segment.group()->view());
+      std::optional<Bitmap> rows = TRY(view->passing_by_code(column - 1, test, morsel_.first, morsel_.count));
+      if (rows) return *std::move(rows);
+    }
+    return Columns::passing(column, test);
+  }
+
   // A whole column that is not kept, so that the caller may be the only one to hold it.
   Result<ArrayPtr> release(int column) {
-    ArrayPtr array = TRY((*this)(column, nullptr, false));
+    ArrayPtr array = TRY(read(column, nullptr, false));
     std::erase_if(whole_, [&](const auto& known) { return known.first == column; });
     return array;
   }
@@ -258,7 +268,7 @@ class SegmentScan final : public BatchSource {
     const size_t count = passing.count();
     if (count == 0 || !top.find_wanted) return {};
     const Selection rows = count < passing.size() ? passing.rows() : Selection();
-    const ArrayPtr values = TRY(columns(top.column, rows.empty() ? nullptr : &rows, false));
+    const ArrayPtr values = TRY(columns.read(top.column, rows.empty() ? nullptr : &rows, false));
     const std::optional<Bitmap> wanted = TRY(top.find_wanted(values, morsel));
     if (wanted) passing.keep_among(*wanted);
     return {};
@@ -270,7 +280,7 @@ class SegmentScan final : public BatchSource {
     const bool all_pass = !deleted && filter.keeps_all() && !request_.top;
     if (all_pass) morsel.count = std::min<uint64_t>(morsel.count, bound);
     MorselColumns columns(*table_, morsel);
-    const auto whole_column = [&](int column) { return columns(column, nullptr, false); };
+    const auto whole_column = [&](int column) { return columns.read(column, nullptr, false); };
     if (all_pass) return give(morsel.count, whole_column, sink);
 
     Bitmap passing = deleted ? Bitmap::copy_of(deleted, morsel.first, morsel.count) : Bitmap(morsel.count, false);
@@ -287,7 +297,7 @@ class SegmentScan final : public BatchSource {
     Selection rows = passing.rows();
     rows.resize(count);
     return give(
-        count, [&](int column) { return columns(column, &rows, false); }, sink);
+        count, [&](int column) { return columns.read(column, &rows, false); }, sink);
   }
 
   Status give(uint64_t rows, FunctionRef<Result<ArrayPtr>(int column)> read, BatchSink sink) const {

@@ -14,6 +14,7 @@ struct Test {
 struct Call {
   std::vector<int> columns;
   ScanPredicate::Function function;
+  bool is_light;
 };
 
 struct AllOf {
@@ -24,47 +25,48 @@ struct AnyOf {
   std::vector<ScanPredicate> conditions;
 };
 
-Status narrow_by(const Test& leaf, Bitmap& rows, size_t count, ScanPredicate::ColumnReader read) {
+Status narrow_by(const Test& leaf, Bitmap& rows, size_t count, ScanPredicate::Columns& columns) {
   if (count * kCostOfListedRow >= rows.size()) {
-    rows.keep(TRY(leaf.test.passing(*TRY(read(leaf.column, nullptr, leaf.test.is_about_null())))));
+    rows.keep(TRY(columns.passing(leaf.column, leaf.test)));
     return {};
   }
   const Selection asked = rows.rows();
-  const Bitmap passing = TRY(leaf.test.passing(*TRY(read(leaf.column, &asked, leaf.test.is_about_null()))));
+  const Bitmap passing = TRY(leaf.test.passing(*TRY(columns.read(leaf.column, &asked, leaf.test.is_about_null()))));
   rows.keep_among(passing);
   return {};
 }
 
 // A function may fail on a row that is deleted or that a condition before it has turned away, so it never sees one.
-Status narrow_by(const Call& leaf, Bitmap& rows, size_t count, ScanPredicate::ColumnReader read) {
-  const bool all = count == rows.size();
+Status narrow_by(const Call& leaf, Bitmap& rows, size_t count, ScanPredicate::Columns& columns) {
+  const bool all = count == rows.size() || (leaf.is_light && count * kCostOfListedRow >= rows.size());
   const Selection asked = all ? Selection() : rows.rows();
-  arrow::ArrayVector columns;
+  arrow::ArrayVector arrays;
   arrow::FieldVector fields;
   for (const int column : leaf.columns) {
-    columns.push_back(TRY(read(column, all ? nullptr : &asked, false)));
-    fields.push_back(arrow::field("", columns.back()->type()));
+    arrays.push_back(TRY(columns.read(column, all ? nullptr : &asked, false)));
+    fields.push_back(arrow::field("", arrays.back()->type()));
   }
-  Bitmap passing =
-      TRY(leaf.function(arrow::RecordBatch::Make(arrow::schema(std::move(fields)), count, std::move(columns))));
+  const BatchPtr batch =
+      arrow::RecordBatch::Make(arrow::schema(std::move(fields)), all ? rows.size() : count, std::move(arrays));
+  const Bitmap passing = TRY(leaf.function(batch));
   if (all) {
-    rows = std::move(passing);
+    rows.keep(passing);
   } else {
     rows.keep_among(passing);
   }
   return {};
 }
 
-Status narrow_by(const AllOf& node, Bitmap& rows, size_t, ScanPredicate::ColumnReader read) {
-  for (const ScanPredicate& condition : node.conditions) TRY(condition.narrow(rows, read));
+Status narrow_by(const AllOf& node, Bitmap& rows, size_t, ScanPredicate::Columns& columns) {
+  for (const ScanPredicate& condition : node.conditions) TRY(condition.narrow(rows, columns));
   return {};
 }
 
-Status narrow_by(const AnyOf& node, Bitmap& rows, size_t, ScanPredicate::ColumnReader read) {
+Status narrow_by(const AnyOf& node, Bitmap& rows, size_t, ScanPredicate::Columns& columns) {
   Bitmap undecided = rows;
   for (const ScanPredicate& condition : node.conditions) {
     Bitmap passing = undecided;
-    TRY(condition.narrow(passing, read));
+    TRY(condition.narrow(passing, columns));
     undecided.remove(passing);
   }
   rows.remove(undecided);
@@ -84,8 +86,30 @@ ScanPredicate ScanPredicate::test(int column, ColumnPredicate test) {
   return ScanPredicate(Node{Test{column, std::move(test)}});
 }
 
-ScanPredicate ScanPredicate::function(std::vector<int> columns, Function function) {
-  return ScanPredicate(Node{Call{std::move(columns), std::move(function)}});
+ScanPredicate ScanPredicate::function(std::vector<int> columns, Function function, bool is_light) {
+  return ScanPredicate(Node{Call{std::move(columns), std::move(function), is_light}});
+}
+
+void ScanPredicate::add_term(ScanPredicate term, std::vector<ScanPredicate>& terms) {
+  // What may fail, or is more than one test or function, keeps its place.
+  enum Order { kFixed, kRange, kTest, kFunction, kLast };
+  const auto order_of = [](const ScanPredicate& other) {
+    if (const auto* leaf = std::get_if<Test>(&other.node_->kind)) return leaf->test.is_number_range() ? kRange : kTest;
+    const auto* call = std::get_if<Call>(&other.node_->kind);
+    return call && call->is_light ? kFunction : kFixed;
+  };
+  const auto* leaf = std::get_if<Test>(&term.node_->kind);
+  const Order order = leaf && leaf->test.is_of_numbers() ? order_of(term) : kLast;
+  auto place = terms.end();
+  while (place != terms.begin() && order_of(place[-1]) > order) --place;
+  for (auto known = place; order == kRange && known != terms.begin() && order_of(known[-1]) == kRange; --known) {
+    const Test& other = std::get<Test>(known[-1].node_->kind);
+    const auto both = other.column == leaf->column ? other.test.intersected(leaf->test) : std::nullopt;
+    if (!both) continue;
+    known[-1] = test(leaf->column, *both);
+    return;
+  }
+  terms.insert(place, std::move(term));
 }
 
 ScanPredicate ScanPredicate::all_of(std::vector<ScanPredicate> conditions) {
@@ -94,9 +118,9 @@ ScanPredicate ScanPredicate::all_of(std::vector<ScanPredicate> conditions) {
   for (ScanPredicate& condition : conditions) {
     if (condition.keeps_all()) continue;
     if (const auto* inner = std::get_if<AllOf>(&condition.node_->kind)) {
-      flat.insert(flat.end(), inner->conditions.begin(), inner->conditions.end());
+      for (const ScanPredicate& term : inner->conditions) add_term(term, flat);
     } else {
-      flat.push_back(std::move(condition));
+      add_term(std::move(condition), flat);
     }
   }
   if (flat.size() <= 1) return flat.empty() ? ScanPredicate() : std::move(flat[0]);
@@ -127,20 +151,26 @@ std::vector<int> ScanPredicate::columns() const {
   return columns;
 }
 
-Status ScanPredicate::narrow(Bitmap& rows, ColumnReader read) const {
+Status ScanPredicate::narrow(Bitmap& rows, Columns& columns) const {
   const size_t count = keeps_all() ? 0 : rows.count();
   if (count == 0) return {};
-  return std::visit([&](const auto& node) { return narrow_by(node, rows, count, read); }, node_->kind);
+  return std::visit([&](const auto& node) { return narrow_by(node, rows, count, columns); }, node_->kind);
 }
 
 Result<Selection> ScanPredicate::match(int64_t rows, const std::function<Result<ArrayPtr>(int)>& column_of) const {
-  std::map<int, ArrayPtr> columns;
+  struct Whole final : Columns {
+    const std::function<Result<ArrayPtr>(int)>& column_of;
+    std::map<int, ArrayPtr> known;
+
+    explicit Whole(const std::function<Result<ArrayPtr>(int)>& column_of) : column_of(column_of) {}
+    Result<ArrayPtr> read(int column, const Selection* listed, bool) override {
+      ArrayPtr& whole = known[column];
+      if (!whole) whole = TRY(column_of(column));
+      return listed ? take(whole, *listed) : whole;
+    }
+  } columns(column_of);
   Bitmap passing(rows, true);
-  TRY(narrow(passing, [&](int column, const Selection* listed, bool) -> Result<ArrayPtr> {
-    ArrayPtr& whole = columns[column];
-    if (!whole) whole = TRY(column_of(column));
-    return listed ? take(whole, *listed) : whole;
-  }));
+  TRY(narrow(passing, columns));
   return passing.rows();
 }
 

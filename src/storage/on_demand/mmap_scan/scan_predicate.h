@@ -14,15 +14,17 @@ namespace corvane {
 // Columns are numbered as in the source's whole schema: for a table, `_id` is 0.
 class ScanPredicate {
  public:
-  // Gets the columns that it named, in their order, and gives the rows that pass. It is asked only about
-  // rows that passed what stands before it in an `all_of`, and from many threads.
+  // Gets the columns that it named, in their order, and gives the rows that pass. It is called from many threads, and
+  // asked only about rows that passed what stands before it in an `all_of`, unless it `is_light`: then it never fails,
+  // and costs little.
   using Function = std::function<Result<Bitmap>(const BatchPtr&)>;
 
   // Every row.
   ScanPredicate();
 
   static ScanPredicate test(int column, ColumnPredicate test);
-  static ScanPredicate function(std::vector<int> columns, Function function);
+  static ScanPredicate function(std::vector<int> columns, Function function, bool is_light = false);
+  // Ranges of numbers come first, as they are tested fastest, and keys of a join before light functions.
   static ScanPredicate all_of(std::vector<ScanPredicate> conditions);
   static ScanPredicate any_of(std::vector<ScanPredicate> conditions);
 
@@ -37,11 +39,21 @@ class ScanPredicate {
   // What is left to test, where every value of a column lies between its extremes: none of them is NULL or NaN.
   ScanPredicate undecided(FunctionRef<Extremes(int column)> extremes_of) const;
 
-  // Gives a column of one batch: the listed rows, or all without a list. Where `nulls_only` is set, nothing but the
-  // validity of the answer is looked at.
-  using ColumnReader = FunctionRef<Result<ArrayPtr>(int column, const Selection* rows, bool nulls_only)>;
+  // The columns of one batch.
+  class Columns {
+   public:
+    // The listed rows, or all without a list. Where `nulls_only` is set, nothing but the validity is looked at.
+    virtual Result<ArrayPtr> read(int column, const Selection* rows, bool nulls_only) = 0;
+    // Those of all rows for which `test` is true.
+    virtual Result<Bitmap> passing(int column, const ColumnPredicate& test) {
+      return test.passing(*TRY(read(column, nullptr, test.is_about_null())));
+    }
+
+   protected:
+    ~Columns() = default;
+  };
   // Clears the bits of the rows that do not pass. Once few are left, only those are read.
-  Status narrow(Bitmap& rows, ColumnReader read) const;
+  Status narrow(Bitmap& rows, Columns& columns) const;
 
   // A condition that reads `column IN (values) AND rest`.
   struct Lookup;
@@ -51,6 +63,7 @@ class ScanPredicate {
   struct Node;
 
   explicit ScanPredicate(Node node);
+  static void add_term(ScanPredicate term, std::vector<ScanPredicate>& terms);
 
   std::shared_ptr<const Node> node_;  // null for every row
 };
