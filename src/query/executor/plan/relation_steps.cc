@@ -374,7 +374,11 @@ class Ordered final : public Barrier {
     const Expressions& early = request.conditions;
     Page page = page_;
     if (request.row_bound) page.limit = std::min(*request.row_bound, page.limit.value_or(UINT64_MAX));
-    if (page.limit && can_read_late(columns, early, *page.limit)) return open_late(columns, early, page);
+    if (!page.limit || !can_read_late(columns, early, *page.limit)) return open_page(columns, early, page);
+    return rows_by_id(TRY(open_page({0}, early, page)), filtered(input_, early), columns, context_);
+  }
+
+  Result<SourcePtr> open_page(const Columns& columns, const Expressions& early, Page page) const {
     WithResults keyed(input_);
     std::vector<SortKey> keys = keyed.add(keys_);
     const RelationPtr input = keyed.relation();
@@ -421,19 +425,6 @@ class Ordered final : public Barrier {
     return std::ranges::any_of(columns, [&](int column) {
       return std::ranges::none_of(keys_, [&](const SortKey& key) { return key.value.as_column() == column; });
     });
-  }
-
-  Result<SourcePtr> open_late(const Columns& columns, const Expressions& early, const Page& page) const {
-    WithResults keyed(input_);
-    std::vector<SortKey> keys = keyed.add(keys_);
-    const RelationPtr input = keyed.relation();
-    std::shared_ptr<TopRows> top = top_rows(page, *input, keys);
-    InputColumns needed(input->width());
-    keys = over(needed, std::move(keys));
-    const int id = needed.add(0);
-    SourcePtr rows = TRY(input->open({needed.columns(), early, {}, top}));
-    SourcePtr ids = pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), {id});
-    return rows_by_id(std::move(ids), filtered(input_, early), columns, context_);
   }
 
   std::vector<SortKey> keys_;
