@@ -95,17 +95,17 @@ void hash_cells(std::span<const KeyCell> cells, size_t width, uint64_t seed, uin
 }
 
 bool confirm_numbers(std::span<const KeyCell> cells, size_t width, const KeyCell* known, uint32_t* numbers) {
+  constexpr size_t kPrefetched = 24;  // a processor drops those that it can't begin at once
   const size_t rows = cells.size() / width;
-  for (size_t row = 0; row < rows; ++row) {
-    __builtin_prefetch(known + (numbers[row] == kNoKey ? 0 : numbers[row]) * width);
-  }
   bool all_right = true;
-  for (size_t column = 0; column < width; ++column) {
-    for (size_t row = 0; row < rows; ++row) {
-      if (numbers[row] == kNoKey || cells[row * width + column] == known[numbers[row] * width + column]) continue;
-      numbers[row] = kNoKey;
-      all_right = false;
-    }
+  for (size_t row = 0; row < rows; ++row) {
+    const uint32_t ahead = numbers[std::min(row + kPrefetched, rows - 1)];
+    __builtin_prefetch(known + (ahead == kNoKey ? 0 : ahead) * width);
+    if (numbers[row] == kNoKey) continue;
+    const KeyCell* const cell = cells.data() + row * width;
+    if (std::equal(cell, cell + width, known + numbers[row] * width)) continue;
+    numbers[row] = kNoKey;
+    all_right = false;
   }
   return all_right;
 }

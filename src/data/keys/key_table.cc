@@ -163,40 +163,24 @@ size_t KeyTable::sift(std::span<const uint64_t> words, size_t first, size_t coun
   return kept;
 }
 
-// Each round looks at one slot for every word that is still open. Without a branch on what it finds there, the
-// processor has dozens of cache misses under way at once.
 void KeyTable::find_hashed(std::span<const uint64_t> words, uint32_t* numbers) const {
   constexpr size_t kBlock = 512;
-  const Part* parts = parts_.data();
-  const size_t part_mask = parts_.size() - 1;
   bool sifts = !bloom_filter_.empty();
   for (size_t first = 0; first < words.size(); first += kBlock) {
-    const Slot* slots[kBlock];
     uint32_t open[kBlock];
     size_t count = std::min(kBlock, words.size() - first);
     if (sifts) {
       std::fill_n(numbers + first, count, kNoKey);
       count = sift(words, first, count, open);
-      sifts = count < kBlock / 8 * 7;
+      sifts = count < kBlock / 4 * 3;
     } else {
       std::iota(open, open + count, first);
     }
-    for (size_t distance = 0; count > 0; ++distance) {
-      for (size_t i = 0; i < count; ++i) {
-        const uint64_t hashed = hash(words[open[i]]);
-        const Part& part = parts[hashed >> (64 - kPartBits) & part_mask];
-        slots[i] = &part.slots[(hashed + distance) & part.mask];
-        __builtin_prefetch(slots[i]);
-      }
-      size_t still_open = 0;
-      for (size_t i = 0; i < count; ++i) {
-        const uint32_t row = open[i];
-        const Slot slot = *slots[i];
-        numbers[row] = slot.number;
-        open[still_open] = row;
-        still_open += (slot.word != words[row]) & (slot.number != kNoKey);
-      }
-      count = still_open;
+    for (size_t i = 0; i < count; ++i) {
+      prefetch(hash(words[open[std::min(i + kPrefetchedWords, count - 1)]]));
+      const uint64_t word = words[open[i]], hashed = hash(word);
+      const Part& part = parts_[part_index(hashed)];
+      numbers[open[i]] = part.slots[position_in(part, word, hashed)].number;
     }
   }
 }
@@ -218,9 +202,7 @@ void KeyTable::insert_directly(Run& run) {
 
 void KeyTable::insert_hashed(Run& run) {
   for (size_t i = 0; i < run.words.size(); ++i) {
-    const uint64_t ahead = hash(run.words[std::min(i + kPrefetchedWords, run.words.size() - 1)]);
-    const Part& part_ahead = parts_[part_index(ahead)];
-    __builtin_prefetch(&part_ahead.slots[ahead & part_ahead.mask]);
+    prefetch(hash(run.words[std::min(i + kPrefetchedWords, run.words.size() - 1)]));
     const uint64_t hashed = hash(run.words[i]);
     run.numbers[i] = put(parts_[part_index(hashed)], run.words[i], hashed, size_);
     size_ += run.numbers[i] == size_;

@@ -84,6 +84,10 @@ class KeyTable {
   static std::pair<int64_t, int64_t> extremes_of(std::span<const uint64_t> words);
   uint64_t hash(uint64_t word) const { return folded_product(word ^ seed_, kHashMultiplier); }
   size_t part_index(uint64_t hash) const { return hash >> (64 - kPartBits) & (parts_.size() - 1); }
+  void prefetch(uint64_t hash) const {
+    const Part& part = parts_[part_index(hash)];
+    __builtin_prefetch(&part.slots[hash & part.mask]);
+  }
   // The slot that has the word, or the free one where it belongs.
   static size_t position_in(const Part& part, uint64_t word, uint64_t hash) {
     size_t position = hash & part.mask;

@@ -17,8 +17,11 @@ Bitmap keyed_rows(const ComparableColumns& columns) {
   return rows;
 }
 
-Bitmap keyed_rows(const Selection& numbers) {
-  return Bitmap::from(numbers.size(), [values = numbers.data()](size_t row) { return values[row] != kNoKey; });
+// The numbers of keys as keys themselves.
+ComparableColumns as_columns(const Selection& numbers) {
+  Bitmap known = Bitmap::from(numbers.size(), [values = numbers.data()](size_t row) { return values[row] != kNoKey; });
+  const BufferPtr validity = known.count() < numbers.size() ? std::move(known).into_buffer() : nullptr;
+  return {ComparableColumn(make_array(arrow::int64(), Vector<int64_t>(numbers.begin(), numbers.end()), validity))};
 }
 
 }  // namespace
@@ -26,23 +29,28 @@ Bitmap keyed_rows(const Selection& numbers) {
 Result<RowLists> RowLists::of(std::vector<TypePtr> types, std::span<const arrow::ArrayVector> batches,
                               QueryMemoryBudget& budget) {
   RowLists lists(std::move(types), budget);
-  size_t rows = 0;
-  for (const arrow::ArrayVector& batch : batches) rows += batch[0]->length();
-  const size_t grain = rows < KeyTable::kParallelWords ? batches.size() : 1;
   std::vector<ComparableColumns> columns(batches.size());
-  TRY(parallel_ranges(batches.size(), grain, [&](size_t begin, size_t end) -> Status {
-    for (size_t i = begin; i < end; ++i) columns[i] = TRY(comparable_columns(batches[i], lists.types_));
+  TRY(parallel_for(batches.size(), [&](size_t i) -> Status {
+    columns[i] = TRY(comparable_columns(batches[i], lists.types_));
     return {};
   }));
-  std::vector<KeyBatch> numbered;
   if (!are_numbers(lists.types_)) lists.packing_ = TRY(KeyPacking::of(columns));
   if (!are_numbers(lists.types_) && !lists.packing_) {
     lists.keys_.emplace(lists.types_, KeyEquality::Comparison);
     lists.keys_->charge_to(budget);
-    numbered = TRY(lists.keys_->insert_all(batches));
+    const std::vector<KeyBatch> numbered = TRY(lists.keys_->insert_all(batches));
     TRY(lists.keys_->prepare_to_find());
+    TRY(parallel_for(batches.size(), [&](size_t i) {
+      columns[i] = as_columns(numbered[i].numbers);
+      return Status();
+    }));
   }
+  TRY(lists.insert(columns));
+  TRY(lists.reservation_.grow(lists.byte_size()));
+  return lists;
+}
 
+Status RowLists::insert(std::span<const ComparableColumns> batches) {
   struct Words {
     RawVector<uint64_t> room;
     Selection rows;
@@ -50,33 +58,24 @@ Result<RowLists> RowLists::of(std::vector<TypePtr> types, std::span<const arrow:
   std::vector<Words> kept(batches.size());
   std::vector<KeyTable::ListedRows> runs(batches.size());
   for (size_t i = 1; i < runs.size(); ++i) {
-    runs[i].first_row = runs[i - 1].first_row + static_cast<uint32_t>(batches[i - 1][0]->length());
+    runs[i].first_row = runs[i - 1].first_row + static_cast<uint32_t>(batches[i - 1][0].size());
   }
-  TRY(parallel_ranges(batches.size(), grain, [&](size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) {
-      auto& [room, keyed] = kept[i];
-      std::span<const uint64_t> words;
-      if (lists.keys_) {
-        room.assign(numbered[i].numbers.begin(), numbered[i].numbers.end());
-        words = room;
-      } else {
-        words = lists.words_of(columns[i], room);
-      }
-      const Bitmap rows = lists.keys_ ? keyed_rows(numbered[i].numbers) : keyed_rows(columns[i]);
-      if (rows.count() < rows.size()) {
-        keyed = rows.rows();
-        RawVector<uint64_t> of_keyed(keyed.size());
-        std::ranges::transform(keyed, of_keyed.begin(), [&](uint32_t row) { return words[row]; });
-        room = std::move(of_keyed);
-        words = room;
-      }
-      runs[i] = {.words = words, .rows = keyed, .first_row = runs[i].first_row};
+  TRY(parallel_for(batches.size(), [&](size_t i) {
+    auto& [room, rows] = kept[i];
+    std::span<const uint64_t> words = words_of(batches[i], room);
+    const Bitmap keyed = keyed_rows(batches[i]);
+    if (keyed.count() < keyed.size()) {
+      rows = keyed.rows();
+      RawVector<uint64_t> of_keyed(rows.size());
+      std::ranges::transform(rows, of_keyed.begin(), [&](uint32_t row) { return words[row]; });
+      room = std::move(of_keyed);
+      words = room;
     }
+    runs[i] = {.words = words, .rows = rows, .first_row = runs[i].first_row};
     return Status();
   }));
-  lists.longest_ = TRY(lists.table_.insert_lists(runs, lists.lists_));
-  TRY(lists.reservation_.grow(lists.byte_size()));
-  return lists;
+  longest_ = TRY(table_.insert_lists(runs, lists_));
+  return {};
 }
 
 std::span<const uint64_t> RowLists::words_of(const ComparableColumns& columns, RawVector<uint64_t>& room) const {
@@ -87,15 +86,10 @@ std::span<const uint64_t> RowLists::words_of(const ComparableColumns& columns, R
 }
 
 Result<Selection> RowLists::find(const arrow::ArrayVector& arrays) const {
-  Selection lists(arrays[0]->length());
+  const ComparableColumns columns =
+      keys_ ? as_columns(TRY(keys_->find(arrays))) : TRY(comparable_columns(arrays, types_));
+  Selection lists(columns[0].size());
   RawVector<uint64_t> room;
-  if (keys_) {
-    const Selection numbers = TRY(keys_->find(arrays));
-    room.assign(numbers.begin(), numbers.end());
-    table_.find(room, lists.data());
-    return lists;
-  }
-  const ComparableColumns columns = TRY(comparable_columns(arrays, types_));
   table_.find(words_of(columns, room), lists.data());
   for (const ComparableColumn& column : columns) {
     if (!column.has_nulls()) continue;

@@ -37,6 +37,7 @@ class RowLists {
  private:
   RowLists(std::vector<TypePtr> types, QueryMemoryBudget& budget) : types_(std::move(types)), reservation_(budget) {}
 
+  Status insert(std::span<const ComparableColumns> batches);
   // One for each row, in `room` unless they stand in a column.
   std::span<const uint64_t> words_of(const ComparableColumns& columns, RawVector<uint64_t>& room) const;
 

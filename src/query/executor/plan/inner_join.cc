@@ -11,7 +11,7 @@ namespace corvane {
 namespace {
 
 // A filter that keeps a larger share of the rows costs more than it saves.
-constexpr double kMostRowsKept = 0.8;
+constexpr double kMostRowsKept = 0.7;
 constexpr double kShareOfComparison = 0.3, kShareOfOther = 0.5;
 
 // Of the rows that each input leaves to the join.
