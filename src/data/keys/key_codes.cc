@@ -79,15 +79,29 @@ std::optional<KeyCodes> KeyCodes::of_values(std::span<const ComparableColumn> co
     }
   }
 
-  Vector<uint8_t> seen(result.possible_);
-  const uint32_t* codes = result.codes();
-  for (size_t row = 0; row < rows; ++row) {
-    if (seen[codes[row]]) continue;
-    seen[codes[row]] = true;
-    result.first_rows_.push_back(row);
-    if (result.first_rows_.size() == result.possible_) break;
-  }
+  result.find_first_rows(rows);
   return result;
+}
+
+void KeyCodes::find_first_rows(size_t rows) {
+  const uint32_t* codes = this->codes();
+  Vector<uint8_t> seen(possible_);
+  uint32_t seen_bits = 0;  // of the codes below 32
+  for (size_t begin = 0, end; begin < rows && first_rows_.size() < possible_; begin = end) {
+    end = std::min(begin + 256, rows);
+    if (possible_ <= 32) {
+      // Nearly always a few codes have all shown in the first rows, and a vectorised loop finds nothing new.
+      uint32_t bits = 0;
+      for (size_t row = begin; row < end; ++row) bits |= uint32_t{1} << codes[row];
+      if ((bits & ~seen_bits) == 0) continue;
+      seen_bits |= bits;
+    }
+    for (size_t row = begin; row < end; ++row) {
+      if (seen[codes[row]]) continue;
+      seen[codes[row]] = true;
+      first_rows_.push_back(row);
+    }
+  }
 }
 
 void KeyCodes::spread(std::span<uint32_t> numbers) const {

@@ -20,6 +20,7 @@ class KeyCodes {
  private:
   KeyCodes() = default;
   static std::optional<KeyCodes> of_values(std::span<const ComparableColumn> columns);
+  void find_first_rows(size_t rows);
   const uint32_t* codes() const { return combined_.empty() ? dictionary_codes_ : combined_.data(); }
 
   size_t possible_ = 1;

@@ -63,8 +63,8 @@ Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::
 // it.
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget);
 
-// Adds rows to sums of floats, up to four columns side by side in one register, where there are few groups and no NULL.
-// Returns for which of the accumulators it did.
+// Adds rows to sums of floats, up to four columns side by side in one register, and to the counts beside them, where
+// there are few groups and no NULL. Returns for which of the accumulators it did.
 std::vector<bool> update_float_sums(std::span<const std::unique_ptr<Accumulator>> accumulators,
                                     std::span<const arrow::ArrayVector> arguments, RowSpan groups);
 

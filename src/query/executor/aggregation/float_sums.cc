@@ -7,6 +7,7 @@ namespace {
 constexpr size_t kWidth = 4;
 using Floats = double __attribute__((vector_size(kWidth * sizeof(double))));
 using FloatStates = StateAccumulator<Summary<FloatSum>>;
+using CountStates = StateAccumulator<Summary<>>;
 
 // Sums of as many columns for one group.
 struct WideSum {
@@ -20,7 +21,8 @@ constexpr size_t kCopyBits = 2, kMostCopiedGroups = 32;
 // The sums of more groups would leave the first caches.
 constexpr size_t kMostGroups = 1024, kFewestRowsOfGroup = crossover(16);
 
-void update(std::span<FloatStates* const> accumulators, std::span<const double* const> columns, RowSpan groups) {
+void update(std::span<FloatStates* const> accumulators, std::span<const double* const> columns,
+            std::span<CountStates* const> counters, RowSpan groups) {
   const size_t group_count = accumulators[0]->states().size();
   const size_t copy_bits = group_count <= kMostCopiedGroups ? kCopyBits : 0;
   const size_t copy_mask = (size_t{1} << copy_bits) - 1;
@@ -39,6 +41,9 @@ void update(std::span<FloatStates* const> accumulators, std::span<const double* 
       states[copy >> copy_bits].merge({wide.count, {wide.sum[i], wide.rest[i]}});
     }
   }
+  for (CountStates* const counter : counters) {
+    for (size_t copy = 0; copy < sums.size(); ++copy) counter->states()[copy >> copy_bits].count += sums[copy].count;
+  }
 }
 
 }  // namespace
@@ -48,18 +53,25 @@ std::vector<bool> update_float_sums(std::span<const std::unique_ptr<Accumulator>
   std::vector<bool> is_done(accumulators.size());
   std::vector<FloatStates*> sums;
   std::vector<const double*> columns;
+  std::vector<CountStates*> counters;  // of all rows
   for (size_t call = 0; call < accumulators.size(); ++call) {
-    auto* const states = dynamic_cast<FloatStates*>(accumulators[call].get());
-    if (!states || states->states().size() > std::min(kMostGroups, groups.size() / kFewestRowsOfGroup)) continue;
-    const arrow::Array& column = *arguments[call][0];
-    if (column.type_id() != arrow::Type::DOUBLE || column.null_count() > 0) continue;
-    sums.push_back(states);
-    columns.push_back(values_of<double>(column).data());
-    is_done[call] = true;
+    const arrow::Array* const column = arguments[call].empty() ? nullptr : arguments[call][0].get();
+    if (column && (column->null_count() > 0 || column->type_id() == arrow::Type::FIXED_SIZE_BINARY)) continue;
+    if (auto* const states = dynamic_cast<FloatStates*>(accumulators[call].get())) {
+      sums.push_back(states);
+      columns.push_back(values_of<double>(*column).data());
+      is_done[call] = true;
+    } else if (auto* const counts = dynamic_cast<CountStates*>(accumulators[call].get())) {
+      counters.push_back(counts);
+      is_done[call] = true;
+    }
   }
+  const size_t most_groups = std::min(kMostGroups, groups.size() / kFewestRowsOfGroup);
+  if (sums.size() < 2 || sums[0]->states().size() > most_groups) return std::vector<bool>(accumulators.size());
   for (size_t first = 0; first < sums.size(); first += kWidth) {
     const size_t count = std::min(kWidth, sums.size() - first);
-    update(std::span(sums).subspan(first, count), std::span(columns).subspan(first, count), groups);
+    update(std::span(sums).subspan(first, count), std::span(columns).subspan(first, count),
+           first == 0 ? std::span(counters) : std::span<CountStates*>(), groups);
   }
   return is_done;
 }

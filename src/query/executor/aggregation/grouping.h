@@ -2,9 +2,9 @@
 //
 // How the rows are grouped follows the number of groups that have shown so far:
 //
-//   few            each morsel is grouped by itself, and the morsels' groups are merged in order
-//   some thousand  threads look the keys up in one table, and add to a fixed number of partial accumulators
-//   more           `PartitionedGroups`
+//   few                  each morsel is grouped by itself, and the morsels' groups are merged in order
+//   as the caches hold   threads look the keys up in one table, and add to a fixed number of partial accumulators
+//   more                 `PartitionedGroups`
 #pragma once
 
 #include "data/keys/row_keys.h"
