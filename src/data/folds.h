@@ -61,10 +61,13 @@ struct FloatSum {
   double sum = 0;
   double rest = 0;
 
-  void add(double value) {
-    const double before = sum;
+  void add(double value) { add(value, sum, rest); }
+  // The same for vectors of floats.
+  template <class Floats>
+  static void add(Floats value, Floats& sum, Floats& rest) {
+    const Floats before = sum;
     sum += value;
-    const double added = sum - before;
+    const Floats added = sum - before;
     rest += (before - (sum - added)) + (value - added);
   }
   // An addition waits for the one before it, so several sums grow side by side, which the compiler vectorises.

@@ -63,6 +63,11 @@ Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::
 // it.
 std::unique_ptr<Accumulator> make_accumulator(SharedCalls calls, QueryMemoryBudget& budget);
 
+// Adds rows to sums of floats, up to four columns side by side in one register, where there are few groups and no NULL.
+// Returns for which of the accumulators it did.
+std::vector<bool> update_float_sums(std::span<const std::unique_ptr<Accumulator>> accumulators,
+                                    std::span<const arrow::ArrayVector> arguments, RowSpan groups);
+
 // COUNT, SUM, AVG, MIN and MAX can be taken over parts of a group first. The results of `partial_call` over the parts
 // are the argument of `merging_call`, which gives what `call` gives over all their rows, however often each part comes.
 std::optional<AggregateCall> partial_call(AggregateCall call);

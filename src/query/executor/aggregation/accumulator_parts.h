@@ -40,6 +40,9 @@ class StateAccumulator : public Accumulator {
     return {};
   }
 
+  // By group.
+  std::span<State> states() { return states_; }
+
   Status take_charge(Accumulator& later) override {
     auto& other = static_cast<StateAccumulator&>(later);
     other.reservation_.shrink(other.states_.size() * sizeof(State));

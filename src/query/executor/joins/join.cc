@@ -11,8 +11,8 @@
 namespace corvane {
 namespace {
 
-// A join whose rows multiply. It reads the probe side ahead, to cut it into morsels of about equal numbers of
-// pairs.
+// A join whose rows may have very many partners. It reads the probe side ahead, to cut it into morsels of about equal
+// numbers of pairs.
 class MultiplyingJoin final : public BatchSource {
  public:
   MultiplyingJoin(SourcePtr probe_side, std::shared_ptr<PairMaker> maker, const QueryContext& context)
@@ -21,13 +21,12 @@ class MultiplyingJoin final : public BatchSource {
         maker_(std::move(maker)) {}
 
   Result<size_t> next_run() override {
-    while (next_.batch == wave_.size()) {
+    morsels_.clear();
+    while (morsels_.empty()) {
       const std::optional<Batches> batches = TRY(probe_side_.next_wave());
       if (!batches) return 0;
       TRY(probe(*batches));
     }
-    morsels_.clear();
-    while (next_.batch < wave_.size() && morsels_.size() < kMostMorsels) cut_morsel();
     return morsels_.size();
   }
 
@@ -37,38 +36,42 @@ class MultiplyingJoin final : public BatchSource {
   }
 
  private:
-  static constexpr size_t kMostMorsels = 1024;
-
   struct Morsel {
-    size_t batch = 0;
-    uint32_t begin = 0, end = 0;
+    size_t batch;
+    uint32_t begin, end;
   };
 
   Status probe(const Batches& batches) {
     wave_.assign(batches.size(), {});
-    next_ = {};
-    return parallel_for(batches.size(), [&](size_t i) -> Status {
+    std::vector<std::vector<Morsel>> morsels(batches.size());
+    TRY(parallel_for(batches.size(), [&](size_t i) -> Status {
       wave_[i] = TRY(maker_->probe(batches[i]));
+      morsels[i] = cut(i);
       return {};
-    });
+    }));
+    for (const std::vector<Morsel>& of_batch : morsels) std::ranges::copy(of_batch, std::back_inserter(morsels_));
+    return {};
   }
 
-  void cut_morsel() {
-    const ProbedBatch& probed = wave_[next_.batch];
-    for (size_t pairs = 0; next_.end < probed.lists.size(); ++next_.end) {
-      const size_t more = maker_->work_of(probed, next_.end);
-      if (pairs > 0 && pairs + more > probed.block_pairs) break;
-      pairs += more;
+  std::vector<Morsel> cut(size_t batch) const {
+    const ProbedBatch& probed = wave_[batch];
+    const auto rows = static_cast<uint32_t>(probed.lists.size());
+    std::vector<Morsel> morsels;
+    for (uint32_t begin = 0, end = 0; end < rows; begin = end) {
+      for (size_t pairs = 0; end < rows; ++end) {
+        const size_t more = maker_->work_of(probed, end);
+        if (pairs > 0 && pairs + more > probed.block_pairs) break;
+        pairs += more;
+      }
+      morsels.push_back({batch, begin, end});
     }
-    morsels_.push_back(next_);
-    next_ = next_.end < probed.lists.size() ? Morsel{next_.batch, next_.end, next_.end} : Morsel{next_.batch + 1};
+    return morsels;
   }
 
   WaveReader probe_side_;
   const std::shared_ptr<PairMaker> maker_;
   std::vector<ProbedBatch> wave_;
   std::vector<Morsel> morsels_;
-  Morsel next_;
 };
 
 // What the probe needs to know, once the schemas of both sides are there.
@@ -125,7 +128,9 @@ std::vector<int> build_columns(const Join& join) {
 }
 
 SourcePtr probe_with(SourcePtr probe_side, const std::shared_ptr<PairMaker>& maker, const QueryContext& context) {
-  if (maker->multiplies_rows()) return std::make_unique<MultiplyingJoin>(std::move(probe_side), maker, context);
+  if (maker->may_have_many_partners()) {
+    return std::make_unique<MultiplyingJoin>(std::move(probe_side), maker, context);
+  }
   return transform(std::move(probe_side), maker->join().output_schema, [maker](const BatchPtr& batch, BatchSink sink) {
     const Result<ProbedBatch> probed = maker->probe(batch);
     return probed ? maker->emit(*probed, 0, batch->num_rows(), sink) : Failure(probed.error());

@@ -36,8 +36,8 @@ class PairMaker {
 
   const OrientedJoin& join() const { return join_; }
   const BuildSide& build_side() const { return *build_side_; }
-  // Whether a row of the probe side may be in more than one pair.
-  bool multiplies_rows() const;
+  // Whether a row of the probe side may be in so many pairs that threads should share those of one batch.
+  bool may_have_many_partners() const;
   // How many pairs row `row` has to be tried in, about.
   size_t work_of(const ProbedBatch& probed, size_t row) const;
 
