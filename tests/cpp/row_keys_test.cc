@@ -5,6 +5,7 @@
 #include "data/bitmap.h"
 #include "data/keys/byte_keys.h"
 #include "data/keys/key_tuples.h"
+#include "data/keys/row_lists.h"
 #include "testing.h"
 
 namespace corvane {
@@ -102,7 +103,7 @@ TEST_CASE("pairs of few values keep their numbers while values come on all sides
   }
 }
 
-TEST_CASE("pairs of integers that are inserted at once keep to the order in which they came") {
+TEST_CASE("a list has all rows of its key in their order") {
   // The first pairs fit an array, the next a word, the last neither.
   const std::vector<std::pair<int64_t, uint64_t>> ranges = {{-5, 300}, {1ll << 40, 1 << 30}, {INT64_MIN, UINT64_MAX}};
   std::mt19937_64 random;
@@ -113,32 +114,40 @@ TEST_CASE("pairs of integers that are inserted at once keep to the order in whic
     };
     std::vector<Pair> pairs;
     std::vector<arrow::ArrayVector> batches;
+    std::map<Pair, Selection> model;
     for (int batch = 0; batch < 12; ++batch) {
       Integers first, second;
       for (int row = 0; row < 30'000; ++row) {
         pairs.push_back(row % 3 == 0 && !pairs.empty() ? pairs[random() % pairs.size()] : Pair{value(), value()});
         first.push_back(pairs.back().first);
         second.push_back(pairs.back().second);
+        if (first.back() && second.back()) model[pairs.back()].push_back(pairs.size() - 1);
       }
       batches.push_back({integers(first), integers(second)});
     }
-    RowKeys keys({arrow::int64(), arrow::int64()}, KeyEquality::Comparison);
-    const std::vector<KeyBatch> keyed = must(keys.insert_once(batches));
-    std::map<Pair, uint32_t> model;
+    QueryMemoryBudget budget(0);
+    const RowLists lists = must(RowLists::of({arrow::int64(), arrow::int64()}, batches, budget));
+    const RawVector<uint32_t> first_rows = lists.first_rows(pairs.size());
     bool all_right = true;
-    for (size_t row = 0, next = 0; row < pairs.size(); ++row) {
-      const uint32_t number = keyed[row / 30'000].numbers[row % 30'000];
-      const bool has_null = !pairs[row].first || !pairs[row].second;
-      const auto [known, is_new] = model.try_emplace(pairs[row], number);
-      all_right &= has_null ? number == kNoKey : is_new ? number >= next : number == known->second;
-      if (is_new && !has_null) next = number + 1;
+    for (size_t batch = 0; batch < batches.size(); ++batch) {
+      const Selection found = must(lists.find(batches[batch]));
+      for (size_t i = 0, row = batch * 30'000; i < found.size(); ++i, ++row) {
+        const auto known = model.find(pairs[row]);
+        if (known == model.end()) {
+          all_right &= found[i] == kNoKey && first_rows[row] == row;
+          continue;
+        }
+        const auto [begin, end] = lists.positions(found[i]);
+        Selection rows;
+        for (uint32_t position = begin; position < end; ++position) rows.push_back(lists.row_at(position));
+        all_right &= rows == known->second && first_rows[row] == rows[0] && lists.first_row(found[i]) == rows[0];
+      }
     }
     CHECK(all_right);
-    CHECK(keys.count() == std::ranges::count_if(model, [](const auto& key) { return key.second != kNoKey; }));
-    REQUIRE(keys.prepare_to_find());
-    CHECK((must(keys.find(batches[7])) == keyed[7].numbers));
+    const auto size = [](const auto& key) { return key.second.size(); };
+    CHECK(lists.longest() == size(*std::ranges::max_element(model, {}, size)));
     const ArrayPtr outside = integers({lowest ^ 1ll << 62, lowest, {}, INT64_MAX});
-    CHECK((must(keys.find({outside, integers({7, INT64_MIN + 1, 7, 7})})) == Selection(4, kNoKey)));
+    CHECK((must(lists.find({outside, integers({7, INT64_MIN + 1, 7, 7})})) == Selection(4, kNoKey)));
   }
 }
 

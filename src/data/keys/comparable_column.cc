@@ -83,4 +83,15 @@ ComparableColumn::ComparableColumn(ArrayPtr array) : array_(std::move(array)), f
   bytes_end_ = all.data() + all.size();
 }
 
+Result<ComparableColumns> comparable_columns(const arrow::ArrayVector& columns, std::span<const TypePtr> types) {
+  ComparableColumns keys;
+  keys.reserve(columns.size());
+  for (size_t i = 0; i < columns.size(); ++i) {
+    const bool is_alike = types.empty() || logical_type(columns[i]->type())->Equals(*types[i]);
+    keys.emplace_back(
+        TRY(comparable(is_alike ? columns[i] : TRY(arrow::MakeArrayOfNull(types[i], columns[i]->length())))));
+  }
+  return keys;
+}
+
 }  // namespace corvane

@@ -50,6 +50,14 @@ class ComparableColumn {
   const int64_t* integers() const { return static_cast<const int64_t*>(values_); }
   const double* floats() const { return static_cast<const double*>(values_); }
 
+  // Of a column of numbers: words that are equal where these are. `room` holds them unless they are the values.
+  std::span<const uint64_t> words(RawVector<uint64_t>& room) const {
+    if (kind_ == Kind::Integer) return {static_cast<const uint64_t*>(values_), size()};
+    room.resize(size());
+    std::transform(floats(), floats() + room.size(), room.begin(), canonical_bits);
+    return room;
+  }
+
   // Null unless the column is dictionary-encoded text.
   const uint32_t* codes() const { return codes_; }
   size_t dictionary_size() const { return array_->data()->dictionary->length; }
@@ -76,5 +84,14 @@ class ComparableColumn {
   const arrow::BinaryViewType::c_type* views_ = nullptr;
   const char* bytes_end_ = nullptr;
 };
+using ComparableColumns = std::vector<ComparableColumn>;
+
+// Where logical types are given, a column of another one equals nothing: it comes as NULLs.
+Result<ComparableColumns> comparable_columns(const arrow::ArrayVector& columns, std::span<const TypePtr> types = {});
+
+// Whether each key of these types is one number.
+inline bool are_numbers(std::span<const TypePtr> types) {
+  return types.size() == 1 && (arrow::is_primitive(types[0]->id()) || types[0]->id() == arrow::Type::NA);
+}
 
 }  // namespace corvane

@@ -13,6 +13,7 @@ struct KeyRuns {
   Selection run_of_row(size_t rows) const;
 };
 
+KeyRuns all_runs(std::span<const ComparableColumn> columns);
 // Nothing unless runs have two rows or more on average. Neighbours may be equal and yet in two runs.
 std::optional<KeyRuns> find_runs(std::span<const ComparableColumn> columns);
 

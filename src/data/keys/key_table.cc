@@ -9,17 +9,10 @@
 namespace corvane {
 namespace {
 
-constexpr int kPartBits = 6;
-constexpr size_t kParts = size_t{1} << kPartBits;
 constexpr size_t kFirstWordSlots = 16;
 // A first guess at how many words come for each new key.
 constexpr size_t kWordsOfNewKey = 8;
 constexpr size_t kMostKeys = INT32_MAX;
-// Fewer words than these are inserted by one thread.
-constexpr size_t kParallelWords = crossover(1 << 16);
-constexpr size_t kPrefetchedWords = 24;
-// An array of this many elements for each word takes no more memory than a hash table.
-constexpr uint64_t kElementsPerWord = 8;
 // A larger filter would miss the cache as the table does.
 constexpr size_t kMostFilteredWords = 1 << 21;
 constexpr size_t kWordsPerBloomElement = 4;
@@ -43,16 +36,6 @@ uint64_t KeyTable::byte_size() const {
   uint64_t bytes = array_.size() * sizeof(uint32_t) + bloom_filter_.size() * sizeof(uint64_t);
   for (const Part& part : parts_) bytes += part.slots.size() * sizeof(Slot);
   return bytes;
-}
-
-inline size_t KeyTable::part_index(uint64_t hash) const { return hash >> (64 - kPartBits) & (parts_.size() - 1); }
-
-inline size_t KeyTable::position_in(const Part& part, uint64_t word, uint64_t hash) const {
-  size_t position = hash & part.mask;
-  while (part.slots[position].number != kNoKey && part.slots[position].word != word) {
-    position = (position + 1) & part.mask;
-  }
-  return position;
 }
 
 inline uint32_t KeyTable::put(Part& part, uint64_t word, uint64_t hash, uint32_t number) const {
@@ -91,7 +74,7 @@ RawVector<uint64_t> KeyTable::words() const {
 }
 
 void KeyTable::lay_out_directly(uint64_t first_word, size_t length) {
-  Vector<uint32_t> array(length + 1, kNoKey);
+  RawVector<uint32_t> array(length + 1, kNoKey);
   for_each_slot([&](uint64_t word, uint32_t number) { array[word - first_word] = number; });
   array_ = std::move(array);
   first_word_ = first_word;
@@ -110,17 +93,19 @@ void KeyTable::lay_out_hashed(size_t count, size_t incoming) {
   array_.shrink_to_fit();
 }
 
+std::pair<int64_t, int64_t> KeyTable::extremes_of(std::span<const uint64_t> words) {
+  int64_t lowest = INT64_MAX, highest = INT64_MIN;
+  for (const uint64_t word : words) {
+    lowest = std::min(lowest, static_cast<int64_t>(word));
+    highest = std::max(highest, static_cast<int64_t>(word));
+  }
+  return {lowest, highest};
+}
+
 Status KeyTable::choose_layout(std::span<const Run> runs, size_t incoming) {
   std::vector<std::pair<int64_t, int64_t>> extremes(runs.size());
   TRY(parallel_ranges(runs.size(), incoming < kParallelWords ? runs.size() : 1, [&](size_t begin, size_t end) {
-    for (size_t run = begin; run < end; ++run) {
-      int64_t lowest = INT64_MAX, highest = INT64_MIN;
-      for (const uint64_t word : runs[run].words) {
-        lowest = std::min(lowest, static_cast<int64_t>(word));
-        highest = std::max(highest, static_cast<int64_t>(word));
-      }
-      extremes[run] = {lowest, highest};
-    }
+    for (size_t run = begin; run < end; ++run) extremes[run] = extremes_of(runs[run].words);
     return Status();
   }));
   for (const auto& [lowest, highest] : extremes) {
@@ -153,9 +138,8 @@ void KeyTable::find(std::span<const uint64_t> words, uint32_t* numbers) const {
 }
 
 Status KeyTable::make_bloom_filter() {
-  const size_t words = size_ - gaps_;
-  if (parts_.empty() || words > kMostFilteredWords) return {};
-  bloom_filter_.assign(std::max(kParts, std::bit_ceil(words / kWordsPerBloomElement)), 0);
+  if (parts_.empty() || size_ > kMostFilteredWords) return {};
+  bloom_filter_.assign(std::max(kParts, std::bit_ceil(size_ / kWordsPerBloomElement)), 0);
   bloom_shift_ = 64 - std::countr_zero(bloom_filter_.size());
   return parallel_for(parts_.size(), [&](size_t part) {
     for (const Slot& slot : parts_[part].slots) {
@@ -257,13 +241,6 @@ class KeyTable::InsertionInParts {
     TRY(for_each_run(&InsertionInParts::sort_by_part));
     TRY(fill_parts());
     TRY(for_each_run(&InsertionInParts::hand_out_tickets));
-    if (table_.leaves_gaps_) {
-      // The tickets are the numbers.
-      table_.size_ += incoming;
-      table_.gaps_ += incoming;
-      for (const SortedRun& run : sorted_) table_.gaps_ -= run.new_words;
-      return {};
-    }
     for (size_t run = 0; run < runs_.size(); table_.size_ += sorted_[run++].new_words) {
       runs_[run].first_number = table_.size_;
     }

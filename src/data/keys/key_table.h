@@ -17,27 +17,40 @@ inline constexpr uint64_t kHashMultiplier = 0x5851F42D4C957F2D;
 // Drawn once in a process, so that nobody can prepare keys that collide.
 uint64_t hash_seed();
 
+// Where a key has several rows, this bit is set in the number of its list (see `RowLists`).
+inline constexpr uint32_t kManyRows = uint32_t{1} << 31;
+
 // Numbers words in order of first appearance. While they lie close together, as integers, the table is an array
 // indexed by them. Else it is a hash table, which a large insertion cuts into parts that threads fill side by side.
 class KeyTable {
  public:
+  // Fewer words than these are inserted by one thread.
+  static constexpr size_t kParallelWords = crossover(1 << 16);
+
   struct Run {
     std::span<const uint64_t> words;
     uint32_t* numbers;          // filled by `insert`, one for each word
     uint32_t first_number = 0;  // set by `insert`: the size of the table before this run
   };
 
-  // How many numbers have been given out, with those left out.
+  // Some rows, each with a word.
+  struct ListedRows {
+    std::span<const uint64_t> words;
+    RowSpan rows;  // beside them, ascending; without any they are those from `first_row` on
+    uint32_t first_row = 0;
+    std::pair<int64_t, int64_t> extremes = extremes_of(words);
+  };
+
+  // How many numbers have been given out.
   size_t size() const { return size_; }
-  size_t gaps() const { return gaps_; }
-  // From now on a large insertion leaves out numbers, which saves it half of its passes.
-  void leave_gaps() { leaves_gaps_ = true; }
-  bool leaves_gaps() const { return leaves_gaps_; }
   uint64_t byte_size() const;
 
   // `kNoKey` for a word that is not there.
   void find(std::span<const uint64_t> words, uint32_t* numbers) const;
   Status insert(std::span<Run> runs);
+  // Fills an empty table with the rows of each word in place of its number, as `RowLists` has them. Returns how many the
+  // longest list has.
+  Result<size_t> insert_lists(std::span<const ListedRows> runs, RawVector<uint32_t>& lists);
   // Makes `find` quick for words that are not there, until the next insertion.
   Status make_bloom_filter();
   // All words, by their numbers.
@@ -58,13 +71,27 @@ class KeyTable {
     size_t used = 0;
   };
 
-  // An insertion that threads make side by side.
-  class InsertionInParts;
+  static constexpr int kPartBits = 6;
+  static constexpr size_t kParts = size_t{1} << kPartBits;
+  static constexpr size_t kPrefetchedWords = 24;
+  // An array of this many elements for each word takes no more memory than a hash table.
+  static constexpr uint64_t kElementsPerWord = 8;
 
+  // Insertions that threads make side by side.
+  class InsertionInParts;
+  class ListsInParts;
+
+  static std::pair<int64_t, int64_t> extremes_of(std::span<const uint64_t> words);
   uint64_t hash(uint64_t word) const { return folded_product(word ^ seed_, kHashMultiplier); }
-  size_t part_index(uint64_t hash) const;
+  size_t part_index(uint64_t hash) const { return hash >> (64 - kPartBits) & (parts_.size() - 1); }
   // The slot that has the word, or the free one where it belongs.
-  size_t position_in(const Part& part, uint64_t word, uint64_t hash) const;
+  static size_t position_in(const Part& part, uint64_t word, uint64_t hash) {
+    size_t position = hash & part.mask;
+    while (part.slots[position].number != kNoKey && part.slots[position].word != word) {
+      position = (position + 1) & part.mask;
+    }
+    return position;
+  }
   // The number of the word, which becomes `number` if it has none.
   uint32_t put(Part& part, uint64_t word, uint64_t hash, uint32_t number) const;
   void resize(Part& part, size_t slots) const;
@@ -83,14 +110,12 @@ class KeyTable {
   void insert_hashed(Run& run);
 
   uint32_t size_ = 0;
-  uint32_t gaps_ = 0;
-  bool leaves_gaps_ = false;
   int64_t lowest_ = INT64_MAX;
   int64_t highest_ = INT64_MIN;
   uint64_t seed_ = hash_seed();
   // One of the two is in use. The array has a last element that stays free, for all words outside it.
   uint64_t first_word_ = 0;
-  Vector<uint32_t> array_;
+  RawVector<uint32_t> array_;
   std::vector<Part> parts_;
   // A Bloom filter of the hashed words, two bits of one element each; a part has a stretch of its own.
   Vector<uint64_t> bloom_filter_;

@@ -1,6 +1,6 @@
-// Every key becomes one word in a `KeyTable`. A single number is its own word, and so are several integers that are
-// packed into one (`KeyPacking`). Any other key has a hash for its word, and is kept, so that what the table finds can
-// be confirmed. No two kept keys have the same hash: should a new one collide, all are hashed anew under another seed.
+// Every key becomes one word in a `KeyTable`. A single number is its own word. Any other key has a hash for its word,
+// and is kept, so that what the table finds can be confirmed. No two kept keys have the same hash: should a new one
+// collide, all are hashed anew under another seed.
 #include "data/keys/row_keys.h"
 
 #include <numeric>
@@ -10,15 +10,12 @@
 #include "data/keys/key_cells.h"
 #include "data/keys/key_codes.h"
 #include "data/keys/key_grid.h"
-#include "data/keys/key_packing.h"
 #include "data/keys/key_table.h"
 
 namespace corvane {
 
-using KeyColumns = std::vector<ComparableColumn>;
-
 struct KeyBatch::Unknown {
-  KeyColumns columns;
+  ComparableColumns columns;
   std::optional<KeyCodes> codes;
   Selection rows;       // with codes, only first rows of a code
   Selection null_rows;  // of a key that is its own word
@@ -37,10 +34,6 @@ constexpr size_t kManyKeys = crossover(1 << 18);
 // With fewer keys, `KeyCodes` leave almost nothing to look up.
 constexpr size_t kFewestGridKeys = crossover(1024);
 
-bool is_own_word(const std::vector<TypePtr>& types) {
-  return types.size() == 1 && (arrow::is_primitive(types[0]->id()) || types[0]->id() == arrow::Type::NA);
-}
-
 // The rows that have no number, of `candidates` or else of all.
 Selection rows_without_number(const Selection& numbers, std::optional<RowSpan> candidates) {
   Selection rows;
@@ -52,7 +45,7 @@ Selection rows_without_number(const Selection& numbers, std::optional<RowSpan> c
 }
 
 // Calls `visit(first, rows, cells)` for each block of `chosen` or else of all rows; `first` counts the rows before it.
-void for_each_block(const KeyColumns& columns, std::optional<RowSpan> chosen,
+void for_each_block(const ComparableColumns& columns, std::optional<RowSpan> chosen,
                     FunctionRef<void(size_t first, RowSpan rows, std::span<const KeyCell> cells)> visit) {
   const size_t total = chosen ? chosen->size() : columns[0].size();
   RawVector<KeyCell> cells(std::min(total, kBlockRows) * columns.size());
@@ -71,10 +64,9 @@ void for_each_block(const KeyColumns& columns, std::optional<RowSpan> chosen,
 class RowKeys::State {
  public:
   State(std::vector<TypePtr> types, KeyEquality equality, uint64_t seed)
-      : types_(std::move(types)), equality_(equality), own_word_(is_own_word(types_)), seed_(seed) {}
+      : types_(std::move(types)), equality_(equality), own_word_(are_numbers(types_)), seed_(seed) {}
 
   size_t size() const { return table_.size(); }
-  size_t count() const { return table_.size() - table_.gaps(); }
   bool has_mostly_new() const { return mostly_new_; }
   uint64_t byte_size() const {
     return table_.byte_size() + entry_numbers_.byte_size() + grid_.byte_size() + cells_.size() * sizeof(KeyCell) +
@@ -83,25 +75,13 @@ class RowKeys::State {
 
   void charge_to(QueryMemoryBudget& budget) { reservation_.emplace(budget); }
 
-  // Before the first insertion: these are all rows that will come.
-  Status expect(std::span<const arrow::ArrayVector> batches) {
-    if (!own_word_ && equality_ == KeyEquality::Comparison) {
-      std::vector<KeyColumns> columns;
-      for (const arrow::ArrayVector& arrays : batches) columns.push_back(TRY(key_columns(arrays)));
-      packing_ = TRY(KeyPacking::of(columns));
-      own_word_ = packing_.has_value();
-    }
-    if (own_word_) table_.leave_gaps();
-    return {};
-  }
-
   Status prepare_to_find() {
     TRY(table_.make_bloom_filter());
     return reservation_ ? reservation_->resize(byte_size()) : Status();
   }
 
   Result<KeyBatch> look_up(const arrow::ArrayVector& arrays, bool note_unknown) const {
-    KeyBatch::Unknown unknown{.columns = TRY(key_columns(arrays))};
+    KeyBatch::Unknown unknown{.columns = TRY(comparable_columns(arrays, types_to_meet()))};
     KeyBatch batch{.numbers = Selection(unknown.columns[0].size())};
     std::optional<RowSpan> chosen;
     const std::optional<Selection> places = TRY(grid_.places(unknown.columns));
@@ -110,7 +90,7 @@ class RowKeys::State {
     if (size() == 0 || (note_unknown && mostly_new_)) {
       std::ranges::fill(batch.numbers, kNoKey);
     } else if (own_word_) {
-      find_words(unknown.columns, batch.numbers);
+      find_words(unknown.columns[0], batch.numbers);
     } else if (places) {
       grid_.recall(*places, batch.numbers);
       const Selection open = rows_without_number(batch.numbers, {});
@@ -147,7 +127,7 @@ class RowKeys::State {
     }
     if (admission.batches.empty()) return {};
 
-    const size_t old_size = size(), old_count = count();
+    const size_t old_size = size();
     TRY(number_unknown(admission));
     while (!own_word_ && !TRY(keep_and_confirm(admission))) {
       TRY(hash_anew(old_size));
@@ -156,7 +136,7 @@ class RowKeys::State {
     TRY(keep_texts(admission));
     size_t rows = 0;
     for (const KeyBatch& batch : batches) rows += batch.numbers.size();
-    mostly_new_ = count() >= kManyKeys && count() - old_count > rows / 2;
+    mostly_new_ = size() >= kManyKeys && size() - old_size > rows / 2;
     if (admission.batches.size() > 1) {
       entry_numbers_.consider(admission.batches[0]->unknown->columns, admission.batches.back()->unknown->columns, rows);
     }
@@ -189,43 +169,18 @@ class RowKeys::State {
   };
 
   size_t width() const { return types_.size(); }
-
-  Result<KeyColumns> key_columns(const arrow::ArrayVector& arrays) const {
-    KeyColumns columns;
-    columns.reserve(width());
-    for (size_t i = 0; i < width(); ++i) {
-      const bool is_alike = equality_ == KeyEquality::Grouping || logical_type(arrays[i]->type())->Equals(*types_[i]);
-      const ArrayPtr values = is_alike ? arrays[i] : TRY(arrow::MakeArrayOfNull(types_[i], arrays[i]->length()));
-      columns.emplace_back(TRY(comparable(values)));
-    }
-    return columns;
+  std::span<const TypePtr> types_to_meet() const {
+    return equality_ == KeyEquality::Comparison ? std::span(types_) : std::span<const TypePtr>();
   }
 
-  // Of keys that are their own words. `room` holds them where they do not stand in a column.
-  std::span<const uint64_t> own_words(const KeyColumns& columns, RawVector<uint64_t>& room) const {
-    const ComparableColumn& column = columns[0];
-    if (!packing_ && column.kind() == ComparableColumn::Kind::Integer) {
-      return {reinterpret_cast<const uint64_t*>(column.integers()), column.size()};
-    }
-    room.resize(column.size());
-    if (packing_) {
-      packing_->pack(columns, room.data());
-    } else {
-      std::transform(column.floats(), column.floats() + room.size(), room.begin(), canonical_bits);
-    }
-    return room;
-  }
-
-  void find_words(const KeyColumns& columns, Selection& numbers) const {
+  void find_words(const ComparableColumn& column, Selection& numbers) const {
     RawVector<uint64_t> room;
-    table_.find(own_words(columns, room), numbers.data());
-    for (const ComparableColumn& column : columns) {
-      if (!column.has_nulls()) continue;
-      for (const uint32_t row : null_rows(*column.array())) numbers[row] = kNoKey;
-    }
+    table_.find(column.words(room), numbers.data());
+    if (!column.has_nulls()) return;
+    for (const uint32_t row : null_rows(*column.array())) numbers[row] = kNoKey;
   }
 
-  void find_hashes(const KeyColumns& columns, std::optional<RowSpan> chosen, Selection& numbers) const {
+  void find_hashes(const ComparableColumns& columns, std::optional<RowSpan> chosen, Selection& numbers) const {
     for_each_block(columns, chosen, [&](size_t, RowSpan rows, std::span<const KeyCell> cells) {
       uint64_t hashes[kBlockRows];
       uint32_t found[kBlockRows];
@@ -259,7 +214,7 @@ class RowKeys::State {
       return;
     }
     RawVector<uint64_t> room;
-    const std::span<const uint64_t> words = own_words(unknown.columns, room);
+    const std::span<const uint64_t> words = unknown.columns[0].words(room);
     std::ranges::transform(unknown.rows, unknown.words.begin(), [&](uint32_t row) { return words[row]; });
   }
 
@@ -291,7 +246,6 @@ class RowKeys::State {
     const KeyBatch::Unknown& unknown = *batch.unknown;
     for (size_t i = 0; i < unknown.rows.size(); ++i) batch.numbers[unknown.rows[i]] = unknown.numbers[i];
     for (const uint32_t row : unknown.null_rows) batch.numbers[row] = null_number_;
-    if (table_.leaves_gaps()) return;
 
     Selection with_null;
     if (!unknown.null_rows.empty()) {
@@ -369,8 +323,7 @@ class RowKeys::State {
 
   const std::vector<TypePtr> types_;
   const KeyEquality equality_;
-  bool own_word_;
-  std::optional<KeyPacking> packing_;
+  const bool own_word_;
   KeyTable table_;
   uint32_t null_number_ = kNoKey;  // of a key that is its own word
   bool mostly_new_ = false;        // as the last rows were: then looking for the next is in vain
@@ -392,7 +345,6 @@ RowKeys& RowKeys::operator=(RowKeys&&) noexcept = default;
 RowKeys::~RowKeys() = default;
 
 size_t RowKeys::size() const { return state_->size(); }
-size_t RowKeys::count() const { return state_->count(); }
 uint64_t RowKeys::byte_size() const { return state_->byte_size(); }
 void RowKeys::charge_to(QueryMemoryBudget& budget) { state_->charge_to(budget); }
 Status RowKeys::prepare_to_find() { return state_->prepare_to_find(); }
@@ -407,11 +359,6 @@ Result<KeyBatch> RowKeys::insert(const arrow::ArrayVector& columns) {
   KeyBatch batch = TRY(look_up(columns));
   TRY(admit({&batch, 1}));
   return batch;
-}
-
-Result<std::vector<KeyBatch>> RowKeys::insert_once(std::span<const arrow::ArrayVector> batches) {
-  TRY(state_->expect(batches));
-  return insert_all(batches);
 }
 
 // In waves, because looking up a known key costs far less than admitting it again; while most keys are new, all the

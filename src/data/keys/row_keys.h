@@ -48,9 +48,7 @@ class RowKeys {
   RowKeys& operator=(RowKeys&&) noexcept;
   ~RowKeys();
 
-  // All numbers are below it. There are as many keys, unless `insert_once` has left out numbers.
   size_t size() const;
-  size_t count() const;
   uint64_t byte_size() const;
   // From now on the memory held is charged to `budget`. After an insertion has failed, the keys are of no further use.
   void charge_to(QueryMemoryBudget& budget);
@@ -59,9 +57,6 @@ class RowKeys {
   Result<KeyBatch> insert(const arrow::ArrayVector& columns);
   // Numbers the rows of many batches, on all cores. The numbers are those of calls of `insert` one after the other.
   Result<std::vector<KeyBatch>> insert_all(std::span<const arrow::ArrayVector> batches);
-  // As `insert_all`, for all rows that will ever be inserted. This takes far less time where there are many keys of
-  // numbers; but some numbers may be left out, and `first_rows` be empty.
-  Result<std::vector<KeyBatch>> insert_once(std::span<const arrow::ArrayVector> batches);
   // For each row the number of its key, or `kNoKey`.
   Result<Selection> find(const arrow::ArrayVector& columns) const;
   // Call it after the last insertion when many rows will be sought: those without a key then cost far less.

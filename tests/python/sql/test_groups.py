@@ -139,6 +139,48 @@ def test_neighbours_with_equal_keys(frame, keys, tmp_path):
     assert pl.from_arrow(answer).cast(expected.schema).equals(expected)
 
 
+@pytest.mark.parametrize("end", ["sorted", "earlier key", "null", "other key"])
+@pytest.mark.parametrize("repeats", [1, 5])
+def test_rows_in_the_order_of_a_key(tmp_path, end, repeats):
+    """Some groups go on in the next batch, and one is longer than several."""
+    draw = np.random.default_rng(11)
+    numbers = np.sort(draw.integers(ROWS // repeats, size=ROWS)) * 3 - 10**6
+    numbers[-200_000:-90_000] = numbers[-200_000]
+    frame = pl.DataFrame({"k": numbers, "v": draw.integers(1000, size=ROWS), "x": draw.normal(size=ROWS).round(2)})
+    frame = frame.with_columns(
+        pl.when(pl.col("k") % 7 > 0).then(pl.col("k") * -0.0).alias("f"),
+        (pl.col("k") % 1000).cast(str).alias("s"),
+        pl.when(pl.col("v") > 20).then(pl.col("x")),
+    )
+    ends = {
+        "earlier key": (ROWS - 5, "k", -4),
+        "null": (ROWS - 70_000, "k", None),
+        "other key": (ROWS - 99_000, "s", ""),
+    }
+    if end in ends:
+        row, column, value = ends[end]
+        frame[row, column] = value
+    database = open_database(tmp_path)
+    database.create_table("t")
+    database.store_columnar(frame.to_dict(as_series=False))
+    for keys in ["k"], ["f", "k", "s"]:
+        expected = frame.group_by(keys, maintain_order=True).agg(
+            pl.len().alias("n"),
+            pl.when(pl.col("x").count() > 0).then(pl.col("x").sum().round(6)).alias("sum"),
+            pl.col("v").max().alias("most"),
+            pl.col("v").first(),
+        )
+        calls = "COUNT(*) AS n, ROUND(SUM(x), 6) AS sum, MAX(v) AS most, v"
+        groups = f"SELECT {', '.join(keys)}, {calls} FROM t GROUP BY {', '.join(keys)}"
+        answer = pl.from_arrow(arrow(database, groups)).cast(expected.schema)
+        assert answer.equals(expected)
+        top = pl.from_arrow(arrow(database, f"{groups} ORDER BY n DESC LIMIT 9")).cast(expected.schema)
+        assert top.equals(expected.sort("n", descending=True, maintain_order=True)[:9])
+        assert rows(database, f"SELECT COUNT(*) FROM (SELECT DISTINCT {', '.join(keys)} FROM t) d") == [
+            (len(expected),)
+        ]
+
+
 def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(db):
     for most in 5, ROWS:
         answer = rows(db, f"SELECT _id, few * -0.0 AS x FROM t WHERE _id < {most} GROUP BY _id, few * -0.0")

@@ -223,6 +223,13 @@ int64_t KeyForm::key_of(int64_t word, size_t partition) const {
          (word & kBlockMask);
 }
 
+ArrayPtr with_canonical_floats(const ArrayPtr& keys) {
+  if (keys->type_id() != arrow::Type::DOUBLE) return keys;
+  Vector<uint64_t> words(keys->length());
+  std::ranges::transform(values_of<double>(*keys), words.begin(), canonical_bits);
+  return make_array(keys->type(), std::move(words), validity_buffer(*keys));
+}
+
 Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget) {
   CutRows cut{.rows = input.rows, .partial = std::move(partial), .charge = std::make_unique<MemoryReservation>(budget)};
   std::vector<ComparableColumn> columns;

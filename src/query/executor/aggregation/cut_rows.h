@@ -53,6 +53,8 @@ struct CutRows {
   RawVector<char> long_keys{busy_allocator<char>()};
   ArrayPtr texts;
 
+  // Groups in the order of a key aren't cut: then there are only `partial` and, as `further_heads`, all heads.
+  bool are_groups = false;
   arrow::ArrayVector further_heads;           // by row
   std::vector<arrow::ArrayVector> arguments;  // by place; a single one of integers takes 1, 2, 4 or 8 bytes each
   Accumulators partial;                       // by row: the states of groups that were made from earlier rows
@@ -61,6 +63,9 @@ struct CutRows {
 
 // `partial` has the states of groups whose keys stand in `input`; without it `input` has rows.
 Result<CutRows> cut_rows(const KeyForm& form, GroupingInput input, Accumulators partial, QueryMemoryBudget& budget);
+
+// A float key stands for all that are equal to it. Every way to group gives the same one of them.
+ArrayPtr with_canonical_floats(const ArrayPtr& keys);
 
 // Whether the values of this call are numbers, which `join_numbers` brings together from many batches.
 bool has_numbers(const CutRows& batch, size_t call);

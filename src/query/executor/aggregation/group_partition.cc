@@ -112,9 +112,11 @@ Result<RawVector<uint32_t>> GroupPartition::number(PartitionRows& rows, uint64_t
 
 // Of the groups from `old_size` on.
 Status GroupPartition::keep_further_heads(std::span<const CutRows> batches, size_t old_size, uint64_t rows_before) {
+  if (batches[0].further_heads.empty()) return {};
   size_t group = old_size;
+  Selection rows;
   for (const CutRows& batch : batches) {
-    Selection rows;
+    rows.clear();
     for (; group < size_ && first_rows_[group] < rows_before + batch.rows; ++group) {
       rows.push_back(first_rows_[group] - rows_before);
     }

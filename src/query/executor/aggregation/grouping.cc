@@ -61,14 +61,6 @@ Status for_each_index(size_t count, size_t rows, FunctionRef<Status(size_t)> bod
   return {};
 }
 
-// A float key stands for all that are equal to it. Every way to group gives the same one of them.
-ArrayPtr with_canonical_floats(const ArrayPtr& keys) {
-  if (keys->type_id() != arrow::Type::DOUBLE) return keys;
-  Vector<uint64_t> words(keys->length());
-  std::ranges::transform(values_of<double>(*keys), words.begin(), canonical_bits);
-  return make_array(keys->type(), std::move(words), validity_buffer(*keys));
-}
-
 Status prepare_to_merge(const Accumulators& accumulators) {
   for (const std::unique_ptr<Accumulator>& accumulator : accumulators) TRY(accumulator->prepare_to_merge());
   return {};
@@ -154,9 +146,10 @@ Result<GroupingInput> Grouping::gather_runs(GroupingInput input, Accumulators& p
   if (ignores_repeats_) {
     for (const arrow::ArrayVector& arguments : input.arguments) columns.emplace_back(arguments[0]);
   }
-  const std::optional<KeyRuns> runs = find_runs(columns);
+  const bool keeps_heads = partitioned_ && partitioned_->are_sorted();
+  const std::optional<KeyRuns> runs = keeps_heads ? all_runs(columns) : find_runs(columns);
   if (!runs) return input;
-  const size_t listed_heads = partitioned_ ? key_types_.size() : 0;
+  const size_t listed_heads = partitioned_ && !keeps_heads ? key_types_.size() : 0;
   if (ignores_repeats_) return chosen_rows(std::move(input), runs->first_rows, listed_heads);
   const Selection run_of_row = runs->run_of_row(input.rows);
   for (size_t call = 0; call < calls_.size(); ++call) {
@@ -295,6 +288,7 @@ Status Grouping::partition() {
   auto partitioned = std::make_unique<PartitionedGroups>(key_types_, calls_, budget_, has_dense_keys);
   if (only_counts_) partitioned->only_count();
   partitioned->want_only(top_);
+  partitioned->follow(groups.heads);
   std::vector<Morsel> morsels((groups.rows + kBatchRows - 1) / kBatchRows);
   TRY(parallel_for(morsels.size(), [&](size_t morsel) -> Status {
     const size_t begin = morsel * kBatchRows, count = std::min<size_t>(kBatchRows, groups.rows - begin);

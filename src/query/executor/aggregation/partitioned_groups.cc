@@ -55,7 +55,46 @@ PartitionedGroups::PartitionedGroups(std::vector<TypePtr> key_types, std::vector
   for (size_t i = 0; i < kPartitions; ++i) partitions_.emplace_back(i, form_, calls_, budget);
 }
 
+void PartitionedGroups::follow(const arrow::ArrayVector& heads) {
+  if (std::ranges::all_of(calls_, has_small_state)) sorted_ = SortedGroups::follow(heads, form_.types.size());
+}
+
+Result<CutRows> PartitionedGroups::cut(GroupingInput input, Accumulators partial) const {
+  const bool are_groups = sorted_ && partial.size() == calls_.size() && sorted_->is_sorted(input.heads);
+  if (!are_groups) return cut_rows(form_, std::move(input), std::move(partial), budget_);
+  CutRows groups{.rows = input.rows,
+                 .are_groups = true,
+                 .further_heads = std::move(input.heads),
+                 .partial = std::move(partial),
+                 .charge = std::make_unique<MemoryReservation>(budget_)};
+  for (size_t key = 0; key < form_.types.size(); ++key) {
+    groups.further_heads[key] = with_canonical_floats(groups.further_heads[key]);
+  }
+  for (const ArrayPtr& column : groups.further_heads) TRY(groups.charge->grow(byte_size(*column->data())));
+  return groups;
+}
+
+// Takes in batches that may not be sorted, after all that are.
+Status PartitionedGroups::cut_sorted(std::span<CutRows> batches) {
+  constexpr size_t kBatchesAtOnce = 64;  // each is needed twice for a moment
+  std::vector<CutRows> all = sorted_->release();
+  std::ranges::move(batches, std::back_inserter(all));
+  sorted_.reset();
+  for (size_t first = 0; first < all.size(); first += kBatchesAtOnce) {
+    std::vector<CutRows> some(std::min(kBatchesAtOnce, all.size() - first));
+    TRY(parallel_for(some.size(), [&](size_t i) -> Status {
+      some[i] = std::move(all[first + i]);
+      if (!some[i].are_groups) return {};
+      some[i] = TRY(cut({.rows = some[i].rows, .heads = some[i].further_heads}, std::move(some[i].partial)));
+      return {};
+    }));
+    TRY(absorb(some));
+  }
+  return {};
+}
+
 size_t PartitionedGroups::size() const {
+  if (sorted_) return sorted_->size();
   size_t size = 0;
   for (const GroupPartition& partition : partitions_) size += partition.size();
   return size;
@@ -64,6 +103,7 @@ size_t PartitionedGroups::size() const {
 // The first partition never holds rows, so it shows whether most of them still bring new groups.
 Status PartitionedGroups::absorb(std::span<CutRows> batches) {
   if (batches.empty()) return {};
+  if (sorted_) return TRY(sorted_->add(batches)) ? Status() : cut_sorted(batches);
   uint64_t rows = 0;
   for (const CutRows& batch : batches) rows += batch.rows;
   // Groups that are only counted have nothing but their keys, which would be copied once more.
@@ -85,6 +125,7 @@ Status PartitionedGroups::absorb(std::span<CutRows> batches) {
 }
 
 Status PartitionedGroups::finish() {
+  if (sorted_) return sorted_->finish();
   TRY(parallel_for(kPartitions, [&](size_t index) {
     return only_counts_ ? partitions_[index].drop_groups() : partitions_[index].make_results(top_);
   }));
@@ -171,6 +212,11 @@ Result<ArrayPtr> PartitionedGroups::words(const GroupRange& groups) const {
 
 Result<arrow::ArrayVector> PartitionedGroups::heads(const GroupRange& groups) const {
   arrow::ArrayVector heads;
+  if (sorted_) {
+    heads = TRY(sorted_->heads(groups.begin, groups.end));
+    for (ArrayPtr& head : heads) head = TRY(groups.take_chosen(head));
+    return heads;
+  }
   if (form_.is_word) {
     heads.push_back(TRY(words(groups)));
   } else {
@@ -194,6 +240,7 @@ Result<arrow::ArrayVector> PartitionedGroups::heads(const GroupRange& groups) co
 }
 
 Result<ArrayPtr> PartitionedGroups::results(size_t state, size_t call, const GroupRange& groups) const {
+  if (sorted_) return groups.take_chosen(TRY(sorted_->results(state, call, groups.begin, groups.end)));
   return gather(groups, [&](const GroupPartition& partition) { return partition.results(state, call); });
 }
 

@@ -12,10 +12,12 @@
 //
 // While most rows bring a new group, a partition only holds its rows: they take no more memory than groups would. At
 // the end it groups them at once, gives its results and frees the rest. So its table and states never leave the cache;
-// and of groups that are sought by a result, only those at the top are kept.
+// and of groups that are sought by a result, only those at the top are kept. While rows come in the order of a key,
+// nothing is cut (`SortedGroups`).
 #pragma once
 
 #include "query/executor/aggregation/group_partition.h"
+#include "query/executor/aggregation/sorted_groups.h"
 
 namespace corvane {
 
@@ -50,10 +52,14 @@ class PartitionedGroups {
   // Groups that `top` does not want may go missing.
   void want_only(std::optional<TopResults> top) { top_ = std::move(top); }
 
+  // To be called before the first batch, with the heads of the groups so far: lets the next ones stay uncut if these
+  // are sorted.
+  void follow(const arrow::ArrayVector& heads);
+  // Whether groups are sorted. Then batches should be cut as groups with states.
+  bool are_sorted() const { return sorted_.has_value(); }
+
   // Any number of threads may cut batches, as `cut_rows` does.
-  Result<CutRows> cut(GroupingInput input, Accumulators partial = {}) const {
-    return cut_rows(form_, std::move(input), std::move(partial), budget_);
-  }
+  Result<CutRows> cut(GroupingInput input, Accumulators partial = {}) const;
   // Takes in what was cut, in the order of its rows, on all cores.
   Status absorb(std::span<CutRows> batches);
 
@@ -61,12 +67,13 @@ class PartitionedGroups {
   Status finish();
   size_t size() const;
   // Whether NULL is a group, where there is one key.
-  bool has_null() const { return partitions_[kNullPartition].size() > 0; }
+  bool has_null() const { return !sorted_ && partitions_[kNullPartition].size() > 0; }
   // Keys and further heads.
   Result<arrow::ArrayVector> heads(const GroupRange& groups) const;
   Result<ArrayPtr> results(size_t state, size_t call, const GroupRange& groups) const;
 
  private:
+  Status cut_sorted(std::span<CutRows> batches);
   Status note_order();
   Result<ArrayPtr> words(const GroupRange& groups) const;
   Result<ArrayPtr> gather(const GroupRange& groups, auto column_of) const;
@@ -78,6 +85,7 @@ class PartitionedGroups {
   QueryMemoryBudget& budget_;
   bool only_counts_ = false;
   std::optional<TopResults> top_;
+  std::optional<SortedGroups> sorted_;  // in the place of all below it
   std::vector<GroupPartition> partitions_;
   uint64_t rows_before_ = 0;  // before the next ones
   bool holds_ = false;        // since most rows bring a new group

@@ -12,7 +12,10 @@ Status AnswerTable::add(std::span<const arrow::ArrayVector> keys) {
 }
 
 Status AnswerTable::fill(std::span<const arrow::ArrayVector> keys) {
-  if (keys_.size() == 0) TRY(keys_.insert_once(keys));
+  if (keys_.size() == 0) {
+    lists_.emplace(TRY(RowLists::of(key_types_, keys, budget_)));
+    return {};
+  }
   TRY(keys_.prepare_to_find());
   return reservation_.resize(keys_.byte_size());
 }
@@ -45,7 +48,7 @@ Result<Selection> AnswerTable::find(const arrow::ArrayVector& keys) const {
   TRY(parallel_ranges(numbers.size(), kBatchRows, [&](size_t begin, size_t end) -> Status {
     arrow::ArrayVector part;
     for (const ArrayPtr& column : keys) part.push_back(column->Slice(begin, end - begin));
-    std::ranges::copy(TRY(keys_.find(part)), numbers.begin() + begin);
+    std::ranges::copy(TRY(lists_ ? lists_->find(part) : keys_.find(part)), numbers.begin() + begin);
     return {};
   }));
   return numbers;

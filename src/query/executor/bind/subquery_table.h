@@ -1,7 +1,7 @@
 // The rows of a subquery, found by their keys.
 #pragma once
 
-#include "data/keys/row_keys.h"
+#include "data/keys/row_lists.h"
 #include "data/stream/query_context.h"
 #include "query/executor/expressions/operand.h"
 
@@ -11,7 +11,10 @@ namespace corvane {
 class AnswerTable {
  public:
   AnswerTable(std::vector<TypePtr> key_types, QueryContext& context)
-      : keys_(std::move(key_types), KeyEquality::Comparison), reservation_(context.budget) {}
+      : key_types_(std::move(key_types)),
+        keys_(key_types_, KeyEquality::Comparison),
+        budget_(context.budget),
+        reservation_(budget_) {}
 
   // Keys that come before those of `fill`.
   Status add(std::span<const arrow::ArrayVector> keys);
@@ -27,9 +30,12 @@ class AnswerTable {
  private:
   Result<Selection> find(const arrow::ArrayVector& keys) const;
 
+  std::vector<TypePtr> key_types_;
   RowKeys keys_;
+  std::optional<RowLists> lists_;      // in their place, where all keys came at once and have no values
   ArrayPtr values_;                    // by the number of the key, and `otherwise` last
   std::optional<Bitmap> is_repeated_;  // likewise; nothing when no key is
+  QueryMemoryBudget& budget_;
   MemoryReservation reservation_;
 };
 

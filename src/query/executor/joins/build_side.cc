@@ -33,59 +33,49 @@ Result<std::unique_ptr<BuildSide>> BuildSide::build(const SchemaPtr& schema, Bat
 
 Status BuildSide::list_by_key(const Batches& batches, ListRequest request, QueryContext& context) {
   const auto& [keys, rules, probe_keys] = request;
-  QueryMemoryBudget& budget = context.budget;
   if (keys.empty()) {
-    list_begins_ = {0, static_cast<uint32_t>(size_)};
     longest_list_ = size_;
-    return rules.empty() ? Status() : list_for_search(rules, batches, {}, context);
+    return rules.empty() ? Status() : list_for_search(rules, batches, context);
   }
-  keys_.emplace(types_of(keys), KeyEquality::Comparison);
-  keys_->charge_to(budget);
   const std::vector<arrow::ArrayVector> values = TRY(evaluate_all(keys, batches));
-  std::vector<KeyBatch> keyed;
-  // The tests are made by one thread; the others number the rows meanwhile.
+  // The tests are made by one thread; the others list the rows meanwhile.
   TRY(parallel_ranges(2, size_ > kBatchRows ? 1 : 2, [&](size_t begin, size_t end) -> Status {
     if (begin == 0) tests_ = TRY(tests_by_key(probe_keys, values, reservation_));
-    if (end == 2) keyed = TRY(keys_->insert_once(values));
+    if (end == 2) lists_.emplace(TRY(RowLists::of(types_of(keys), values, context.budget)));
     return {};
   }));
-  TRY(keys_->prepare_to_find());
-  longest_list_ = 1;
-  if (keys_->count() == size_) return {};
-
-  TRY(list_rows(keyed, budget));
+  longest_list_ = lists_->longest();
   constexpr size_t kShortList = 16;
-  if (rules.empty() || longest_list_ <= kShortList) return {};
-  MemoryReservation reservation(budget);
-  TRY(reservation.grow(size_ * sizeof(uint32_t)));
-  RawVector<uint32_t> numbers;
-  numbers.reserve(size_);
-  for (const KeyBatch& batch : keyed) numbers.insert(numbers.end(), batch.numbers.begin(), batch.numbers.end());
-  return list_for_search(rules, batches, numbers, context);
+  return rules.empty() || longest_list_ <= kShortList ? Status() : list_for_search(rules, batches, context);
 }
 
-Status BuildSide::list_for_search(PartnerRules rules, const Batches& batches, RowSpan numbers, QueryContext& context) {
+Status BuildSide::list_for_search(PartnerRules rules, const Batches& batches, QueryContext& context) {
   search_.emplace(TRY(PartnerSearch::prepare(std::move(rules), batches, context)));
   const RowSpan rows = search_->rows();
-  const size_t lists = list_begins_.size() - 1;
-  const auto number_of = [&](uint32_t row) { return numbers.empty() ? 0 : numbers[row]; };
-  std::ranges::fill(list_begins_, 0);
-  for (const uint32_t row : rows) {
-    if (number_of(row) != kNoKey) ++list_begins_[number_of(row) + 1];
-  }
+  const size_t lists = lists_ ? size_ : 1;
+  MemoryReservation reservation(context.budget);
+  TRY(reservation.grow(2 * lists * sizeof(uint32_t)));
+  TRY(reservation_.grow((lists + rows.size()) * sizeof(uint32_t)));
+  RawVector<uint32_t> first_rows;
+  if (lists_) first_rows = lists_->first_rows(size_);
+  const auto list_of = [&](uint32_t row) { return lists_ ? first_rows[row] : 0; };
+  list_begins_.assign(lists + 1, 0);
+  for (const uint32_t row : rows) ++list_begins_[list_of(row) + 1];
   std::partial_sum(list_begins_.begin(), list_begins_.end(), list_begins_.begin());
-  if (numbers.empty()) TRY(reservation_.grow(rows.size() * sizeof(uint32_t)));
-  listed_rows_.resize(list_begins_[lists]);
+  searched_rows_.resize(rows.size());
   Vector<uint32_t> next(list_begins_.begin(), list_begins_.end() - 1);
-  for (const uint32_t row : rows) {
-    if (number_of(row) != kNoKey) listed_rows_[next[number_of(row)]++] = row;
-  }
-  return search_->set_positions(listed_rows_, context);
+  for (const uint32_t row : rows) searched_rows_[next[list_of(row)]++] = row;
+  return search_->set_positions(searched_rows_, context);
 }
 
 Result<std::vector<Partners>> BuildSide::partners(const Selection& lists, const BatchPtr& probe) const {
   std::vector<Partners> partners(lists.size());
-  for (size_t row = 0; row < lists.size(); ++row) std::tie(partners[row].begin, partners[row].end) = list(lists[row]);
+  for (size_t row = 0; row < lists.size(); ++row) {
+    if (lists[row] == kNoKey) continue;
+    const uint32_t list = lists_ ? lists_->first_row(lists[row]) : 0;
+    partners[row].begin = list_begins_[list];
+    partners[row].end = list_begins_[list + 1];
+  }
   TRY(search_->narrow(partners, probe));
   return partners;
 }
@@ -106,71 +96,8 @@ size_t BuildSide::copy_partners(const Partners& partners, uint32_t& position, si
   return count;
 }
 
-// A counting sort, for which the batches are cut into stretches: each counts the rows of its keys, learns where in the
-// lists they begin, and puts them there.
-Status BuildSide::list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBudget& budget) {
-  // More counts than these cost more time than further threads save.
-  constexpr size_t kCountsPerRow = 2;
-  constexpr size_t kKeysOfRange = 1 << 15;
-  const size_t keys = keys_->size();
-  const size_t most = size_ > kBatchRows ? std::min(thread_count(), batches.size()) : 1;
-  std::vector<Vector<uint32_t>> places(std::clamp<size_t>(kCountsPerRow * size_ / std::max<size_t>(keys, 1), 1, most));
-  const auto stretch_begin = [&](size_t stretch) { return batches.size() * stretch / places.size(); };
-  std::vector<uint32_t> first_rows(batches.size() + 1);
-  for (size_t i = 0; i < batches.size(); ++i) first_rows[i + 1] = first_rows[i] + batches[i].numbers.size();
-  MemoryReservation reservation(budget);
-  TRY(reservation.grow(places.size() * keys * sizeof(uint32_t)));
-  TRY(reservation_.grow((keys + size_) * sizeof(uint32_t)));
-
-  TRY(parallel_for(places.size(), [&](size_t stretch) -> Status {
-    Vector<uint32_t> counts(keys);
-    for (size_t i = stretch_begin(stretch); i < stretch_begin(stretch + 1); ++i) {
-      for (const uint32_t number : batches[i].numbers) {
-        if (number != kNoKey) ++counts[number];
-      }
-    }
-    places[stretch] = std::move(counts);
-    return {};
-  }));
-  // Where the lists of each range of keys begin, and the longest of them.
-  std::vector<uint32_t> range_begins(keys / kKeysOfRange + 2), longest(range_begins.size());
-  TRY(parallel_ranges(keys, kKeysOfRange, [&](size_t begin, size_t end) {
-    uint32_t& rows = range_begins[begin / kKeysOfRange + 1];
-    for (const Vector<uint32_t>& of_stretch : places) {
-      rows = std::accumulate(of_stretch.begin() + begin, of_stretch.begin() + end, rows);
-    }
-    return Status();
-  }));
-  std::partial_sum(range_begins.begin(), range_begins.end(), range_begins.begin());
-  list_begins_.resize(keys + 1);
-  TRY(parallel_ranges(keys, kKeysOfRange, [&](size_t begin, size_t end) {
-    uint32_t place = range_begins[begin / kKeysOfRange], most = 0;
-    for (size_t key = begin; key < end; ++key) {
-      list_begins_[key] = place;
-      for (Vector<uint32_t>& of_stretch : places) place += std::exchange(of_stretch[key], place);
-      most = std::max(most, place - list_begins_[key]);
-    }
-    longest[begin / kKeysOfRange] = most;
-    return Status();
-  }));
-  longest_list_ = std::max<size_t>(longest_list_, std::ranges::max(longest));
-  list_begins_[keys] = range_begins.back();
-  listed_rows_.resize(range_begins.back());
-  return parallel_for(places.size(), [&](size_t stretch) -> Status {
-    uint32_t* const next = places[stretch].data();
-    for (size_t i = stretch_begin(stretch); i < stretch_begin(stretch + 1); ++i) {
-      uint32_t row = first_rows[i];
-      for (const uint32_t number : batches[i].numbers) {
-        if (number != kNoKey) listed_rows_[next[number]++] = row;
-        ++row;
-      }
-    }
-    return {};
-  });
-}
-
 Result<Selection> BuildSide::find(const arrow::ArrayVector& keys, size_t rows) const {
-  if (keys_) return keys_->find(keys);
+  if (lists_) return lists_->find(keys);
   return Selection(rows, size_ > 0 ? 0 : kNoKey);
 }
 

@@ -1,7 +1,7 @@
 // The side of a join that stays in memory.
 #pragma once
 
-#include "data/keys/row_keys.h"
+#include "data/keys/row_lists.h"
 #include "query/executor/joins/partner_search.h"
 #include "query/executor/operators/materialized_rows.h"
 
@@ -14,7 +14,8 @@ struct ListRequest {
   std::span<const Expression> probe_keys;  // none unless tests of them are wanted
 };
 
-// Its rows, and for each key the list of those that have it. Without keys there is one list, number 0, of all rows.
+// Its rows, and for each key the list of those that have it (see `RowLists`). Without keys there is one list, number 0,
+// of all rows.
 class BuildSide {
  public:
   // Keeps only `columns` of the batches, at their positions. `reservation` has been charged for the batches.
@@ -38,14 +39,13 @@ class BuildSide {
   // them.
   size_t copy_partners(const Partners& partners, uint32_t& position, size_t room, uint32_t* rows) const;
 
-  // Whether list `i` is row `i` alone.
-  bool lists_are_rows() const { return list_begins_.empty(); }
-  // Positions for `row_at`.
-  std::pair<uint32_t, uint32_t> list(uint32_t number) const {
-    if (number == kNoKey) return {0, 0};
-    return lists_are_rows() ? std::pair(number, number + 1) : std::pair(list_begins_[number], list_begins_[number + 1]);
+  // Whether a list below `kManyRows` is that row alone.
+  bool lists_are_rows() const { return lists_ && !search_; }
+  // Positions in the lists, where no rules are kept.
+  std::pair<uint32_t, uint32_t> positions(uint32_t list) const {
+    if (list == kNoKey) return {0, 0};
+    return lists_ ? lists_->positions(list) : std::pair(0u, static_cast<uint32_t>(size_));
   }
-  uint32_t row_at(uint32_t position) const { return listed_rows_.empty() ? position : listed_rows_[position]; }
 
   const MaterializedColumn& column(int index) const { return columns_[index]; }
   // On average, of what gathering a row of all columns copies.
@@ -55,9 +55,12 @@ class BuildSide {
   explicit BuildSide(MemoryReservation reservation) : reservation_(std::move(reservation)) {}
 
   Status list_by_key(const Batches& batches, ListRequest request, QueryContext& context);
-  Status list_rows(const std::vector<KeyBatch>& batches, QueryMemoryBudget& budget);
-  // Lists the rows anew, as `rules` demand it. `numbers` are those of their keys; without keys there are none.
-  Status list_for_search(PartnerRules rules, const Batches& batches, RowSpan numbers, QueryContext& context);
+  // Lists the rows anew, as `rules` demand it.
+  Status list_for_search(PartnerRules rules, const Batches& batches, QueryContext& context);
+  uint32_t row_at(uint32_t position) const {
+    if (search_) return searched_rows_[position];
+    return lists_ ? lists_->row_at(position) : position;
+  }
 
   MemoryReservation reservation_;
   size_t size_ = 0;
@@ -65,10 +68,10 @@ class BuildSide {
   size_t row_bytes_ = 0;
   std::vector<MaterializedColumn> columns_;
   PartnerTests tests_;
-  std::optional<RowKeys> keys_;
-  Vector<uint32_t> list_begins_;
-  RawVector<uint32_t> listed_rows_;
+  std::optional<RowLists> lists_;
   std::optional<PartnerSearch> search_;
+  RawVector<uint32_t> searched_rows_;  // all lists, one after the other
+  Vector<uint32_t> list_begins_;       // there, by the first row of the build side that has the key
 };
 
 }  // namespace corvane

@@ -99,7 +99,7 @@ Result<ProbedBatch> PairMaker::probe(const BatchPtr& batch) const {
 
 Partners PairMaker::partners_of(const ProbedBatch& probed, size_t row) const {
   if (!probed.partners.empty()) return probed.partners[row];
-  const auto [begin, end] = build_side_->list(probed.lists[row]);
+  const auto [begin, end] = build_side_->positions(probed.lists[row]);
   return {.begin = begin, .end = end, .count = end - begin};
 }
 
@@ -132,19 +132,27 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
   uint32_t *probe = pairs.probe.data(), *build = pairs.build.data();
   uint32_t row = cursor.row;
   size_t count = 0;
-  if (build_side_->lists_are_rows() && std::ranges::count(RowSpan(lists + row, room), kNoKey) == 0) {
-    std::iota(probe, probe + room, row);
-    std::copy_n(lists + row, room, build);
-    count = room;
-    row += room;
-  } else if (build_side_->lists_are_rows()) {
-    for (const uint32_t end = row + room; row < end; ++row) {
+  const bool are_rows = build_side_->lists_are_rows();
+  if (are_rows && build_side_->longest_list() == 1) {
+    if (std::ranges::count(RowSpan(lists + row, room), kNoKey) == 0) {
+      std::iota(probe, probe + room, row);
+      std::copy_n(lists + row, room, build);
+      count = room;
+      row += room;
+    }
+    for (const uint32_t end = cursor.row + room; row < end; ++row) {
       probe[count] = row;
       build[count] = lists[row];
       count += lists[row] != kNoKey;
     }
   } else {
     for (; row < cursor.end && count < room; ++row) {
+      if (are_rows && (lists[row] < kManyRows || lists[row] == kNoKey)) {
+        probe[count] = row;
+        build[count] = lists[row];
+        count += lists[row] != kNoKey;
+        continue;
+      }
       const size_t fitting = next_partners(partners_of(probed, row), cursor, room - count, build + count);
       std::fill_n(probe + count, fitting, row);
       count += fitting;
