@@ -90,6 +90,16 @@ bool is_ndarray(nb::handle object) {
 }
 
 std::optional<std::string> floats_of_array(nb::handle object) {
+  // What are 32-bit floats already is copied once, and without a call into Python.
+  if (Py_buffer view; PyObject_GetBuffer(object.ptr(), &view, PyBUF_C_CONTIGUOUS | PyBUF_FORMAT) == 0) {
+    std::optional<std::string> floats;
+    if (view.format && view.format == std::string_view("f"))
+      floats.emplace(static_cast<const char*>(view.buf), view.len);
+    PyBuffer_Release(&view);
+    if (floats) return floats;
+  } else {
+    forget_error();
+  }
   nb::object step = attempt(PyObject_CallMethod(object.ptr(), "flatten", nullptr));
   if (step.is_valid()) step = attempt(PyObject_CallMethod(step.ptr(), "astype", "s", "float32"));
   if (step.is_valid()) step = attempt(PyObject_CallMethod(step.ptr(), "tobytes", nullptr));

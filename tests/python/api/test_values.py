@@ -107,6 +107,9 @@ class Index:
         ([1, 2, 3], floats(1, 2, 3)),
         ((1, 2.5), floats(1, 2.5)),
         (np.arange(6).reshape(2, 3), floats(*range(6))),
+        (np.arange(6, dtype=np.float32).reshape(2, 3), floats(*range(6))),
+        (np.arange(6, dtype=np.float32).reshape(2, 3).T, floats(0, 3, 1, 4, 2, 5)),
+        (np.arange(6, dtype=">f4"), floats(*range(6))),
     ],
     ids=lambda value: type(value).__name__,
 )
