@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/magic.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -12,6 +13,7 @@
 #include <system_error>
 #include <thread>
 
+#include "base/cancellation.h"
 #include "base/open_directory.h"
 
 namespace corvane {
@@ -90,7 +92,7 @@ std::string system_text(const Error& error) {
 bool is_out_of_space(const Error& error) { return error.system_code == ENOSPC || error.system_code == EDQUOT; }
 
 Result<File> File::open(const Path& path, OpenMode mode, const Path& like) {
-  constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR, O_RDWR, O_RDONLY, O_WRONLY};
+  constexpr int kFlags[] = {O_RDONLY, O_RDWR, O_RDWR, O_RDWR, O_RDONLY, O_WRONLY | O_NONBLOCK};
   const bool follows_links = mode == OpenMode::Input || mode == OpenMode::Stream;
   // Nor does a pipe among the files of a database hold anybody up.
   const int flags = kFlags[std::to_underlying(mode)] | O_CLOEXEC | (follows_links ? 0 : O_NOFOLLOW | O_NONBLOCK);
@@ -171,9 +173,16 @@ Status File::write_at(uint64_t offset, Bytes bytes) const {
 }
 
 Status File::write(Bytes bytes) const {
+  constexpr int kLongestWait = 100;  // ms
   TRY(announce({.kind = Kind::Write, .path = path_, .bytes = bytes}));
   for (size_t done = 0; done < bytes.size();) {
-    done += TRY(checked(path_, [&] { return ::write(descriptor(), &bytes[done], bytes.size() - done); }));
+    TRY(check_cancelled());
+    pollfd room{descriptor(), POLLOUT, 0};
+    poll(&room, 1, kLongestWait);
+    done += TRY(checked(path_, [&] {
+      const ssize_t count = ::write(descriptor(), &bytes[done], bytes.size() - done);
+      return count < 0 && errno == EAGAIN ? 0 : count;
+    }));
   }
   return {};
 }

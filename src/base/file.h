@@ -34,7 +34,7 @@ enum class OpenMode : uint8_t {
   Create,     // reading and writing; created when missing
   CreateNew,  // reading and writing; the file must not exist
   Input,      // reading a directory, or a file that the user names
-  Stream,     // writing alone, for a pipe or a device
+  Stream,     // writing alone, for a pipe or a device; a pipe without a reader is an error, ENXIO
 };
 
 // An open file.
@@ -60,7 +60,7 @@ class File {
   Result<BufferPtr> map(uint64_t size) const;
 
   Status write_at(uint64_t offset, Bytes bytes) const;
-  // Writes at the descriptor's own position, as a pipe needs.
+  // Writes at the position of a `Stream`. Waits while a pipe is full, until the thread's work is cancelled.
   Status write(Bytes bytes) const;
   Status resize(uint64_t size) const;
   // Gives the blocks of a range back to the file system; the range then reads as zeros.

@@ -76,7 +76,9 @@ Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows) {
   DCHECK(std::ranges::all_of(rows, [&](uint32_t row) { return row < array->length(); }));
   if (arrow::is_binary_view_like(array->type_id())) return take_views(*array, rows);
   if (rows.empty()) return array->Slice(0, 0);
-  if (rows.size() == 1) return array->Slice(rows[0], 1);
+  // A slice keeps all of the array in memory.
+  constexpr int64_t kFewRows = 64;
+  if (rows.size() == 1 && array->length() <= kFewRows) return array->Slice(rows[0], 1);
   // Where there are NULLs, Arrow's kernel branches at every row and takes 7 ns for one.
   if (BufferPtr values = TRY(take_fixed_width(*array, rows))) {
     BufferPtr validity = array->null_count() > 0 ? take_bits(*array->null_bitmap(), array->offset(), rows) : nullptr;

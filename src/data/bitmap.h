@@ -11,6 +11,8 @@ namespace corvane {
 // Laid out as Arrow's bitmaps are. The bits behind the last row are always clear.
 class Bitmap {
  public:
+  static constexpr size_t kAnswersAtOnce = 1024;
+
   Bitmap(size_t size, bool value);
   // `size` bits, the first of which is bit `offset` of `bits`.
   static Bitmap copy_of(const uint8_t* bits, size_t offset, size_t size);
@@ -19,11 +21,18 @@ class Bitmap {
 
   // Bit i is `test(i)`. The answers are gathered as bytes, which the compiler vectorises, and packed afterwards.
   static Bitmap from(size_t size, auto test) {
+    return from_blocks(size, [=](size_t first, size_t count, uint8_t* answers) {
+      for (size_t i = 0; i < count; ++i) answers[i] = test(first + i);
+    });
+  }
+  // The same for a test in several steps: `fill(first, count, answers)` writes 0 or 1 for each of the next rows, of
+  // which there are at most `kAnswersAtOnce`.
+  static Bitmap from_blocks(size_t size, auto fill) {
     Bitmap bitmap(size, false);
     for (size_t first = 0; first < size; first += kAnswersAtOnce) {
       alignas(64) uint8_t answers[kAnswersAtOnce];
       const size_t count = std::min(kAnswersAtOnce, size - first);
-      for (size_t i = 0; i < count; ++i) answers[i] = test(first + i);
+      fill(first, count, answers);
       pack(answers, count, bitmap.words() + first / 64);
     }
     return bitmap;
@@ -61,8 +70,6 @@ class Bitmap {
   BufferPtr into_buffer() && { return to_buffer(std::move(words_)); }
 
  private:
-  static constexpr size_t kAnswersAtOnce = 1024;
-
   static void pack(uint8_t* answers, size_t count, uint64_t* words);
   void clear_padding();
 

@@ -14,6 +14,21 @@ arrow::Status check_text(std::string_view sql, std::string_view fault) {
   return is_valid_utf8(sql) ? arrow::Status::OK() : arrow::Status::Invalid(fault);
 }
 
+arrow::Result<int64_t> count_rows_of(const std::string& query, const SessionState& state,
+                                     const flight::ServerCallContext& call) {
+  ARROW_ASSIGN_OR_RAISE(const auto rows, ResultStream::start(state, query, call));
+  int64_t count = 0;
+  for (BatchPtr batch;; count += batch->num_rows()) {
+    ARROW_RETURN_NOT_OK(rows->ReadNext(&batch));
+    if (!batch) return count;
+  }
+}
+
+arrow::Result<int64_t> count_affected(const std::string& sql, const SessionState& state) {
+  ARROW_ASSIGN_OR_RAISE(const QueryOutput output, for_flight(execute_apart(state, sql)));
+  return output.rows_affected().value_or(count_rows(output.batches()));
+}
+
 }  // namespace
 
 arrow::Result<SchemaPtr> FlightQueryService::schema_of(std::string_view sql) const {
@@ -83,12 +98,12 @@ arrow::Status FlightQueryService::DoExchange(const Call&, std::unique_ptr<flight
   return arrow::Status::NotImplemented("do_exchange not implemented");
 }
 
-arrow::Status FlightQueryService::DoAction(const Call&, const flight::Action& action,
+arrow::Status FlightQueryService::DoAction(const Call& call, const flight::Action& action,
                                            std::unique_ptr<flight::ResultStream>* results) {
   const std::string sql = action.body ? action.body->ToString() : "";
   ARROW_RETURN_NOT_OK(check_text(sql, "Action body must be valid UTF-8 SQL"));
-  ARROW_ASSIGN_OR_RAISE(const QueryOutput output, for_flight(execute_apart(state_, sql)));
-  const int64_t rows = output.rows_affected().value_or(count_rows(output.batches()));
+  ARROW_ASSIGN_OR_RAISE(const int64_t rows,
+                        may_be_abandoned(sql) ? count_rows_of(sql, state_, call) : count_affected(sql, state_));
   flight::Result result{arrow::Buffer::FromString(concat("{\"affected_rows\":", rows, '}'))};
   *results = std::make_unique<flight::SimpleResultStream>(std::vector<flight::Result>{std::move(result)});
   return arrow::Status::OK();

@@ -29,7 +29,7 @@ class FlightQueryService final : public arrow::flight::FlightServerBase {
                       std::unique_ptr<arrow::flight::FlightMetadataWriter>) override;
   arrow::Status DoExchange(const Call&, std::unique_ptr<arrow::flight::FlightMessageReader>,
                            std::unique_ptr<arrow::flight::FlightMessageWriter>) override;
-  arrow::Status DoAction(const Call&, const arrow::flight::Action& action,
+  arrow::Status DoAction(const Call& call, const arrow::flight::Action& action,
                          std::unique_ptr<arrow::flight::ResultStream>* results) override;
   arrow::Status ListActions(const Call&, std::vector<arrow::flight::ActionType>* actions) override;
 

@@ -13,18 +13,17 @@ constexpr int64_t kMostBytesPerMessage = 2 << 20;
 // How often a thread that waits for rows looks whether the client is still there.
 constexpr std::chrono::milliseconds kPatience{100};
 
-// A change runs to its end even when nobody waits for the answer any more.
-bool may_be_abandoned(std::string_view sql) {
-  const Result<ParsedStatements> statements = parse_cached(sql);
-  return statements && std::ranges::all_of(**statements, is_query);
-}
-
 int64_t rows_per_message(const arrow::RecordBatch& batch) {
   const int64_t bytes_per_row = std::max<int64_t>(byte_size(batch) / std::max<int64_t>(batch.num_rows(), 1), 1);
   return std::clamp<int64_t>(kMostBytesPerMessage / bytes_per_row, 1, kMostRowsPerMessage);
 }
 
 }  // namespace
+
+bool may_be_abandoned(std::string_view sql) {
+  const Result<ParsedStatements> statements = parse_cached(sql);
+  return statements && std::ranges::all_of(**statements, is_query);
+}
 
 arrow::Result<std::shared_ptr<ResultStream>> ResultStream::start(const SessionState& state, std::string sql,
                                                                  const arrow::flight::ServerCallContext& call) try {

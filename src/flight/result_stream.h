@@ -11,6 +11,9 @@
 
 namespace corvane {
 
+// Whether nobody misses what `sql` does once its client has gone. A change runs to its end.
+bool may_be_abandoned(std::string_view sql);
+
 // The engine pushes batches, and Flight pulls them: a thread runs the statement, and a short queue joins the two. So
 // the scan overlaps with sending, a slow client slows it down, and one that goes away ends it.
 class ResultStream final : public arrow::RecordBatchReader {

@@ -84,6 +84,14 @@ std::vector<std::string> settings_in(std::string_view options) {
 
 }  // namespace
 
+uint64_t Connection::PreparedStatement::size() const {
+  uint64_t size = sizeof *this + sql.size() + types.size() * sizeof(WireType);
+  if (statement) {
+    size += statement->tokens.size() * sizeof(Token) + statement->constants.size() * sizeof(ClientConstant);
+  }
+  return size;
+}
+
 void Connection::serve() {
   if (!start().value_or(false)) return;
   for (;;) {
@@ -336,7 +344,7 @@ Status Connection::run_query(MessageBody body) {
 
 Status Connection::parse(MessageBody body) {
   const std::string name(TRY(body.text()));
-  auto prepared = std::make_shared<PreparedStatement>();
+  auto prepared = std::make_shared<PreparedStatement>(PreparedStatement{.memory = MemoryReservation(held_)});
   prepared->sql = TRY(body.text());
   if (!is_valid_utf8(prepared->sql))
     return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
@@ -360,6 +368,7 @@ Status Connection::parse(MessageBody body) {
   if (!name.empty() && prepared_.contains(name)) {
     return refuse(SqlState::StatementExists, "prepared statement \"", name, "\" already exists");
   }
+  if (!name.empty()) TRY(hold(prepared->memory, prepared->size()));
   prepared_[name] = std::move(prepared);
   MessageWriter(stream_.out(), '1');
   return {};
@@ -371,8 +380,13 @@ Status Connection::bind(MessageBody body) {
   const auto found = prepared_.find(name);
   if (found == prepared_.end())
     return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
-  Portal portal{found->second};
+  Portal portal{.prepared = found->second, .memory = MemoryReservation(held_)};
   const PreparedStatement& prepared = *portal.prepared;
+  if (!portal_name.empty()) {
+    // A portal can be all that still has a statement without a name.
+    portal.size = body.remaining() + (name.empty() ? prepared.size() : 0);
+    TRY(hold(portal.memory, portal.size));
+  }
 
   const std::vector<WireFormat> formats = TRY(read_formats(body));
   const size_t count = TRY(body.count(sizeof(int32_t)));
@@ -394,7 +408,8 @@ Status Connection::bind(MessageBody body) {
         size < 0 ? typed_null(type) : TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), type, i + 1)));
   }
   portal.formats = TRY(read_formats(body));
-  portals_[portal_name] = std::move(portal);
+  portals_.erase(portal_name);
+  portals_.emplace(portal_name, std::move(portal));
   MessageWriter(stream_.out(), '2');
   return {};
 }
@@ -468,21 +483,23 @@ Status Connection::execute(MessageBody body) {
   }
   if (describes) write_columns(portal->answer->rows ? std::optional(portal->answer->columns) : std::nullopt);
   TRY(write_answer(*portal->answer, limit));
-  return check_held_rows(*portal);
+  return hold_rows(*portal);
 }
 
-Status Connection::check_held_rows(Portal& latest) {
-  if (!latest.answer->rows || latest.answer->rows->empty()) return {};
-  uint64_t held = 0;
-  for (const auto& [name, portal] : portals_) {
-    if (!portal.answer || !portal.answer->rows) continue;
-    for (const BatchPtr& batch : *portal.answer->rows) held += arrow::util::TotalBufferSize(*batch);
-  }
-  const uint64_t limit = query_memory_limit_from_env();
-  if (limit == 0 || held <= limit) return {};
-  latest.answer->rows->clear();
-  return refuse(SqlState::TooManyRows, "the open cursors hold ", held,
-                " bytes of rows, and CORV_QUERY_MEMORY_MB allows ", limit, "; close some, or read them to their end");
+Status Connection::hold(MemoryReservation& owner, uint64_t bytes) {
+  if (owner.resize(bytes)) return {};
+  return refuse(SqlState::TooMuchHeld,
+                "prepared statements and open cursors hold more than CORV_QUERY_MEMORY_MB allows; close some, or read "
+                "cursors to their end");
+}
+
+Status Connection::hold_rows(Portal& portal) {
+  if (!portal.answer->rows) return {};
+  uint64_t bytes = portal.size;
+  for (const BatchPtr& batch : *portal.answer->rows) bytes += arrow::util::TotalBufferSize(*batch);
+  const Status held = hold(portal.memory, bytes);
+  if (!held) portal.answer->rows->clear();
+  return held;
 }
 
 Status Connection::close(MessageBody body) {

@@ -31,6 +31,9 @@ class Connection {
     std::vector<WireType> types;               // of its parameters, as declared
     std::optional<ClientStatement> statement;  // absent for an empty text
     std::optional<WireColumns> columns;        // that the client knows of
+    MemoryReservation memory;                  // of a named one, charged to `held_`
+
+    uint64_t size() const;
   };
 
   struct Answer {
@@ -44,6 +47,8 @@ class Connection {
     std::vector<Value> parameters;
     std::vector<WireFormat> formats;  // none, one for all columns, or one for each
     std::optional<Answer> answer;     // once it has run
+    uint64_t size = 0;                // without its rows
+    MemoryReservation memory;         // charged to `held_`
   };
 
   // False for a client that doesn't want a session.
@@ -80,14 +85,19 @@ class Connection {
   void write_columns(const std::optional<WireColumns>& columns);
   // At most `limit` rows, unless that is 0. The others stay in the answer.
   Status write_answer(Answer& answer, uint32_t limit = 0);
-  // What portals keep for the next Execute counts as the working memory of one query. `latest` gives its rows up.
-  Status check_held_rows(Portal& latest);
+  // Charges `owner` for `bytes` in all.
+  static Status hold(MemoryReservation& owner, uint64_t bytes);
+  // Charges a portal that has run for the rows that are left. It gives them up when that is too much.
+  static Status hold_rows(Portal& portal);
   Result<Portal*> find_portal(std::string_view name);
 
   MessageStream stream_;
   Cancellation& cancellation_;
   Cancellation::Flag cancelled_;
   ClientSession session_;
+  // What a client can pile up counts as the working memory of one query: named statements, parameters of named portals,
+  // and rows that portals keep for the next Execute.
+  QueryMemoryBudget held_{query_memory_limit_from_env()};
   std::map<std::string, std::shared_ptr<PreparedStatement>, std::less<>> prepared_;
   std::map<std::string, Portal, std::less<>> portals_;
   // The one whose description was asked for last, and is still to be sent. When Execute comes next, the portal is run

@@ -44,6 +44,7 @@ class MessageBody {
   // A count of items that take at least `width` bytes each, so that no message makes the server reserve more than it
   // has sent.
   Result<size_t> count(size_t width);
+  uint64_t remaining() const { return reader_.remaining(); }
 
  private:
   static constexpr std::string_view kCutShort = "invalid message format";

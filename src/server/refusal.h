@@ -27,7 +27,7 @@ enum class SqlState : uint8_t {
   UsedPortal,
   TooManyColumns,
   TooLongRow,
-  TooManyRows,  // that portals hold
+  TooMuchHeld,  // by prepared statements and portals
 };
 
 inline constexpr std::string_view kSqlStates[] = {

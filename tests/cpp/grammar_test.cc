@@ -83,11 +83,16 @@ std::string nested(size_t count, std::string_view before, std::string_view core,
   return concat(times(count, before), core, times(count, after));
 }
 
-// With the 4 MB that the threads of the pool have, where the main one has 8.
+// With the 4 MB that the threads of the pool have, where the main one has 8. Guarded frames are far larger.
 void on_worker_stack(FunctionRef<void()> work) {
+#ifdef __SANITIZE_ADDRESS__
+  constexpr size_t kStack = 64 << 20;
+#else
+  constexpr size_t kStack = 4 << 20;
+#endif
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, 4 << 20);
+  pthread_attr_setstacksize(&attributes, kStack);
   pthread_t thread;
   const auto run = [](void* argument) -> void* { return (*static_cast<FunctionRef<void()>*>(argument))(), nullptr; };
   REQUIRE(pthread_create(&thread, &attributes, run, &work) == 0);

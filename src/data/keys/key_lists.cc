@@ -61,6 +61,7 @@ class KeyTable::ListsInParts {
       parts_ = (spread >> stretch_bits_) + 1;
     } else {
       table_.parts_ = std::vector<Part>(parts_);
+      is_filtered_ = table_.lay_out_bloom_filter(rows_);
     }
   }
 
@@ -97,12 +98,14 @@ class KeyTable::ListsInParts {
     Part& part = table_.parts_[index];
     size_t rows = 0;
     for (const SortedRun& run : sorted_) rows += run.of(index).size();
-    table_.resize(part, std::bit_ceil(rows + rows / 2 + 1));
+    table_.resize(part, std::bit_ceil(rows + rows / 4 + 1));
     return list(
         index, [&](uint64_t word) { __builtin_prefetch(&part.slots[table_.hash(word) & part.mask]); },
         [&](uint64_t word, auto change) {
-          Slot& slot = part.slots[position_in(part, word, table_.hash(word))];
+          const uint64_t hashed = table_.hash(word);
+          Slot& slot = part.slots[position_in(part, word, hashed)];
           slot = {word, change(slot.number)};
+          if (is_filtered_) table_.add_to_bloom_filter(hashed);
         });
   }
 
@@ -174,6 +177,7 @@ class KeyTable::ListsInParts {
   size_t rows_ = 0;
   size_t parts_ = 1;
   bool is_direct_ = false;
+  bool is_filtered_ = false;
   int stretch_bits_ = 0;  // of the array, of which each part has a stretch
   std::atomic<uint64_t> listed_ = 0;
   std::atomic<uint32_t> keys_ = 0;

@@ -17,8 +17,6 @@ constexpr size_t kMostKeys = INT32_MAX;
 constexpr size_t kMostFilteredWords = 1 << 21;
 constexpr size_t kWordsPerBloomElement = 4;
 
-uint64_t bloom_bits(uint64_t hash) { return uint64_t{1} << (hash >> 24 & 63) | uint64_t{1} << (hash >> 30 & 63); }
-
 // Half empty while that is cheap, since every probe beyond the first is a mispredicted branch.
 size_t capacity_of(size_t slots) { return slots <= (1 << 16) ? slots / 2 : slots / 4 * 3; }
 
@@ -137,14 +135,18 @@ void KeyTable::find(std::span<const uint64_t> words, uint32_t* numbers) const {
   for (size_t i = 0; i < words.size(); ++i) numbers[i] = array[std::min(words[i] - first_word, outside)];
 }
 
-Status KeyTable::make_bloom_filter() {
-  if (parts_.empty() || size_ > kMostFilteredWords) return {};
-  bloom_filter_.assign(std::max(kParts, std::bit_ceil(size_ / kWordsPerBloomElement)), 0);
+bool KeyTable::lay_out_bloom_filter(size_t words) {
+  if (parts_.empty() || words > kMostFilteredWords) return false;
+  bloom_filter_.assign(std::max(kParts, std::bit_ceil(words / kWordsPerBloomElement)), 0);
   bloom_shift_ = 64 - std::countr_zero(bloom_filter_.size());
+  return true;
+}
+
+Status KeyTable::make_bloom_filter() {
+  if (!lay_out_bloom_filter(size_)) return {};
   return parallel_for(parts_.size(), [&](size_t part) {
     for (const Slot& slot : parts_[part].slots) {
-      const uint64_t hashed = hash(slot.word);
-      if (slot.number != kNoKey) bloom_filter_[bloom_index(hashed)] |= bloom_bits(hashed);
+      if (slot.number != kNoKey) add_to_bloom_filter(hash(slot.word));
     }
     return Status();
   });

@@ -96,7 +96,13 @@ class KeyTable {
   uint32_t put(Part& part, uint64_t word, uint64_t hash, uint32_t number) const;
   void resize(Part& part, size_t slots) const;
 
+  // Says whether so many words get a filter.
+  bool lay_out_bloom_filter(size_t words);
   size_t bloom_index(uint64_t hash) const { return hash >> bloom_shift_; }
+  static uint64_t bloom_bits(uint64_t hash) {
+    return uint64_t{1} << (hash >> 24 & 63) | uint64_t{1} << (hash >> 30 & 63);
+  }
+  void add_to_bloom_filter(uint64_t hash) { bloom_filter_[bloom_index(hash)] |= bloom_bits(hash); }
   // Writes the positions from `first` on whose words pass the filter, and says how many they are.
   size_t sift(std::span<const uint64_t> words, size_t first, size_t count, uint32_t* passed) const;
 

@@ -75,7 +75,6 @@ Result<RowLists> RowLists::of(std::vector<TypePtr> types, std::span<const arrow:
     return Status();
   }));
   lists.longest_ = TRY(lists.table_.insert_lists(runs, lists.lists_));
-  TRY(lists.table_.make_bloom_filter());
   TRY(lists.reservation_.grow(lists.byte_size()));
   return lists;
 }

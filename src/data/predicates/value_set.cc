@@ -48,10 +48,32 @@ Bitmap test_texts(const arrow::Array& column, auto test) {
                       [=](size_t row) { return test(std::string_view(data + offsets[row], data + offsets[row + 1])); });
 }
 
-constexpr uint64_t kKeyMultiplier = 0x9e3779b97f4a7c15;
+// Of a Bloom filter with words of 32 bits: 32 bits of a key, its word, and the three bits of it there. Vector registers
+// multiply 32 bits at once, but not 64.
+uint32_t folded(int64_t key) {
+  return static_cast<uint32_t>(key) ^ static_cast<uint32_t>(static_cast<uint64_t>(key) >> 32) * 0x85ebca6b;
+}
+uint32_t word_of(uint32_t folded_key, int shift) { return folded_key * 0x9e3779b9 >> shift; }
+uint32_t bits_of(uint32_t folded_key) {
+  const uint32_t hash = folded_key * 0xc2b2ae35;
+  return 1u << (hash >> 27) | 1u << (hash >> 22 & 31) | 1u << (hash >> 17 & 31);
+}
 
-// Three bits of one word. The word is chosen by the upper bits of the hash.
-uint32_t bits_of_hash(uint64_t hash) { return 1u << (hash & 31) | 1u << (hash >> 5 & 31) | 1u << (hash >> 10 & 31); }
+// Tests each value by one of `words`: `code_of(value)` has 32 bits, `word_of(code)` is its number, and
+// `holds(code, word)` the answer. All but the loads of the words is done in vector registers.
+template <class Stored>
+Bitmap test_by_word(const arrow::Array& column, const uint32_t* words, auto code_of, auto word_of, auto holds) {
+  const Stored* values = values_of<Stored>(column).data();
+  return Bitmap::from_blocks(column.length(), [=](size_t first, size_t count, uint8_t* __restrict answers) {
+    uint32_t codes[Bitmap::kAnswersAtOnce], numbers[Bitmap::kAnswersAtOnce], found[Bitmap::kAnswersAtOnce];
+    for (size_t i = 0; i < count; ++i) {
+      codes[i] = code_of(static_cast<int64_t>(values[first + i]));
+      numbers[i] = word_of(codes[i]);
+    }
+    for (size_t i = 0; i < count; ++i) found[i] = words[numbers[i]];
+    for (size_t i = 0; i < count; ++i) answers[i] = holds(codes[i], found[i]);
+  });
+}
 
 // Calls `visit` with each value that is not NULL of an integer, date or timestamp column.
 void for_each_integer(const arrow::Array& column, auto visit) {
@@ -78,6 +100,13 @@ void sort_distinct(std::vector<T>& values) {
 
 template <class T>
 Bitmap NumberRange<T>::members(const arrow::Array& column) const {
+  if constexpr (std::is_integral_v<T>) {
+    if (column.type_id() == arrow::Type::DATE32) {  // twice as many fit a register as of 64 bits
+      if (low > INT32_MAX || high < INT32_MIN) return Bitmap(column.length(), false);
+      const int32_t first = std::max<T>(low, INT32_MIN), last = std::min<T>(high, INT32_MAX);
+      return test_values<int32_t>(column, [=](int32_t day) -> bool { return (day >= first) & (day <= last); });
+    }
+  }
   return test_numbers<T>(column,
                          [low = low, high = high](T value) -> bool { return (value >= low) & (value <= high); });
 }
@@ -161,9 +190,11 @@ IntegerKeys::IntegerKeys(std::span<const ArrayPtr> pieces) {
     });
   }
   if (count == 0) return;
-  constexpr uint64_t kMostBits = 1 << 25, kBitsPerKey = 64;
+  // Neighbours share a cache line, so a column in order is tested much faster than with a Bloom filter. That is worth
+  // more bits for each key, up to 32 MiB.
+  constexpr uint64_t kFewBits = 1 << 25, kManyBits = 1 << 28, kMostBits = UINT32_MAX - 64;
   const uint64_t span = static_cast<uint64_t>(greatest_) - static_cast<uint64_t>(least_);
-  if (span < std::max(kMostBits, kBitsPerKey * count)) {
+  if (span < std::min(std::max(kFewBits, count * (span < kManyBits ? 256 : 64)), kMostBits)) {
     bits_.resize(span / 32 + 2);
     for (const ArrayPtr& piece : pieces) {
       for_each_integer(*piece, [&](int64_t value) {
@@ -173,30 +204,32 @@ IntegerKeys::IntegerKeys(std::span<const ArrayPtr> pieces) {
     }
     return;
   }
-  bits_.resize(std::max<size_t>(std::bit_ceil(count), 2));
-  hash_shift_ = 64 - std::countr_zero(bits_.size());
+  bits_.resize(std::clamp<size_t>(std::bit_ceil(count), 2, 1u << 31));
+  hash_shift_ = 32 - std::countr_zero(bits_.size());
   for (const ArrayPtr& piece : pieces) {
     for_each_integer(*piece, [&](int64_t value) {
-      const uint64_t hash = static_cast<uint64_t>(value) * kKeyMultiplier;
-      bits_[hash >> hash_shift_] |= bits_of_hash(hash);
+      const uint32_t key = folded(value);
+      bits_[word_of(key, hash_shift_)] |= bits_of(key);
     });
   }
 }
 
+template <class Stored>
+Bitmap IntegerKeys::members_of(const arrow::Array& column) const {
+  if (is_dense()) {
+    const uint64_t least = least_, outside = (bits_.size() - 1) * 32;
+    return test_by_word<Stored>(
+        column, bits_.data(), [=](uint64_t value) { return std::min(value - least, outside); },
+        [](uint32_t bit) { return bit / 32; }, [](uint32_t bit, uint32_t word) { return word >> bit % 32 & 1; });
+  }
+  return test_by_word<Stored>(
+      column, bits_.data(), folded, [shift = hash_shift_](uint32_t key) { return word_of(key, shift); },
+      [](uint32_t key, uint32_t word) { return (word & bits_of(key)) == bits_of(key); });
+}
+
 Bitmap IntegerKeys::members(const arrow::Array& column) const {
   if (bits_.empty()) return Bitmap(column.length(), false);
-  if (!is_dense()) {
-    return test_numbers<int64_t>(column, [bits = bits_.data(), shift = hash_shift_](int64_t value) {
-      const uint64_t hash = static_cast<uint64_t>(value) * kKeyMultiplier;
-      return (bits[hash >> shift] & bits_of_hash(hash)) == bits_of_hash(hash);
-    });
-  }
-  const uint64_t outside = (bits_.size() - 1) * 32;
-  return test_numbers<int64_t>(column,
-                               [bits = bits_.data(), least = static_cast<uint64_t>(least_), outside](int64_t value) {
-                                 const uint64_t bit = std::min(static_cast<uint64_t>(value) - least, outside);
-                                 return static_cast<bool>(bits[bit / 32] >> (bit % 32) & 1);
-                               });
+  return column.type_id() == arrow::Type::DATE32 ? members_of<int32_t>(column) : members_of<int64_t>(column);
 }
 
 bool IntegerKeys::meets(int64_t least, int64_t greatest) const {

@@ -62,6 +62,8 @@ class IntegerKeys {
 
  private:
   bool is_dense() const { return hash_shift_ == 0; }
+  template <class Stored>
+  Bitmap members_of(const arrow::Array& column) const;
 
   int64_t least_ = INT64_MAX, greatest_ = INT64_MIN;
   Vector<uint32_t> bits_;  // dense: with a clear word at the end, for all integers outside

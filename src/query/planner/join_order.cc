@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <numeric>
 #include <optional>
+#include <queue>
+#include <tuple>
 
 namespace corvane {
 namespace {
@@ -29,36 +31,51 @@ class JoinOrder {
  public:
   struct Step : JoinStep {
     Set inputs = {};
+    Set partners = {};  // and the inputs with which a key or a condition connects them
   };
   using Steps = std::vector<Step>;
 
-  explicit JoinOrder(const JoinGraph& graph) : graph_(graph) {
-    for (const JoinGraph::Key& key : graph.keys) keys_.push_back(set_of(key.inputs));
-    for (const JoinGraph::Condition& condition : graph.conditions) conditions_.push_back(set_of(condition.inputs));
+  explicit JoinOrder(const JoinGraph& graph) : graph_(graph), of_inputs_(graph.inputs.size()) {
+    const auto add = [&](const JoinGraph::Inputs& inputs, std::vector<Set>& sets, Numbers Connections::*numbers) {
+      const int number = static_cast<int>(sets.size());
+      sets.push_back(set_of(inputs));
+      (all_.*numbers).push_back(number);
+      for (const int input : inputs) (of_inputs_[input].*numbers).push_back(number);
+    };
+    for (const JoinGraph::Key& key : graph.keys) add(key.inputs, keys_, &Connections::keys);
+    for (const JoinGraph::Condition& condition : graph.conditions) {
+      add(condition.inputs, conditions_, &Connections::conditions);
+    }
   }
 
   Step leaf(size_t input) const {
-    return {{.rows = graph_.inputs[input].rows, .input = static_cast<int>(input)}, set_of({static_cast<int>(input)})};
+    const Set inputs = Set(1) << input;
+    Step step{{.rows = graph_.inputs[input].rows, .input = static_cast<int>(input)}, inputs, inputs};
+    for (const int key : of_inputs_[input].keys) step.partners |= keys_[key];
+    for (const int condition : of_inputs_[input].conditions) step.partners |= conditions_[condition];
+    return step;
   }
 
   Estimate estimate(const Step& a, const Step& b) const {
+    if (!meet(a.partners, b.inputs)) return {.rows = std::clamp(a.rows * b.rows, 0.5, kMostRows)};
     Estimate result;
+    const Connections& connections = a.input >= 0 ? of_inputs_[a.input] : b.input >= 0 ? of_inputs_[b.input] : all_;
     const Set both = a.inputs | b.inputs;
     Set with_all_keys = both;
     double values = 1;
-    for (size_t i = 0; i < keys_.size(); ++i) {
+    for (const int i : connections.keys) {
       if (!meet(keys_[i], a.inputs) || !meet(keys_[i], b.inputs)) continue;
       result.has_key = true;
       values *= values_between(i, a.inputs, b.inputs);
       with_all_keys &= keys_[i];
     }
     // A composite key has at most as many values as one table that has all of its columns has rows.
-    for (size_t input = 0; result.has_key && values > 1 && input < graph_.inputs.size(); ++input) {
-      if (meet(with_all_keys, Set(1) << input)) values = std::min(values, graph_.inputs[input].table_rows);
+    if (result.has_key && values > 1) {
+      for_each_input(with_all_keys, [&](size_t input) { values = std::min(values, graph_.inputs[input].table_rows); });
     }
     result.rows = a.rows * b.rows / std::max(values, 1.0);
     result.connected = result.has_key;
-    for (size_t i = 0; i < conditions_.size(); ++i) {
+    for (const int i : connections.conditions) {
       const Set& inputs = conditions_[i];
       if ((inputs | both) != both || (inputs | a.inputs) == a.inputs || (inputs | b.inputs) == b.inputs) continue;
       result.rows *= graph_.conditions[i].selectivity;
@@ -79,7 +96,8 @@ class JoinOrder {
              .cost = std::min(build.cost + probe.cost + pairs + 2 * build.rows, kMostRows),
              .build = a_builds ? a : b,
              .probe = a_builds ? b : a},
-            build.inputs | probe.inputs};
+            build.inputs | probe.inputs,
+            build.partners | probe.partners};
   }
 
   double estimate_all() const {
@@ -88,6 +106,7 @@ class JoinOrder {
       const Step next = leaf(input);
       joined.rows = estimate(joined, next).rows;
       joined.inputs |= next.inputs;
+      joined.partners |= next.partners;
     }
     return joined.rows;
   }
@@ -122,50 +141,35 @@ class JoinOrder {
   // Joins the trees that end at `roots`, the cheapest pair first.
   void merge(std::vector<int> roots, Steps& steps) const {
     struct Pair {
-      bool connected = false;
-      Step step;
+      bool connected;
+      double cost;
+      int a, b;
+      auto rank() const { return std::tuple(!connected, cost, a, b); }
     };
-    // The best partner of each root among those behind it, so that a merge looks only at pairs with the new tree.
-    std::vector<std::optional<Pair>> best(roots.size());
-    std::vector<size_t> partners(roots.size());
-    const auto consider = [&](size_t i, size_t j) {
-      const Estimate pairs = estimate(steps[roots[i]], steps[roots[j]]);
-      const Pair pair{pairs.connected, join(steps, roots[i], roots[j], pairs)};
-      const bool better = !best[i] || pair.connected > best[i]->connected ||
-                          (pair.connected == best[i]->connected && pair.step.cost < best[i]->step.cost);
-      if (!better) return;
-      best[i] = pair;
-      partners[i] = j;
+    const auto is_worse = [](const Pair& pair, const Pair& other) { return pair.rank() > other.rank(); };
+    std::priority_queue<Pair, std::vector<Pair>, decltype(is_worse)> pairs(is_worse);
+    const auto add = [&](int a, int b) {
+      const Estimate estimated = estimate(steps[a], steps[b]);
+      pairs.push({estimated.connected, join(steps, a, b, estimated).cost, a, b});
     };
-    const auto consider_all = [&](size_t i) {
-      best[i].reset();
-      for (size_t j = i + 1; j < roots.size(); ++j) {
-        if (roots[j] >= 0) consider(i, j);
-      }
-    };
-    for (size_t i = 0; i < roots.size(); ++i) consider_all(i);
-    for (size_t left = roots.size(); left > 1; --left) {
-      size_t chosen = roots.size();
-      for (size_t i = 0; i < roots.size(); ++i) {
-        if (roots[i] < 0 || !best[i]) continue;
-        const bool better =
-            chosen == roots.size() || best[i]->connected > best[chosen]->connected ||
-            (best[i]->connected == best[chosen]->connected && best[i]->step.cost < best[chosen]->step.cost);
-        if (better) chosen = i;
-      }
-      const size_t partner = partners[chosen];
-      steps.push_back(best[chosen]->step);
-      roots[chosen] = static_cast<int>(steps.size()) - 1;
-      roots[partner] = -1;
-      best[partner].reset();
-      consider_all(chosen);
-      for (size_t i = 0; i < roots.size(); ++i) {
-        if (i == chosen || roots[i] < 0 || !best[i]) continue;
-        if (partners[i] == partner || partners[i] == chosen) {
-          consider_all(i);
-        } else if (i < chosen) {
-          consider(i, chosen);
-        }
+    for (size_t i = 0; i < roots.size(); ++i) {
+      for (size_t j = i + 1; j < roots.size(); ++j) add(roots[i], roots[j]);
+    }
+    std::vector<bool> is_joined(steps.size());
+    while (roots.size() > 1) {
+      const Pair best = pairs.top();
+      pairs.pop();
+      if (is_joined[best.a] || is_joined[best.b]) continue;
+      is_joined[best.a] = is_joined[best.b] = true;
+      steps.push_back(join(steps, best.a, best.b, estimate(steps[best.a], steps[best.b])));
+      is_joined.push_back(false);
+      // The new tree takes the place of its left one.
+      const auto joined = std::ranges::find(roots, best.a);
+      *joined = static_cast<int>(steps.size()) - 1;
+      roots.erase(std::ranges::find(roots, best.b));
+      for (auto root = roots.begin(); root != roots.end(); ++root) {
+        if (root < joined) add(*root, *joined);
+        if (root > joined) add(*joined, *root);
       }
     }
   }
@@ -196,12 +200,7 @@ class JoinOrder {
   // takes no part in the search.
   void join_lookups(std::vector<int>& roots, Steps& steps) const {
     for (int& root : roots) {
-      Set partners = {};
-      for (const std::vector<Set>* sets : {&keys_, &conditions_}) {
-        for (const Set& inputs : *sets) {
-          if (meet(inputs, steps[root].inputs)) partners |= inputs & ~steps[root].inputs;
-        }
-      }
+      const Set partners = steps[root].partners & ~steps[root].inputs;
       for (int& other : roots) {
         if (other < 0 || partners == Set() || (partners | steps[other].inputs) != steps[other].inputs) continue;
         const Estimate pairs = estimate(steps[root], steps[other]);
@@ -232,11 +231,12 @@ class JoinOrder {
     return set;
   }
   static bool meet(const Set& a, const Set& b) { return (a & b) != Set(); }
-  static size_t count(const Set& set) {
-    if constexpr (std::integral<Set>)
-      return std::popcount(set);
-    else
-      return set.count();
+  static void for_each_input(const Set& set, auto body) {
+    if constexpr (std::integral<Set>) {
+      for (Set rest = set; rest != 0; rest &= rest - 1) body(std::countr_zero(rest));
+    } else {
+      for (size_t input = set._Find_first(); input < set.size(); input = set._Find_next(input)) body(input);
+    }
   }
 
   // Of the key with this number, which `a` and `b` have: the fewest between an input of either.
@@ -244,25 +244,39 @@ class JoinOrder {
     const JoinGraph::Key& key = graph_.keys[number];
     if (key.pairs.empty()) return key.distinct_values;
     double values = INFINITY;
-    size_t known = 0;
-    for (const JoinGraph::Key::Pair& pair : key.pairs) {
-      const Set one = Set(1) << pair.a, other = Set(1) << pair.b;
-      if (!(meet(one, a) && meet(other, b)) && !(meet(one, b) && meet(other, a))) continue;
-      values = std::min(values, pair.distinct_values);
-      ++known;
-    }
-    const bool are_all = known == count(keys_[number] & a) * count(keys_[number] & b);
+    bool are_all = true;
+    for_each_input(keys_[number] & a, [&](int one) {
+      for_each_input(keys_[number] & b, [&](int other) {
+        const std::pair<int, int> inputs = std::minmax(one, other);
+        const auto pair = std::ranges::lower_bound(key.pairs, inputs, {}, &JoinGraph::Key::Pair::inputs);
+        if (pair == key.pairs.end() || pair->inputs != inputs) {
+          are_all = false;
+        } else {
+          values = std::min(values, pair->distinct_values);
+        }
+      });
+    });
     return are_all ? values : std::min(values, key.distinct_values);
   }
 
+  // The numbers of keys and conditions.
+  using Numbers = std::vector<int>;
+  struct Connections {
+    Numbers keys, conditions;
+  };
+
   const JoinGraph& graph_;
   std::vector<Set> keys_, conditions_;  // the inputs of each
+  Connections all_;
+  std::vector<Connections> of_inputs_;
 };
 
-using SmallSet = uint64_t;
-using LargeSet = std::bitset<kMostJoinInputs>;
-
-bool is_small(const JoinGraph& graph) { return graph.inputs.size() <= 64; }
+// Calls `body` with an empty set that has room for all inputs.
+auto with_set(const JoinGraph& graph, auto body) {
+  if (graph.inputs.size() <= 64) return body(uint64_t());
+  if (graph.inputs.size() <= 256) return body(std::bitset<256>());
+  return body(std::bitset<kMostJoinInputs>());
+}
 
 template <class Set>
 std::vector<JoinStep> choose(const JoinGraph& graph) {
@@ -288,18 +302,18 @@ std::vector<JoinStep> choose(const JoinGraph& graph) {
 }  // namespace
 
 double estimate_rows(const JoinGraph& graph) {
-  return is_small(graph) ? JoinOrder<SmallSet>(graph).estimate_all() : JoinOrder<LargeSet>(graph).estimate_all();
+  return with_set(graph, [&](auto set) { return JoinOrder<decltype(set)>(graph).estimate_all(); });
 }
 
 std::vector<JoinStep> choose_join_order(const JoinGraph& graph, bool any_order) {
   if (graph.inputs.size() == 2) {
     std::vector<JoinStep> steps = written_join_order(graph);
-    const JoinOrder<SmallSet> order(graph);
+    const JoinOrder<uint64_t> order(graph);
     steps[2].rows = order.estimate(order.leaf(0), order.leaf(1)).rows;
     if (steps[1].rows > (any_order ? 1 : kFarLarger) * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
     return steps;
   }
-  return is_small(graph) ? choose<SmallSet>(graph) : choose<LargeSet>(graph);
+  return with_set(graph, [&](auto set) { return choose<decltype(set)>(graph); });
 }
 
 std::vector<JoinStep> written_join_order(const JoinGraph& graph) {

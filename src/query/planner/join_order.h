@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstddef>
+#include <utility>
 #include <vector>
 
 namespace corvane {
@@ -25,10 +26,10 @@ struct JoinGraph {
     double distinct_values = 1;  // in the column that has most
     // Two inputs whose values meet as if there were so many, each as frequent as the others.
     struct Pair {
-      int a, b;
+      std::pair<int, int> inputs;  // ascending
       double distinct_values;
     };
-    std::vector<Pair> pairs = {};
+    std::vector<Pair> pairs = {};  // ascending
   };
   // Any other condition. It can be tested as soon as all of its inputs are joined.
   struct Condition {

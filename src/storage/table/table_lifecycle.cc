@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <set>
+
 #include "base/open_directory.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/table/table_internals.h"
@@ -24,11 +26,9 @@ Status remove_lock_file(const TableBackend& table) {
 Status check_definition(std::string_view name, const FileSchema& schema) {
   if (name.size() > kLongestTableName) return invalid_input("Table name is longer than ", kLongestTableName, " bytes");
   if (!is_valid_utf8(name)) return invalid_input("Table name is not UTF-8");
-  for (size_t index = 0; index < schema.columns.size(); ++index) {
-    const std::string& column = schema.columns[index].name;
-    if (column == kIdColumn || schema.column_index(column) != index) {
-      return already_exists("Column '", column, "' already exists");
-    }
+  std::set<std::string_view> names = {kIdColumn};
+  for (const SchemaColumn& column : schema.columns) {
+    if (!names.insert(column.name).second) return already_exists("Column '", column.name, "' already exists");
   }
   return {};
 }

@@ -119,8 +119,11 @@ def test_slow_readers(database):
             assert count == rows
             assert most - before < 120 << 20
 
-        # One goes away, another stops reading. Neither keeps the server from ending.
+        # One goes away, another has waited long enough, and one stops reading. None keeps the server from ending.
         client.do_get(flight.Ticket(b"SELECT * FROM big")).cancel()
+        pairs = flight.Action("sql", b"SELECT COUNT(*) FROM big a CROSS JOIN big b WHERE a.i + b.i = -1")
+        with pytest.raises(flight.FlightTimedOutError):
+            list(client.do_action(pairs, flight.FlightCallOptions(timeout=0.2)))
         stuck = client.do_get(flight.Ticket(b"SELECT * FROM big"))
         stuck.read_chunk()
         start = time.monotonic()

@@ -9,7 +9,7 @@ import asyncpg
 import psycopg
 import pytest
 from support import open_database
-from support.servers import serving
+from support.servers import message, open_client, read_messages, serving
 
 ROWS = 1 << 18
 
@@ -43,6 +43,28 @@ def test_open_cursors_count_as_working_memory(server):
         await connection.close()
 
     asyncio.run(asyncio.wait_for(work(), 60))
+
+
+def test_prepared_statements_count_as_working_memory(server):
+    long = b"SELECT 1" + b",1" * 100_000  # about 5 MB of tokens
+    client, _ = open_client(server)
+    client.settimeout(20)
+
+    def codes(*messages):
+        client.sendall(b"".join(messages) + message(b"S"))
+        return b"".join(kind for kind, _ in read_messages(client))
+
+    def named(name):
+        return message(b"P", name + b"\0" + long + b"\0\0\0")
+
+    assert codes(*map(named, (b"a", b"b", b"c", b"d", b"e"))) == b"111EZ"
+    assert codes(message(b"C", b"Sa\0"), named(b"f")) == b"31Z"
+    assert codes(message(b"C", b"Sb\0"), message(b"C", b"Sc\0")) == b"33Z"
+    # Statements without a name replace each other, unless portals keep them.
+    assert codes(*[named(b"")] * 8) == b"1" * 8 + b"Z"
+    pairs = [named(b"") + message(b"B", b"%d\0\0\0\0\0\0\0\0" % i) for i in range(8)]
+    assert codes(*pairs) == b"12121EZ"
+    client.close()
 
 
 def test_a_row_that_does_not_fit(server):

@@ -1,5 +1,7 @@
 """SQL in the background."""
 
+import fcntl
+import os
 import threading
 import time
 
@@ -146,6 +148,25 @@ def test_cancel(table_path, query):
         [(succeeded, message)] = outcome
         assert not succeeded and message.endswith("query cancelled")
         assert waiting.wait() == (True, "")
+
+    on_new_thread(work)
+
+
+def test_cancel_of_an_export_to_a_pipe(table_path, tmp_path):
+    pipe = tmp_path / "pipe.csv"
+    os.mkfifo(pipe)
+
+    def work():
+        init_query_scheduler(1)
+        for is_open in (False, True):
+            if is_open:  # but nobody reads
+                reader = os.open(pipe, os.O_RDONLY | os.O_NONBLOCK)
+                fcntl.fcntl(reader, fcntl.F_SETPIPE_SZ, 4096)
+            handle = submit_scheduled(f"COPY n TO '{pipe}'", table_path)
+            time.sleep(0.1)
+            handle.cancel()
+            assert handle.wait() == (False, "query cancelled")
+        os.close(reader)
 
     on_new_thread(work)
 

@@ -2,6 +2,7 @@
 
 import itertools
 import random
+import time
 from collections import Counter
 
 import pytest
@@ -117,6 +118,18 @@ def test_a_chain_of_joins_in_any_order():
     assert rows(db, f"SELECT t20.x, t1.x FROM {', '.join(names)} WHERE {' AND '.join(links)}") == [
         ("table 20 row 2", "table 1 row 3")
     ]
+
+
+@pytest.mark.parametrize("key", ["a", "k{}"], ids=["one-key", "many-keys"])
+def test_a_join_of_many_tables_is_planned_soon(key):
+    db = open_memory_database()
+    numbers = range(200)
+    db.execute(f"CREATE TABLE f (a INT, {', '.join(f'k{n} INT' for n in numbers)}); INSERT INTO f (a) VALUES (1)")
+    db.execute("CREATE TABLE t (a INT); INSERT INTO t VALUES (1), (2), (3)")
+    joins = " ".join(f"JOIN t t{n} ON t{n}.a = f.{key.format(n)}" for n in numbers)
+    start = time.process_time()
+    assert scalar(db, f"SELECT COUNT(*) FROM f {joins}") == (key == "a")
+    assert time.process_time() - start < 5
 
 
 @pytest.mark.parametrize(

@@ -219,6 +219,21 @@ def test_rounds_of_a_recursion_take_no_more_memory_than_their_rows():
     assert SANITIZED or after - before < 60_000
 
 
+def test_a_thousand_computed_keys_take_no_more_memory_than_a_part_of_the_rows():
+    code = """
+        import sys
+        from support import open_memory_database
+        db = open_memory_database()
+        db.execute("CREATE TABLE t (i BIGINT)")
+        db.store_columnar({"i": list(range(200_000))})
+        for sql in "SELECT 1", "SELECT i FROM t ORDER BY {} LIMIT 1", "SELECT COUNT(*) FROM t GROUP BY {}":
+            db.execute(sql.format(", ".join(f"i % 2 + {key}" for key in range(1000))))
+            print(next(line.split()[1] for line in open("/proc/self/status") if line.startswith("VmHWM")))
+    """
+    before, ordered, grouped = map(int, run_python(code).split())
+    assert SANITIZED or max(ordered, grouped) - before < 800_000
+
+
 CREATE_VIEWS = """
     import sys
     from support import open_database

@@ -198,12 +198,14 @@ class Aggregator {
         TRY(context_.check_cancelled());
         if (batch->num_rows() == 0) return {};
         if (batch_count_) ++*batch_count_;
-        const Evaluated evaluated = TRY(evaluate(batch));
-        for (size_t i = 0; i < consumers_.size(); ++i) {
-          if (!consumers_[i].grouping) continue;
-          TRY(consumers_[i].grouping->add(morsels[i * count + morsel], consumers_[i].input_from(evaluated)));
-        }
-        return {};
+        return in_parts(inputs_, batch, [&](const BatchPtr& part) -> Status {
+          const Evaluated evaluated = TRY(evaluate(part));
+          for (size_t i = 0; i < consumers_.size(); ++i) {
+            if (!consumers_[i].grouping) continue;
+            TRY(consumers_[i].grouping->add(morsels[i * count + morsel], consumers_[i].input_from(evaluated)));
+          }
+          return {};
+        });
       }));
       for (size_t i = 0; i < consumers_.size(); ++i) {
         if (consumers_[i].grouping) TRY(consumers_[i].grouping->seal(morsels[i * count + morsel]));

@@ -20,8 +20,10 @@ constexpr size_t kRowsWorthMerging = 16;
 constexpr size_t kParallelRows = crossover(1 << 15);
 // Each lane has accumulators of all groups, so further ones would cost more memory and merging than they save time.
 constexpr size_t kLanes = 8;
-// The accumulators of more groups, and the table of their keys, would leave a core's cache.
-constexpr size_t kMostSharedGroups = crossover(1 << 16);
+// The states of more groups, and the table of their keys, would leave the caches. Each lane has all states, for which a
+// fifth of the budget must do. Texts, as keys or in states, leave the caches far earlier.
+constexpr size_t kMostSharedStates = crossover(1 << 19), kBytesOfSharedState = 1024;
+constexpr size_t kMostSharedLargeGroups = crossover(1 << 16);
 // Partitions from 2^14 groups on, while one row in 16 still opens a group.
 constexpr size_t kFewestPartitionedGroups = crossover(1 << 14), kRowsOfNewGroup = 16;
 
@@ -87,6 +89,8 @@ Grouping::Grouping(std::vector<TypePtr> key_types, std::vector<SharedCalls> call
       of_heads_(budget),
       ignores_repeats_(std::ranges::all_of(
           calls_, [](const SharedCalls& calls) { return calls[0]->kind == AggregateKind::CountDistinct; })),
+      has_small_groups_(std::ranges::all_of(calls_, has_small_state) &&
+                        std::ranges::none_of(key_types_, [](const TypePtr& type) { return is_text(*type); })),
       many_groups_(!key_types_.empty() && calls_.empty()) {
   if (!key_types_.empty()) keys_.emplace(key_types_).charge_to(budget);
   for (const SharedCalls& calls : calls_) accumulators_.push_back(make_accumulator(calls, budget));
@@ -263,10 +267,17 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
     }
   }
   if (is_full() && !known_numbers_) TRY(note_numbers());
-  const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup;
-  const bool has_many = !is_full() && (size() > kMostSharedGroups || grows || (!was_begun && promise_many(all)));
+  const bool grows = size() > kFewestPartitionedGroups && was_begun && size() - old_size > rows / kRowsOfNewGroup &&
+                     expects_many(all, old_size);
+  const bool has_many = !is_full() && (size() > most_shared_groups() || grows || (!was_begun && promise_many(all)));
   wants_partitions_ = has_many && PartitionedGroups::supports(key_types_);
   return {};
+}
+
+size_t Grouping::most_shared_groups() const {
+  // A limit of 0 is none.
+  const uint64_t states = std::min<uint64_t>(kMostSharedStates, (budget_.limit() - 1) / kBytesOfSharedState);
+  return std::min(states / std::max<size_t>(calls_.size(), 2), has_small_groups_ ? SIZE_MAX : kMostSharedLargeGroups);
 }
 
 // Whether the first rows of all let expect more groups than one table of keys serves well. Of single numbers more must
@@ -274,7 +285,19 @@ Status Grouping::absorb(std::span<Morsel> morsels) {
 bool Grouping::promise_many(std::span<const Contribution> first) const {
   if (first.empty() || !keys_ || (key_types_.size() == 1 && !is_text(*key_types_[0]))) return false;
   const size_t one = first[0].keys.first_rows.size(), other = total_rows(first.subspan(1));
-  return estimate_groups(one, other, one + other - size()) > kMostSharedGroups;
+  return estimate_groups(one, other, one + other - size()) > most_shared_groups();
+}
+
+// Whether later rows may bring more groups than one table of keys serves well, if `old_size` were known before these.
+bool Grouping::expects_many(std::span<const Contribution> last, size_t old_size) const {
+  if (!has_small_groups_) return true;
+  size_t known = 0, all = 0;
+  for (const Contribution& contribution : last) {
+    const Selection& numbers = contribution.keys.numbers;
+    known += std::ranges::count_if(numbers, [&](uint32_t number) { return number < old_size; });
+    all += numbers.size();
+  }
+  return estimate_groups(old_size, all, known) > most_shared_groups();
 }
 
 Status Grouping::begin_wave() { return std::exchange(wants_partitions_, false) ? partition() : Status(); }
@@ -369,10 +392,9 @@ Status Grouping::update(Accumulator& accumulator, size_t call, std::span<Contrib
   return accumulator.update_all(inputs);
 }
 
-// Lanes have a state each for every group, which so many rows must be worth.
+// Lanes have a state each for every group, which the rows must be worth.
 bool Grouping::pays_for_lanes(size_t rows) const {
-  return (size() >= kManyGroups || many_groups_) && rows >= kParallelRows &&
-         (!lanes_.empty() || rows_ >= kLanes * size());
+  return (size() >= kManyGroups || many_groups_) && rows >= kParallelRows && (!lanes_.empty() || rows >= size());
 }
 
 // Each lane takes in some consecutive batches, and adds to what it had from earlier waves.
@@ -412,14 +434,25 @@ Status Grouping::merge_lanes() {
     const std::unique_ptr<Accumulator>& partial = lanes_[task % kLanes][task / kLanes];
     return partial ? partial->prepare_to_merge() : Status();
   }));
-  TRY(parallel_for(calls_.size(), [&](size_t call) -> Status {
+  // Small states are merged by many threads, each for some groups.
+  constexpr size_t kGroupsAtOnce = crossover(1 << 13);
+  const size_t parts = lane_groups_ / kGroupsAtOnce + 1;
+  TRY(parallel_for(calls_.size() * parts, [&](size_t task) -> Status {
+    const size_t call = task / parts, first = task % parts * kGroupsAtOnce;
+    const bool is_divided = has_small_state(calls_[call]);
+    if (!is_divided && first > 0) return {};
+    const size_t count = is_divided ? std::min(kGroupsAtOnce, lane_groups_ - first) : lane_groups_;
+    const RowSpan some = RowSpan(groups).subspan(first, count);
     for (const Accumulators& lane : lanes_) {
-      if (!lane[call]) continue;
-      TRY(accumulators_[call]->merge(*lane[call], groups, nullptr));
-      TRY(accumulators_[call]->take_charge(*lane[call]));
+      if (lane[call]) TRY(accumulators_[call]->merge(*lane[call], some, is_divided ? some.data() : nullptr));
     }
     return {};
   }));
+  for (const Accumulators& lane : lanes_) {
+    for (size_t call = 0; call < calls_.size(); ++call) {
+      if (lane[call]) TRY(accumulators_[call]->take_charge(*lane[call]));
+    }
+  }
   lanes_.clear();
   return {};
 }

@@ -70,7 +70,9 @@ class Grouping {
   Status update_in_lanes(std::span<Contribution> rows);
   Status merge_lanes();
   Status merge(std::span<Contribution> partials);
+  size_t most_shared_groups() const;
   bool promise_many(std::span<const Contribution> first) const;
+  bool expects_many(std::span<const Contribution> last, size_t old_size) const;
   Status partition();
 
   const std::vector<TypePtr> key_types_;
@@ -91,7 +93,8 @@ class Grouping {
   bool only_counts_ = false;
   std::optional<TopResults> top_;
   bool wants_partitions_ = false;
-  const bool ignores_repeats_;  // no result changes when a row with the same keys and arguments comes again
+  const bool ignores_repeats_;   // no result changes when a row with the same keys and arguments comes again
+  const bool has_small_groups_;  // keys and states are a few numbers
   bool many_groups_;
 };
 

@@ -61,10 +61,11 @@ bool is_row_number(const ColumnDef& column) {
 
 Result<FileSchema> schema_of(const statement::CreateTable& create) {
   FileSchema schema;
+  std::set<std::string_view> names;
   for (const ColumnDef& column : create.columns) {
     if (is_row_number(column)) continue;
     // Before any CHECK is bound to the names.
-    if (schema.column_index(column.name)) return already_exists("Column '", column.name, "' already exists");
+    if (!names.insert(column.name).second) return already_exists("Column '", column.name, "' already exists");
     schema.columns.push_back({column.name, column_type_of(column.data_type)});
     const SchemaColumn& added = schema.columns.back();
     schema.columns.back().constraints = TRY(constraints_of(column));

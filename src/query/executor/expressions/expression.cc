@@ -309,6 +309,16 @@ Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions,
   return columns;
 }
 
+Status in_parts(std::span<const Expression> expressions, const BatchPtr& batch,
+                FunctionRef<Status(const BatchPtr&)> compute) {
+  constexpr int64_t kMostValues = 1 << 21;
+  if (std::ssize(expressions) * batch->num_rows() <= kMostValues) return compute(batch);
+  const int64_t computed = std::ranges::count_if(expressions, [](const auto& each) { return !each.as_column(); });
+  const int64_t most_rows = std::max<int64_t>(kMostValues / std::max<int64_t>(computed, 1), 1);
+  for (int64_t first = 0; first < batch->num_rows(); first += most_rows) TRY(compute(batch->Slice(first, most_rows)));
+  return {};
+}
+
 Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right) {
   const NodePair keys = TRY(as_keys(left.root(), right.root()));
   return std::pair(Expression(keys.first), Expression(keys.second));
@@ -337,16 +347,10 @@ SourcePtr project(SourcePtr input, std::vector<Expression> expressions, const Na
   fields.reserve(names.size());
   for (size_t i = 0; i < names.size(); ++i) fields.push_back(arrow::field(names[i], expressions[i].type()));
   SchemaPtr schema = arrow::schema(std::move(fields));
-  // Thousands of results are computed for fewer rows at a time.
-  constexpr int64_t kMostValues = 1 << 21;
-  const int64_t computed = std::ranges::count_if(expressions, [](const auto& each) { return !each.as_column(); });
-  const int64_t most_rows = std::max<int64_t>(kMostValues / std::max<int64_t>(computed, 1), 1);
-  auto step = [=](const BatchPtr& batch, BatchSink sink) -> Status {
-    for (int64_t first = 0; first < batch->num_rows(); first += most_rows) {
-      const BatchPtr part = batch->num_rows() <= most_rows ? batch : batch->Slice(first, most_rows);
-      TRY(sink(make_batch(schema, part->num_rows(), TRY(evaluate_all(expressions, part)))));
-    }
-    return {};
+  auto step = [schema, expressions](const BatchPtr& batch, BatchSink sink) -> Status {
+    return in_parts(expressions, batch, [&](const BatchPtr& part) -> Status {
+      return sink(make_batch(schema, part->num_rows(), TRY(evaluate_all(expressions, part))));
+    });
   };
   return transform_maybe_in_chunks(std::move(input), std::move(schema), std::move(step), std::move(expressions), {});
 }

@@ -94,6 +94,9 @@ struct ComparedValues {
 
 // The values of each expression over `batch`.
 Result<arrow::ArrayVector> evaluate_all(std::span<const Expression> expressions, const BatchPtr& batch);
+// Calls `compute` for all rows of `batch`: at once, or for fewer at a time where `expressions` are thousands.
+Status in_parts(std::span<const Expression> expressions, const BatchPtr& batch,
+                FunctionRef<Status(const BatchPtr&)> compute);
 
 // The sides of `left = right` as keys of one type, which are equal and not NULL exactly where the equality is true.
 Result<std::pair<Expression, Expression>> as_keys(const Expression& left, const Expression& right);

@@ -1,5 +1,8 @@
 #include "query/executor/files/output_file.h"
 
+#include <thread>
+
+#include "base/cancellation.h"
 #include "query/executor/files/input_file.h"
 #include "storage/catalog/catalog_files.h"
 #include "storage/table_paths.h"
@@ -22,6 +25,16 @@ bool is_databases_own(const Path& path) {
   return false;
 }
 
+// Waits for somebody to read a pipe.
+Result<File> open_stream(const std::string& path, bool is_pipe) {
+  for (;;) {
+    Result<File> file = File::open(path, OpenMode::Stream);
+    if (file || !is_pipe || file.error().system_code != ENXIO) return file;
+    TRY(check_cancelled());
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+}
+
 }  // namespace
 
 Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel durability) {
@@ -30,7 +43,7 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
   const fs::file_status old = fs::status(path, error);
   if (exists(old)) {
     // Opening it also refuses what may not be written.
-    File file = TRY(File::open(path, OpenMode::Stream));
+    File file = TRY(open_stream(path, is_fifo(old)));
     if (!is_regular_file(old)) return OutputFile(std::move(file), Sync::None);
   }
   const Path target = fs::weakly_canonical(fs::absolute(path, error), error);  // a link stays one

@@ -108,6 +108,10 @@ class Joined final : public Relation {
     return joined;
   }
   double distinct_values(const Columns& columns) const override {
+    // Many joins in a row ask this again and again.
+    if (std::ranges::all_of(columns, [&](int column) { return column < left_->width(); })) {
+      return left_->distinct_values(columns);
+    }
     Columns of_left, of_right;
     for (const int column : columns) {
       column < left_->width() ? of_left.push_back(column) : of_right.push_back(column - left_->width());

@@ -106,7 +106,7 @@ void compare_keys(const JoinConditions& conditions, const Columns& columns, Join
     for (size_t b = a + 1; b < keys.size(); ++b) {
       if (!keys[a].is_of_table() || !keys[b].is_of_table()) continue;
       const std::optional<double> values = values_between(keys[a], keys[b], key.distinct_values);
-      if (values) key.pairs.push_back({key.inputs[a], key.inputs[b], *values});
+      if (values) key.pairs.push_back({{key.inputs[a], key.inputs[b]}, *values});
     }
   }
 }

@@ -16,6 +16,7 @@ namespace {
 constexpr double kLeastPairs = crossover(100'000);
 constexpr double kLeastCost = crossover(5000);  // of grouping an input, however few its rows
 constexpr double kClearGain = 1.5;
+constexpr size_t kMostInputs = 40;  // the choice takes time in their fourth power
 
 // What it costs to group a row, where a pair that a join makes costs 1: by measurement about 0.5 with 1,000 groups, and
 // 4.5 with 100,000.
@@ -105,7 +106,8 @@ class PartChooser {
   std::vector<Part> choose() && {
     const JoinStep& last = join_.steps.back();
     const double most = std::ranges::max(join_.steps, {}, &JoinStep::rows).rows;
-    if (last.input < 0 && most >= kLeastPairs) choose_below(last, last.rows);
+    const bool is_small = join_.inputs.size() <= kMostInputs;
+    if (is_small && last.input < 0 && most >= kLeastPairs) choose_below(last, last.rows);
     return std::move(parts_);
   }
 

@@ -10,20 +10,21 @@ class Rearranged final : public Relation {
 
   TypePtr type(int column) const override { return input_->type(columns_[column]); }
   RowEstimate estimate(const Expressions& conditions) const override { return input_->estimate(of_input(conditions)); }
-  double distinct_values(const Columns& columns) const override {
-    Columns of_input;
-    for (const int column : columns) of_input.push_back(columns_[column]);
-    return input_->distinct_values(of_input);
-  }
+  double distinct_values(const Columns& columns) const override { return input_->distinct_values(of_input(columns)); }
+  bool are_distinct_by(const Columns& columns) const override { return input_->are_distinct_by(of_input(columns)); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    RowRequest inner{
-        .conditions = of_input(request.conditions), .row_bound = request.row_bound, .any_order = request.any_order};
-    for (const int column : request.columns) inner.columns.push_back(columns_[column]);
-    return input_->open(std::move(inner));
+    return input_->open({.columns = of_input(request.columns),
+                         .conditions = of_input(request.conditions),
+                         .row_bound = request.row_bound,
+                         .any_order = request.any_order});
   }
 
  private:
+  Columns of_input(Columns columns) const {
+    for (int& column : columns) column = columns_[column];
+    return columns;
+  }
   Expressions of_input(Expressions conditions) const {
     for (Expression& condition : conditions) condition = condition.remapped(columns_);
     return conditions;

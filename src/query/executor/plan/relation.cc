@@ -172,6 +172,7 @@ class Filtered final : public Relation {
     return guess_rows(input_->estimate(all), conditions_.size() + conditions.size() - all.size());
   }
   double distinct_values(const Columns& columns) const override { return input_->distinct_values(columns); }
+  bool are_distinct_by(const Columns& columns) const override { return input_->are_distinct_by(columns); }
 
   bool add_to(JoinInputs& join, int first_column) const override {
     if (std::ranges::any_of(conditions_, &Expression::is_random)) return false;
@@ -216,6 +217,11 @@ class Extended final : public Relation {
   double distinct_values(const Columns& columns) const override {
     const bool are_of_input = std::ranges::all_of(columns, [&](int column) { return column < input_->width(); });
     return are_of_input ? input_->distinct_values(columns) : Relation::distinct_values(columns);
+  }
+  bool are_distinct_by(const Columns& columns) const override {
+    Columns of_input;
+    std::ranges::copy_if(columns, std::back_inserter(of_input), [&](int column) { return column < input_->width(); });
+    return input_->are_distinct_by(of_input);
   }
 
   Result<SourcePtr> open(RowRequest request) const override {

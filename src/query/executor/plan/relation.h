@@ -75,6 +75,8 @@ class Relation : public std::enable_shared_from_this<Relation> {
   double estimate_rows(const Expressions& conditions) const { return estimate(conditions).rows; }
   // About how many combinations of values the columns have.
   virtual double distinct_values(const Columns& columns) const;
+  // Whether no two rows agree in all of these columns, as groups never do in their keys.
+  virtual bool are_distinct_by(const Columns&) const { return false; }
 
   // Adds the inputs and conditions of an inner join to those of the join around it, and says whether it is one. Its
   // columns are there from `first_column` on.

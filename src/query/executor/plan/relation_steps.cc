@@ -121,6 +121,14 @@ class Grouped final : public Barrier {
       : Barrier(std::move(input), aggregation.keys.size() + aggregation.calls.size(), context),
         aggregation_(std::move(aggregation)) {}
 
+  bool are_distinct_by(const Columns& columns) const override {
+    const auto has_key = [&](size_t key) {
+      return std::ranges::any_of(columns, [&](int column) { return is_key(column, key); });
+    };
+    const auto keys = std::views::iota(size_t{0}, aggregation_.keys.size());
+    return aggregation_.sets.empty() && std::ranges::all_of(keys, has_key);
+  }
+
  private:
   TypePtr added_type(int column) const override {
     const int key_count = static_cast<int>(aggregation_.keys.size());
@@ -219,9 +227,12 @@ class Grouped final : public Barrier {
     return std::make_shared<FirstRows>(*key, std::move(order), 1);
   }
 
+  bool is_key(int column, size_t key) const {
+    return column == input_->width() + static_cast<int>(key) || aggregation_.keys[key].as_column() == column;
+  }
   std::optional<int> key_of(int column) const {
-    for (int key = 0; key < std::ssize(aggregation_.keys); ++key) {
-      if (column == input_->width() + key || aggregation_.keys[key].as_column() == column) return key;
+    for (size_t key = 0; key < aggregation_.keys.size(); ++key) {
+      if (is_key(column, key)) return static_cast<int>(key);
     }
     return std::nullopt;
   }
@@ -363,7 +374,11 @@ class Ordered final : public Barrier {
     const Expressions& early = request.conditions;
     Page page = page_;
     if (request.row_bound) page.limit = std::min(*request.row_bound, page.limit.value_or(UINT64_MAX));
-    if (page.limit && can_read_late(columns, early, *page.limit)) return open_late(columns, early, page);
+    if (!page.limit || !can_read_late(columns, early, *page.limit)) return open_page(columns, early, page);
+    return rows_by_id(TRY(open_page({0}, early, page)), filtered(input_, early), columns, context_);
+  }
+
+  Result<SourcePtr> open_page(const Columns& columns, const Expressions& early, Page page) const {
     WithResults keyed(input_);
     std::vector<SortKey> keys = keyed.add(keys_);
     const RelationPtr input = keyed.relation();
@@ -374,9 +389,18 @@ class Ordered final : public Barrier {
     // The one place where a row bound arises. Every step that needs more rows than it gives drops it.
     RowBound input_bound;
     if (keys.empty() && page.limit && page.end() < UINT64_MAX) input_bound = page.end();
+    // The order of rows that the keys leave open is that of the input.
+    Columns ordered_by;
+    for (const SortKey& key : keys_) {
+      if (const std::optional<int> column = key.value.as_column()) ordered_by.push_back(*column);
+    }
     const auto skipped = keys.empty() && page.offset > 0 ? std::make_shared<SkippedRows>(page.offset) : nullptr;
-    SourcePtr rows = TRY(input->open(
-        {.columns = needed.columns(), .conditions = early, .row_bound = input_bound, .top = top, .skipped = skipped}));
+    SourcePtr rows = TRY(input->open({.columns = needed.columns(),
+                                      .conditions = early,
+                                      .row_bound = input_bound,
+                                      .top = top,
+                                      .any_order = input_->are_distinct_by(ordered_by),
+                                      .skipped = skipped}));
     if (skipped) page.offset -= skipped->left_out;
     return pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), positions);
   }
@@ -401,19 +425,6 @@ class Ordered final : public Barrier {
     return std::ranges::any_of(columns, [&](int column) {
       return std::ranges::none_of(keys_, [&](const SortKey& key) { return key.value.as_column() == column; });
     });
-  }
-
-  Result<SourcePtr> open_late(const Columns& columns, const Expressions& early, const Page& page) const {
-    WithResults keyed(input_);
-    std::vector<SortKey> keys = keyed.add(keys_);
-    const RelationPtr input = keyed.relation();
-    std::shared_ptr<TopRows> top = top_rows(page, *input, keys);
-    InputColumns needed(input->width());
-    keys = over(needed, std::move(keys));
-    const int id = needed.add(0);
-    SourcePtr rows = TRY(input->open({needed.columns(), early, {}, top}));
-    SourcePtr ids = pick(order(std::move(rows), std::move(keys), page, context_, std::move(top)), {id});
-    return rows_by_id(std::move(ids), filtered(input_, early), columns, context_);
   }
 
   std::vector<SortKey> keys_;
