@@ -74,8 +74,8 @@ Result<RowLists> RowLists::of(std::vector<TypePtr> types, std::span<const arrow:
     }
     return Status();
   }));
-  lists.longest_ = TRY(lists.table_.insert_lists(runs, lists.lists_));
-  TRY(lists.reservation_.grow(lists.byte_size()));
+  lists.longest_ = TRY(lists.table_.insert_lists(runs, lists.lists_, lists.reservation_));
+  TRY(lists.reservation_.resize(lists.byte_size()));
   return lists;
 }
 
