@@ -13,7 +13,7 @@ class KeyTable::ListsInParts {
     for (const ListedRows& run : runs) rows_ += run.words.size();
   }
 
-  Result<size_t> insert() {
+  Result<size_t> insert(MemoryReservation& reservation) {
     if (rows_ == 0) return 0;
     lay_out();
     const bool is_parallel = rows_ >= kParallelWords;
@@ -21,6 +21,9 @@ class KeyTable::ListsInParts {
       for (size_t run = begin; run < end; ++run) sort_by_part(runs_[run], sorted_[run]);
       return Status();
     }));
+    uint64_t bytes = table_.byte_size();
+    for (size_t part = 0; part < table_.parts_.size(); ++part) bytes += slots_of(part) * sizeof(Slot);
+    TRY(reservation.grow(bytes));
     lists_.resize(rows_ + rows_ / 2);
     longest_.resize(parts_, 1);
     TRY(parallel_ranges(parts_, is_parallel ? 1 : parts_, [&](size_t begin, size_t end) -> Status {
@@ -94,11 +97,20 @@ class KeyTable::ListsInParts {
         });
   }
 
+  size_t rows_of(size_t part) const {
+    size_t rows = 0;
+    for (const SortedRun& run : sorted_) rows += run.of(part).size();
+    return rows;
+  }
+  // Of a hash table.
+  size_t slots_of(size_t part) const {
+    const size_t rows = rows_of(part);
+    return std::bit_ceil(rows + rows / 4 + 1);
+  }
+
   Status fill_hashed(size_t index) {
     Part& part = table_.parts_[index];
-    size_t rows = 0;
-    for (const SortedRun& run : sorted_) rows += run.of(index).size();
-    table_.resize(part, std::bit_ceil(rows + rows / 4 + 1));
+    table_.resize(part, slots_of(index));
     return list(
         index, [&](uint64_t word) { __builtin_prefetch(&part.slots[table_.hash(word) & part.mask]); },
         [&](uint64_t word, auto change) {
@@ -111,8 +123,7 @@ class KeyTable::ListsInParts {
 
   // `change_list(word, change)` gives the word the list that `change` makes of its present one.
   Status list(size_t part, auto prefetch, auto change_list) {
-    size_t rows = 0;
-    for (const SortedRun& run : sorted_) rows += run.of(part).size();
+    const size_t rows = rows_of(part);
     RawVector<Entry> further(rows + 1);  // rows of a key that has one already
     size_t count = 0;
     for (const SortedRun& run : sorted_) {
@@ -184,8 +195,9 @@ class KeyTable::ListsInParts {
   std::vector<uint32_t> longest_;  // by part
 };
 
-Result<size_t> KeyTable::insert_lists(std::span<const ListedRows> runs, RawVector<uint32_t>& lists) {
-  return ListsInParts(*this, runs, lists).insert();
+Result<size_t> KeyTable::insert_lists(std::span<const ListedRows> runs, RawVector<uint32_t>& lists,
+                                      MemoryReservation& reservation) {
+  return ListsInParts(*this, runs, lists).insert(reservation);
 }
 
 }  // namespace corvane

@@ -49,8 +49,9 @@ class KeyTable {
   void find(std::span<const uint64_t> words, uint32_t* numbers) const;
   Status insert(std::span<Run> runs);
   // Fills an empty table with the rows of each word in place of its number, as `RowLists` has them. Returns how many the
-  // longest list has.
-  Result<size_t> insert_lists(std::span<const ListedRows> runs, RawVector<uint32_t>& lists);
+  // longest list has. The table is charged before it is filled, the lists are not.
+  Result<size_t> insert_lists(std::span<const ListedRows> runs, RawVector<uint32_t>& lists,
+                              MemoryReservation& reservation);
   // Makes `find` quick for words that are not there, until the next insertion.
   Status make_bloom_filter();
   // All words, by their numbers.

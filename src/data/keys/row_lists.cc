@@ -46,7 +46,6 @@ Result<RowLists> RowLists::of(std::vector<TypePtr> types, std::span<const arrow:
     }));
   }
   TRY(lists.insert(columns));
-  TRY(lists.reservation_.grow(lists.byte_size()));
   return lists;
 }
 
@@ -74,8 +73,8 @@ Status RowLists::insert(std::span<const ComparableColumns> batches) {
     runs[i] = {.words = words, .rows = rows, .first_row = runs[i].first_row};
     return Status();
   }));
-  longest_ = TRY(table_.insert_lists(runs, lists_));
-  return {};
+  longest_ = TRY(table_.insert_lists(runs, lists_, reservation_));
+  return reservation_.resize(byte_size());
 }
 
 std::span<const uint64_t> RowLists::words_of(const ComparableColumns& columns, RawVector<uint64_t>& room) const {

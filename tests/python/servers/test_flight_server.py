@@ -101,6 +101,18 @@ def test_errors(client, call, error, message):
         call(client)
 
 
+def test_a_join_whose_rows_multiply_is_streamed_within_the_budget(database):
+    with (
+        serving("start_flight_server", database, CORV_QUERY_MEMORY_MB="16") as server,
+        flight.connect(f"grpc://127.0.0.1:{server.port}") as client,
+    ):
+        for table, end in [("many", 15_000), ("few", 3750)]:
+            get(client, f"CREATE TABLE {table} AS SELECT i % 1000 AS k, i FROM big WHERE i < {end}")
+        get(client, "CREATE VIEW pairs AS SELECT many.k, many.i, few.i AS j FROM many JOIN few ON many.k = few.k")
+        chunks = client.do_get(flight.Ticket(b"SELECT * FROM pairs"))
+        assert sum(chunk.data.num_rows for chunk in chunks) == 15 * 16 * 3750 * 16
+
+
 @pytest.mark.skipif(SANITIZED, reason="measures memory")
 def test_slow_readers(database):
     with (

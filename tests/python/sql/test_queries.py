@@ -86,6 +86,30 @@ def test_a_query_beyond_the_memory_budget_fails_and_the_next_answers(db, monkeyp
     assert len(arrow(db, "SELECT * FROM t")) == 500_000
 
 
+@pytest.mark.sizes
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+def test_a_join_beyond_the_memory_budget_ends_before_it_takes_the_memory(tmp_path):
+    code = """
+        import sys
+        from support import open_database
+
+        def most_megabytes():
+            return next(int(line.split()[1]) >> 10 for line in open("/proc/self/status") if line.startswith("VmHWM"))
+
+        db = open_database(sys.argv[1])
+        before = most_megabytes()
+        try:
+            db.execute("SELECT COUNT(*) FROM t x JOIN t y ON x.k = y.k")
+        except RuntimeError as error:
+            assert "query memory budget exceeded" in str(error)
+            print(most_megabytes() - before)
+    """
+    db = open_database(tmp_path)
+    store(db, "t", k=range(0, 3_500_000 * 1_234_567_891, 1_234_567_891))
+    db.close()
+    assert int(run_python(code, tmp_path, env={"CORV_QUERY_MEMORY_MB": "40"})) < 200
+
+
 @pytest.mark.parametrize("sql", ["i FROM t ORDER BY {}", "i, RANK() OVER (ORDER BY {}) AS r FROM t"])
 @pytest.mark.parametrize("key", ["LENGTH(s)", f"l2_distance(v, {[1] * 256})"], ids=["text", "vector"])
 def test_a_computed_key_takes_no_more_memory_than_its_values(db, monkeypatch, sql, key):

@@ -72,7 +72,16 @@ bool PairMaker::needs_pairs() const {
 
 bool PairMaker::may_have_many_partners() const {
   constexpr size_t kFewPartners = crossover(64);
-  return needs_pairs() && build_side_->longest_list() > kFewPartners;
+  // Who reads the pairs in order holds those of several batches at once.
+  constexpr size_t kMostBytesOfBatch = 4 * kBlockBytes, kBytesOfNumber = 8, kBytesOfText = 32;
+  const size_t longest = build_side_->longest_list();
+  if (!needs_pairs() || longest <= 1) return false;
+  size_t pair_bytes = build_side_->row_bytes();
+  for (const PairColumn& column : join_.output) {
+    if (column.from_build_side) continue;
+    pair_bytes += is_text(*join_.probe_schema->field(column.index)->type()) ? kBytesOfText : kBytesOfNumber;
+  }
+  return longest > kFewPartners || (!needs_few_partners() && longest * kBatchRows * pair_bytes > kMostBytesOfBatch);
 }
 
 bool PairMaker::needs_few_partners() const {
