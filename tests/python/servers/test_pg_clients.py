@@ -2,6 +2,7 @@
 
 import asyncio
 import datetime
+import glob
 import io
 import json
 import os
@@ -324,7 +325,8 @@ def test_temporary_tables_end_with_their_connection(server, database):
             assert connection.execute("SELECT i FROM own").fetchall() == [(number,)]
             connection.execute("BEGIN; INSERT INTO own VALUES (9)")
         deadline = time.monotonic() + 20
-        while list(database.glob(".corv_tmp/*/own.corv")):
+        # `Path.glob` fails where a folder goes away meanwhile.
+        while glob.glob(f"{database}/.corv_tmp/*/own.corv"):
             assert time.monotonic() < deadline
             time.sleep(0.01)
 
