@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <pthread.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -62,6 +63,8 @@ Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
 Descriptor::~Descriptor() {
   // In a forked child the number may belong to somebody else by now.
   if (number_ < 0 || process_ != process_number()) return;
+  // A fork that came between opening and noting it, or comes now, gives the child a copy, and with it the lock.
+  flock(number_, LOCK_UN);
   OpenDescriptors::instance().mark(number_, false);
   close(number_);
 }

@@ -250,6 +250,11 @@ Status AtomicFile::create_target(Sync sync) { return place(sync, false); }
 
 Status AtomicFile::place(Sync sync, bool replace) {
   if (sync != Sync::None) TRY(file_.sync());
+  // Not every file system writes the content before the new name. This waits for the content, but flushes no disk.
+  if (sync == Sync::None) {
+    sync_file_range(file_.descriptor(), 0, 0,
+                    SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+  }
   std::optional<OpenDirectory> directory;
   if (sync == Sync::All) directory = TRY(OpenDirectory::open(target_.parent_path()));
   const char* from = file_.path().c_str();

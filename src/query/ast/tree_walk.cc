@@ -1,5 +1,6 @@
 #include "query/ast/tree_walk.h"
 
+#include "query/ast/tree_calls.h"
 #include "query/ast/tree_fields.h"
 
 namespace corvane {
@@ -179,8 +180,15 @@ std::optional<std::set<std::string>> column_names_in(NodePointer node) {
       below ? names->merge(*below) : names.reset();
     }
     void text(const std::string& text) {
-      for (size_t begin = 0; names && begin != text.npos + 1; begin = text.find('.', begin) + 1) {
-        names->insert(text.substr(begin));
+      if (!names) return;
+      names->insert(text);
+      for (size_t dot = text.find('.'); dot != text.npos; dot = text.find('.', dot + 1))
+        names->insert(text.substr(dot + 1));
+      // ORDER BY keeps an aggregate as its text alone.
+      if (const std::optional<SqlExpr> call = aggregate_call_named(text)) {
+        for (const SqlExpr& argument : call->get_if<expr::Function>()->args) {
+          if (const auto* column = argument.get_if<expr::Column>()) this->text(column->name);
+        }
       }
     }
     void element() {}

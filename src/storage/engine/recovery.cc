@@ -25,6 +25,10 @@ class BatchOfRows {
       std::vector<Value>* cells = column(name);
       if (!cells) continue;
       cells->resize(rows_);
+      const std::optional<size_t> index = value.is_signed() ? schema_.column_index(name) : std::nullopt;
+      const arrow::Type::type type = index ? info(schema_.columns[*index].type).arrow_id : arrow::Type::NA;
+      if (type == arrow::Type::TIMESTAMP) value = Value::timestamp(value.as_int64());
+      if (type == arrow::Type::DATE32) value = Value::date(value.as_int64());
       cells->back() = std::move(value);
     }
   }

@@ -154,6 +154,8 @@ void BackendCache::enter_child() {
     table->impl_->auto_flush = inherited.auto_flush;
     if (table->in_memory()) {
       table->impl_->view = inherited.view;
+      // Nobody is left who would show the write that was about to.
+      if (inherited.view.lock && inherited.view.lock->is_unfinished()) std::ignore = inherited.view.lock->raise_epoch();
       table->upkeep_.enter_child(*table);
     } else {
       std::construct_at(&table->slots_);

@@ -22,6 +22,8 @@ constexpr std::chrono::microseconds kStepPause(100);
 // Gives the numbers room on disk, as zeros where there was nothing.
 Status reserve_cells(const File& file) {
   const uint64_t size = TRY(file.stamp()).size;
+  // Not by writing: another process may have stored its numbers by now.
+  if (size < kCellBytes && fallocate(file.descriptor(), 0, 0, kCellBytes) == 0) return {};
   if (size < kCellBytes) return file.write_at(size, std::vector<uint8_t>(kCellBytes - size));
   // An earlier process may have left a hole. Where the system can't fill it, it keeps none.
   const bool has_room = fallocate(file.descriptor(), 0, 0, kCellBytes) == 0 || errno != ENOSPC;

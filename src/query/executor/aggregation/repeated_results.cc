@@ -44,6 +44,14 @@ Kernel repeating(const TypePtr& type, const std::optional<Expression>& value) {
   }
   return [type, has_value = value.has_value()](const Arguments& arguments) -> Result<ArrayPtr> {
     if constexpr (requires { typename State::Value; }) {
+      if (arguments[0].type_id() == arrow::Type::BOOL) {
+        const Cells<bool> flags(arguments[0]);
+        return repeat<State>(arguments, type, true, [&](size_t row) {
+          State state;
+          state.add(typename State::Value(flags[row]));
+          return state;
+        });
+      }
       const Cells<typename State::Value> values(arguments[0]);
       return repeat<State>(arguments, type, true, [&](size_t row) {
         State state;

@@ -273,9 +273,9 @@ Status ParquetGroup::open(bool tested) {
 
 // Only where a page holds as many rows as values, and no other column has to keep step.
 PageFilter ParquetGroup::filter_of(int leaf) {
-  const auto column = std::ranges::find_if(
-      columns_, [&](const Column& column) { return footer_.leaves[column.column] == std::vector{leaf}; });
-  if (!has_filter_ || column == columns_.end() || column->is_tested ||
+  const auto has_leaf = [&](const Column& column) { return footer_.leaves[column.column] == std::vector{leaf}; };
+  const auto column = std::ranges::find_if(columns_, has_leaf);
+  if (!has_filter_ || column == columns_.end() || std::ranges::count_if(columns_, has_leaf) > 1 || column->is_tested ||
       footer_.metadata->schema()->Column(leaf)->max_repetition_level() > 0) {
     return nullptr;
   }

@@ -12,10 +12,12 @@ class EarlyKeyNode final : public Node {
   Result<Operand> evaluate(const Rows& rows) const override {
     Result<Operand> values = key().evaluate(rows);
     if (values || !is_of_a_row(values.error())) return values;
+    // Each part is computed by itself, so a row that fails costs no pass over the others.
+    Selection all(rows.size());
+    std::iota(all.begin(), all.end(), 0);
+    if (rows.selection) all = *rows.selection;
     arrow::ArrayVector parts;
-    Rows reached = rows;
-    reached.exact = true;
-    TRY(add_halves(reached, 0, rows.size(), parts));
+    TRY(add_halves(rows, all, parts));
     return Operand{TRY(concatenate(type(), parts))};
   }
 
@@ -26,22 +28,21 @@ class EarlyKeyNode final : public Node {
     return error.kind != ErrorKind::Interrupted && error.kind != ErrorKind::OutOfMemory;
   }
 
-  // The rows from `begin` to `end`, among which one has failed.
-  Status add_halves(const Rows& rows, size_t begin, size_t end, arrow::ArrayVector& parts) const {
-    if (end - begin == 1) {
+  // `some` rows of the batch, among which one has failed.
+  Status add_halves(const Rows& rows, RowSpan some, arrow::ArrayVector& parts) const {
+    if (some.size() == 1) {
       parts.push_back(TRY(single_row(type(), {})));
       return {};
     }
-    const size_t middle = begin + (end - begin) / 2;
-    TRY(add(rows, begin, middle, parts));
-    return add(rows, middle, end, parts);
+    TRY(add(rows, some.first(some.size() / 2), parts));
+    return add(rows, some.subspan(some.size() / 2), parts);
   }
 
-  Status add(const Rows& rows, size_t begin, size_t end, arrow::ArrayVector& parts) const {
-    const Bitmap part = Bitmap::from(rows.size(), [&](size_t row) { return (row >= begin) & (row < end); });
-    const Result<Operand> values = key().evaluate_among(part, rows);
-    if (!values) return is_of_a_row(values.error()) ? add_halves(rows, begin, end, parts) : Failure(values.error());
-    parts.push_back(TRY(plain(TRY(values->spread(rows.size()))->Slice(begin, end - begin))));
+  Status add(const Rows& rows, RowSpan some, arrow::ArrayVector& parts) const {
+    const Selection selection(some.begin(), some.end());
+    const Result<Operand> values = key().evaluate({rows.batch, rows.positions, &selection, true});
+    if (!values) return is_of_a_row(values.error()) ? add_halves(rows, some, parts) : Failure(values.error());
+    parts.push_back(TRY(plain(TRY(values->spread(some.size())))));
     return {};
   }
 };

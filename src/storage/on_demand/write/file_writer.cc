@@ -158,11 +158,12 @@ Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const 
 }
 
 // Where `group` has all rows of one row group, the columns of that in which no cell has changed.
-Result<StoredColumns> FileWriter::unchanged_columns(const TableSnapshot& table, const PlannedGroup& group) const {
+Result<StoredColumns> FileWriter::unchanged_columns(const TableSnapshot& table, const PlannedGroup& group,
+                                                    RowGroupViewPtr& view) const {
   const Segment& segment = table.segment(group.pieces[0].segment);
   StoredColumns stored;
   if (!segment.group() || group.pieces.size() > 1 || group.rows < segment.rows()) return stored;
-  const RowGroupViewPtr view = TRY(segment.group()->view());
+  view = TRY(segment.group()->view());
   stored.zone_map = segment.group()->entry().zone_map;
   const std::vector<SchemaColumn>&before = table.schema()->columns, &after = footer_.schema->columns;
   for (size_t column = 0; column < before.size(); ++column) {
@@ -187,7 +188,8 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
   }
   const std::vector<Batches> records = cut_into_row_groups(rows.batches, rows.ids.size());
   const bool may_copy = !columns && !rows.is_reordered && records.size() == 1;
-  const StoredColumns stored = may_copy ? TRY(unchanged_columns(table, group)) : StoredColumns();
+  RowGroupViewPtr view;
+  const StoredColumns stored = may_copy ? TRY(unchanged_columns(table, group, view)) : StoredColumns();
   std::span<const RowId> ids = rows.ids;
   for (const Batches& some : records) {
     const size_t count = count_rows(some);
