@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <ranges>
+#include <set>
 
+#include "base/check.h"
 #include "query/executor/plan/join_inputs.h"
 #include "query/planner/rewrites.h"
 #include "query/planner/table_statistics.h"
@@ -369,6 +371,7 @@ SchemaPtr schema_of(const Columns& columns, const Relation& relation) {
 }
 
 Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open) {
+  DCHECK(std::set(request.columns.begin(), request.columns.end()).size() == request.columns.size());
   if (request.conditions.empty()) return open(request.columns, request.row_bound);
   InputColumns needed(width);
   const Columns positions = needed.add(request.columns);
