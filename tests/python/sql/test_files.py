@@ -570,6 +570,10 @@ def test_a_condition_on_parquet_picks_rows_from_pages_of_all_kinds(db, version):
                     for source in ["'x.parquet'", "(SELECT id, k, text, few, list, pair FROM t) t"]
                 )
                 assert found == expected, (condition, wanted, limit)
+    # A column whose values may be wanted as they are written is read twice.
+    db.execute("CREATE TABLE pairs (a BIGINT, b BIGINT)")
+    db.execute("INSERT INTO pairs SELECT id, id + 1 AS next FROM 'x.parquet' WHERE few = 'v3'")
+    assert rows(db, "SELECT a, b FROM pairs") == [(n, n + 1) for n in range(count) if n // 1000 % 7 == 3]
 
 
 @pytest.mark.sizes

@@ -104,6 +104,53 @@ def test_plans_change_no_answer(seed):
     assert succeeded > 100
 
 
+@pytest.mark.parametrize("seed", range(2))
+def test_all_readers_of_an_entry_see_the_same_rows(db, seed):
+    """There are enough pairs that a reader with a condition might read the entry by itself."""
+    choose = random.Random(seed).choice
+    for name in "ab":
+        db.create_table(name)
+        db.store_columnar(
+            {"id": list(range(400)), **{column: [choose(range(4)) for _ in range(400)] for column in "kn"}}
+        )
+        db.flush()
+    for _ in range(40):
+        source = f"FROM a x JOIN b y ON x.{choose('kn')} = y.{choose('kn')}"
+        order = f"{choose('xy')}.{choose('kn')}"
+        entry = choose(
+            [
+                f"SELECT x.id, y.id AS n, x.k, ROW_NUMBER() OVER (PARTITION BY x.k ORDER BY {order}) AS r {source}",
+                f"SELECT x.id, y.id AS n, x.k, 1 AS r {source} ORDER BY {order} LIMIT 5000",
+                f"SELECT DISTINCT ON (x.k) x.id, y.id AS n, x.k, 1 AS r {source}",
+                f"SELECT x.id, y.id AS n, x.k, COUNT(*) AS r {source} GROUP BY x.k",
+                f"SELECT x.id, x.k, COUNT(*) AS n, SUM(y.id) AS r {source} GROUP BY x.id, x.k",
+            ]
+        )
+        some = f"SELECT id, n, r FROM e WHERE k = {choose(range(4))}"
+        assert rows(db, f"WITH e AS ({entry}) {some} EXCEPT SELECT id, n, r FROM e") == [], entry
+
+
+@pytest.mark.parametrize(
+    "level",
+    [
+        "SELECT q.a, SUM(q.b) AS b FROM ({}) q JOIN t r ON q.a = r.a GROUP BY q.a",
+        "SELECT q.a, r.b FROM ({} UNION ALL SELECT a + 1000, b FROM t) q JOIN t r ON q.a = r.a AND q.b = r.b",
+        "SELECT q.a + 0 AS a, r.b + 0 AS b FROM ({}) q LEFT JOIN t r ON q.a = r.a AND q.b = r.b WHERE q.a + q.b >= 0",
+    ],
+)
+def test_nested_queries_are_planned_soon(level):
+    """If each level asked those below only twice for what it needs to know, there would be a million questions."""
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"a": list(range(200)), "b": [0] * 200})
+    sql = "SELECT a, b FROM t"
+    for _ in range(20):
+        sql = level.format(sql)
+    start = time.process_time()
+    assert scalar(db, f"SELECT COUNT(*) FROM ({sql}) q") == 200
+    assert time.process_time() - start < 5
+
+
 def test_a_chain_of_joins_in_any_order():
     """Written as it comes, such a query passes through products of many tables."""
     db = open_memory_database()
@@ -200,16 +247,17 @@ def test_totals_of_pairs_that_are_never_made(join):
     ]
 
 
-@pytest.mark.parametrize("is_analyzed", [False, True])
-def test_values_are_counted_without_recent_statistics(db, is_analyzed):
-    """The keys lie far apart, so only a sample or ANALYZE tells how few they are. There are 10^13 pairs."""
+@pytest.mark.parametrize(("size", "is_analyzed"), [(100_000, False), (100_000, True), (2000, False)])
+def test_values_are_counted_without_recent_statistics(db, size, is_analyzed):
+    """The keys lie far apart, so only a sample or ANALYZE tells how few they are. There are up to 10^17 rows."""
     db.create_table("t")
-    db.store_columnar({"k": [n % 10 * 10**9 for n in range(100_000)]})
+    db.store_columnar({"k": [n % 10 * 10**9 for n in range(size)]})
     compress(db, 2)
     if is_analyzed:
         db.execute("ANALYZE t")
     db.execute("INSERT INTO t (k) VALUES (5)")
-    assert scalar(db, "SELECT COUNT(*) FROM t a JOIN t b ON a.k = b.k JOIN t c ON b.k = c.k") == 10**13 + 1
+    sql = "SELECT COUNT(*) FROM t a JOIN t b ON a.k = b.k JOIN t c ON b.k = c.k JOIN t d ON c.k = d.k"
+    assert scalar(db, sql) == 10 * (size // 10) ** 4 + 1
 
 
 def test_keys_that_may_fail():
@@ -361,6 +409,7 @@ CONDITIONS = [
     "u IN (1, 2, 70000)",
     "c = 7 AND a = 1",
     "a = 5 AND b = 6",
+    "t.a = 17 AND t.u < 6000",
 ]
 
 

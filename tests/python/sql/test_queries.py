@@ -157,6 +157,28 @@ def test_an_entry_that_is_read_twice_takes_no_memory_for_what_nobody_wants(db, m
     assert rows(db, f"WITH e AS ({entry}) {query}") == expected
 
 
+@pytest.mark.parametrize(
+    "sql",
+    [
+        "SELECT c.id, COUNT(o.k) FROM c LEFT JOIN o ON o.k = c.id AND o.v >= c.least GROUP BY c.id",
+        "SELECT q.h, COUNT(q.text) FROM (SELECT k, v + 1 AS h, v * 2 AS twice, text FROM o) q "
+        "LEFT JOIN c ON c.id = q.k WHERE q.h > 0 AND q.twice >= 0 GROUP BY q.h",
+    ],
+)
+def test_an_outer_join_holds_its_smaller_side(db, monkeypatch, sql):
+    rows_of_each = 40_000
+    store(
+        db,
+        "o",
+        k=(n % 10 for n in range(10 * rows_of_each)),
+        v=(n % 10 for n in range(10 * rows_of_each)),
+        text=(f"{n:060}" for n in range(10 * rows_of_each)),
+    )
+    store(db, "c", id=range(10), least=[0] * 10)
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "12")
+    assert sorted(rows(db, sql)) == [(n + ("q.h" in sql), rows_of_each) for n in range(10)]
+
+
 def test_an_equality_in_where_makes_a_join_of_a_product(db):
     store(db, "t", a=range(300_000))
     assert scalar(db, "SELECT COUNT(*) FROM t x, t y, t z WHERE y.a = x.a + 1 AND (z.a = y.a AND z.a > 9)") == 299_990

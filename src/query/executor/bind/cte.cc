@@ -176,7 +176,7 @@ class RecursiveRows final : public Relation {
 
   TypePtr type(int column) const override { return recursion_->schema->field(column)->type(); }
   // Nobody knows the rounds beforehand.
-  RowEstimate estimate(const Expressions&) const override {
+  RowEstimate make_estimate(const Expressions&) const override {
     constexpr double kGuessedRounds = 10;
     return kGuessedRounds * recursion_->anchor.rows->estimate_rows({});
   }
@@ -241,7 +241,11 @@ void drop_unnamed_columns(BoundQuery& query, const statement::Cte& entry) {
   const auto names = column_names_in(&*entry.main);
   if (!names) return;
   const auto is_named = [&](const OutputColumn& column) { return names->contains(column.name); };
-  if (std::ranges::any_of(query.columns, is_named)) std::erase_if(query.columns, std::not_fn(is_named));
+  if (std::ranges::any_of(query.columns, is_named)) {
+    std::erase_if(query.columns, std::not_fn(is_named));
+  } else if (!query.columns.empty()) {
+    query.columns.resize(1);  // they count rows
+  }
 }
 
 // Whether its rows are columns of a table, and such a share of the table's rows that it costs more to hold them than to
@@ -256,16 +260,19 @@ bool is_mostly_a_table(const BoundQuery& query) {
 }
 
 // The rows of an entry with several readers: in memory, unless they take much work and each reader may want few of them.
-Result<BoundQuery> shared(BoundQuery query, size_t readers, bool is_always_the_same, QueryContext& context) {
+// All readers see the same rows, so each can have a plan of its own only where that makes no difference.
+Result<BoundQuery> shared(BoundQuery query, size_t readers, QueryContext& context) {
   constexpr double kManyRows = crossover(1 << 17);
-  if (!is_always_the_same || !rewrites_enabled() || query.rows->estimate({}).most_handled < kManyRows) {
+  Columns columns;
+  for (const OutputColumn& column : query.columns) columns.push_back(column.column);
+  if (!rewrites_enabled() || query.rows->estimate({}).most_handled < kManyRows ||
+      !query.rows->has_one_content(columns)) {
     const SourcePtr rows = TRY(open(query));
     return as_query(TRY(collect_charged(*rows, context)));
   }
   if (is_mostly_a_table(query)) return query;
-  Columns columns;
-  for (OutputColumn& column : query.columns) {
-    columns.push_back(std::exchange(column.column, static_cast<int>(columns.size())));
+  for (size_t position = 0; position < columns.size(); ++position) {
+    query.columns[position].column = static_cast<int>(position);
   }
   query.rows = shared_rows(rearranged(std::move(query.rows), std::move(columns)), readers, context);
   query.table = nullptr;
@@ -281,7 +288,6 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   body.outer = nullptr;
   body.repeated = false;
 
-  const size_t random_calls = mention.context().random_calls;
   BoundQuery query =
       TRY(table.recursive ? bind_recursion(entry, body) : bind_renamed(*entry.body, entry.column_aliases, body));
   if (can_stream(table, mention)) return query;
@@ -290,8 +296,7 @@ Result<BoundQuery> bind_entry(CommonTable& table, const Binding& mention) {
   }
   if (table.names_route && !table.recursive) mention.context().route = "cte_materialize";
   drop_unnamed_columns(query, entry);
-  const bool is_always_the_same = !table.recursive && mention.context().random_calls == random_calls;
-  return table.keep(TRY(shared(std::move(query), table.mentions, is_always_the_same, mention.context())));
+  return table.keep(TRY(shared(std::move(query), table.mentions, mention.context())));
 }
 
 }  // namespace

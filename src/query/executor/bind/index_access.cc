@@ -204,14 +204,17 @@ ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQu
   const Result<IndexCatalogPtr> catalog = table.secondary_indexes();
   if (!catalog) return std::nullopt;  // a damaged one keeps nobody from reading the table
   const IndexCatalogPtr& indexes = *catalog;
-  bool chose_index = false;
+  bool chose_index = false, chose_scan = false;
   if (!indexes->empty()) {
     const AccessPlan plan = choose_access_path(select, *source.table, *source.snapshot, *indexes);
     if (plan.route.kind == QueryRouteKind::OltpPrimaryKey) return std::nullopt;  // the scan goes to its row
     chose_index = plan.route.kind == QueryRouteKind::OltpIndexLookup;
+    // Without statistics, or with a scan as its only candidate, that is no choice. Too many ids lead to a scan anyway.
+    chose_scan = !chose_index && plan.has_statistics &&
+                 std::ranges::any_of(plan.candidates, is_index_route, &PlanCandidate::route);
   }
   const std::optional<RowIds> ids =
-      TRY(find_ids(table, *select.where_clause, scope, chose_index ? KeySources::All : KeySources::Unplanned));
+      TRY(find_ids(table, *select.where_clause, scope, chose_scan ? KeySources::Unplanned : KeySources::All));
   if (chose_index) {
     if (ids)
       note_route(binding.context(), "index_accelerated_read");

@@ -98,7 +98,7 @@ class SearchRelation final : public Relation {
         open_(std::move(open)) {}
 
   TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     return guess_rows(static_cast<double>(search_.k), conditions.size());
   }
 

@@ -328,6 +328,7 @@ std::vector<SelectItem> all_columns(const Scope& scope) {
 }  // namespace
 
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
+  TRY(binding.context().check_cancelled());
   const bool is_search = exploded_search(select) != nullptr;
   std::optional<BoundFrom> json_count = TRY(bind_json_count(select, binding));
   BoundFrom from = json_count  ? std::move(*json_count)

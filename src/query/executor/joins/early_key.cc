@@ -13,9 +13,7 @@ class EarlyKeyNode final : public Node {
     Result<Operand> values = key().evaluate(rows);
     if (values || !is_of_a_row(values.error())) return values;
     // Each part is computed by itself, so a row that fails costs no pass over the others.
-    Selection all(rows.size());
-    std::iota(all.begin(), all.end(), 0);
-    if (rows.selection) all = *rows.selection;
+    const Selection all = rows.selection ? *rows.selection : Bitmap(rows.size(), true).rows();
     arrow::ArrayVector parts;
     TRY(add_halves(rows, all, parts));
     return Operand{TRY(concatenate(type(), parts))};

@@ -167,7 +167,16 @@ Result<PartnerTests> tests_of_build_side(const Join& description, const SchemaPt
 
 Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, QueryContext& context) {
   MemoryReservation reservation(context.budget);
-  Batches batches = TRY(collect(*build, context, {}, &reservation));
+  const SchemaPtr build_schema = build->schema();
+  std::optional<Batches> collected;
+  if (description.most_build_rows) {
+    const auto most = static_cast<double>(*description.most_build_rows);
+    collected = TRY(collect_few(std::move(build), most, reservation, context));
+    if (!collected) return nullptr;
+  } else {
+    collected = TRY(collect(*build, context, {}, &reservation));
+  }
+  Batches batches = *std::move(collected);
   const bool keeps_probe_rows =
       description.type == JoinType::Left || description.type == JoinType::Full || description.type == JoinType::Anti;
   if (batches.empty() && !keeps_probe_rows) {
@@ -179,16 +188,16 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   const std::vector<int> columns = build_columns(description);
   const std::optional<Expression> whole_condition = description.residual;
   PartnerTests tests;
-  if (description.filter_probe) tests = TRY(tests_by_bound(description, true, build->schema(), batches, context));
+  if (description.filter_probe) tests = TRY(tests_by_bound(description, true, build_schema, batches, context));
   ListRequest lists{description.build_keys, take_rules(description, batches)};
   if (description.filter_probe) lists.probe_keys = description.probe_keys;
   Result<std::unique_ptr<BuildSide>> built =
-      BuildSide::build(build->schema(), std::move(batches), std::move(lists), columns, std::move(reservation), context);
+      BuildSide::build(build_schema, std::move(batches), std::move(lists), columns, std::move(reservation), context);
   if (!built && may_fail && !TRY(has_rows(*TRY(open_probe({})), context))) {
     // Where there is no row to be compared with, no key may fail.
     auto& [join_without_pairs, of_build] = *unpaired;
     for (Expression& key : join_without_pairs.build_keys) key = Expression(null_of(key.type()));
-    return join(source_of(build->schema(), std::move(of_build)), open_probe, std::move(join_without_pairs), context);
+    return join(source_of(build_schema, std::move(of_build)), open_probe, std::move(join_without_pairs), context);
   }
   std::unique_ptr<BuildSide> rows = TRY(std::move(built));
   unpaired.reset();
@@ -199,7 +208,7 @@ Result<SourcePtr> join(SourcePtr build, OpenProbe open_probe, Join description, 
   }
   tests.insert(tests.begin(), rows->tests().begin(), rows->tests().end());
   SourcePtr probe = TRY(open_probe(tests));
-  OrientedJoin oriented = orient(std::move(description), probe->schema(), *build->schema());
+  OrientedJoin oriented = orient(std::move(description), probe->schema(), *build_schema);
   const auto maker = std::make_shared<PairMaker>(std::move(oriented), std::move(rows), context);
   SourcePtr pairs = probe_with(std::move(probe), maker, context);
   if (!maker->keeps_build_rows()) return pairs;

@@ -31,8 +31,9 @@ struct Join {
   // build side. INNER and SEMI joins may leave out others.
   std::vector<SortKey> partner_order;
   RowBound most_partners;
-  // The join is not made, and null, where more rows of the build side than these have one key.
-  RowBound most_copies;
+  // The join is not made, and null, where more rows of the build side than these have one key, or where it has more
+  // rows than these, or no room for them: then another plan is better than the estimates had it.
+  RowBound most_copies, most_build_rows;
 };
 
 // Reads `build`, then opens the probe side. Rows come in the order of the probe side, the partners of one row in that

@@ -161,6 +161,21 @@ Result<ArrayPtr> hold_values(std::span<const Expression> expressions, const Batc
   return hold(expressions[0].type(), pieces);
 }
 
+Result<std::optional<Batches>> collect_few(SourcePtr source, double most, MemoryReservation& reservation,
+                                           const QueryContext& context) {
+  std::atomic<int64_t> rows = 0;
+  const auto count = [&](const BatchPtr& batch, BatchSink sink) -> Status {
+    if (static_cast<double>(rows += batch->num_rows()) > most) return fail(ErrorKind::OutOfMemory);
+    return sink(batch);
+  };
+  SchemaPtr schema = source->schema();
+  MemoryReservation held(context.budget);
+  Result<Batches> few = collect(*transform(std::move(source), std::move(schema), count), context, {}, &held);
+  if (!few && few.error().kind == ErrorKind::OutOfMemory) return std::nullopt;
+  if (few) reservation.take(held);
+  return few;
+}
+
 std::vector<TypePtr> types_of(std::span<const Expression> expressions) {
   std::vector<TypePtr> types;
   for (const Expression& expression : expressions) types.push_back(expression.type());

@@ -16,6 +16,11 @@ Result<ArrayPtr> hold(const TypePtr& type, const arrow::ArrayVector& pieces);
 Result<ArrayPtr> materialize_column(const arrow::Schema& schema, const Batches& batches, int column);
 Result<BatchPtr> hold(const SchemaPtr& schema, const Batches& batches);
 
+// All rows of `source`, for a plan that expects few: nothing where they are more than `most`, or the budget has no room
+// for them.
+Result<std::optional<Batches>> collect_few(SourcePtr source, double most, MemoryReservation& reservation,
+                                           const QueryContext& context);
+
 // A whole column, from which rows are taken again and again.
 class MaterializedColumn {
  public:

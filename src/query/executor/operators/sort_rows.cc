@@ -94,18 +94,32 @@ class Sorter {
     });
   }
 
-  // Sorts by whole texts, and gives each entry a last word that tells them apart.
+  // Sorts by whole texts, and gives each entry a last word that tells them apart. The texts behind the last one that is
+  // wanted share theirs.
   void rank_texts(Range range, const SortColumn& key) {
     const std::span entries(entries_ + range.begin, range.size());
     const auto before = [&](const SortEntry& a, const SortEntry& b) {
       const int order = key.values().bytes(a.row).compare(key.values().bytes(b.row));
       return key.descending() ? order > 0 : order < 0;
     };
-    if (!std::ranges::is_sorted(entries, before)) std::ranges::stable_sort(entries, before);
+    size_t ranked = entries.size();
+    if (!std::ranges::is_sorted(entries, before)) {
+      const size_t wanted = std::min(request_.end, range.end) - range.begin;
+      if (wanted < ranked) {
+        std::vector<SortEntry> unordered(entries.begin(), entries.end());
+        const auto last = unordered.begin() + wanted - 1;
+        std::ranges::nth_element(unordered, last, before);
+        const auto behind =
+            std::ranges::stable_partition(entries, [&](const SortEntry& entry) { return !before(*last, entry); });
+        ranked -= behind.size();
+      }
+      std::ranges::stable_sort(entries.first(ranked), before);
+    }
     entries[0].bits = 0;
-    for (size_t i = 1; i < entries.size(); ++i) {
+    for (size_t i = 1; i < ranked; ++i) {
       entries[i].bits = entries[i - 1].bits + (before(entries[i - 1], entries[i]) << 8);
     }
+    for (SortEntry& entry : entries.subspan(ranked)) entry.bits = entries[ranked - 1].bits + (1 << 8);
   }
 
   // Gives entries that tie at `level` their next word, and says whether there is one.

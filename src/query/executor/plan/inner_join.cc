@@ -264,8 +264,8 @@ class InnerJoin {
     if (partners == Partners::First) add_first_partners(pairing, wanted);
     if (!residual.empty()) pairing.description.residual = Expression::all_of(std::move(residual));
     add_output(pairing, wanted);
-    if (partners == Partners::First && has_far_fewer_rows(step.probe, step.build)) {
-      return open_few(step, pairing, filters);
+    if (partners == Partners::First) {
+      if (SourcePtr pairs = TRY(open_few(step, pairing, filters))) return pairs;
     }
     for (size_t input = 0; input < count; ++input) {
       pairing.description.filter_probe |=
@@ -281,20 +281,17 @@ class InnerJoin {
     return join(std::move(build_rows), open_probe, std::move(pairing.description), context_);
   }
 
-  bool has_far_fewer_rows(int step, int other) const {
-    constexpr double kFarFewer = 8;
-    std::vector<bool> in_other(conditions_.inputs.size());
-    mark_inputs(other, in_other);
-    double handled = 0;
-    for (size_t input = 0; input < in_other.size(); ++input) {
-      if (in_other[input]) handled = std::max(handled, estimates_[input].most_handled);
-    }
-    return handled >= kLeastRowsToFilter && kFarFewer * steps_[step].rows < handled;
-  }
-
-  // Reads the probe side first, since its few rows thin out the build side.
+  // Reads the probe side first, where its few rows thin out the build side. Null where they are not far fewer.
   Result<SourcePtr> open_few(const JoinStep& step, Pairing& pairing, PartnerTests filters) const {
-    const RowsPtr few = TRY(collect_charged(*TRY(open_step(step.probe, pairing.probe.columns(), filters)), context_));
+    constexpr double kFarFewer = 8;
+    double handled = 0;
+    for (size_t input = 0; input < pairing.in_build.size(); ++input) {
+      if (pairing.in_build[input]) handled = std::max(handled, estimates_[input].most_handled);
+    }
+    const double most = handled / kFarFewer;
+    if (handled < kLeastRowsToFilter || steps_[step.probe].rows >= most) return nullptr;
+    const RowsPtr few = TRY(collect_few(TRY(open_step(step.probe, pairing.probe.columns(), filters)), most, context_));
+    if (!few) return nullptr;
     MemoryReservation reservation(context_.budget);
     const PartnerTests tests =
         TRY(tests_of_build_side(pairing.description, few->schema, few->batches, reservation, context_));
@@ -415,6 +412,7 @@ std::vector<JoinStep> plan_inner_join(const JoinConditions& conditions) {
 }
 
 Result<SourcePtr> open_inner_join(JoinInputs inputs, const RowRequest& request, QueryContext& context) {
+  TRY(context.check_cancelled());
   InnerJoin join(std::move(inputs), request.any_order, context);
   if (request.first) join.look_for(*request.first);
   return join.open(request.columns);

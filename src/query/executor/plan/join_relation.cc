@@ -86,7 +86,7 @@ class Joined final : public Relation {
   }
 
   // A planner that finds this join below another step plans it only when it is opened.
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     PlacedConditions placed;
     Expressions of_pairs = shows_right_side(type_) ? conditions_ : Expressions();
     for (const Expression& condition : conditions) {
@@ -112,12 +112,16 @@ class Joined final : public Relation {
     if (std::ranges::all_of(columns, [&](int column) { return column < left_->width(); })) {
       return left_->distinct_values(columns);
     }
-    Columns of_left, of_right;
-    for (const int column : columns) {
-      column < left_->width() ? of_left.push_back(column) : of_right.push_back(column - left_->width());
-    }
+    const auto [of_left, of_right] = by_side(columns);
     return (of_left.empty() ? 1 : left_->distinct_values(of_left)) *
            (of_right.empty() ? 1 : right_->distinct_values(of_right));
+  }
+
+  bool has_one_content(const Columns& columns) const override {
+    Columns read = columns;
+    if (!add_read_columns(conditions_, read)) return false;
+    const auto [of_left, of_right] = by_side(read);
+    return left_->has_one_content(of_left) && right_->has_one_content(of_right);
   }
 
   bool add_to(JoinInputs& join, int first_column) const override {
@@ -163,6 +167,15 @@ class Joined final : public Relation {
   }
 
  private:
+  // Each column by its number in its own side.
+  std::pair<Columns, Columns> by_side(const Columns& columns) const {
+    std::pair<Columns, Columns> sides;
+    for (const int column : columns) {
+      column < left_->width() ? sides.first.push_back(column) : sides.second.push_back(column - left_->width());
+    }
+    return sides;
+  }
+
   // What the join comes to, given what the conditions above it turn away.
   JoinType type_under(const JoinInputs& join, int first_column) const {
     if (!rewrites_enabled() || !shows_right_side(type_) || is_inner(type_)) return type_;
@@ -260,12 +273,12 @@ class Joined final : public Relation {
   Result<SourcePtr> open_outer(JoinType type, RowRequest request) const {
     PlacedConditions placed = place(type, request.conditions);
     RowRequest finished{std::move(request.columns), std::move(placed.afterwards)};
-    const bool any_order = request.any_order;
+    const bool any_order = request.any_order, shows_order = request.shows_order;
     return open_and_filter(width(), std::move(finished), [&](const Columns& columns, RowBound) -> Result<SourcePtr> {
       auto self = std::static_pointer_cast<const Joined>(shared_from_this());
       return deferred(schema_of(columns, *this),
-                      [self, type, columns, placed = std::move(placed), any_order]() mutable {
-                        return self->open_pairs(type, columns, std::move(placed), any_order);
+                      [self, type, columns, placed = std::move(placed), any_order, shows_order]() mutable {
+                        return self->open_pairs(type, columns, std::move(placed), any_order, shows_order);
                       });
     });
   }
@@ -285,29 +298,45 @@ class Joined final : public Relation {
     RowEstimate estimate() const { return relation->estimate(uncorrelated(conditions)); }
   };
 
-  // Whether an outer join keeps all rows of the side that has fewer.
-  bool keeps_fewer_rows(JoinType type, const PlacedConditions& placed) const {
-    constexpr double kFewer = 2;
-    if ((type != JoinType::Left && type != JoinType::Right) || placed.left_keys.empty()) return false;
+  // How many of the rows that an outer join keeps are worth building on; nothing if they seem to be more.
+  //
+  // As the probe side they come in their order. Where that doesn't matter, building on them is less work if they are
+  // fewer. Where it only shows, to hold a side that is far larger is too high a price for it.
+  RowBound most_kept_rows(JoinType type, const PlacedConditions& placed, bool any_order) const {
+    constexpr double kFewer = 2, kFarFewer = 16;
+    if ((type != JoinType::Left && type != JoinType::Right) || placed.left_keys.empty() || !rewrites_enabled()) {
+      return std::nullopt;
+    }
     double kept = left_->estimate_rows(uncorrelated(placed.left)), others = right_->estimate_rows(placed.right);
     if (type == JoinType::Right) std::swap(kept, others);
-    return others >= kLeastRowsToFilter && kFewer * kept < others;
+    const double most = others / (any_order ? kFewer : kFarFewer);
+    return others >= kLeastRowsToFilter && kept < most ? RowBound(static_cast<uint64_t>(most)) : std::nullopt;
   }
 
-  Result<SourcePtr> open_pairs(JoinType type, const Columns& columns, PlacedConditions placed, bool any_order) const {
-    const int left_width = left_->width(), pair_width = left_width + right_->width();
+  Result<SourcePtr> open_pairs(JoinType type, const Columns& columns, PlacedConditions placed, bool any_order,
+                               bool shows_order) const {
     in_own_side(placed.right);
     in_own_side(placed.right_keys);
-    // The rows that an outer join keeps are the probe side, which gives them in their order. Where that doesn't matter,
-    // building on them is less work if they are fewer.
-    const bool builds_on_kept = any_order && rewrites_enabled() && keeps_fewer_rows(type, placed);
+    if (const RowBound most = any_order || shows_order ? most_kept_rows(type, placed, any_order) : std::nullopt) {
+      if (SourcePtr pairs = TRY(build_and_probe(type, columns, placed, any_order, most))) return pairs;
+    }
+    return build_and_probe(type, columns, std::move(placed), any_order, {});
+  }
+
+  // Builds on the rows that an outer join keeps, unless these are more than `most_kept`: then it is null. Without a
+  // number the other side is the build side.
+  Result<SourcePtr> build_and_probe(JoinType type, const Columns& columns, PlacedConditions placed, bool any_order,
+                                    RowBound most_kept) const {
+    const int left_width = left_->width(), pair_width = left_width + right_->width();
+    const bool builds_on_kept = most_kept.has_value();
     const bool swapped = (type == JoinType::Right) != builds_on_kept;
 
     Join description{.type = builds_on_kept ? JoinType::Right
                              : swapped      ? JoinType::Left
                                             : type,
                      .output_schema = schema_of(columns, *this),
-                     .any_order = any_order};
+                     .any_order = any_order,
+                     .most_build_rows = most_kept};
     InputColumns left(left_width), right(right_->width());
     for (Expression& key : placed.left_keys) key = left.add(key);
     for (Expression& key : placed.right_keys) key = right.add(key);
@@ -343,17 +372,18 @@ class Joined final : public Relation {
     const bool may_filter = rewrites_enabled() && has_condition && description.type != JoinType::Full;
     const bool keeps_build_rows = description.type == JoinType::Right;
     const RowEstimate of_build = may_filter ? build.estimate() : 0, of_probe = may_filter ? probe.estimate() : 0;
-    if (!keeps_build_rows && of_build.most_handled >= kLeastRowsToFilter &&
-        kFarFewer * of_probe.rows < of_build.most_handled) {
+    const double few = of_build.most_handled / kFarFewer;
+    if (!keeps_build_rows && of_build.most_handled >= kLeastRowsToFilter && of_probe.rows < few) {
       // The few rows that are kept come first, and what they say of partners thins out the build side.
-      const RowsPtr rows = TRY(collect_charged(*TRY(probe.open()), context_));
-      MemoryReservation reservation(context_.budget);
-      const PartnerTests tests =
-          TRY(tests_of_build_side(description, rows->schema, rows->batches, reservation, context_));
-      SourcePtr matching = TRY(build.open(conditions_of(build, tests)));
-      return join(
-          std::move(matching), [&](const PartnerTests&) -> Result<SourcePtr> { return source_of(rows); },
-          std::move(description), context_);
+      if (const RowsPtr rows = TRY(collect_few(TRY(probe.open()), few, context_))) {
+        MemoryReservation reservation(context_.budget);
+        const PartnerTests tests =
+            TRY(tests_of_build_side(description, rows->schema, rows->batches, reservation, context_));
+        SourcePtr matching = TRY(build.open(conditions_of(build, tests)));
+        return join(
+            std::move(matching), [&](const PartnerTests&) -> Result<SourcePtr> { return source_of(rows); },
+            std::move(description), context_);
+      }
     }
     const bool drops_unmatched = description.type == JoinType::Semi || keeps_build_rows;
     description.filter_probe = may_filter && drops_unmatched && of_probe.most_handled >= kLeastRowsToFilter;

@@ -91,7 +91,13 @@ class Exploded final : public Relation {
     return column < first_new_ ? with_text_->type(column) : column == first_new_ ? arrow::int64() : arrow::utf8();
   }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  bool has_one_content(const Columns& columns) const override {
+    Columns read = {first_new_};
+    std::ranges::copy_if(columns, std::back_inserter(read), [&](int column) { return column < first_new_; });
+    return with_text_->has_one_content(read);
+  }
+
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     constexpr double kPiecesOfText = 4;
     return guess_rows(kPiecesOfText * with_text_->estimate_rows({}), conditions.size());
   }
@@ -141,7 +147,7 @@ class Stacked final : public Relation {
     return column < input_->width() ? input_->type(column) : blocks_[0][column - input_->width()].type();
   }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     return guess_rows(static_cast<double>(blocks_.size()) * input_->estimate_rows({}), conditions.size());
   }
 

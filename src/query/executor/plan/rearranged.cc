@@ -9,8 +9,11 @@ class Rearranged final : public Relation {
       : Relation(static_cast<int>(columns.size())), input_(std::move(input)), columns_(std::move(columns)) {}
 
   TypePtr type(int column) const override { return input_->type(columns_[column]); }
-  RowEstimate estimate(const Expressions& conditions) const override { return input_->estimate(of_input(conditions)); }
+  RowEstimate make_estimate(const Expressions& conditions) const override {
+    return input_->estimate(of_input(conditions));
+  }
   double distinct_values(const Columns& columns) const override { return input_->distinct_values(of_input(columns)); }
+  bool has_one_content(const Columns& columns) const override { return input_->has_one_content(of_input(columns)); }
   bool are_distinct_by(const Columns& columns) const override { return input_->are_distinct_by(of_input(columns)); }
 
   Result<SourcePtr> open(RowRequest request) const override {
@@ -19,7 +22,8 @@ class Rearranged final : public Relation {
     return pick(TRY(input_->open({.columns = needed.columns(),
                                   .conditions = of_input(request.conditions),
                                   .row_bound = request.row_bound,
-                                  .any_order = request.any_order})),
+                                  .any_order = request.any_order,
+                                  .shows_order = request.shows_order})),
                 positions);
   }
 

@@ -5,6 +5,8 @@
 #include <set>
 
 #include "base/check.h"
+#include "query/executor/expressions/node.h"
+#include "query/executor/operators/materialized_rows.h"
 #include "query/executor/plan/join_inputs.h"
 #include "query/planner/rewrites.h"
 #include "query/planner/table_statistics.h"
@@ -48,6 +50,28 @@ Result<SourcePtr> open_scan(int width, RowRequest request, FunctionRef<Result<So
   });
 }
 
+// A predicate over columns that are computed first: `inputs` has one for each of its own.
+class TestOfComputed final : public Node {
+ public:
+  TestOfComputed(Expression predicate, Nodes inputs)
+      : Node(predicate.type(), std::move(inputs), Effort::Light, Kind::Other, predicate.can_fail()),
+        predicate_(std::move(predicate)) {}
+
+  Result<Operand> evaluate(const Rows& rows) const override {
+    arrow::FieldVector fields;
+    arrow::ArrayVector columns;
+    for (const NodePtr& input : children()) {
+      columns.push_back(TRY(TRY(input->evaluate(rows)).spread(rows.size())));
+      fields.push_back(arrow::field("", columns.back()->type()));
+    }
+    const BatchPtr batch = make_batch(arrow::schema(std::move(fields)), rows.size(), std::move(columns));
+    return Operand{TRY(predicate_.evaluate(batch))};
+  }
+
+ private:
+  const Expression predicate_;
+};
+
 class ScannedTable final : public Relation {
  public:
   ScannedTable(SnapshotPtr snapshot, TablePtr table, const QueryContext* context)
@@ -71,7 +95,7 @@ class ScannedTable final : public Relation {
 
   const TableSnapshot* table() const override { return snapshot_.get(); }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     return corvane::estimate_rows(*snapshot_, scan_predicate(conditions));
   }
   double distinct_values(const Columns& columns) const override {
@@ -79,6 +103,7 @@ class ScannedTable final : public Relation {
     for (const int column : columns) values *= std::max(values_in(column), 1.0);
     return std::min(values, static_cast<double>(snapshot_->row_count()));
   }
+  bool has_one_content(const Columns&) const override { return true; }
 
  private:
   const arrow::Field& field(int column) const { return *snapshot_->arrow_schema()->field(column); }
@@ -103,7 +128,7 @@ class Scanned final : public Relation {
 
   bool knows_top_of(int) const override { return true; }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     constexpr double kRowsOfFile = 100'000;
     return guess_rows(kRowsOfFile, conditions.size());
   }
@@ -115,7 +140,8 @@ class Scanned final : public Relation {
 
 class InMemory final : public Relation {
  public:
-  explicit InMemory(RowsPtr rows) : Relation(rows->schema->num_fields()), rows_(std::move(rows)) {}
+  explicit InMemory(RowsPtr rows)
+      : Relation(rows->schema->num_fields()), rows_(std::move(rows)), values_in_(this->width()) {}
 
   TypePtr type(int column) const override { return logical_type(rows_->schema->field(column)->type()); }
 
@@ -125,8 +151,33 @@ class InMemory final : public Relation {
     });
   }
 
+  double distinct_values(const Columns& columns) const override {
+    double values = 1;
+    for (const int column : columns) values *= values_in_[column].get([&] { return count_values(column); });
+    return std::min(values, static_cast<double>(count_rows(rows_->batches)));
+  }
+  bool has_one_content(const Columns&) const override { return true; }
+
+ private:
+  // By rows at even distances.
+  double count_values(int column) const {
+    constexpr int64_t kSampleRows = 2048;
+    const int64_t rows = count_rows(rows_->batches), distance = 1 + rows / kSampleRows;
+    Vector<uint64_t> values;
+    int64_t next = 0;
+    for (const BatchPtr& batch : rows_->batches) {
+      Selection some;
+      for (; next < batch->num_rows(); next += distance) some.push_back(static_cast<uint32_t>(next));
+      next -= batch->num_rows();
+      const Result<ArrayPtr> taken = take(batch->column(column), some);
+      if (taken) std::ranges::copy(sorted_hashes(**taken), std::back_inserter(values));
+    }
+    std::ranges::sort(values);
+    return values.empty() ? static_cast<double>(rows) : corvane::distinct_values(values, static_cast<double>(rows));
+  }
+
   // By the rows of some batches, which are evenly spread.
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     constexpr size_t kMostBatches = 8;
     constexpr int64_t kMostRowsOfBatch = crossover(1024);
     const auto rows = static_cast<double>(count_rows(rows_->batches));
@@ -145,8 +196,8 @@ class InMemory final : public Relation {
     return rows * std::max(passed, 0.5) / std::max(tested, 1.0);
   }
 
- private:
   RowsPtr rows_;
+  std::vector<Once<double>> values_in_;  // by column
 };
 
 class Filtered final : public Relation {
@@ -165,7 +216,7 @@ class Filtered final : public Relation {
     return std::ranges::any_of(conditions_, &Expression::is_random) ? nullptr : input_->table();
   }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     Expressions all;
     for (const Expression& condition : conditions_) {
       if (!condition.is_correlated()) all.push_back(condition.as_hint());
@@ -175,6 +226,10 @@ class Filtered final : public Relation {
   }
   double distinct_values(const Columns& columns) const override { return input_->distinct_values(columns); }
   bool are_distinct_by(const Columns& columns) const override { return input_->are_distinct_by(columns); }
+  bool has_one_content(const Columns& columns) const override {
+    Columns read = columns;
+    return add_read_columns(conditions_, read) && input_->has_one_content(read);
+  }
 
   bool add_to(JoinInputs& join, int first_column) const override {
     if (std::ranges::any_of(conditions_, &Expression::is_random)) return false;
@@ -211,14 +266,28 @@ class Extended final : public Relation {
            std::ranges::all_of(read, [&](int column) { return input_->knows_top_of(column); });
   }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     Expressions rest = conditions;
-    const Expressions early = take_conditions(rest, *input_);
+    Expressions early = take_conditions(rest, *input_);
+    std::erase_if(rest, [&](const Expression& condition) {
+      std::optional<Expression> test = test_of_input(condition);
+      if (test) early.push_back(*std::move(test));
+      return test.has_value();
+    });
     return guess_rows(input_->estimate(early), rest.size());
   }
   double distinct_values(const Columns& columns) const override {
-    const bool are_of_input = std::ranges::all_of(columns, [&](int column) { return column < input_->width(); });
-    return are_of_input ? input_->distinct_values(columns) : Relation::distinct_values(columns);
+    // What is computed has at most as many values as what it is computed from.
+    Columns read;
+    if (!add_inputs(columns, read)) return Relation::distinct_values(columns);
+    if (read == columns) return input_->distinct_values(columns);
+    std::ranges::sort(read);
+    read.erase(std::unique(read.begin(), read.end()), read.end());
+    return std::min(input_->distinct_values(read), estimate_rows({}));
+  }
+  bool has_one_content(const Columns& columns) const override {
+    Columns read;
+    return add_inputs(columns, read) && input_->has_one_content(read);
   }
   bool are_distinct_by(const Columns& columns) const override {
     Columns of_input;
@@ -255,7 +324,7 @@ class Extended final : public Relation {
       return compute(request.columns, InputColumns(input_->width()), [&](const Columns& columns) {
         return input_->open({columns, std::move(early), request.row_bound, std::move(request.top), request.any_order,
                              std::move(request.first), std::move(request.skipped), request.only_extremes,
-                             std::move(request.wanted)});
+                             std::move(request.wanted), request.shows_order});
       });
     }
     // What the conditions don't read is computed only for the rows that pass: for the others it might fail.
@@ -263,13 +332,41 @@ class Extended final : public Relation {
     Expression predicate = tested.add(Expression::all_of(std::move(request.conditions)));
     return compute(request.columns, std::move(tested), [&](const Columns& columns) -> Result<SourcePtr> {
       SourcePtr rows = TRY(compute(columns, InputColumns(input_->width()), [&](const Columns& read) {
-        return input_->open({.columns = read, .conditions = std::move(early), .any_order = request.any_order});
+        return input_->open({.columns = read,
+                             .conditions = std::move(early),
+                             .any_order = request.any_order,
+                             .shows_order = request.shows_order});
       }));
       return filter(std::move(rows), std::move(predicate), request.row_bound);
     });
   }
 
  private:
+  // Adds the columns of the input behind `columns`, and says whether these alone decide about their values.
+  bool add_inputs(const Columns& columns, Columns& read) const {
+    return std::ranges::all_of(columns, [&](int column) {
+      if (column >= input_->width()) return add_read_columns({expressions_[column - input_->width()]}, read);
+      read.push_back(column);
+      return true;
+    });
+  }
+
+  // `condition` for an estimate, with what it reads computed from the input. Nothing where that would run a subquery.
+  std::optional<Expression> test_of_input(const Expression& condition) const {
+    const auto is_plain = [](const Expression& value) { return !value.is_random() && !value.has_subquery(); };
+    Nodes inputs;
+    InputColumns read(width());
+    const Expression predicate = read.add(condition);
+    for (const int column : read.columns()) {
+      const Expression value = column < input_->width() ? Expression::column(column, input_->type(column))
+                                                        : expressions_[column - input_->width()];
+      if (!is_plain(value)) return std::nullopt;
+      inputs.push_back(value.root());
+    }
+    if (inputs.empty() || !is_plain(condition)) return std::nullopt;
+    return Expression(std::make_shared<TestOfComputed>(predicate, std::move(inputs))).as_hint();
+  }
+
   bool is_of_input(const FirstRows& first) const {
     return first.column < input_->width() && std::ranges::all_of(first.order, [&](const SortKey& key) {
              const Columns read = key.value.columns();
@@ -310,6 +407,10 @@ double Relation::distinct_values(const Columns&) const { return estimate_rows({}
 bool Relation::add_to(JoinInputs&, int) const { return false; }
 std::optional<OuterJoin> Relation::as_outer_join(const Expressions&) const { return std::nullopt; }
 
+RowEstimate Relation::estimate(const Expressions& conditions) const {
+  return conditions.empty() ? estimate_of_all_.get([&] { return make_estimate({}); }) : make_estimate(conditions);
+}
+
 RowEstimate guess_rows(RowEstimate rows, size_t conditions) {
   rows.rows *= std::pow(0.25, conditions);
   return rows;
@@ -334,6 +435,13 @@ Columns InputColumns::add(const Columns& columns) {
 Expression InputColumns::add(const Expression& expression) {
   for (const int column : expression.columns()) add(column);
   return expression.remapped(positions_);
+}
+
+bool add_read_columns(const Expressions& expressions, Columns& columns) {
+  return std::ranges::all_of(expressions, [&](const Expression& expression) {
+    std::ranges::copy(expression.columns(), std::back_inserter(columns));
+    return !expression.is_random() && !expression.is_correlated();
+  });
 }
 
 Expression column_of(const BatchSource& source, int position) {
@@ -413,6 +521,13 @@ Result<RowsPtr> collect_charged(BatchSource& source, QueryContext& context, RowB
   MemoryReservation reservation(context.budget);
   Batches batches = TRY(collect(source, context, row_bound, &reservation));
   return collected_rows(source.schema(), std::move(batches), std::move(reservation));
+}
+
+Result<RowsPtr> collect_few(SourcePtr source, double most, QueryContext& context) {
+  MemoryReservation reservation(context.budget);
+  SchemaPtr schema = source->schema();
+  std::optional<Batches> few = TRY(collect_few(std::move(source), most, reservation, context));
+  return few ? collected_rows(std::move(schema), *std::move(few), std::move(reservation)) : nullptr;
 }
 
 SourcePtr source_of(const RowsPtr& rows) {

@@ -9,6 +9,7 @@
 //                                   scans t with the condition, and reads no column but a and b
 #pragma once
 
+#include "base/once.h"
 #include "query/executor/operators/order.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table/table_backend.h"
@@ -36,6 +37,7 @@ struct RowRequest {
   std::shared_ptr<SkippedRows> skipped;  // as in `ScanRequest`
   bool only_extremes = false;            // as in `ScanRequest`
   ScanPredicate wanted;                  // rows for which it does not hold may be left out
+  bool shows_order = false;  // their order only shows in that of the answer: to keep it is not worth much memory
 };
 
 class JoinInputs;
@@ -69,14 +71,18 @@ class Relation : public std::enable_shared_from_this<Relation> {
   // Whether it saves work to know that only the first rows by `column` are wanted.
   virtual bool knows_top_of(int column) const;
 
-  // For the planner of joins, which asks often: they read at most a sample. Where nothing is known they are a guess.
-  // Of the rows that meet `conditions`, of which none is correlated.
-  virtual RowEstimate estimate(const Expressions& conditions) const = 0;
+  // For the planner of joins: they read at most a sample. Where nothing is known they are a guess.
+  // Of the rows that meet `conditions`, of which none is correlated. That of all rows is made once and kept: each step
+  // above asks for it several times, and so would each step above that.
+  RowEstimate estimate(const Expressions& conditions) const;
   double estimate_rows(const Expressions& conditions) const { return estimate(conditions).rows; }
   // About how many combinations of values the columns have.
   virtual double distinct_values(const Columns& columns) const;
   // Whether no two rows agree in all of these columns, as groups never do in their keys.
   virtual bool are_distinct_by(const Columns&) const { return false; }
+  // Whether every plan gives the same rows with these columns, in some order: neither ties, nor rounding, nor chance
+  // decide about them.
+  virtual bool has_one_content(const Columns&) const { return false; }
 
   // Adds the inputs and conditions of an inner join to those of the join around it, and says whether it is one. Its
   // columns are there from `first_column` on.
@@ -85,7 +91,10 @@ class Relation : public std::enable_shared_from_this<Relation> {
   virtual std::optional<OuterJoin> as_outer_join(const Expressions& conditions) const;
 
  private:
+  virtual RowEstimate make_estimate(const Expressions& conditions) const = 0;
+
   int width_;
+  Once<RowEstimate> estimate_of_all_;
 };
 
 using RelationPtr = std::shared_ptr<const Relation>;
@@ -119,6 +128,9 @@ class InputColumns {
   Columns columns_;
   std::vector<int> positions_;
 };
+
+// Adds the columns that `expressions` read, and says whether these alone decide about their values.
+bool add_read_columns(const Expressions& expressions, Columns& columns);
 
 Expression column_of(const BatchSource& source, int position);
 
@@ -159,6 +171,8 @@ using RowsPtr = std::shared_ptr<const CollectedRows>;
 
 RowsPtr collected_rows(SchemaPtr schema, Batches batches, MemoryReservation reservation);
 Result<RowsPtr> collect_charged(BatchSource& source, QueryContext& context, RowBound row_bound = {});
+// As the other `collect_few`; null where that gives nothing.
+Result<RowsPtr> collect_few(SourcePtr source, double most, QueryContext& context);
 SourcePtr source_of(const RowsPtr& rows);
 RelationPtr in_memory(RowsPtr rows);
 

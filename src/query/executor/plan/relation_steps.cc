@@ -32,7 +32,7 @@ class Barrier : public Relation {
     return column < input_->width() ? input_->type(column) : added_type(column - input_->width());
   }
 
-  RowEstimate estimate(const Expressions& conditions) const final {
+  RowEstimate make_estimate(const Expressions& conditions) const final {
     Expressions rest = conditions;
     RowEstimate estimate = input_->estimate(take_early(rest));
     estimate.rows = estimate_rows_of(estimate.rows);
@@ -128,6 +128,20 @@ class Grouped final : public Barrier {
     const auto keys = std::views::iota(size_t{0}, aggregation_.keys.size());
     return aggregation_.sets.empty() && std::ranges::all_of(keys, has_key);
   }
+  // A float is left out: the last digit of a sum may depend on the order of the additions, and 0.0 and -0.0 are one key.
+  // Of a column that is no key the first row of a group decides.
+  bool has_one_content(const Columns& columns) const override {
+    Columns read;
+    const auto has_one = [&](int column) {
+      if (type(column)->id() == arrow::Type::DOUBLE) return false;
+      if (key_of(column)) return true;
+      const int call = column - input_->width() - static_cast<int>(aggregation_.keys.size());
+      return call >= 0 && !aggregation_.calls[call].traits().depends_on_order &&
+             add_read_columns(aggregation_.calls[call].arguments, read);
+    };
+    return add_read_columns(aggregation_.keys, read) && std::ranges::all_of(columns, has_one) &&
+           input_->has_one_content(read);
+  }
 
  private:
   TypePtr added_type(int column) const override {
@@ -200,9 +214,12 @@ class Grouped final : public Barrier {
       }
     }
     // Groups come in the order of their first rows.
-    const bool any_order = (run.keys.empty() || request.any_order) && first_values.empty() &&
-                           std::ranges::none_of(run.calls, &AggregateTraits::depends_on_order, &AggregateCall::traits);
-    RowRequest below{.columns = needed.columns(), .conditions = early, .any_order = any_order};
+    const bool shows_order = first_values.empty() && std::ranges::none_of(run.calls, &AggregateTraits::depends_on_order,
+                                                                          &AggregateCall::traits);
+    RowRequest below{.columns = needed.columns(),
+                     .conditions = early,
+                     .any_order = shows_order && (run.keys.empty() || request.any_order),
+                     .shows_order = shows_order};
     if (first_values.empty()) below.first = rows_of_extremes();
     below.only_extremes =
         run.keys.empty() && !run.calls.empty() && std::ranges::all_of(run.calls, is_extreme_of_column);
@@ -442,7 +459,16 @@ class Combined final : public Relation {
 
   TypePtr type(int column) const override { return left_.rows->type(left_.columns[column]); }
 
-  RowEstimate estimate(const Expressions& conditions) const override {
+  bool has_one_content(const Columns& columns) const override {
+    const auto has_one = [&](const SetOperand& operand) {
+      Columns read;
+      for (const int column : columns) read.push_back(operand.columns[column]);
+      return operand.rows->has_one_content(read);
+    };
+    return operation_ == SetOperation::Union && has_one(left_) && has_one(right_);
+  }
+
+  RowEstimate make_estimate(const Expressions& conditions) const override {
     double rows = left_.rows->estimate_rows({});
     if (operation_ == SetOperation::Union) rows += right_.rows->estimate_rows({});
     return guess_rows(rows, conditions.size());

@@ -13,8 +13,9 @@ class SharedRows final : public Relation {
       : Relation(input->width()), input_(std::move(input)), readers_(readers), context_(context) {}
 
   TypePtr type(int column) const override { return input_->type(column); }
-  RowEstimate estimate(const Expressions& conditions) const override { return known().estimate(conditions); }
-  double distinct_values(const Columns& columns) const override { return known().distinct_values(columns); }
+  RowEstimate make_estimate(const Expressions& conditions) const override { return input_->estimate(conditions); }
+  double distinct_values(const Columns& columns) const override { return input_->distinct_values(columns); }
+  bool has_one_content(const Columns&) const override { return true; }
 
   Result<SourcePtr> open(RowRequest request) const override {
     if (!held_.has_value() && costs_less_alone(request.conditions)) return input_->open(std::move(request));
@@ -37,11 +38,6 @@ class SharedRows final : public Relation {
     std::iota(columns.begin(), columns.end(), 0);
     const SourcePtr rows = TRY(input_->open({.columns = std::move(columns)}));
     return in_memory(TRY(collect_charged(*rows, context_)));
-  }
-
-  const Relation& known() const {
-    const Result<RelationPtr>* held = held_.has_value() ? &held_.get([this] { return hold(); }) : nullptr;
-    return held && *held ? ***held : *input_;
   }
 
   const RelationPtr input_;

@@ -5,7 +5,7 @@
 
 namespace corvane {
 
-// The rows of `input`, which gives the same ones whenever it is opened. They are held in memory, unless each reader has
+// The rows of `input`, whose columns have one content. They are held in memory, unless each reader has
 // conditions by which it costs less to open `input` for it alone:
 //
 //   WITH y AS (SELECT … FROM sales …) SELECT … FROM y a JOIN y b ON … WHERE a.year = 2023 AND b.year = 2024

@@ -167,9 +167,14 @@ Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
 
 double distinct_values(const TableSnapshot& table, int column) {
   const double most = most_distinct_values(table, column);
-  if (most <= kSampleRows || column == 0) return most;
+  const auto rows = static_cast<double>(table.row_count());
+  // A small table is counted whole: what bounds the values of a large one may be all of its rows.
+  if (column == 0 || (most <= kSampleRows && rows > kSampleRows)) return most;
   const Vector<uint64_t> values = sampled_values(table, column);
-  if (values.empty()) return most;
+  return values.empty() ? most : std::min(most, distinct_values(values, rows));
+}
+
+double distinct_values(const Vector<uint64_t>& values, double rows) {
   double distinct = 0, single = 0;
   for (auto value = values.begin(); value != values.end(); ++distinct) {
     const auto next = std::upper_bound(value, values.end(), *value);
@@ -177,8 +182,8 @@ double distinct_values(const TableSnapshot& table, int column) {
     value = next;
   }
   // The estimator of Haas and Stokes: what comes once in the sample may stand for many values.
-  const auto size = static_cast<double>(values.size()), rows = static_cast<double>(table.row_count());
-  return std::min(most, size * distinct / (size - single + single * size / std::max(rows, size)));
+  const auto size = static_cast<double>(values.size());
+  return size * distinct / (size - single + single * size / std::max(rows, size));
 }
 
 }  // namespace corvane

@@ -15,6 +15,8 @@ double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate)
 // No more than the column's rows, the numbers that its zone maps span, and the entries of its dictionaries. Where these
 // are many, a sample of integers tells how often values come.
 double distinct_values(const TableSnapshot& table, int column);
+// In so many rows, of which a sample has `values`: some, and ascending.
+double distinct_values(const Vector<uint64_t>& values, double rows);
 
 // Numbers for the values that are not NULL, ascending and as often as they come. Equal values of one type have equal
 // numbers. Nothing for a type other than numbers and texts.
