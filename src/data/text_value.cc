@@ -57,15 +57,6 @@ Value as_number(const Value& text) {
   return number ? Value::float64(*number) : text;
 }
 
-std::optional<bool> parse_boolean(std::string_view text) {
-  const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
-    return std::ranges::any_of(words, [&](std::string_view word) { return equals_ignoring_case(word, text); });
-  };
-  if (is_one_of({"true", "t", "1"})) return true;
-  if (is_one_of({"false", "f", "0"})) return false;
-  return std::nullopt;
-}
-
 // A date or a timestamp up to its "Z" or offset.
 std::string_view without_zone(std::string_view text) {
   constexpr size_t kDateSize = 10;
@@ -90,6 +81,15 @@ Result<std::vector<float>> parse_query_vector(std::string_view text) {
   auto values = parse_floats(*list);
   if (!values) return invalid_input("Invalid float in vector literal: ", values.error());
   return std::move(*values);
+}
+
+std::optional<bool> parse_boolean(std::string_view text) {
+  const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(words, [&](std::string_view word) { return equals_ignoring_case(word, text); });
+  };
+  if (is_one_of({"true", "t", "1", "yes", "y", "on"})) return true;
+  if (is_one_of({"false", "f", "0", "no", "n", "off"})) return false;
+  return std::nullopt;
 }
 
 std::optional<std::string> parse_bytes(std::string_view text) {

@@ -18,6 +18,9 @@ std::optional<std::vector<float>> parse_vector_text(std::string_view text);
 // Parses the query of a vector search, which may not be empty. The error says what is wrong with the text.
 Result<std::vector<float>> parse_query_vector(std::string_view text);
 
+// "true", "t", "yes", "y", "on" and "1", their opposites, and nothing for any other text. Case does not count.
+std::optional<bool> parse_boolean(std::string_view text);
+
 // `\x01ff`, or the older form in which `\\` is a backslash and `\001` a byte in octal.
 std::optional<std::string> parse_bytes(std::string_view text);
 

@@ -4,6 +4,7 @@
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/query.h"
 #include "query/executor/context/table_names.h"
+#include "query/executor/context/views.h"
 #include "query/executor/expressions/expression.h"
 #include "query/executor/functions/functions.h"
 #include "query/parser/classify.h"
@@ -22,15 +23,34 @@ bool begins_with(std::string_view name, std::string_view beginning) {
   return equals_ignoring_case(name.substr(0, beginning.size()), beginning);
 }
 
-bool is_catalog_name(std::string_view name) {
-  return begins_with(name, "pg_") || begins_with(name, "information_schema.");
+bool is_catalog(const std::string& name, const SessionState& state) {
+  if (!begins_with(name, "pg_") && !begins_with(name, "information_schema.")) return false;
+  return !resolve_table(name, state) && !find_view(state.directory, name).value_or(nullptr);
 }
 
-bool may_ask_for_catalogs(const Tokens& tokens) {
-  using enum TokenKind;
-  if (tokens[0].kind != Select && tokens[0].kind != With) return false;
+// The tables that a statement reads.
+struct TablesRead {
+  std::set<std::string> catalogs;  // in lower case
+  bool has_others = false;
+};
+
+Result<TablesRead> tables_in(SqlStatement& statement, const SessionState& state) {
+  TablesRead read;
+  TRY(rewrite_table_sources(statement, [&](const std::string& name) -> Result<std::optional<TableReplacement>> {
+    if (is_catalog(name, state)) {
+      read.catalogs.insert(ascii_lower(name));
+    } else {
+      read.has_others = true;
+    }
+    return std::nullopt;
+  }));
+  return read;
+}
+
+// Whether a catalog may be read, or a fact about the server.
+bool may_ask_for_server(const Tokens& tokens) {
   return std::ranges::any_of(tokens, [](const Token& token) {
-    return token.kind == Identifier &&
+    return token.kind == TokenKind::Identifier &&
            (begins_with(token.text(), "pg_") || token.is_word("information_schema") || server_fact(token.text()));
   });
 }
@@ -94,7 +114,9 @@ class TreeRewriter {
   std::optional<SqlExpr> replacement(const expr::Function& call) const {
     const auto* setting = call.args.empty() ? nullptr : call.args[0].get_if<expr::Literal>();
     if (setting && equals_ignoring_case(call.name, "current_setting")) {
-      return literal_of(Value::string(std::string(find_setting(render_sql_expr(setting->value), modes_).value)));
+      const std::string_view value = find_setting(render_sql_expr(setting->value), modes_).value;
+      if (value.empty() && !reads_catalogs_) return std::nullopt;
+      return literal_of(Value::string(std::string(value)));
     }
     if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
     const std::string name = ascii_lower(call.name);
@@ -232,41 +254,99 @@ Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTa
   return CatalogAnswer{std::move(output), std::move(columns)};
 }
 
-// Whether the text reads a catalog that has no rows here. Then neither has an answer that the engine refuses to give:
-// clients look there for what no table of the engine can have.
-bool reads_empty_catalog(const Tokens& tokens) {
-  return std::ranges::any_of(tokens, [](const Token& token) {
-    const std::string name = token.kind == TokenKind::Identifier ? ascii_lower(token.text()) : "";
-    return name.starts_with("pg_") && name != "pg_catalog" && name != "pg_am" &&
-           (&token)[1].kind != TokenKind::LParen && !is_filled_catalog(name);
-  });
-}
+// Finds queries that have no rows even if the engine can't read or compute them, as they join a catalog without rows.
+// Clients look in such catalogs for what no table of the engine can have.
+class EmptyQuery {
+ public:
+  EmptyQuery(const Tokens& tokens, const SessionState& state) : at_(tokens.data()), state_(state) {}
+
+  bool is_empty() { return is_empty_query() && is_one_of(Eof); }
+
+ private:
+  using enum TokenKind;
+
+  bool is_one_of(auto... kinds) const { return ((at_->kind == kinds) || ...); }
+
+  // Reads up to the parenthesis that closes the query.
+  bool is_empty_query() {
+    bool is_empty = is_empty_select();
+    while (is_one_of(Union, Intersect, Except)) {
+      ++at_;
+      is_empty &= is_empty_select();
+    }
+    return is_empty;
+  }
+
+  bool is_empty_select() {
+    constexpr size_t kMostSelects = 100;
+    while (selects_ == kMostSelects && !is_one_of(Eof)) ++at_;
+    selects_ = std::min(selects_ + 1, kMostSelects);
+    bool is_empty = false, may_have_rows = false, is_in_from = false;
+    size_t open = 0;  // parentheses that hold no query
+    for (; !is_one_of(Eof) && (open > 0 || !is_one_of(RParen, Union, Intersect, Except)); ++at_) {
+      // An aggregate makes a row of none, and these joins keep those of their right side.
+      may_have_rows |= at_[1].kind == LParen ? is_aggregate() : is_one_of(Right, Full);
+      if (is_one_of(LParen)) ++open;
+      if (is_one_of(RParen)) --open;
+      if (is_one_of(From) && open == 0) is_in_from = true;
+      if (is_one_of(Where, Group, Order)) is_in_from = false;
+      const bool begins_source = is_in_from && (is_one_of(Join) || (is_one_of(From, Comma) && open == 0));
+      const bool is_optional = is_one_of(Join) && (at_[-1].kind == Left || at_[-1].kind == Outer);
+      while (begins_source && at_[1].kind == LParen && at_[2].kind != Select) {  // around joins
+        may_have_rows |= is_optional;
+        ++at_, ++open;
+      }
+      bool has_none = begins_source && is_empty_catalog(at_ + 1);
+      if (at_[1].kind == LParen && at_[2].kind == Select) {
+        at_ += 2;
+        has_none = is_empty_query() && begins_source;
+        if (is_one_of(Eof)) return false;
+      }
+      is_empty |= has_none && !is_optional;
+    }
+    return is_empty && !may_have_rows;
+  }
+
+  bool is_aggregate() const {
+    if (!is_one_of(Identifier)) return is_one_of(Count, Sum, Avg, Min, Max);
+    return kind_of_call(at_->text()) != CallKind::Scalar || at_->text().ends_with("_agg");
+  }
+
+  bool is_empty_catalog(const Token* name) const {
+    if (name[0].is_word("pg_catalog") && name[1].kind == Dot) name += 2;
+    const std::string catalog(name->kind == Identifier ? name->text() : "");
+    return begins_with(catalog, "pg_") && !is_filled_catalog(catalog) && is_catalog(catalog, state_);
+  }
+
+  const Token* at_;
+  const SessionState& state_;
+  size_t selects_ = 0;
+};
 
 }  // namespace
 
 ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement, std::span<const Value> parameters,
                                                 ClientSession& session) {
-  if (!may_ask_for_catalogs(statement.tokens)) return std::nullopt;
+  const TokenKind first = statement.tokens[0].kind;
+  if (first != TokenKind::Select && first != TokenKind::With) return std::nullopt;
+  if (!may_ask_for_server(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
+  const std::shared_ptr<const SessionState> state = session.engine().state();
   const ClientStatement respelled = respell(TRY(with_values(statement, parameters)));
   const Tokens& tokens = respelled.tokens;
-  Result<SqlStatement> query = parse_sql(respelled, {});
-
-  std::set<std::string> read;
-  bool reads_tables = false;
-  const auto note = [&](const std::string& name) -> Result<std::optional<TableReplacement>> {
-    const bool is_catalog = is_catalog_name(name) && !resolve_table(name, *session.engine().state());
-    if (is_catalog) read.insert(ascii_lower(name));
-    reads_tables |= !is_catalog;
-    return std::nullopt;
-  };
+  Result<SqlStatement> parsed = parse_sql(respelled, {});
   const auto answer = [&]() -> ScanOutcome<CatalogAnswer> {
-    if (!query) return Failure(query.error());
-    TRY(rewrite_table_sources(*query, note));
-    TreeRewriter rewriter(!read.empty(), reads_tables, session.modes());
-    rewriter.rewrite(*query);
-    make_lists(*query);  // such as `ANY (current_schemas(false))`
+    if (!parsed) return Failure(parsed.error());
+    SqlStatement& query = *parsed;
+    const auto [read, reads_others] = TRY(tables_in(query, *state));
+    if (reads_others || !is_query(query)) return std::nullopt;
+    if (Result<SqlStatement> written = parse_sql(statement, parameters); written && read.empty()) {
+      query = *std::move(written);  // what needs no other spelling keeps its own
+    }
+    TreeRewriter rewriter(!read.empty(), /*reads_tables=*/false, session.modes());
+    rewriter.rewrite(query);
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
+    make_lists(query);  // such as `ANY (current_schemas(false))`
     std::vector<CatalogTable> catalogs;
     NamesRead names = names_in(tokens);
     std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
@@ -275,20 +355,27 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     for (const Token& token : tokens) {
       if (token.kind == TokenKind::StringLit) written.insert(concat('\'', token.text(), '\''));
     }
-    const bool is_only = read.size() == 1 && !reads_tables;
     for (const std::string& name : read) {
-      const std::set<std::string> own = is_filled_catalog(name) ? names_of(name, names, tokens, is_only) : all;
+      const std::set<std::string> own =
+          is_filled_catalog(name) ? names_of(name, names, tokens, /*is_only=*/read.size() == 1) : all;
       catalogs.push_back(TRY(read_catalog(name, own, written, session.engine())));
     }
-    std::optional<StatementSlots::Slot> slot;
-    if (reads_tables) slot.emplace(TRY(session.take_slot()));
-    return TRY(run(*query, catalogs, session.engine()));
+    return TRY(run(query, catalogs, session.engine()));
   };
   ScanOutcome<CatalogAnswer> result = answer();
-  if (result || !reads_empty_catalog(tokens)) return result;
+  if (result) return result;
+  if (!EmptyQuery(statement.tokens, *state).is_empty())
+    return parsed ? result : std::nullopt;  // the engine says what is wrong
   const SchemaPtr schema = arrow::schema({arrow::field("result", arrow::utf8())});
   WireColumns columns = TRY(wire_columns(*schema));
   return CatalogAnswer{QueryOutput(schema, {}), std::move(columns), result.error()};
+}
+
+Status put_server_facts(SqlStatement& statement, const Tokens& tokens, ClientSession& session) {
+  if (!is_query(statement) || !may_ask_for_server(tokens)) return {};
+  const TablesRead read = TRY(tables_in(statement, *session.engine().state()));
+  TreeRewriter(/*reads_catalogs=*/false, read.has_others, session.modes()).rewrite(statement);
+  return {};
 }
 
 }  // namespace corvane

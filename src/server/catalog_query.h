@@ -19,8 +19,12 @@ struct CatalogAnswer {
   std::optional<Error> refusal = {};  // why there are no rows, when the query was too much for the engine
 };
 
-// Nothing for a statement that neither reads a catalog nor asks for the version, the database or the schema.
+// Nothing for a statement that is no query of catalogs alone.
 ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement, std::span<const Value> parameters,
                                                 ClientSession& session);
+
+// Puts the version, the database and the like in place of the functions by which a query asks for them. `tokens` are
+// those of the `statement`.
+Status put_server_facts(SqlStatement& statement, const Tokens& tokens, ClientSession& session);
 
 }  // namespace corvane

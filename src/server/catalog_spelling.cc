@@ -167,8 +167,10 @@ class Respelling {
       return keep(3), replace_last("-");
     }
     if (token.kind == From && peek(1).kind == LParen) return keep(), open_joins();
-    // These hold lower-case names, and LIKE compares columns alone.
-    const bool is_same = token.is_word("lower") || token.is_word("quote_ident");
+    // LIKE compares columns alone, and mostly lower-case names.
+    const bool is_compared = peek(4).kind == Like || (peek(4).kind == Not && peek(5).kind == Like) ||
+                             (!out_.empty() && out_.back().kind == Like);
+    const bool is_same = (token.is_word("lower") && is_compared) || token.is_word("quote_ident");
     if (is_same && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
     // So clients list options, parents and keys of a table, which has none.
@@ -192,13 +194,6 @@ class Respelling {
       out_.back().characters = kText.data();
       out_.back().size = kText.size();
       return;
-    }
-    const bool is_any = token.kind == Eq && peek(1).is_word("any") && peek(2).kind == LParen;
-    if (is_any && peek(3).is_word("array") && peek(4).kind == LBracket) {
-      put(In);
-      put(LParen);
-      skip(5);
-      return open(false), open(true);  // the parenthesis behind the array closes the list
     }
     // `(current_schemas(true))[1]`: all that is listed is one schema.
     if (token.kind == LBracket && !out_.empty() && out_.back().kind == RParen) {

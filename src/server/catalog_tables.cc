@@ -45,9 +45,13 @@ class Tables {
  public:
   static Result<Tables> of(Session& session) {
     Tables tables(session);
-    int64_t oid = kFirstTableOid;
-    for (std::string& name : TRY(list_tables(session.state()->directory)))
-      tables.all_.push_back({oid++, std::move(name)});
+    std::set<int64_t> taken;
+    for (std::string& name : TRY(list_tables(session.state()->directory))) {
+      // Clients ask for it first and for the columns later, while other tables come and go: the name alone decides.
+      int64_t oid = kFirstTableOid + std::hash<std::string>()(name) % (INT32_MAX / 2);
+      while (!taken.insert(oid).second) ++oid;
+      tables.all_.push_back({oid, std::move(name)});
+    }
     return tables;
   }
 

@@ -95,12 +95,45 @@ Result<ClientCommand> read_end(Words& words, bool commits) {
   return words.finish(command::End{commits, chains});
 }
 
-// Behind the name of a setting. Those that belong to transactions hold; clients expect to be able to set all others.
+// A setting that clients may only give what holds here anyway: a list of these values.
+struct FixedSetting {
+  std::string_view name, values, advice;
+};
+
+constexpr std::string_view kUtc = "utc|gmt|etc/utc|etc/gmt|uct|zulu|universal|z|0|+00|+00:00";
+constexpr std::string_view kNoTime = "0|0ms|0s|0min";
+constexpr std::string_view kUtf8 = "utf8|utf-8|unicode|sql_ascii";
+constexpr std::string_view kSchemas = "public|$user|pg_catalog";
+constexpr std::string_view kDatabases = "; USE goes to another database, and \"name.table\" is a table in one";
+
+constexpr FixedSetting kFixedSettings[] = {
+    {"search_path", kSchemas, kDatabases},
+    {"schema", kSchemas, kDatabases},
+    {"timezone", kUtc, "; times are kept in UTC"},
+    {"datestyle", "iso|ymd|mdy|dmy"},
+    {"client_encoding", kUtf8},
+    {"names", kUtf8},
+    {"standard_conforming_strings", "on|true|yes|1"},
+    {"transform_null_equals", "off|false|no|0"},
+    {"bytea_output", "hex"},
+    {"statement_timeout", kNoTime},
+    {"transaction_timeout", kNoTime},
+    {"lock_timeout", kNoTime},
+    {"idle_session_timeout", kNoTime},
+    {"idle_in_transaction_session_timeout", kNoTime},
+    {"role", "none", "; there are no roles"},
+    {"authorization", "", "; there are no roles"},
+    {"session_replication_role", "origin|local"},
+};
+
+// Behind the name of a setting.
 Result<ClientCommand> read_assignment(Words& words, const std::string& name, bool is_local, const SessionModes& modes) {
   const bool is_default = name.starts_with("default_");
   if (!words.accept(TokenKind::Eq)) words.accept("to");
   std::string value = words.rest();
-  if (words.at_end() || words.at("default")) {
+  const bool is_reset = words.at_end() || words.at("default");
+  if (!is_reset) TRY(check_setting(name, value));
+  if (is_reset) {
     value = name.ends_with("isolation") ? name_of(modes.first.isolation) : modes.first.read_only ? "on" : "off";
   }
   const std::optional<ModeChange> change = TRY(mode_setting(name, value));
@@ -119,7 +152,10 @@ Result<ClientCommand> read_set(Words& words, const SessionModes& modes) {
   if (words.accept("transaction")) return command::SetModes{TRY(read_modes(words)), false};
   const bool is_local = words.accept("local");
   if (!is_local) words.accept("session");
-  return read_assignment(words, words.take_name(), is_local, modes);
+  if (words.accept("time zone")) return read_assignment(words, "timezone", is_local, modes);
+  std::string name = words.take_name();
+  if (words.accept(TokenKind::Dot)) name += concat('.', words.take_name());
+  return read_assignment(words, name, is_local, modes);
 }
 
 Result<ClientCommand> read_discard(Words& words) {
@@ -137,6 +173,24 @@ bool begins_listing(const Words& words) {
 
 }  // namespace
 
+Status check_setting(std::string_view name, std::string_view value) {
+  const auto fits = [&](const FixedSetting& setting) {
+    return std::ranges::all_of(std::views::split(value, ','), [&](const auto item) {
+      const std::string word = ascii_lower(unquoted(trim({item.begin(), item.end()})));
+      return std::ranges::any_of(std::views::split(setting.values, '|'), [&](const auto known) {
+        return std::string_view(known.begin(), known.end()) == word;
+      });
+    });
+  };
+  const auto is_it = [&](const FixedSetting& setting) { return equals_ignoring_case(setting.name, name); };
+  const auto* const setting = std::ranges::find_if(kFixedSettings, is_it);
+  const bool is_fixed = setting != std::end(kFixedSettings);
+  // A name with a dot is the client's own, to be read back in its queries, which can't do that.
+  if (is_fixed ? fits(*setting) : !name.contains('.')) return {};
+  return refuse(SqlState::Unsupported, "parameter \"", name, "\" cannot be set to \"", value, '"',
+                is_fixed ? setting->advice : "");
+}
+
 Setting find_setting(std::string_view name, const SessionModes& modes) {
   const auto on_or_off = [](const TransactionModes& of) { return of.read_only ? "on" : "off"; };
   const std::pair<std::string_view, Setting> settings[] = {
@@ -148,6 +202,8 @@ Setting find_setting(std::string_view name, const SessionModes& modes) {
       {"server_version", {"server_version", "15.0"}},
       {"standard_conforming_strings", {"standard_conforming_strings", "on"}},
       {"search_path", {"search_path", "public"}},
+      {"timezone", {"TimeZone", "UTC"}},
+      {"time zone", {"TimeZone", "UTC"}},
   };
   const std::string lower = ascii_lower(name);
   const auto known = std::ranges::find_if(settings, [&](const auto& setting) { return lower.contains(setting.first); });

@@ -33,6 +33,7 @@ Status ClientSession::check_open() const {
 }
 
 Status ClientSession::set_at_start(std::string_view name, std::string_view value) {
+  TRY(check_setting(name, value));
   const std::optional<ModeChange> change = TRY(mode_setting(ascii_lower(name), value));
   if (change) change->apply_to(modes_.first);
   modes_.present = modes_.next = modes_.first;

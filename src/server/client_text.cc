@@ -1,5 +1,6 @@
 #include "server/client_text.h"
 
+#include "data/text_value.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/parser/parser.h"
@@ -76,7 +77,7 @@ bool names_public(TokenRange tokens) {
       tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
 }
 
-// Turns `$1`, `$1::type`, `'text'::type` and `1::type` into tokens that stand for constants.
+// Turns `$1`, `$1::type`, `CAST($1 AS type)`, `'text'::type` and the like into tokens that stand for constants.
 class ConstantFinder {
  public:
   using enum TokenKind;
@@ -85,6 +86,7 @@ class ConstantFinder {
 
   void add(TokenRange tokens, bool drops_public) {
     for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
+      if (change_list(token)) continue;
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
       } else if (extends_pattern(token)) {
@@ -106,6 +108,28 @@ class ConstantFinder {
  private:
   static bool is_text(const Token& token) { return token.kind == StringLit || token.kind == Parameter; }
 
+  void put(const Token& place, TokenKind kind) { statement_.tokens.emplace_back(place).kind = kind; }
+
+  // `= ANY (ARRAY[1, 2]::INT[])` becomes `IN (1, 2)`.
+  bool change_list(const Token*& token) {
+    const bool is_any = token[0].kind == Eq && token[1].is_word("any") && token[2].kind == LParen;
+    if (is_any && token[3].is_word("array") && token[4].kind == LBracket) {
+      put(*token, In), put(*token, LParen);
+      token += 5;
+      return brackets_.push_back(true), true;
+    }
+    if (token->kind == LBracket) brackets_.push_back(false);
+    if (token->kind != RBracket || brackets_.empty()) return false;
+    const bool ends_list = brackets_.back();
+    brackets_.pop_back();
+    if (!ends_list) return false;
+    put(*token++, RParen);
+    if (is_sign(token[0], ':') && is_sign(token[1], ':')) token = type_name_at(token + 2).second;
+    if (token[0].kind == LBracket && token[1].kind == RBracket) token += 2;
+    if (token->kind == RParen) ++token;  // else one is left over, which the parser refuses
+    return true;
+  }
+
   // The engine has no `||`, and its patterns are constants.
   bool extends_pattern(const Token* token) const {
     const Tokens& written = statement_.tokens;
@@ -126,7 +150,7 @@ class ConstantFinder {
       case IntLit:
         return Value::int64(token->integer);
       case FloatLit:
-        return Value::untyped(std::string(trim(statement_.text.substr(token->start, token[1].start - token->start))));
+        return written_number(trim(statement_.text.substr(token->start, token[1].start - token->start)), token->real);
       case True:
       case False:
         return Value::boolean(token->kind == True);
@@ -140,8 +164,15 @@ class ConstantFinder {
   // Moves `token` behind the constant that it begins, if it begins one. Only parameters and patterns need no type.
   std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
     ClientConstant constant{.extends_last = extends_last};
+    const Token* written = token;
     const Token* next = token + 1;
-    if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
+    if (token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof && token[3].kind == As) {
+      const auto [name, behind] = type_name_at(token + 4);
+      constant.type = wire_type_named(name);
+      if (!constant.type || behind->kind != RParen) return std::nullopt;
+      written = token + 2;
+      next = behind + 1;
+    } else if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
       const auto [name, behind] = type_name_at(next + 2);
       constant.type = wire_type_named(name);
       if (constant.type) next = behind;
@@ -150,11 +181,11 @@ class ConstantFinder {
         next += 2;
       }
     }
-    if (token->kind == Parameter) {
-      constant.parameter = token->integer;
+    if (written->kind == Parameter) {
+      constant.parameter = written->integer;
       statement_.parameters = std::max(statement_.parameters, constant.parameter);
     } else {
-      std::optional<Value> literal = constant.type || extends_last ? literal_at(token) : std::nullopt;
+      std::optional<Value> literal = constant.type || extends_last ? literal_at(written) : std::nullopt;
       if (!literal) return std::nullopt;
       constant.literal = *std::move(literal);
     }
@@ -169,6 +200,7 @@ class ConstantFinder {
   }
 
   ClientStatement& statement_;
+  std::vector<bool> brackets_;  // that are open, and whether each begins a list
 };
 
 // What the tokens of the kind `Parameter` stand for.
@@ -188,7 +220,7 @@ Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::s
   return values;
 }
 
-// Those of an array such as `{1,NULL,"a,b"}`; nothing for other texts.
+// Those of an array such as `{1,NULL,"a,b"}`; nothing for other texts, nor for an array of arrays.
 std::optional<std::vector<Value>> items_of(std::string_view array) {
   if (!array.starts_with('{') || !array.ends_with('}')) return std::nullopt;
   std::vector<Value> items;
@@ -200,11 +232,12 @@ std::optional<std::vector<Value>> items_of(std::string_view array) {
     } else if (array[at] == '"') {
       is_quoted = true;
       is_open = !is_open;
+    } else if (!is_open && (array[at] == '{' || (array[at] == '}' && at + 1 < array.size()))) {
+      return std::nullopt;
     } else if (is_open || (array[at] != ',' && array[at] != '}')) {
       item += array[at];
     } else {
       const std::string_view bare = trim(item);
-      if (bare.starts_with('{')) return std::nullopt;
       if (is_quoted || !bare.empty()) {
         items.push_back(!is_quoted && equals_ignoring_case(bare, "null")
                             ? Value()

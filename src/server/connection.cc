@@ -19,6 +19,7 @@ constexpr uint32_t kEncryptionRequest = 80'877'104;
 constexpr std::pair<std::string_view, std::string_view> kReportedSettings[] = {
     {"server_version", "15.0"}, {"server_encoding", "UTF8"}, {"client_encoding", "UTF8"},
     {"DateStyle", "ISO YMD"},   {"integer_datetimes", "on"}, {"standard_conforming_strings", "on"},
+    {"TimeZone", "UTC"},
 };
 
 Result<std::vector<WireFormat>> read_formats(MessageBody& body) {
@@ -155,12 +156,14 @@ Result<bool> Connection::start() {
   return true;
 }
 
-// Of all that a client says of itself, only settings make a difference here.
+// Of all that a client says of itself, only settings make a difference here. What the server reports, it may propose:
+// it then learns what holds. So JDBC, which always names its time zone, can connect.
 Status Connection::set_options(MessageBody packet) {
   for (;;) {
     const std::string_view name = packet.text().value_or(""), value = packet.text().value_or("");
     if (name.empty()) return {};
-    if (name != "options") TRY(set_option(name, value));
+    const auto is_it = [&](const auto& reported) { return equals_ignoring_case(reported.first, name); };
+    if (name != "options" && std::ranges::none_of(kReportedSettings, is_it)) TRY(set_option(name, value));
     for (const std::string& setting : settings_in(name == "options" ? value : "")) {
       const size_t equals = std::min(setting.find('='), setting.size() - 1);
       TRY(set_option(setting.substr(0, equals), setting.substr(equals + 1)));
@@ -290,6 +293,12 @@ Result<Connection::Answer> Connection::carry_out(const QueryOutput& output) {
   return Answer{"", output.batches(), std::move(columns)};
 }
 
+Result<ClientCommand> Connection::read_command(const ClientStatement& statement, std::span<const Value> parameters) {
+  ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));
+  if (auto* sql = std::get_if<SqlStatement>(&command)) TRY(put_server_facts(*sql, statement.tokens, session_));
+  return command;
+}
+
 Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters,
                                            bool last) {
   if (parameters.size() < statement.parameters)
@@ -298,7 +307,7 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
     if (answer->refusal && debugs_) write_report('N', *answer->refusal, "DEBUG", stream_.out());
     return Answer{"", answer->rows.batches(), std::move(answer->columns)};
   }
-  const ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));
+  const ClientCommand command = TRY(read_command(statement, parameters));
   return std::visit(Overloaded{
                         [&](const SqlStatement& sql) { return execute(sql, last); },
                         [&](const auto& wanted) { return carry_out(wanted); },
@@ -317,7 +326,7 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     return std::move(answer->columns);
   }
-  const ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));
+  const ClientCommand command = TRY(read_command(statement, parameters));
   if (std::holds_alternative<command::SetModes>(command)) return TRY(wire_columns(*answer_to_set().schema()));
   if (const auto* output = std::get_if<QueryOutput>(&command)) return TRY(wire_columns(*output->schema()));
   const auto* sql = std::get_if<SqlStatement>(&command);
@@ -395,7 +404,8 @@ Status Connection::bind(MessageBody body) {
                   " parameters, but prepared statement \"", name, "\" requires ", prepared.types.size());
   }
   const auto is_unclear = [&](size_t i) {
-    return prepared.types[i] == WireType::Unknown && format_of(formats, i) == WireFormat::Binary;
+    return !prepared.is_described && prepared.types[i] == WireType::Unknown &&
+           format_of(formats, i) == WireFormat::Binary;
   };
   std::vector<WireType> types = prepared.types;
   if (prepared.statement && std::ranges::any_of(std::views::iota(size_t{0}, count), is_unclear)) {
@@ -431,22 +441,25 @@ Status Connection::describe(MessageBody body) {
   if (found == prepared_.end())
     return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
   PreparedStatement& prepared = *found->second;
-  if (prepared.statement) {
-    // Clients that describe a statement send its values in the types that they are told.
-    const bool is_unclear = std::ranges::count(prepared.types, WireType::Unknown) > 0;
-    if (is_unclear) {
-      prepared.types = typed_by_places(prepared.types, *prepared.statement, Places::Stored, session_.engine());
-    }
-    std::vector<Value> nulls;
-    std::ranges::transform(prepared.types, std::back_inserter(nulls), typed_null);
-    prepared.columns = TRY(columns_of(*prepared.statement, nulls));
-  }
+  if (prepared.statement) TRY(describe(prepared));
+  prepared.is_described = true;
   {
     MessageWriter message(stream_.out(), 't');
     message.number<uint16_t>(prepared.types.size());
     for (const WireType type : prepared.types) message.number<uint32_t>(std::to_underlying(type));
   }
   write_columns(prepared.columns);
+  return {};
+}
+
+Status Connection::describe(PreparedStatement& prepared) {
+  // Clients that describe a statement send its values in the types that they are told.
+  if (std::ranges::count(prepared.types, WireType::Unknown) > 0) {
+    prepared.types = typed_by_places(prepared.types, *prepared.statement, Places::Stored, session_.engine());
+  }
+  std::vector<Value> nulls;
+  std::ranges::transform(prepared.types, std::back_inserter(nulls), typed_null);
+  prepared.columns = TRY(columns_of(*prepared.statement, nulls));
   return {};
 }
 
@@ -472,8 +485,13 @@ Status Connection::execute(MessageBody body) {
   if (!portal->answer) {
     // DEALLOCATE may take the statement away meanwhile.
     const std::shared_ptr<PreparedStatement> prepared = portal->prepared;
-    Answer answer = TRY(run(*prepared->statement, portal->parameters, stream_.is_next('S')));
-    if (answer.rows && !describes && prepared->columns) TRY(keep_description(answer.columns, *prepared->columns));
+    Answer answer = TRY(run(*prepared->statement, portal->parameters, stream_.is_before_sync()));
+    if (answer.rows && !describes) {
+      // Who wants binary values knows their types, if from another connection: a pooler may stand between.
+      const bool is_binary = std::ranges::count(portal->formats, WireFormat::Binary) > 0;
+      if (!prepared->columns && is_binary) TRY(describe(*prepared));
+      if (prepared->columns) TRY(keep_description(answer.columns, *prepared->columns));
+    }
     if (answer.rows) prepared->columns = answer.columns;
     apply_formats(answer.columns, portal->formats);
     portal->answer = std::move(answer);

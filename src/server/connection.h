@@ -30,6 +30,7 @@ class Connection {
     std::string sql;
     std::vector<WireType> types;               // of its parameters, as declared
     std::optional<ClientStatement> statement;  // absent for an empty text
+    bool is_described = false;                 // the client has been told of `types`
     std::optional<WireColumns> columns;        // that the client knows of
     MemoryReservation memory;                  // of a named one, charged to `held_`
 
@@ -67,6 +68,7 @@ class Connection {
   Status execute(MessageBody body);
   Status close(MessageBody body);
 
+  Result<ClientCommand> read_command(const ClientStatement& statement, std::span<const Value> parameters);
   // See `ClientSession::execute` for `last`.
   Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters, bool last);
   Result<Answer> execute(const SqlStatement& sql, bool last);
@@ -81,6 +83,8 @@ class Connection {
   Result<Answer> carry_out(const QueryOutput& output);
   // Nothing for a statement that answers without rows.
   Result<std::optional<WireColumns>> columns_of(const ClientStatement& statement, std::span<const Value> parameters);
+  // Finds the types and the columns by the statement alone, whatever is bound.
+  Status describe(PreparedStatement& prepared);
   Status describe_portal(Portal& portal);
   void write_columns(const std::optional<WireColumns>& columns);
   // At most `limit` rows, unless that is 0. The others stay in the answer.

@@ -62,6 +62,11 @@ Result<Bytes> MessageStream::read(size_t size) {
     begin_ = end_ = 0;
     if (in_.size() > kMostRoomKept) in_ = {};
   }
+  TRY(fill(size));
+  return Bytes(in_).subspan(std::exchange(begin_, begin_ + size), size);
+}
+
+Status MessageStream::fill(size_t size) {
   while (end_ - begin_ < size) {
     std::copy(in_.begin() + begin_, in_.begin() + end_, in_.begin());
     end_ -= std::exchange(begin_, 0);
@@ -72,7 +77,7 @@ Result<Bytes> MessageStream::read(size_t size) {
     if (received == 0 || (received < 0 && errno != EINTR)) return disconnected();
     end_ += std::max<ssize_t>(received, 0);
   }
-  return Bytes(in_).subspan(std::exchange(begin_, begin_ + size), size);
+  return {};
 }
 
 Result<Bytes> MessageStream::read_startup() {
@@ -87,12 +92,14 @@ Result<Message> MessageStream::read_message() {
   return Message{type, body};
 }
 
-bool MessageStream::is_next(char type) const {
-  if (begin_ < end_) return in_[begin_] == type;
-  char next;
-  ssize_t received;
-  while ((received = recv(socket_.number(), &next, 1, MSG_PEEK)) < 0 && errno == EINTR) continue;
-  return received == 1 && next == type;
+bool MessageStream::is_before_sync() {
+  constexpr size_t kHead = 1 + sizeof(uint32_t);
+  for (size_t ahead = 0; ahead < kFirstRoom && fill(ahead + kHead);) {
+    const uint8_t* const head = in_.data() + begin_ + ahead;
+    if (*head != 'C') return *head == 'S';
+    ahead += 1 + size_t{big_endian(load<uint32_t>(head + 1))};
+  }
+  return false;
 }
 
 Status MessageStream::flush() {

@@ -69,8 +69,8 @@ class MessageStream {
   // A packet of the start-up, without its length. The client has a minute for all of them.
   Result<Bytes> read_startup();
   Result<Message> read_message();
-  // Whether the next message will be of this type. Waits for it, and leaves the last one as it is.
-  bool is_next(char type) const;
+  // Whether a Sync comes next, or after nothing but Close messages. Waits for it, and invalidates the last message.
+  bool is_before_sync();
 
   // What is written here goes out with the next `flush`. Whoever writes much calls `flush_if_full` in between.
   ByteWriter& out() { return out_; }
@@ -81,6 +81,8 @@ class MessageStream {
   static constexpr size_t kFullBuffer = 1 << 18;
 
   Result<Bytes> read(size_t size);
+  // Waits until `size` bytes have arrived that were not read yet.
+  Status fill(size_t size);
   // For more bytes. Fails when a client has not introduced itself in time.
   Status wait();
   Failure disconnected();

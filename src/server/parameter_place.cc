@@ -1,6 +1,7 @@
 #include "server/parameter_place.h"
 
 #include "query/ast/tree_walk.h"
+#include "query/executor/bind/scope.h"
 #include "query/parser/classify.h"
 #include "storage/schema.h"
 
@@ -11,6 +12,7 @@ namespace {
 struct ColumnPlace {
   std::string name;
   size_t position = 0;
+  std::string source = {};  // by which a condition may qualify the name; a value is stored under the name alone
 };
 
 // Finds literals that stand for parameters.
@@ -27,17 +29,17 @@ class PlaceFinder {
         [&](const Update& update) {
           table_ = update.table;
           for (const auto& [column, value] : update.assignments) note(value, {column});
-          look_in_condition(update.where_clause);
+          look_in_condition(update.where_clause, table_);
         },
         [&](const Delete& deletion) {
           table_ = deletion.table;
-          look_in_condition(deletion.where_clause);
+          look_in_condition(deletion.where_clause, table_);
         },
         [&](const Select& query) {
           const auto* source = query.select.from ? query.select.from->get_if<from::Table>() : nullptr;
           if (!source || !query.select.joins.empty()) return;
           table_ = source->table;
-          look_in_condition(query.select.where_clause);
+          look_in_condition(query.select.where_clause, source->alias.value_or(source->table));
         },
         [](const auto&) {},
     });
@@ -64,15 +66,17 @@ class PlaceFinder {
       }
     }
   }
-  void look_in_condition(const std::optional<SqlExpr>& condition) {
-    if (condition && wanted_ == Places::All) look_in(*condition);
+  void look_in_condition(const std::optional<SqlExpr>& condition, const std::string& source) {
+    if (condition && wanted_ == Places::All) look_in(*condition, source);
   }
-  void look_in(const SqlExpr& node) {
+  void look_in(const SqlExpr& node, const std::string& source) {
     if (const auto* comparison = node.get_if<expr::BinaryOp>()) {
-      if (const auto* left = comparison->left->get_if<expr::Column>()) note(*comparison->right, {left->name});
-      if (const auto* right = comparison->right->get_if<expr::Column>()) note(*comparison->left, {right->name});
+      if (const auto* left = comparison->left->get_if<expr::Column>())
+        note(*comparison->right, {left->name, 0, source});
+      if (const auto* right = comparison->right->get_if<expr::Column>())
+        note(*comparison->left, {right->name, 0, source});
     }
-    for_each_child(node, [&](const SqlExpr& child) { look_in(child); });
+    for_each_child(node, [&](const SqlExpr& child) { look_in(child, source); });
   }
 
   const std::span<const Value> marks_;
@@ -82,17 +86,17 @@ class PlaceFinder {
 };
 
 WireType type_at(const ColumnPlace& place, const arrow::Schema& table) {
-  size_t position = 0;
-  for (const auto& field : table.fields()) {
-    const bool is_id = field->name() == kIdColumn;
-    const std::string_view name = std::string_view(place.name).substr(place.name.rfind('.') + 1);
-    const bool is_it =
-        place.name.empty() ? !is_id && position == place.position : equals_ignoring_case(name, field->name());
-    const WireType type = wire_type_of(*field->type());
-    if (is_it) return type == WireType::Varchar ? WireType::Unknown : type;
-    position += !is_id;
+  const Scope scope(place.source, table);
+  const std::vector<ScopeColumn>& columns = scope.columns();
+  const ScopeColumn* column = place.name.empty() ? nullptr : scope.find(place.name);
+  if (place.name.empty()) {
+    size_t position = place.position;
+    for (size_t i = 0; i < columns.size() && !column; ++i) {
+      if (columns[i].name != kIdColumn && position-- == 0) column = &columns[i];
+    }
   }
-  return WireType::Unknown;
+  const WireType type = column ? wire_type_of(*column->type) : WireType::Unknown;
+  return type == WireType::Varchar ? WireType::Unknown : type;
 }
 
 }  // namespace

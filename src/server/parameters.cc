@@ -26,18 +26,30 @@ std::optional<Value> uuid_of(std::string text) {
   return Value::string(ascii_lower(text));
 }
 
+template <class T>
+std::optional<Value> integer_of(std::string_view text) {
+  const std::optional<int64_t> number = parse_integer(trim(text));
+  return number && std::in_range<T>(*number) ? std::optional(Value::int64(*number)) : std::nullopt;
+}
+
 std::optional<Value> parse_value(std::string_view text, WireType type) {
   switch (type) {
     case WireType::Int2:
+      return integer_of<int16_t>(text);
     case WireType::Int4:
+      return integer_of<int32_t>(text);
     case WireType::Int8:
+      return integer_of<int64_t>(text);
     case WireType::Oid:
-      return value_if(parse_integer(trim(text)), Value::int64);
-    case WireType::Float4:
+      return integer_of<uint32_t>(text);
+    case WireType::Float4: {
+      const std::optional<double> number = parse_float(trim(text));
+      return number ? std::optional(Value::float64(static_cast<float>(*number))) : std::nullopt;
+    }
     case WireType::Float8:
       return value_if(parse_float(trim(text)), Value::float64);
     case WireType::Bool:
-      return Value::boolean(text == "1" || equals_ignoring_case(text, "t") || equals_ignoring_case(text, "true"));
+      return value_if(parse_boolean(trim(text)), Value::boolean);
     case WireType::Date:
     case WireType::Timestamp: {
       const Value value = typed_as(Value::untyped(std::string(text)), arrow::Type::TIMESTAMP);
@@ -158,6 +170,20 @@ std::optional<Value> decode_binary(Bytes bytes, WireType type) {
   }
 }
 
+// As a cast to text writes it.
+std::string text_of(const Value& value) {
+  switch (value.kind()) {
+    case ValueKind::Date:
+      return date_text(value.as_int64());
+    case ValueKind::Timestamp:
+      return timestamp_text(value.as_int64(), TimePrecision::Exact);
+    case ValueKind::Binary:
+      return hex_text(value.as_bytes());
+    default:
+      return render_sql_expr(value);
+  }
+}
+
 // The text of a list, as `{"1",NULL}`. In binary it is the number of dimensions, flags, the type of the items, their
 // count and the first one's place; then the items, each behind its size, which is -1 for NULL. All numbers are u32.
 Result<Value> decode_list(MessageBody body) {
@@ -179,12 +205,8 @@ Result<Value> decode_list(MessageBody body) {
       continue;
     }
     const Value item = TRY(decode_parameter(TRY(body.bytes(size)), WireFormat::Binary, type, 0));
-    const std::string written = item.kind() == ValueKind::Timestamp
-                                    ? timestamp_text(item.as_int64(), TimePrecision::Exact)
-                                : item.kind() == ValueKind::Date ? date_text(item.as_int64())
-                                                                 : render_sql_expr(item);
     text += '"';
-    for (const char letter : written) {
+    for (const char letter : text_of(item)) {
       if (letter == '"' || letter == '\\') text += '\\';
       text += letter;
     }
@@ -250,9 +272,7 @@ Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, si
 Result<Value> cast_parameter(const Value& value, WireType type) {
   if (value.is_null()) return typed_null(type);
   if (value.kind() == ValueKind::String) return value_of_text(value.as_bytes(), type);
-  const bool to_float = type == WireType::Float4 || type == WireType::Float8;
-  if (value.is_signed() && to_float) return Value::float64(static_cast<double>(value.as_int64()));
-  return is_text_type(type) ? Value::string(render_sql_expr(value)) : value;
+  return value_of_text(text_of(value), type);
 }
 
 }  // namespace corvane

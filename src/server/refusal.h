@@ -44,8 +44,18 @@ constexpr ErrorKind kind_of(SqlState state) {
 
 Failure refuse(SqlState state, const auto&... pieces) { return fail(kind_of(state), pieces...); }
 
-// Every failure of a statement in the engine has the same, unless the client itself has cancelled it.
+// By what the engine says of it, at once or at COMMIT. Drivers raise an error of its own for a violated constraint.
+inline constexpr std::pair<std::string_view, std::string_view> kViolations[] = {
+    {"UNIQUE constraint violated", "23505"},      {"PRIMARY KEY constraint violated", "23505"},
+    {"FOREIGN KEY constraint violated", "23503"}, {"NOT NULL constraint violated", "23502"},
+    {"CHECK constraint violated", "23514"},
+};
+
+// Every other failure of a statement in the engine has the same, unless the client itself has cancelled it.
 inline std::string_view sqlstate_of(const Error& error) {
+  for (const auto& [words, state] : kViolations) {
+    if (error.message.contains(words)) return state;
+  }
   if (error.kind == ErrorKind::Interrupted) return "57014";
   const uint8_t kind = std::to_underlying(error.kind);
   return kind < kFirstRefusal ? "42000" : kSqlStates[kind - kFirstRefusal];

@@ -216,6 +216,15 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
 }
 
 [[gnu::noinline]] void parse_is_null(SqlParser& parser, SqlExpr& out) {
+  if (parser.is_for_client() && !without_parentheses(out).is<expr::Column>()) {
+    parser.push_down(1);
+    const bool negated = parser.accept(Not);
+    expr::Function call{"NVL2"};
+    call.args.push_back(std::move(out));
+    for (const bool answer : {negated, !negated}) call.args.push_back(expr::Literal{Value::boolean(answer)});
+    out = std::move(call);
+    return parser.expect(Null);
+  }
   std::string column = take_column(parser, out, "IS NULL");
   out.kind.emplace<expr::IsNull>(std::move(column), parser.accept(Not));
   parser.expect(Null);

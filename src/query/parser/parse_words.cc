@@ -113,7 +113,7 @@ Value parse_literal_value(SqlParser& parser) {
     case FloatLit:
       return float_value(parser, token);
     case StringLit:
-      return Value::string(token.unescaped());
+      return parser.is_for_client() ? Value::untyped(token.unescaped()) : Value::string(token.unescaped());
     case Parameter:
       return parser.parameter(token);
     case LBracket:

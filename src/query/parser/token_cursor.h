@@ -42,7 +42,8 @@ class SqlParser {
     if (!accept(kind)) fail_expecting(kind);
   }
 
-  // Whether tables may be defined as PostgreSQL's clients write it.
+  // Whether the text is that of a PostgreSQL client. Tables may then be defined as there, and a text in quotes takes the
+  // type of its place, as one does that the client binds.
   bool is_for_client() const { return is_for_client_; }
 
   // What a token of the kind `Parameter` stands for.

@@ -142,7 +142,9 @@ def test_parameters(server):
             ("d LIKE '%%' || %s::VARCHAR || '7%%'", "0"),
             ("a = ANY(%s)", [9, None]),
             ("NOT a = ANY(%s::BIGINT[])", []),
-            ("d = ANY(%s)", ['a,"\\', "007"]),
+            ("d = ANY(%s)", ['a,"\\', "{x}", "007"]),
+            ("a = ANY(ARRAY[%s, -1])", 9),  # as psycopg2 writes a list
+            ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         binary = "SELECT a FROM p WHERE a = ANY(%b) AND f = ANY(%b) AND d = ANY(%b) AND b = ANY(%b)"
@@ -170,6 +172,48 @@ def test_parameters(server):
         assert ask("SELECT a FROM p WHERE FUZZY_MATCH(%s)", "foxx") == [(1,)]
         assert ask("SELECT a FROM p WHERE MATCH(%s)", "nothing') OR (a = a") == []
         assert ask("SELECT a FROM p WHERE MATCH(%s)", None) == []
+
+
+DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
+
+
+@pytest.mark.parametrize(
+    ("kind", "written", "value", "stored"),
+    [
+        ("BOOLEAN", "%s", "yes", True),
+        ("BOOLEAN", "%s::boolean", "off", False),
+        ("BOOLEAN", "CAST(%s AS BOOLEAN)", "on", True),
+        ("BOOLEAN", "%s::boolean", "banana", None),
+        ("BOOLEAN", "'on'", None, True),
+        ("BOOLEAN", "'2024-03-01'::boolean", None, None),
+        ("BIGINT", "%s::int", 2.0, 2),
+        ("BIGINT", "%s::int", 2.7, None),
+        ("BIGINT", "%s::int", 1 << 40, None),
+        ("BIGINT", "%s::bigint", NOON, None),
+        ("DOUBLE PRECISION", "'-Infinity'", None, float("-inf")),
+        ("DOUBLE PRECISION", "0.1::real", None, 0.10000000149011612),
+        ("TEXT", "%s::text", NOON, "2024-03-01 12:00:00"),
+        ("TEXT", "%s::varchar", b"\x00\xff", r"\x00ff"),
+        ("TEXT", "'007'", None, "007"),
+        ("DATE", "%s::date", NOON, DAY),
+        ("BYTEA", r"'\x00ff'", None, b"\x00\xff"),
+        ("TIMESTAMP", "%s::timestamp", DAY, datetime.datetime(2024, 3, 1)),
+        ("TIMESTAMP", "%s", "2024-03-01 12:00:00+02", NOON),
+        ("TIMESTAMP", "'2024-03-01 12:00:00+02'", None, NOON),
+        ("TIMESTAMP", "'2024-03-01 14:00:00+02'::timestamptz", None, NOON),
+    ],
+)
+def test_a_value_is_what_its_type_says_or_refused(server, kind, written, value, stored):
+    with connect(server, autocommit=True) as connection:
+        connection.execute(f"DROP TABLE IF EXISTS one; CREATE TABLE one (x {kind})")
+        insert = f"INSERT INTO one VALUES ({written})", None if value is None else [value]
+        if stored is None:
+            with pytest.raises(psycopg.Error):
+                connection.execute(*insert)
+        else:
+            connection.execute(*insert)
+            assert connection.execute("SELECT x FROM one").fetchall() == [(stored,)]
+            assert connection.execute(f"SELECT COUNT(*) FROM one WHERE x = {written}", insert[1]).fetchone() == (1,)
 
 
 def test_transactions(server):
@@ -454,6 +498,37 @@ def test_catalogs(server, case):
         assert connection.execute("SELECT ARRAY(SELECT oid) FROM pg_policy").fetchall() == [] and len(refused) == 1
 
 
+def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE cities (name TEXT, pg_count BIGINT); INSERT INTO cities VALUES ('Oslo,A', 1)")
+        connection.execute("CREATE VIEW pg_cities AS SELECT name FROM cities")
+        for query, answer in [
+            ("SELECT lower(name), current_database() FROM cities", ("oslo,a", "corvane")),
+            ("SELECT SPLIT(name, ',')[1], version() FROM cities", ("A", "PostgreSQL 15.0 (Corvane)")),
+            ("SELECT lower('ABC'), current_schema", ("abc", "public")),
+            ("SELECT name FROM pg_cities", ("Oslo,A",)),
+            ("SELECT name FROM cities WHERE current_database() IS NOT NULL AND NOT lower(name) IS NULL", ("Oslo,A",)),
+        ]:
+            assert connection.execute(query).fetchall() == [answer]
+        # As pgjdbc asks for primary keys: the engine can't read it, but there are none.
+        keys = "SELECT k.n FROM (SELECT (f(i.indkey)).n FROM pg_class c JOIN pg_index i ON i.indrelid = c.oid) k"
+        assert connection.execute(keys).fetchall() == []
+        for refused in (
+            keys.replace("JOIN", "LEFT JOIN"),
+            "SELECT COUNT(*) FILTER (WHERE pg_count > 0) FROM cities",
+            "SELECT COUNT(*), ARRAY(SELECT oid) FROM pg_policy",
+            "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",
+            "WITH w AS (SELECT pid FROM pg_stat_activity) DELETE FROM cities WHERE pg_count NOT IN (SELECT pid FROM w)",
+        ):
+            with pytest.raises(psycopg.Error):
+                connection.execute(refused)
+
+        oid = connection.execute("SELECT oid FROM pg_class WHERE relname = 'cities'").fetchone()
+        connection.execute("CREATE TABLE another (n BIGINT)")
+        columns = connection.execute("SELECT attname FROM pg_attribute WHERE attrelid = %s AND attnum > 1", oid)
+        assert columns.fetchall() == [("name",), ("pg_count",)]
+
+
 def test_empty_catalogs(server):
     with connect(server, autocommit=True) as connection:
         for query in ("SELECT * FROM pg_index", "SELECT * FROM pg_catalog.pg_index AS i"):
@@ -507,6 +582,13 @@ def test_definitions(server):
             with pytest.raises(psycopg.Error, match="constraint violated"):
                 connection.execute(insert, [*row[:place], value, *row[place + 1 :]])
         assert connection.execute("SELECT id, code, size FROM defined").fetchall() == [(1, "ab", 1.5)]
+        fallbacks = "n BIGINT DEFAULT '5', b BOOLEAN DEFAULT 'yes', d DATE DEFAULT '2024-03-01', s TEXT DEFAULT '07'"
+        connection.execute(f"CREATE TABLE fallbacks (x BIGINT, {fallbacks}, CHECK (x > CAST('2' AS INT)))")
+        for x in (3, 4):
+            connection.execute("INSERT INTO fallbacks (x) VALUES (%s)", [x])
+        with pytest.raises(psycopg.errors.CheckViolation):
+            connection.execute("INSERT INTO fallbacks (x) VALUES (2)")
+        assert connection.execute("SELECT n, b, d, s FROM fallbacks").fetchall() == 2 * [(5, True, DAY, "07")]
         for refused in (
             "CREATE TABLE refused (a BIGINT, b BIGINT, PRIMARY KEY (a, b))",
             "CREATE TABLE refused (a BIGINT, PRIMARY KEY (b))",

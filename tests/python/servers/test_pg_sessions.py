@@ -48,6 +48,11 @@ def test_statements_of_one_group_happen_together(server):
         with pytest.raises(psycopg.Error):
             connection.execute("INSERT INTO grouped VALUES (3); INSERT INTO grouped VALUES (3)")
         assert count() == 3
+        # psycopg closes its statement behind the last Execute; an error has to come before that.
+        for _ in range(3):
+            with pytest.raises(psycopg.errors.UniqueViolation):
+                connection.cursor().executemany(insert, [(1,)])
+            assert connection.execute("SELECT COUNT(*) FROM grouped", prepare=True).fetchone() == (3,)
 
     async def work():
         connection = await asyncpg.connect(**ADDRESS, port=server.port)
@@ -96,10 +101,44 @@ def test_modes_of_transactions(server):
         for refused in ("SET TRANSACTION READ ONLY", "COMMIT AND CHAIN", "BEGIN SOMETIMES", "BEGIN READ ONLY,"):
             assert refusal(connection, refused) in ("25P01", "42601")
 
-    for options in ("-c default_transaction_read_only=on", "--default_transaction_read_only=1 -c a=b\\ c"):
+    for options in (
+        "-c default_transaction_read_only=on",
+        "--default_transaction_read_only=1 -c application_name=b\\ c",
+    ):
         with connect(server, options=options) as connection:
             assert refusal(connection, "INSERT INTO modes VALUES (1)") == "25006"
             assert connection.execute("SHOW transaction_read_only").fetchone() == ("on",)
+
+
+def test_settings(server):
+    """What a client sets is what holds, or it is refused."""
+    with connect(server) as connection:
+        for setting in (
+            """search_path TO "$user", public""",
+            "TIME ZONE 'UTC'",
+            "datestyle TO 'ISO, MDY'",
+            "statement_timeout = 0",
+            "client_encoding TO 'utf-8'",
+            "work_mem = '64MB'",
+            "search_path TO DEFAULT",
+        ):
+            connection.execute(f"SET {setting}")
+        for setting in (
+            "search_path TO tenant_a",
+            "LOCAL search_path = tenant_a, public",
+            "TIME ZONE 'Europe/Oslo'",
+            "timezone TO '+02'",
+            "datestyle TO German",
+            "statement_timeout TO '5s'",
+            "client_encoding TO latin1",
+            "ROLE reader",
+            "app.tenant = '5'",
+        ):
+            assert refusal(connection, f"SET {setting}") == "0A000"
+        assert connection.execute("SHOW TIME ZONE").fetchone() == ("UTC",)
+    for options in ("-c search_path=tenant_a", "-c TimeZone=Europe/Oslo"):
+        with pytest.raises(psycopg.OperationalError, match="cannot be set"):
+            connect(server, options=options)
 
 
 def test_a_session_goes_back_to_its_start(server):
@@ -137,6 +176,25 @@ def test_times_as_clients_send_them(server):
         found = connection.execute("SELECT day, at FROM times WHERE day = %s", given[:1]).fetchall()
         assert found == [(time.date(), time), (time.date(), None)]
         assert connection.execute("SELECT COUNT(*) FROM times WHERE at = %s", given[1:]).fetchone() == (1,)
+
+
+def test_types_hold_behind_a_pooler(server):
+    """There a statement is described over one connection, and runs over another."""
+
+    async def work():
+        connection = await asyncpg.connect(**ADDRESS, port=server.port, statement_cache_size=0)
+        await connection.execute('CREATE TABLE pooled (zip BIGINT, "home.zip" TEXT, "ZIP" TEXT)')
+        await connection.execute("INSERT INTO pooled VALUES ($1, $2, $3)", 5, "00123", "007")
+        insert = 'INSERT INTO pooled ("ZIP", "home.zip", zip) VALUES ($1, $2, $3)'
+        await connection.execute(insert, "007", "00123", 5)
+        assert await connection.fetch("SELECT * EXCLUDE (_id) FROM pooled") == 2 * [(5, "00123", "007")]
+        assert await connection.fetchval("SELECT COALESCE(NULLIF(zip, 5), $1) FROM pooled", "6") == 6
+        for query in ("SELECT COALESCE(NULLIF(zip, 5), $1) FROM pooled", "SELECT MIN($1) FROM pooled"):
+            with pytest.raises(asyncpg.PostgresError):
+                await connection.fetchval(query, "unknown!")
+        await connection.close()
+
+    asyncio.run(asyncio.wait_for(work(), 60))
 
 
 def test_a_client_knows_what_it_was_told(server):

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/calendar.h"
+#include "data/text_value.h"
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/context/table_names.h"
 #include "storage/engine/database.h"
@@ -34,8 +35,10 @@ Result<ColumnConstraints> constraints_of(const ColumnDef& column) {
         [&](const constraint::Default& given) -> Status {
           using enum ValueKind;
           constexpr std::array kStorable = {Null, Int64, Float64, Bool, String, Timestamp, Date};
-          if (std::ranges::count(kStorable, given.value.kind()) > 0) return set_default(given.value);
-          return unsupported("DEFAULT of column '", column.name, "' cannot be a ", given.value.kind_name());
+          // Where it is stored, nothing tells a text that takes the type of its place.
+          const Value value = typed_as(given.value, info(column_type_of(column.data_type)).arrow_id);
+          if (std::ranges::count(kStorable, value.kind()) > 0) return set_default(value);
+          return unsupported("DEFAULT of column '", column.name, "' cannot be a ", value.kind_name());
         },
         [&](const constraint::DefaultFunction& given) { return set_default(given.kind); },
         [&](const constraint::Check& given) -> Status {
