@@ -307,7 +307,12 @@ Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted) {
   if (arrow::is_nested(id)) return written_texts(*array, TRY(json_writer(array)));
   if (arrow::is_decimal(id)) {
     if (type->id() == Id::DOUBLE) return decimals_as_floats(*array);
-    if (type->id() == Id::STRING) return written_texts(*array, TRY(scalar_writer(array)));
+    if (type->id() == Id::STRING) {
+      return written_texts(*array, [&](std::string& out, int64_t row) -> Status {
+        out += number_text(formatted(*array, row));
+        return {};
+      });
+    }
     const int scale = static_cast<const arrow::DecimalType&>(*array->type()).scale();
     return cast(TRY(cast(array, arrow::decimal128(38, scale))), type);
   }

@@ -130,12 +130,28 @@ std::string without_exponent(std::string_view number) {
   return digits.append(place - digits.size(), '0');
 }
 
+std::string number_text(std::string_view number) {
+  std::string text = without_exponent(number);
+  if (!text.contains('.') || text.find_first_of("eE") != text.npos) return text;
+  text.erase(text.find_last_not_of('0') + 1);
+  if (text.ends_with('.')) text.pop_back();
+  return text;
+}
+
 Value written_number(std::string_view text, double number) {
   constexpr ptrdiff_t kDigitsOfFloat = 15;
   const std::string_view digits = text.substr(0, text.find_first_of("eE"));
   const size_t first = std::min(digits.find_first_of("123456789"), digits.size());
   const bool is_short = std::ranges::count_if(digits.substr(first), is_digit) <= kDigitsOfFloat;
-  return is_short || !std::isfinite(number) ? Value::float64(number) : Value::decimal(without_exponent(text));
+  const bool is_float = std::isfinite(number) ? is_short : first == digits.size();  // else beyond the range of any
+  return is_float ? Value::float64(number) : Value::decimal(number_text(text));
+}
+
+Value without_digits(const Value& decimal) {
+  constexpr int64_t kMostExact = int64_t{1} << 53;
+  const Value number = as_number(decimal);
+  const bool is_exact = number.is_signed() && number.as_int64() >= -kMostExact && number.as_int64() <= kMostExact;
+  return is_exact ? Value::float64(number.as_int64()) : number;
 }
 
 Value typed_as(const Value& value, arrow::Type::type type) {

@@ -24,14 +24,19 @@ std::optional<bool> parse_boolean(std::string_view text);
 // `\x01ff`, or the older form in which `\\` is a backslash and `\001` a byte in octal.
 std::optional<std::string> parse_bytes(std::string_view text);
 
-// A number with its exponent written out: "1.5E-3" as "0.0015". One beyond any float's range stays as it is.
+// A number with its exponent written out: "1.50E-3" as "0.00150". One beyond any float's range stays as it is.
 std::string without_exponent(std::string_view number);
+// The one text of a number that becomes a text: without zeros at its end either, as a float is written.
+std::string number_text(std::string_view number);
 
 // The kind of what the value stands for: a decimal is a number.
 inline ValueKind natural_kind(const Value& value) { return value.is_decimal() ? ValueKind::Float64 : value.kind(); }
 
 // A number as it is written: a float, or a decimal if it has more digits than any float keeps.
 Value written_number(std::string_view text, double number);
+
+// What a decimal is in an expression: a float, or an integer that no float holds. Other digits don't change its type.
+Value without_digits(const Value& decimal);
 
 // An untyped text or a decimal as a place of `type` reads it: '8' is 8, 't' is true. Where a float may stand, so may an
 // integer. Any other value, and a text that is no such value, stay as they are.

@@ -3,6 +3,7 @@
 #include "base/functional.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "data/text_value.h"
 
 namespace corvane {
 namespace {
@@ -69,6 +70,7 @@ std::string Value::debug_text() const {
 
 void Value::serialize_json(std::string& out) const {
   if (is_null()) return append_json_string(out, kind_name());
+  if (is_decimal()) return without_digits(*this).serialize_json(out);
   append_json_string(out += '{', kind_name());
   append_payload(out += ':', *this, kTaggedForm);
   out += '}';

@@ -86,8 +86,8 @@ constexpr Hint kHints[] = {
     {"FUNCTION: VAR",
      "write SUM(POW(x - mean, 2)) / NULLIF(COUNT(x) - 1, 0) FROM (SELECT x, AVG(x) OVER () AS mean FROM t) q"},
     {"FUNCTION: CORR",
-     "write SUM((a - ma) * (b - mb)) / SQRT(SUM(POW(a - ma, 2)) * SUM(POW(b - mb, 2))), where a subquery gives the "
-     "means: AVG(a) OVER () AS ma"},
+     "write SUM((a - ma) * (b - mb)) / SQRT(SUM(POW(a - ma, 2)) * SUM(POW(b - mb, 2))), where a subquery of the "
+     "rows that have both, WHERE a IS NOT NULL AND b IS NOT NULL, gives the means: AVG(a) OVER () AS ma"},
     {"(DISTINCT (", "write SELECT COUNT(*) FROM (SELECT DISTINCT a, b FROM t) q"},
     {"EXPRESSION IN GROUP BY", "write the names of the columns"},
     {"FUNCTION: ROLLUP", "write GROUP BY a, b WITH ROLLUP"},
@@ -123,10 +123,12 @@ constexpr Hint kHints[] = {
     {"COLUMN 'EXPR' DOES NOT EXIST", "INSERT OVERWRITE finds columns by name: write n + 1 AS n"},
     {"EXPECTED LITERAL VALUE", "a text stands in single quotes; for other expressions write INSERT INTO t SELECT ..."},
     {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t SELECT 1 + 1"},
+    {"INSERT OR IGNORE", "write INSERT ... ON CONFLICT (id) DO NOTHING"},
     {"INSERT OR ", "write INSERT ... ON CONFLICT (id) DO UPDATE SET n = EXCLUDED.n"},
-    {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
     {"EXPECTED SQL STATEMENT (NEAR: % ON CONFLICT ",
-     "write BEGIN; DELETE FROM t WHERE id IN (SELECT id FROM u); INSERT INTO t SELECT ... FROM u; COMMIT"},
+     "to keep the rows that are there, write INSERT INTO t SELECT ... FROM u WHERE NOT EXISTS (SELECT 1 FROM t WHERE "
+     "t.id = u.id); to replace them, begin with DELETE FROM t WHERE id IN (SELECT id FROM u), in one transaction"},
+    {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
     {"HIVE MULTI-TABLE FROM", "begin a query with SELECT; an UPDATE takes WHERE id IN (SELECT ...) in place of FROM"},
     {"DELETE FROM % USING ", "write DELETE FROM t WHERE id IN (SELECT ...)"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},

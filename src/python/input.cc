@@ -12,6 +12,14 @@ void check(const arrow::Status& status) {
     raise_error(from_arrow(status).error(), Work::Storage);
 }
 
+constexpr auto kUnknownTypes = [](std::string_view) { return std::optional<ColumnType>(); };
+
+// What a sequence is in a column of `type`, if that decides, and else `otherwise`.
+Sequences sequences_in(std::optional<ColumnType> type, Sequences otherwise) {
+  if (type == ColumnType::Blob) return Sequences::OwnBytes;
+  return type && is_vector(*type) && otherwise == Sequences::Bytes ? Sequences::Arrays : otherwise;
+}
+
 // Collects the cells of a column: in an array while they are of one kind, else one by one.
 class ColumnBuilder {
  public:
@@ -133,7 +141,8 @@ bool is_plain(const Value& cell) {
 // The columns that a list of dicts has shown so far.
 class RowCollector {
  public:
-  RowCollector(int64_t expected_rows, Sequences sequences) : expected_rows_(expected_rows), sequences_(sequences) {}
+  RowCollector(int64_t expected_rows, Sequences sequences, TypeOfColumn type_of)
+      : expected_rows_(expected_rows), sequences_(sequences), type_of_(type_of) {}
 
   // Answers whether the row is plain: it has cells, and all are numbers, texts or booleans.
   bool add(const nb::dict& row) {
@@ -148,7 +157,10 @@ class RowCollector {
       fill_omitted(column);
       ++cells;
       if (column.cells.append_plain(value.ptr())) return void(++plain_cells);
-      Value cell = value_of(value, sequences_);
+      Value cell = value_of(value, [&] {
+        if (!column.sequences) column.sequences = sequences_in(type_of_(column.name), sequences_);
+        return *column.sequences;
+      });
       plain_cells += is_plain(cell);
       column.cells.append(std::move(cell));
     });
@@ -171,7 +183,8 @@ class RowCollector {
     nb::object key;
     std::string_view name;  // of `key`
     ColumnBuilder cells;
-    Selection omitted;
+    Selection omitted = {};
+    std::optional<Sequences> sequences = {};  // once one has been met
   };
 
   size_t find_column(nb::handle key, size_t likely) {
@@ -191,14 +204,15 @@ class RowCollector {
 
   int64_t expected_rows_;
   Sequences sequences_;
+  TypeOfColumn type_of_;
   int64_t row_count_ = 0;
   std::vector<Column> columns_;
   std::unordered_map<std::string_view, size_t> positions_;
 };
 
-std::optional<ColumnBatch> collect_rows(const nb::list& rows, bool only_plain) {
+std::optional<ColumnBatch> collect_rows(const nb::list& rows, bool only_plain, TypeOfColumn type_of) {
   const Py_ssize_t count = PyList_GET_SIZE(rows.ptr());
-  RowCollector collector(count, only_plain ? Sequences::UncheckedVectors : Sequences::Vectors);
+  RowCollector collector(count, only_plain ? Sequences::UncheckedVectors : Sequences::Vectors, type_of);
   for (Py_ssize_t row = 0; row < count; ++row) {
     if (!collector.add(read<nb::dict>(PyList_GET_ITEM(rows.ptr(), row))) && only_plain) return std::nullopt;
     if (PyList_GET_SIZE(rows.ptr()) != count) raise(PyExc_RuntimeError, "list changed size during iteration");
@@ -210,7 +224,7 @@ std::optional<ColumnBatch> collect_rows(const nb::list& rows, bool only_plain) {
 Value vector_cell(nb::handle item, std::string_view name, const ColumnBuilder& column) {
   const auto refuse = [&](const auto&... why) { raise(PyExc_ValueError, "Vector column '", name, "' ", why...); };
   const bool is_array = is_ndarray(item);
-  std::optional<std::string> floats = is_array ? floats_of_array(item) : floats_of_list(item);
+  std::optional<std::string> floats = is_array ? floats_of_array(item) : floats_of_sequence(item);
   if (!floats) refuse("contains a non-numeric value");
   if (floats->empty() || !all_finite(*floats)) {
     refuse("must contain ", is_array          ? "non-empty finite vectors"
@@ -224,21 +238,27 @@ Value vector_cell(nb::handle item, std::string_view name, const ColumnBuilder& c
   return Value::fixed_list(std::move(*floats));
 }
 
-Value column_cell(nb::handle item, std::string_view name, const ColumnBuilder& column) {
-  const bool is_binary = column.kind() == ValueKind::Binary;
-  if (!is_binary && (PyList_Check(item.ptr()) || PyTuple_Check(item.ptr()) || is_ndarray(item))) {
-    return vector_cell(item, name, column);
-  }
-  std::optional<Value> value = supported_value(item, is_binary ? Sequences::Bytes : Sequences::Vectors);
+Value column_cell(nb::handle item, std::string_view name, const ColumnBuilder& column,
+                  FunctionRef<std::optional<ColumnType>()> type) {
+  const auto sequences = [&] {
+    const std::optional<ColumnType> known = type();
+    const bool holds_bytes = column.kind() == ValueKind::Binary && !(known && is_vector(*known));
+    return sequences_in(known, holds_bytes ? Sequences::Bytes : Sequences::Vectors);
+  };
+  const bool may_be_vector = PyList_Check(item.ptr()) || PyTuple_Check(item.ptr()) || is_ndarray(item);
+  if (may_be_vector && sequences() == Sequences::Vectors) return vector_cell(item, name, column);
+  std::optional<Value> value = supported_value(item, sequences);
   if (!value) raise_unsupported(item, concat(" (column '", name, "', row ", column.size(), ")"));
   return std::move(*value);
 }
 
-InputCells cells_of_list(const nb::list& list, std::string_view name, int64_t rows) {
+InputCells cells_of_list(const nb::list& list, std::string_view name, int64_t rows, TypeOfColumn type_of) {
   ColumnBuilder column(rows);
+  std::optional<std::optional<ColumnType>> type;  // once it matters
+  const auto known_type = [&] { return type ? *type : type.emplace(type_of(name)); };
   while (PyList_GET_SIZE(list.ptr()) == rows && column.size() < rows) {
     PyObject* item = PyList_GET_ITEM(list.ptr(), column.size());
-    if (!column.append_plain(item)) column.append(column_cell(nb::borrow(item), name, column));
+    if (!column.append_plain(item)) column.append(column_cell(nb::borrow(item), name, column, known_type));
   }
   if (PyList_GET_SIZE(list.ptr()) != rows) raise(PyExc_RuntimeError, "list changed size during iteration");
   return column.finish();
@@ -256,32 +276,32 @@ void for_each_entry(const nb::dict& dict, FunctionRef<void(nb::handle, nb::handl
   }
 }
 
-ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences) {
+ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences, TypeOfColumn type_of) {
   ColumnBatch batch{1};
   batch.columns.reserve(row.size());
   for_each_entry(row, [&](nb::handle key, nb::handle value) {
     const auto name = read<std::string_view>(key);
     if (name == kIdColumn) return;
     std::vector<Value> cells;
-    cells.push_back(value_of(value, sequences));
+    cells.push_back(value_of(value, [&] { return sequences_in(type_of(name), sequences); }));
     batch.columns.push_back({std::string(name), std::move(cells)});
   });
   return batch;
 }
 
-ColumnBatch batch_of_rows(const nb::list& rows) { return *collect_rows(rows, false); }
+ColumnBatch batch_of_rows(const nb::list& rows, TypeOfColumn type_of) { return *collect_rows(rows, false, type_of); }
 
-std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows) { return collect_rows(rows, true); }
+std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows) { return collect_rows(rows, true, kUnknownTypes); }
 
 std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row) {
-  ColumnBatch batch = batch_of_row(row, Sequences::UncheckedVectors);
+  ColumnBatch batch = batch_of_row(row, Sequences::UncheckedVectors, kUnknownTypes);
   for (const InputColumn& column : batch.columns) {
     if (!is_plain(std::get<std::vector<Value>>(column.cells)[0])) return std::nullopt;
   }
   return batch;
 }
 
-ColumnBatch batch_of_columns(const nb::dict& columns) {
+ColumnBatch batch_of_columns(const nb::dict& columns, TypeOfColumn type_of) {
   ColumnBatch batch;
   std::vector<nb::list> lists;
   for_each_entry(columns, [&](nb::handle key, nb::handle list) {
@@ -298,7 +318,7 @@ ColumnBatch batch_of_columns(const nb::dict& columns) {
           lists[i].size(), " rows, expected ", batch.row_count);
   }
   for (size_t i = 0; i < lists.size(); ++i) {
-    batch.columns[i].cells = cells_of_list(lists[i], batch.columns[i].name, batch.row_count);
+    batch.columns[i].cells = cells_of_list(lists[i], batch.columns[i].name, batch.row_count, type_of);
   }
   return batch;
 }

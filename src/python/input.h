@@ -7,14 +7,17 @@
 
 namespace corvane {
 
+// What a column of the table holds; nothing if it lacks the column.
+using TypeOfColumn = FunctionRef<std::optional<ColumnType>(std::string_view name)>;
+
 // Calls `visit(key, value)` for the entries of a dict, which it owns meanwhile. RuntimeError if the dict changes.
 void for_each_entry(const nb::dict& dict, FunctionRef<void(nb::handle key, nb::handle value)> visit);
 
-// One row; its cells are `Value`s.
-ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences);
+// One row; its cells are `Value`s. `sequences` counts where the type of the column doesn't decide.
+ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences, TypeOfColumn type_of);
 
 // A list of dicts. Columns stand in the order of their first appearance.
-ColumnBatch batch_of_rows(const nb::list& rows);
+ColumnBatch batch_of_rows(const nb::list& rows, TypeOfColumn type_of);
 
 // Fast conversions for rows of numbers, texts and booleans alone. They return nothing if a row has any other cell, or
 // if a row of the list has none.
@@ -22,6 +25,6 @@ std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row);
 std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows);
 
 // A dict of lists of one length.
-ColumnBatch batch_of_columns(const nb::dict& columns);
+ColumnBatch batch_of_columns(const nb::dict& columns, TypeOfColumn type_of);
 
 }  // namespace corvane

@@ -53,23 +53,76 @@ std::optional<Value> number_value(nb::handle object) {
   return number ? std::optional(Value::float64(*number)) : std::nullopt;
 }
 
+// Calls `add` for the items of a sequence until it returns false, and returns whether it never has.
+bool add_items(nb::handle sequence, auto add) {
+  PyObject* const items = sequence.ptr();
+  if (PyList_Check(items) || PyTuple_Check(items)) {
+    for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(items); ++i) {
+      if (!add(nb::handle(PySequence_Fast_GET_ITEM(items, i)))) return false;
+    }
+    return true;
+  }
+  // By its length, since iterating over an object that answers to every index never ends.
+  Py_ssize_t left = PySequence_Size(items);
+  if (left < 0) return forget_error(), false;
+  const nb::object iterator = attempt(PyObject_GetIter(items));
+  if (!iterator.is_valid()) return false;
+  for (; left > 0; --left) {
+    const nb::object item = nb::steal(PyIter_Next(iterator.ptr()));
+    if (!item.is_valid() && PyErr_Occurred()) return forget_error(), false;
+    if (!item.is_valid()) return true;
+    if (!add(nb::handle(item))) return false;
+  }
+  return true;
+}
+
+std::optional<std::string> bytes_of_sequence(nb::handle object) {
+  std::string bytes;
+  const bool are_bytes = add_items(object, [&](nb::handle item) {
+    const nb::object owned = nb::borrow(item), integer = attempt(PyNumber_Index(owned.ptr()));
+    int overflow;
+    const long byte = integer.is_valid() ? PyLong_AsLongAndOverflow(integer.ptr(), &overflow) : -1;
+    bytes += static_cast<char>(byte);
+    return byte >= 0 && byte <= UINT8_MAX;
+  });
+  return are_bytes ? std::optional(std::move(bytes)) : std::nullopt;
+}
+
+// The bytes in which the object keeps its items, row by row.
+std::optional<std::string> bytes_in_memory(nb::handle object) {
+  Py_buffer view;
+  if (PyObject_GetBuffer(object.ptr(), &view, PyBUF_FULL_RO) != 0) return forget_error(), std::nullopt;
+  const std::unique_ptr<Py_buffer, void (*)(Py_buffer*)> release(&view, PyBuffer_Release);
+  if (view.format && std::string_view(view.format).contains('O')) return std::nullopt;  // addresses of objects
+  std::string bytes(view.len, '\0');
+  if (PyBuffer_ToContiguous(bytes.data(), &view, view.len, 'C') != 0) return forget_error(), std::nullopt;
+  return bytes;
+}
+
+// Whether the object holds bytes and no numbers. NumPy's `void` would also read as a number if its bytes are digits.
+bool is_raw(nb::handle object) {
+  PyObject* plain = object.ptr();
+  return PyByteArray_Check(plain) || Py_TYPE(plain)->tp_name == std::string_view("numpy.void") ||
+         (PyMemoryView_Check(plain) && PyMemoryView_GET_BUFFER(plain)->itemsize == 1);
+}
+
 std::optional<Value> sequence_value(nb::handle object, Sequences sequences) {
-  if (sequences == Sequences::Bytes) {
-    if (auto bytes = bytes_of_sequence(object)) return Value::binary(std::move(*bytes));
+  const bool is_array = is_ndarray(object), may_be_any = sequences <= Sequences::UncheckedVectors;
+  if (sequences >= Sequences::Bytes) {
+    std::optional<std::string> bytes;
+    if (sequences == Sequences::OwnBytes) bytes = bytes_in_memory(object);
+    if (!bytes) bytes = bytes_of_sequence(object);
+    if (bytes) return Value::binary(std::move(*bytes));
+    if (sequences == Sequences::OwnBytes) return std::nullopt;
   }
   std::optional<std::string> floats;
-  if (is_ndarray(object)) floats = floats_of_array(object);
-  if (!floats && sequences != Sequences::Bytes) floats = floats_of_list(object);
-  if (floats) {
-    if (sequences == Sequences::Vectors && (floats->empty() || !all_finite(*floats))) {
-      raise(PyExc_ValueError, "vector must be non-empty and contain only finite values");
-    }
-    return Value::fixed_list(std::move(*floats));
+  if (is_array) floats = floats_of_array(object);
+  if (!floats && may_be_any) floats = floats_of_sequence(object);
+  if (!floats) return std::nullopt;
+  if (sequences == Sequences::Vectors && (floats->empty() || !all_finite(*floats))) {
+    raise(PyExc_ValueError, "vector must be non-empty and contain only finite values");
   }
-  if (sequences == Sequences::Vectors) {
-    if (auto bytes = bytes_of_sequence(object)) return Value::binary(std::move(*bytes));
-  }
-  return std::nullopt;
+  return Value::fixed_list(std::move(*floats));
 }
 
 }  // namespace
@@ -107,38 +160,15 @@ std::optional<std::string> floats_of_array(nb::handle object) {
   return bytes_of(step);
 }
 
-std::optional<std::string> floats_of_list(nb::handle object) {
-  PyObject* list = object.ptr();
-  if (!PyList_Check(list) && !PyTuple_Check(list)) return std::nullopt;
+std::optional<std::string> floats_of_sequence(nb::handle object) {
   std::string floats;
-  floats.reserve(PySequence_Fast_GET_SIZE(list) * sizeof(float));
-  for (Py_ssize_t i = 0; i < PySequence_Fast_GET_SIZE(list); ++i) {
-    PyObject* item = PySequence_Fast_GET_ITEM(list, i);
-    const auto number = PyFloat_CheckExact(item) ? PyFloat_AS_DOUBLE(item) : float_of(nb::borrow(item));
-    if (!number) return std::nullopt;
-    const auto narrow = static_cast<float>(*number);
+  const bool are_numbers = add_items(object, [&](nb::handle item) {
+    const auto number = PyFloat_CheckExact(item.ptr()) ? PyFloat_AS_DOUBLE(item.ptr()) : float_of(nb::borrow(item));
+    const auto narrow = static_cast<float>(number.value_or(0));
     floats.append(reinterpret_cast<const char*>(&narrow), sizeof narrow);
-  }
-  return floats;
-}
-
-std::optional<std::string> bytes_of_sequence(nb::handle object) {
-  PyObject* sequence = object.ptr();
-  if (PyByteArray_Check(sequence)) return std::string(PyByteArray_AS_STRING(sequence), PyByteArray_GET_SIZE(sequence));
-  if (PyUnicode_Check(sequence) || !PySequence_Check(sequence)) return std::nullopt;
-  // By its length, since iterating over an object that answers to every index never ends.
-  const Py_ssize_t size = PySequence_Size(sequence);
-  if (size < 0) return forget_error(), std::nullopt;
-  std::string bytes;
-  for (Py_ssize_t i = 0; i < size; ++i) {
-    nb::object item = attempt(PySequence_GetItem(sequence, i));
-    if (item.is_valid()) item = attempt(PyNumber_Index(item.ptr()));
-    int overflow;
-    const long byte = item.is_valid() ? PyLong_AsLongAndOverflow(item.ptr(), &overflow) : -1;
-    if (byte < 0 || byte > UINT8_MAX) return std::nullopt;
-    bytes += static_cast<char>(byte);
-  }
-  return bytes;
+    return number.has_value();
+  });
+  return are_numbers ? std::optional(std::move(floats)) : std::nullopt;
 }
 
 bool all_finite(std::string_view floats) {
@@ -155,7 +185,7 @@ void raise_unsupported(nb::handle object, std::string_view place) {
         "' for an Corvane column; convert it explicitly or pass None to store NULL", place);
 }
 
-std::optional<Value> supported_value(nb::handle object, Sequences sequences) {
+std::optional<Value> supported_value(nb::handle object, FunctionRef<Sequences()> sequences) {
   PyObject* plain = object.ptr();
   if (plain == Py_None) return Value();
   if (PyLong_CheckExact(plain)) return integer_value(object, object);
@@ -163,12 +193,15 @@ std::optional<Value> supported_value(nb::handle object, Sequences sequences) {
   // Before the protocols of numbers: NumPy's texts have a `__float__`, and "007" is to stay "007".
   if (PyUnicode_Check(plain)) return Value::string(std::string(text_of(object)));
   if (PyBytes_Check(plain)) return Value::binary(bytes_of(object));
+  if (is_raw(object)) {
+    if (auto bytes = bytes_in_memory(object)) return Value::binary(std::move(*bytes));
+  }
 
   if (auto number = number_value(object)) return number;
-  return sequence_value(object, sequences);
+  return PySequence_Check(plain) ? sequence_value(object, sequences()) : std::nullopt;
 }
 
-Value value_of(nb::handle object, Sequences sequences) {
+Value value_of(nb::handle object, FunctionRef<Sequences()> sequences) {
   std::optional<Value> value = supported_value(object, sequences);
   if (!value) raise_unsupported(object);
   return std::move(*value);

@@ -4,6 +4,7 @@
 // or call the database. So whoever reads owns the object meanwhile, and holds no lock.
 #pragma once
 
+#include "base/functional.h"
 #include "data/value.h"
 #include "python/errors.h"
 
@@ -25,27 +26,27 @@ inline std::string_view text_of(nb::handle text) {
 bool is_boolean(nb::handle object);
 bool is_ndarray(nb::handle object);
 
-// `floats_of_array` and `bytes_of_sequence` return `nullopt` for an object of another kind. The items of an array, or
-// of a list or tuple of numbers, as packed 32-bit floats.
+// The items of an array, or of another sequence of numbers, as packed 32-bit floats. `nullopt` for any other object.
 std::optional<std::string> floats_of_array(nb::handle object);
-std::optional<std::string> floats_of_list(nb::handle object);
-// The items of a sequence of integers from 0 to 255.
-std::optional<std::string> bytes_of_sequence(nb::handle object);
+std::optional<std::string> floats_of_sequence(nb::handle object);
 
 bool all_finite(std::string_view floats);
 
 [[noreturn]] void raise_unsupported(nb::handle object, std::string_view place = "");
 
-// The storing methods agree on all values but sequences.
+// What a sequence of numbers is, such as a list, an array or a column of a frame. Its numbers alone don't tell.
 enum class Sequences : uint8_t {
-  Vectors,           // an array, list or tuple is a vector, not empty and finite; other sequences may be bytes
-  UncheckedVectors,  // an array, list or tuple is a vector, whatever it holds
-  Bytes,             // any sequence of small integers is bytes; else only an array is a vector
+  Vectors,           // a vector, not empty and finite
+  UncheckedVectors,  // a vector, whatever it holds
+  Arrays,            // a vector if it is an array, else nothing
+  Bytes,             // bytes if all are integers from 0 to 255, else as for `Arrays`
+  OwnBytes,          // the bytes of an array as they lie in memory; else bytes or nothing
 };
 
-// Null, Bool, Int64, Float64, String, Binary or FixedList; nothing for an object of any other kind.
-std::optional<Value> supported_value(nb::handle object, Sequences sequences);
+// Null, Bool, Int64, Float64, String, Binary or FixedList; nothing for an object of any other kind. `sequences` is only
+// called for a sequence.
+std::optional<Value> supported_value(nb::handle object, FunctionRef<Sequences()> sequences);
 // The value of an object; ValueError where `supported_value` has none.
-Value value_of(nb::handle object, Sequences sequences);
+Value value_of(nb::handle object, FunctionRef<Sequences()> sequences);
 
 }  // namespace corvane

@@ -32,6 +32,12 @@ std::optional<Value> integer_of(std::string_view text) {
   return number && std::in_range<T>(*number) ? std::optional(Value::int64(*number)) : std::nullopt;
 }
 
+// As the same number is in the text of a statement.
+std::optional<Value> numeric_of(std::string_view text) {
+  const std::optional<double> number = parse_float(text);
+  return number ? std::optional(written_number(text, *number)) : std::nullopt;
+}
+
 std::optional<Value> parse_value(std::string_view text, WireType type) {
   switch (type) {
     case WireType::Int2:
@@ -61,7 +67,7 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
     case WireType::Bytea:
       return value_if(parse_bytes(text), Value::binary);
     case WireType::Numeric:
-      return parse_float(trim(text)) ? std::optional(Value::decimal(std::string(trim(text)))) : std::nullopt;
+      return numeric_of(trim(text));
     case WireType::Uuid:
       return uuid_of(std::string(text));
     case WireType::Unknown:
@@ -129,7 +135,7 @@ std::optional<Value> decimal_of(Bytes bytes) {
   for (int end = scale; end % 4 != 0; ++end) digits.pop_back();
   const size_t leading_zeros = std::min(digits.find_first_not_of('0'), digits.size());
   if (leading_zeros > 0) digits.erase(0, leading_zeros - !is_digit((digits + '.')[leading_zeros]));
-  return Value::decimal((number(2) == kNegative ? "-" : "") + digits);
+  return numeric_of((number(2) == kNegative ? "-" : "") + digits);
 }
 
 std::optional<Value> decode_binary(Bytes bytes, WireType type) {

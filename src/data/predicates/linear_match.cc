@@ -24,6 +24,7 @@ class Translation {
         if (left_.starts_with(']')) take(1);  // stands for itself
       } else if (in_class_ && left_.starts_with("[:")) {
         const size_t end = left_.find_first_not_of("abcdefghijklmnopqrstuvwxyz", 2);
+        has_category_ = true;
         is_known_ = is_ascii_ && end != std::string_view::npos && left_.substr(end).starts_with(":]");
         if (is_known_) take(end + 2);
       } else {
@@ -32,6 +33,8 @@ class Translation {
         take(1);
       }
     }
+    // Where case doesn't count, the matchers differ on what an upper-case letter is, and on some rare pairs of letters.
+    is_known_ &= !ignores_case_ || (is_ascii_ && !has_category_);
     return is_known_ ? std::optional(std::move(out_)) : std::nullopt;
   }
 
@@ -42,7 +45,7 @@ class Translation {
   }
 
   // Outside of classes: that no option such as (?x), and no kind of group or count, means something else.
-  bool reads_alike() const {
+  bool reads_alike() {
     const char next = left_.size() > 1 ? left_[1] : ' ';
     if (left_[0] == '{') return is_digit(next);
     if (left_[0] != '(' || next != '?') return true;
@@ -50,6 +53,7 @@ class Translation {
     if (group.starts_with("P<")) return true;
     if (group.starts_with('<')) return group.size() > 1 && is_letter(group[1]);
     const size_t end = group.find_first_not_of("is-");
+    ignores_case_ |= group.substr(0, end).contains('i');
     return end != std::string_view::npos && (group[end] == ':' || group[end] == ')');
   }
 
@@ -64,6 +68,7 @@ class Translation {
                                                                   : "";
     if (!set.empty()) return replace(set, letter < 'a');
     const bool is_category = left_.starts_with("\\p") || left_.starts_with("\\P");  // scripts may differ
+    has_category_ |= is_category;
     const bool is_short = !left_.substr(2).starts_with('{') || left_.substr(2).find('}') <= 3;
     const std::string_view same = in_class_ ? "tnrfax" : "tnrfaxAz", same_in_ascii = in_class_ ? "dwDW" : "dwDWbB";
     is_known_ = (!is_letter(letter) && !is_digit(letter) && static_cast<uint8_t>(letter) < 0x80) ||
@@ -83,6 +88,7 @@ class Translation {
   const bool is_ascii_;
   std::string out_;
   bool in_class_ = false, is_known_ = true;
+  bool ignores_case_ = false, has_category_ = false;
 };
 
 }  // namespace

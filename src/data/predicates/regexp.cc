@@ -59,6 +59,53 @@ Result<std::shared_ptr<pcre2_code>> compiled(std::string_view pattern, uint32_t 
   return std::shared_ptr<pcre2_code>(code, pcre2_code_free);
 }
 
+// How much of `text`, which begins with "(?", opens a group that is no more than a group, a look-around or a change of
+// the options i, m and s. 0 for any other.
+size_t size_of_opening(std::string_view text, bool allows_m) {
+  for (const std::string_view known : {"(?:", "(?=", "(?!", "(?<=", "(?<!"}) {
+    if (text.starts_with(known)) return known.size();
+  }
+  if (text.starts_with("(?<") || text.starts_with("(?P<")) return text.find('>') + 1;
+  const size_t end = text.find_first_not_of(allows_m ? "ims-" : "is-", 2);
+  return end != std::string_view::npos && (text[end] == ':' || text[end] == ')') ? end + 1 : 0;
+}
+
+// Whether the slow matcher finds the same with `pattern`, which has been compiled. It gives an atomic group and a
+// possessive repetition the longest match and not the first, and has no references back. In a text that ends with a
+// line break it takes no `$` for the end of a line.
+bool is_regular(std::string_view pattern, bool ends_line) {
+  bool in_class = false, repeats = false;
+  for (size_t size; !pattern.empty(); pattern.remove_prefix(std::min(size, pattern.size()))) {
+    const char letter = pattern[0];
+    const bool has_repeated = std::exchange(repeats, false);
+    size = 1;
+    if (letter == '\\') {
+      const char escaped = pattern.size() > 1 ? pattern[1] : '0';
+      const bool is_word = is_letter(escaped) || is_digit(escaped);
+      if (is_word && !std::string_view("tnrfaxdwsDWSbBAzZpPhHvV").contains(escaped)) return false;
+      const bool has_braces = std::string_view("xpP").contains(escaped) && pattern.substr(2).starts_with('{');
+      size = has_braces ? pattern.find('}') + 1 : 2;
+    } else if (in_class) {
+      const size_t end = pattern.starts_with("[:") ? pattern.find_first_not_of("^abcdefghijklmnopqrstuvwxyz", 2) : 0;
+      if (end > 0 && end < pattern.size() && pattern.substr(end).starts_with(":]")) size = end + 2;
+      in_class = letter != ']';
+    } else if (letter == '[') {
+      in_class = true;
+      size = pattern.starts_with("[^") ? 2 : 1;
+      if (pattern.substr(size).starts_with(']')) ++size;  // stands for itself
+    } else if (pattern.starts_with("(*")) {
+      return false;
+    } else if (pattern.starts_with("(?")) {
+      size = size_of_opening(pattern, !ends_line);
+      if (size == 0) return false;
+    } else {
+      if (has_repeated && letter == '+') return false;
+      repeats = std::string_view("*+?}").contains(letter);
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 Result<Regexp> Regexp::compile(std::string_view pattern) {
@@ -97,6 +144,8 @@ std::optional<bool> RegexpSearch::match_linearly() {
   if (!std::exchange(has_linear_patterns_, true)) {
     for (const bool is_ascii : {false, true}) linear_patterns_[is_ascii] = linear_pattern(*regexp_.pattern_, is_ascii);
   }
+  const auto is_beyond_ffff = [](char byte) { return static_cast<uint8_t>(byte) >= 0xF0; };
+  if (std::ranges::any_of(text_, is_beyond_ffff)) return std::nullopt;
   const std::optional<std::string>& pattern = linear_patterns_[is_ascii(text_)];
   return pattern ? matches_linearly(*pattern, text_) : std::nullopt;
 }
@@ -122,6 +171,8 @@ Result<bool> RegexpSearch::matches(std::string_view text) {
   if (!slow_codes_[ends_line]) {
     outcome = run(0, 0, kMatchLimit);
     if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
+    if (!is_regular(*regexp_.pattern_, ends_line))
+      return invalid_data("Regular expression failed: ", error_text(outcome));
     // That matcher refuses PCRE2_MATCH_INVALID_UTF. Callouts count its steps. With PCRE2_DOLLAR_ENDONLY it takes no `$`
     // for the end of a line, not even after (?m).
     const uint32_t options = ends_line ? kOptions : kOptions & ~PCRE2_DOLLAR_ENDONLY;

@@ -68,6 +68,12 @@ void delete_storage(PyObject* self) {
 
 }  // namespace
 
+std::optional<ColumnType> CalledTable::type_of(std::string_view column) const {
+  const FileSchemaPtr schema = snapshot()->schema();
+  const std::optional<size_t> index = schema->column_index(column);
+  return index ? std::optional(schema->columns[*index].type) : std::nullopt;
+}
+
 FileSchemaPtr CalledTable::plain_schema() const {
   return read([&](const SnapshotPtr& snapshot) -> Result<FileSchemaPtr> {
     const auto& columns = snapshot->schema()->columns;

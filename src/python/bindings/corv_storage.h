@@ -35,6 +35,9 @@ class CalledTable {
     return run([&] { return state().snapshot(); });
   }
 
+  // What a column holds; nothing if the table lacks it.
+  std::optional<ColumnType> type_of(std::string_view column) const;
+
   // The schema, if the table has columns but neither constraints nor indexes; else null.
   FileSchemaPtr plain_schema() const;
 

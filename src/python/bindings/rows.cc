@@ -96,7 +96,7 @@ bool change_by_id(CorvStorage& self, const CalledTable& table, FunctionRef<Resul
 bool replace(CorvStorage& self, int64_t id, const nb::dict& row) {
   if (id < 0) return false;
   const CalledTable table = self.current_table();
-  const ColumnBatch batch = batch_of_row(row, Sequences::Vectors);
+  const ColumnBatch batch = batch_of_row(row, Sequences::Vectors, [&](auto column) { return table.type_of(column); });
   return change_by_id(self, table, [&] { return replace_row(table.target(), id, batch); });
 }
 

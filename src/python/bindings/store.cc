@@ -19,6 +19,18 @@ Written insert(const CalledTable& table, const ColumnBatch& batch, const InsertO
   return table.run([&] { return insert_rows(table.target(), batch, options); });
 }
 
+// The current table, looked up when a call first needs it.
+class Destination {
+ public:
+  explicit Destination(CorvStorage& self) : self_(self) {}
+  const CalledTable& table() { return table_ ? *table_ : table_.emplace(self_.current_table()); }
+  std::optional<ColumnType> operator()(std::string_view column) { return table().type_of(column); }
+
+ private:
+  CorvStorage& self_;
+  std::optional<CalledTable> table_;
+};
+
 nb::list new_ids(const Written& written) {
   auto ids = owned<nb::list>(PyList_New(written.rows));
   for (uint64_t row = 0; row < written.rows; ++row) {
@@ -28,23 +40,27 @@ nb::list new_ids(const Written& written) {
 }
 
 RowId store(CorvStorage& self, const nb::dict& row) {
-  const ColumnBatch batch = batch_of_row(row, Sequences::Vectors);
-  return insert(self.current_table(), batch, kOneRow).first_id;
+  Destination destination(self);
+  const ColumnBatch batch = batch_of_row(row, Sequences::Vectors, destination);
+  return insert(destination.table(), batch, kOneRow).first_id;
 }
 
 nb::list store_one(CorvStorage& self, const nb::dict& row) {
-  const ColumnBatch batch = batch_of_row(row, Sequences::Bytes);
-  return batch.columns.empty() ? nb::list() : new_ids(insert(self.current_table(), batch, kOneRow));
+  Destination destination(self);
+  const ColumnBatch batch = batch_of_row(row, Sequences::Bytes, destination);
+  return batch.columns.empty() ? nb::list() : new_ids(insert(destination.table(), batch, kOneRow));
 }
 
 nb::list store_batch(CorvStorage& self, const nb::list& rows) {
-  const ColumnBatch batch = batch_of_rows(rows);
-  return batch.row_count == 0 ? nb::list() : new_ids(insert(self.current_table(), batch, kManyRows));
+  Destination destination(self);
+  const ColumnBatch batch = batch_of_rows(rows, destination);
+  return batch.row_count == 0 ? nb::list() : new_ids(insert(destination.table(), batch, kManyRows));
 }
 
 nb::list store_columnar(CorvStorage& self, const nb::dict& columns) {
-  const ColumnBatch batch = batch_of_columns(columns);
-  return batch.row_count == 0 ? nb::list() : new_ids(insert(self.current_table(), batch, kWholeColumns));
+  Destination destination(self);
+  const ColumnBatch batch = batch_of_columns(columns, destination);
+  return batch.row_count == 0 ? nb::list() : new_ids(insert(destination.table(), batch, kWholeColumns));
 }
 
 // Whether a value of `kind` goes into a column of `type` as it is.
@@ -69,7 +85,7 @@ std::optional<Value> buffered_cell(nb::handle object, ColumnType type) {
   if (object.is_none()) return Value();
   if (info(type).storage == StorageClass::String && !PyUnicode_Check(object.ptr())) raise_unsupported(object);
   try {
-    Value value = value_of(object, Sequences::Bytes);
+    Value value = value_of(object, [] { return Sequences::Bytes; });
     if (is_kind_of(natural_kind(value), type)) return value;
   } catch (const nb::python_error& error) {
     if (!error.type().is(PyExc_ValueError)) throw;

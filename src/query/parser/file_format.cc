@@ -18,7 +18,7 @@ std::string_view without_compression(std::string_view path) {
 std::optional<FileFormat> format_named(std::string_view name) {
   using enum FileFormat;
   constexpr std::pair<std::string_view, FileFormat> kNames[] = {
-      {"csv", Csv}, {"tsv", Tsv}, {"json", Json}, {"jsonl", Json}, {"ndjson", Json}, {"parquet", Parquet}};
+      {"csv", Csv}, {"tsv", Tsv}, {"json", Json}, {"jsonl", JsonLines}, {"ndjson", JsonLines}, {"parquet", Parquet}};
   for (const auto& [known, format] : kNames) {
     if (equals_ignoring_case(name, known)) return format;
   }

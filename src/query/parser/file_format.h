@@ -8,7 +8,8 @@
 
 namespace corvane {
 
-enum class FileFormat : uint8_t { Csv, Tsv, Json, Parquet };
+enum class FileFormat : uint8_t { Csv, Tsv, Json, JsonLines, Parquet };
+inline bool is_json(FileFormat format) { return format == FileFormat::Json || format == FileFormat::JsonLines; }
 
 // `nullopt` for a name that is none of CSV, TSV, JSON, JSONL, NDJSON and PARQUET, in any letter case.
 std::optional<FileFormat> format_named(std::string_view name);

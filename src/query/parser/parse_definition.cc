@@ -1,5 +1,6 @@
 // CREATE, DROP, ALTER and TRUNCATE.
 #include "base/numbers.h"
+#include "data/text_value.h"
 #include "query/parser/grammar.h"
 
 namespace corvane {
@@ -44,7 +45,10 @@ void parse_create_fts_index(SqlParser& parser, statement::CreateFtsIndex& out) {
     const OptionalName value = accept_option_value(parser, {Identifier, IntLit, True, False});
     if (!value) return parser.fail_got("Expected value in WITH options");
     if (key == "cache_size") out.cache_size = parse_unsigned(*value).value_or(kDefaultFtsCacheSize);
-    if (key == "lazy_load") out.lazy_load = value == "1" || equals_ignoring_case(*value, "true");
+    if (key != "lazy_load") continue;
+    const std::optional<bool> lazy = parse_boolean(*value);
+    if (!lazy) return parser.fail(concat("lazy_load is true or false, and not '", *value, '\''));
+    out.lazy_load = *lazy;
   } while (parser.accept(Comma));
   parser.expect(RParen);
 }

@@ -13,11 +13,29 @@ OptionalName parse_alias(SqlParser& parser) {
   return {};
 }
 
-// In `FROM t LIMT 5` the error shall stand at the misspelt word, so that is no alias.
+// Whether a source must have ended before `next`.
+bool follows_source(const Token& next) {
+  constexpr TokenKind kJoins[] = {Join, Inner, Cross, Left, Right, Full};
+  return follows_select_item(next.kind) || std::ranges::count(kJoins, next.kind) > 0 || next.is_word("lateral") ||
+         next.is_word("sort") || next.is_word("distribute");
+}
+
+// In `FROM t LIMT 5` the error shall stand at the misspelt word, so that is no alias: the next clause begins after one.
+// It does so in `FROM t LEFFT JOIN u`, where an alias has to qualify a column.
+bool at_misspelt_keyword(const SqlParser& parser) {
+  if (!parser.at(Identifier) || parser.at_quoted_name()) return false;
+  const std::string_view word = parser.current().text(), keyword = misspelt_clause_keyword(word);
+  if (keyword.empty()) return false;
+  const bool may_be_kind_of_join = keyword == "LEFT" || keyword == "RIGHT" || keyword == "INNER";
+  if (!may_be_kind_of_join || parser.peek(1).kind != Join) return !follows_source(parser.peek(1));
+  for (ptrdiff_t ahead = 2; parser.peek(ahead).kind != Eof; ++ahead) {
+    if (parser.peek(ahead).is_word(word) && parser.peek(ahead + 1).kind == Dot) return false;
+  }
+  return true;
+}
+
 OptionalName parse_guarded_alias(SqlParser& parser) {
-  const bool may_be_keyword = parser.at(Identifier) && !parser.at_quoted_name();
-  if (may_be_keyword && looks_like_clause_keyword(parser.current().text())) return {};
-  return parse_alias(parser);
+  return at_misspelt_keyword(parser) ? std::nullopt : parse_alias(parser);
 }
 
 [[gnu::noinline]] void parse_derived_table(SqlParser& parser, Clause clause, from::Subquery& out) {

@@ -43,7 +43,7 @@ SqlStatement parse_reset(SqlParser& parser) {
 
 std::string format_of_path(std::string_view path) {
   const FileFormat format = format_of_ending(path).value_or(FileFormat::Parquet);
-  return format == FileFormat::Parquet ? "PARQUET" : format == FileFormat::Json ? "JSON" : "CSV";
+  return format == FileFormat::Parquet ? "PARQUET" : is_json(format) ? "JSON" : "CSV";
 }
 
 // `(FORMAT csv, HEADER, DELIMITER '|')`

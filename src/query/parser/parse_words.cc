@@ -92,6 +92,7 @@ Names parse_column_name_list(SqlParser& parser) {
 }
 
 OptionalName accept_option_value(SqlParser& parser, std::initializer_list<TokenKind> kinds) {
+  if (parser.accept(On)) return "on";  // as in HEADER ON
   if (std::ranges::count(kinds, parser.kind()) == 0) return {};
   return parser.at(Identifier) ? parse_identifier(parser) : render_sql_expr(parse_literal_value(parser));
 }

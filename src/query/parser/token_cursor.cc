@@ -77,10 +77,12 @@ std::string text_near(std::string_view sql, size_t position) {
 
 }  // namespace
 
-bool looks_like_clause_keyword(std::string_view word) {
-  if (word.size() < 4) return false;
+std::string_view misspelt_clause_keyword(std::string_view word) {
+  if (word.size() < 4) return {};
   const std::string upper = comparable(word);
-  return std::ranges::any_of(kClauseKeywords, [&](auto keyword) { return is_within_edits(upper, keyword, 1); });
+  const auto found =
+      std::ranges::find_if(kClauseKeywords, [&](auto keyword) { return is_within_edits(upper, keyword, 1); });
+  return found == std::end(kClauseKeywords) ? std::string_view() : *found;
 }
 
 const Token* SqlParser::closing_parenthesis() const {

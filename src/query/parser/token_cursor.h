@@ -111,7 +111,7 @@ class SqlParser {
   size_t copied_nodes_ = 0;
 };
 
-// Whether `word` is a slip of the finger away from a keyword that begins a clause, as WHER or LIMT.
-bool looks_like_clause_keyword(std::string_view word);
+// The keyword that begins a clause and of which `word` is a slip of the finger away, as WHER or LIMT; else nothing.
+std::string_view misspelt_clause_keyword(std::string_view word);
 
 }  // namespace corvane

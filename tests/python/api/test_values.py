@@ -6,6 +6,8 @@ import math
 import struct
 
 import numpy as np
+import pandas as pd
+import polars as pl
 import pyarrow as pa
 import pytest
 from support import SANITIZED, arrow, run_python
@@ -118,6 +120,42 @@ def test_values_of_other_types(db, value, stored):
     ids = [db.store({"a": value, "_id": 9}), *db.store_batch([{"b": value}]), *db.store_columnar({"c": [None, value]})]
     cells = [db.retrieve(ids[0])["a"], db.retrieve(ids[1])["b"], db.retrieve(ids[3])["c"]]
     assert [(cell, type(cell)) for cell in cells] == [(stored, type(stored))] * 3
+
+
+@pytest.mark.parametrize(
+    "sequence",
+    [
+        [*range(8)],
+        (*range(8),),
+        range(8),
+        np.arange(8, dtype=np.uint8),
+        np.arange(8),
+        pa.array(range(8)),
+        pd.Series(range(8), index=range(8, 0, -1)),
+        pl.Series(range(8)),
+    ],
+    ids=lambda sequence: type(sequence).__name__,
+)
+def test_the_column_says_what_a_sequence_is(db, sequence):
+    """A vector or bytes: the numbers could be either. Of an array they are the bytes in which it lies."""
+    db.execute("CREATE TABLE t (v FLOAT32_VECTOR, content BLOB)")
+    row = {"v": sequence, "content": sequence}
+    db.store(row)
+    db.replace(db.store({"v": None}), row)
+    db.store_batch([row])
+    db.store_columnar({"v": [floats(*range(8)), sequence], "content": [b"", sequence]})
+    own = sequence.tobytes() if isinstance(sequence, np.ndarray) else bytes(range(8))
+    assert [row["v"] for row in db.retrieve_all()] == [floats(*range(8))] * 5
+    assert [row["content"] for row in db.retrieve_all()] == [own, own, own, b"", own]
+
+
+def test_a_blob_takes_nothing_but_bytes(db):
+    db.execute("CREATE TABLE t (content BLOB)")
+    db.store({"content": np.void(b"12")})
+    assert db.read_blob("content", 1) == b"12"
+    for other in [[0.5], [256], np.array([None, "x"])]:
+        with pytest.raises(ValueError, match="unsupported Python value"):
+            db.store({"content": other})
 
 
 def test_a_text_column_keeps_all_digits_and_takes_nan_for_missing(db):

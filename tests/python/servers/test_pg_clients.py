@@ -125,7 +125,9 @@ def test_parameters(server):
         connection.execute("INSERT INTO p VALUES (%s, %s, %s, %s, %s, %s, %s)", values)
         connection.execute("UPDATE p SET a = %s", ["9"])
         day = datetime.date(2024, 3, 1)
-        assert ask("SELECT a, b, c, d, e, f, g FROM p") == [(9, 1.5, True, "007", b"\0\xff", day, "9.50")]
+        assert ask("SELECT a, b, c, d, e, f, g FROM p") == [(9, 1.5, True, "007", b"\0\xff", day, "9.5")]
+        connection.execute("CREATE VIEW bound AS SELECT IF(a > 9, a, %s) AS x FROM p", [Decimal("20.0")])
+        assert ask("SELECT x FROM bound") == [(20.0,)]
         for condition, value in [
             ("a = %s", "9"),
             ("a > %s", Decimal("8.5")),

@@ -81,6 +81,9 @@ def test_what_an_export_looks_like(db):
     db.execute("COPY t TO 'x' (FORMAT json)")
     assert Path("x").read_text().splitlines()[0] == '{"_id":1,"b":true,"f":1.0,"s":"a,b"}'
 
+    db.execute("CREATE VIEW v AS SELECT s FROM t; UPDATE t SET s = ''; COPY v TO 'x.csv'")
+    assert Path("x.csv").read_text() == 's\n""\n""\n'  # an empty line is no row
+
     for target, message in {
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
         "'y.parquet' (COMPRESSION zstd)": "Unknown option 'compression' for the file 'y.parquet'",
@@ -151,8 +154,10 @@ def test_the_table_says_how_fields_are_read(db):
         ("n\n1\n0", "", "CHECK"),
         ("n,other\n1,2", "", "INSERT target column 'other' does not exist"),
         ("1,2,3,4", "(HEADER false)", "The file has 4 columns but the table has 3"),
+        ("n\n1", "(HEADER match)", "The option 'header' is true or false, and not 'match'"),
         ("n\n1", "(on_bad_lines 'drop')", "on_bad_lines must be 'error', 'skip', or 'warn'"),
         ("n\n1", "(FORMAT parquet)", "Parquet reader error: "),
+        ("n\n1", "(FORMAT text)", "Unsupported COPY FROM format: TEXT"),
         ("n\n1", "(DELIMTER ';')", "Unknown option 'delimter' for the file 'x.csv'"),
         ("n\n1", "(FORMAT json, on_bad_lines skip)", "Bad lines can be passed over in CSV files only"),
         ("n\n1", "(FORMAT json, on_bad_lines pass)", "on_bad_lines must be 'error', 'skip', or 'warn'"),
@@ -179,7 +184,7 @@ def test_an_import_loses_no_column_and_no_digit(db):
     table = pa.table({"n": [Decimal("9007199254740993"), None, Decimal(-1), None], "price": prices}).cast(types)
     pq.write_table(table, "x.parquet")
     db.execute("DELETE FROM t; COPY t FROM 'x.parquet'")
-    stored = [(2**53 + 1, "9007199254740993.25000000"), (None, "0.00000000"), (-1, "-0.00000001"), (None, None)]
+    stored = [(2**53 + 1, "9007199254740993.25"), (None, "0"), (-1, "-0.00000001"), (None, None)]
     assert rows(db, "SELECT n, price FROM t") == stored
 
     Path("x.csv").write_text("n\n3.5\n")

@@ -4,6 +4,7 @@ import math
 import random
 from datetime import datetime, timedelta
 
+import pyarrow.compute as pc
 import pytest
 from support import arrow, compact, open_database, open_memory_database, rows, scalar
 
@@ -301,6 +302,33 @@ HOSTILE = {
     "JSON_EXTRACT('{\"a\":\"\\', REPEAT('.a', 100000))": None,
     "DATE_FORMAT('2024-01-01', '%2000000000Y%')": "DATE_FORMAT does not know '%2'",
 }
+
+
+@pytest.mark.parametrize(
+    "end", [r"(?i:[[:upper:]])z", r"(?i:\p{Lu})z", "(?>a|az)z", "(a|az)++z", r"(a|az){1}+z", r"(a)z\1", "az(?m:$)\ny"]
+)
+def test_a_pattern_means_the_same_however_long_it_searches(empty, end):
+    """After many steps another matcher takes over, unless it reads the pattern in another way."""
+    empty.use_table("t")
+    for text in "az", "azz", "aza", "az\ny", "az\ny\n":
+        empty.execute("DELETE FROM t")
+        empty.store_columnar({"s": [f"{'word ' * words}-{text}" for words in (1, 200)]})
+        try:
+            short, long = rows(empty, f"SELECT REGEXP_LIKE(s, '^([a-z]+ ?)*-{end}') FROM t")
+        except RuntimeError as error:
+            assert "Regular expression failed" in str(error)  # giving up is no wrong answer
+        else:
+            assert short == long, text
+
+
+def test_the_matchers_know_the_same_characters(empty):
+    """Of all that may stand in a text on which one takes over from the other."""
+    characters = [chr(code) for code in range(128, 0x10000) if not 0xD800 <= code < 0xE000]
+    empty.use_table("t")
+    empty.store_columnar({"s": characters})
+    for category in r"\pL", r"\pN", r"\p{Nd}", r"\pZ", r"\pP", r"\p{Lu}":
+        found = rows(empty, f"SELECT REGEXP_LIKE(s, '^{category}$') FROM t")
+        assert [match for (match,) in found] == pc.match_substring_regex(characters, f"^{category}$").to_pylist()
 
 
 def test_hostile_input(empty):

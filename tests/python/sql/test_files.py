@@ -51,6 +51,8 @@ def columns(db, source) -> str:
         (b"caf\xe9\n1\n", "", {"caf\ufffd": [1]}),
         ('a\n5" nail\n""\n', "", {"a": ['5" nail', ""]}),
         ("1,a\n2,b\n", ", header = FALSE", {"f0": [1, 2], "f1": ["a", "b"]}),
+        ("a\tb\n1,5\t2\n", r", header = on, sep = '\t'", {"a": ["1,5"], "b": [2]}),
+        ("\ufeff1,a\n2,b\n", ", header = off", {"f0": [1, 2], "f1": ["a", "b"]}),
         ('"a,,";b|c;d\n1;2;3\n', ", sep = 'Auto'", {"a,,": [1], "b|c": [2], "d": [3]}),
         ('a§b\nç§"§"\n', ", delim = '§§'", {"a": ["ç"], "b": ["§"]}),
         ('a,b\n1,2,3\n4,"x,y"\n5\n', ", on_bad_lines = 'error', ignore_errors = true", {"a": [4], "b": ["x,y"]}),
@@ -78,6 +80,12 @@ def test_the_ending_tells_the_format(db):
         for source in [f"'{name}'", "t"]:
             assert rows(db, f"SELECT a, b FROM {source}") == [(1, 2)]
     assert rows(db, "SELECT x.a, y.b FROM read_csv('x.tsv') x JOIN 'X.CSV' y ON x.a = y.a") == [(1, 2)]
+
+    # In a document these would be two rows, numbered 17 and 42. A line is a row.
+    for name, target in [("x.ndjson", "x.ndjson"), ("x", "x' (FORMAT jsonl) --")]:
+        write(name, '{"cart":{"17":2,"42":1}}\n')
+        db.execute(f"DROP TABLE IF EXISTS t; COPY t FROM '{target}'")
+        assert rows(db, "SELECT cart FROM t") == [('{"17":2,"42":1}',)]
 
 
 def test_numbers_are_read_and_written_to_the_last_digit(db):

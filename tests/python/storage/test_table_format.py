@@ -225,6 +225,10 @@ def test_damage_is_named(db):
             db.execute("SELECT * FROM t WHERE a <> 0")
         assert "t.corv" in str(error.value)
 
+    install(db, tf.write_table(TableFile([Column("a", tf.INT64)], [RowGroup([1], [[5]])], derivations=[("v", "q", 1)])))
+    with pytest.raises(RuntimeError, match="^source vector column 'v' not found: .*t.corv$"):
+        db.execute("SELECT * FROM t")
+
 
 def test_a_row_that_is_not_found_by_its_id_is_not_passed_over(db):
     whole = tf.write_table(

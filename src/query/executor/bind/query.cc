@@ -34,7 +34,8 @@ Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution) {
 }
 
 Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<std::vector<TypePtr>>(Names)> types_of,
-                                 Execution& execution) {
+                                 bool with_ids, Execution& execution) {
+  const auto is_dropped = [&](const OutputColumn& column) { return !with_ids && is_id(column); };
   const auto* statement = query.get_if<statement::Select>();
   const bool reads_file = statement && keeps_columns_of_file(statement->select);
   const bool has_digits = has_long_number(query);
@@ -47,16 +48,16 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
   BoundQuery bound = TRY(reads_file ? bind_select(bare, binding) : bind_query(query, binding));
   const int width = reads_file ? bound.file_columns : 0;
   Names names = schema_of(bound)->field_names();
-  std::erase(names, kIdColumn);
+  if (!with_ids) std::erase(names, kIdColumn);
   const Result<std::vector<TypePtr>> targets = types_of(names);
   if (!targets || targets->size() != names.size()) return open_query(query, execution);
   std::vector<TypePtr> wanted(width);
   std::vector<bool> texts;
   for (auto next = targets->begin(); const OutputColumn& output : bound.columns) {
-    const TypePtr type = is_id(output) ? arrow::null() : *next++;
+    const TypePtr type = is_dropped(output) ? arrow::null() : *next++;
     const bool is_of_file = output.column < width;
     texts.push_back(!is_of_file && type->id() == arrow::Type::STRING);
-    if (is_of_file && !is_id(output) && !wanted[output.column]) wanted[output.column] = type;
+    if (is_of_file && !is_dropped(output) && !wanted[output.column]) wanted[output.column] = type;
   }
 
   std::vector<TypePtr> types = wanted;
@@ -65,7 +66,7 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
   bound = TRY(bind_query(query, binding));
   auto target = targets->begin();
   for (OutputColumn& output : bound.columns) {
-    if (is_id(output)) continue;
+    if (is_dropped(output)) continue;
     const int column = output.column;
     if (const TypePtr& type = *target++; column >= width || wanted[column] != type) continue;
     output.type = types[column];

@@ -12,10 +12,11 @@ namespace corvane {
 // outlive the statement.
 Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution);
 
-// For an INSERT of the rows. `types_of` returns the types of the columns into which those of the query go, but for `_id`.
-// A column that is nothing but one of a file is read as its type, as COPY does, and not as one guessed from its fields.
+// For an INSERT of the rows. `types_of` returns the types of the columns into which those of the query go. Unless
+// `with_ids`, a column `_id` goes nowhere. A column that is nothing but one of a file is read as its type, as
+// COPY does, and not as one guessed from its fields.
 Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<std::vector<TypePtr>>(Names)> types_of,
-                                 Execution& execution);
+                                 bool with_ids, Execution& execution);
 
 // All its rows.
 Result<QueryOutput> run_query(const SqlStatement& query, Execution& execution);

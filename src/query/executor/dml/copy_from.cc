@@ -106,10 +106,12 @@ Result<QueryOutput> load_file_into_table(std::string_view name, ExternalFilePtr 
 }  // namespace
 
 Result<QueryOutput> run(const statement::CopyImport& copy, Execution& execution) {
-  const FileSpec spec{copy.file_path, format_named(copy.format).value_or(FileFormat::Parquet), copy.options};
+  const std::optional<FileFormat> format = format_named(copy.format);
+  if (!format) return unsupported("Unsupported COPY FROM format: ", ascii_upper(copy.format));
+  const FileSpec spec{copy.file_path, *format, copy.options};
   const bool is_delimited = spec.format == FileFormat::Csv || spec.format == FileFormat::Tsv;
   return load_file_into_table(copy.table, TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All})),
-                              !is_delimited || has_header(spec.options), execution);
+                              !is_delimited || TRY(has_header(spec.options)), execution);
 }
 
 Result<QueryOutput> run(const statement::CopyFromParquet& copy, Execution& execution) {

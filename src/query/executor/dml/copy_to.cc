@@ -106,11 +106,11 @@ Result<OutputFile> create_output(const std::string& path, Execution& execution) 
 }
 
 Result<QueryOutput> export_text(BatchSource& rows, const FileSpec& spec, Execution& execution) {
-  const LineWriter writer = spec.format == FileFormat::Json
-                                ? LineWriter::json_lines(*rows.schema())
-                                : LineWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));
+  const bool with_header = TRY(has_header(spec.options));
+  const LineWriter writer = is_json(spec.format) ? LineWriter::json_lines(*rows.schema())
+                                                 : LineWriter::delimited(*rows.schema(), TRY(delimiter_of(spec)));
   OutputFile file = TRY(create_output(spec.path, execution));
-  const uint64_t count = TRY(write_text_file(rows, execution.context, writer, has_header(spec.options), file));
+  const uint64_t count = TRY(write_text_file(rows, execution.context, writer, with_header, file));
   TRY(file.finish());
   return QueryOutput::affected(count);
 }

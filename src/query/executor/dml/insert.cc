@@ -74,11 +74,15 @@ Result<QueryOutput> run(const statement::Insert& statement, Execution& execution
 }
 
 Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& execution) {
-  const SourcePtr query = TRY(open_source_for(
+  // A list that names `_id` says which column of the query that is. The new rows get numbers of their own all the same.
+  const bool with_ids = statement.columns && std::ranges::count(*statement.columns, kIdColumn) > 0;
+  SourcePtr query = TRY(open_source_for(
       statement.table, *statement.query, "INSERT SELECT query must return a result set",
-      [&](const FileSchema& schema, const Names&) { return target_columns(schema, statement.columns); }, execution));
+      [&](const FileSchema& schema, const Names&) { return target_columns(schema, statement.columns); }, execution,
+      with_ids));
   const WriteTarget target = TRY(write_target(statement.table, execution));
-  auto source = std::make_unique<WaveReader>(without_ids(*query), execution.context);
+  SourcePtr wanted = with_ids ? std::move(query) : without_ids(*query);
+  auto source = std::make_unique<WaveReader>(std::move(wanted), execution.context);
   const SchemaPtr schema = source->schema();
   const auto targets_in = [&](const TableSnapshot& table) -> Result<Names> {
     Names targets = TRY(target_columns(*table.schema(), statement.columns));

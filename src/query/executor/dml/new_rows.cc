@@ -105,7 +105,7 @@ SourcePtr without_ids(BatchSource& source) {
 
 Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& query, std::string_view refusal,
                                   FunctionRef<Result<Names>(const FileSchema& schema, const Names& given)> targets,
-                                  Execution& execution) {
+                                  Execution& execution, bool with_ids) {
   if (!is_query(query)) return open_source(query, refusal, execution);
   const auto types_of = [&](const Names& given) -> Result<std::vector<TypePtr>> {
     const SnapshotPtr snapshot = TRY(visible_snapshot(TRY(write_target(table, execution)).table, execution));
@@ -115,7 +115,7 @@ Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& qu
     }
     return types;
   };
-  return open_query_for(query, types_of, execution);
+  return open_query_for(query, types_of, with_ids, execution);
 }
 
 Result<SourcePtr> open_source(const SqlStatement& query, std::string_view refusal, Execution& execution) {

@@ -22,9 +22,10 @@ Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& tar
 SourcePtr without_ids(BatchSource& source);
 
 // The rows of `query` for `table`. `targets` returns the columns into which those of the query go, given their names.
+// Only `with_ids` is a column `_id` among these.
 Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& query, std::string_view refusal,
                                   FunctionRef<Result<Names>(const FileSchema& schema, const Names& given)> targets,
-                                  Execution& execution);
+                                  Execution& execution, bool with_ids = false);
 
 // `refusal` begins the message for a statement that is no query; nothing of it is run.
 Result<SourcePtr> open_source(const SqlStatement& query, std::string_view refusal, Execution& execution);

@@ -102,12 +102,13 @@ Result<CellChanges> changed_cells(const TableSnapshot& table, const SetList& ass
                           TRY(assignments.apply(std::move(round.ids), stored, TRY(take(proposed, round.proposed)))));
 }
 
-Result<TableChange> upsert(const statement::InsertOnConflict& statement, const KeyedTable& table) {
+Result<TableChange> upsert(const statement::InsertOnConflict& statement, const KeyedTable& table,
+                           Transaction* transaction) {
   const SnapshotPtr& snapshot = table.snapshot();
   TableChange change = TRY(rows_of_values(*snapshot, statement.columns, statement.values));
   Batches& new_rows = change.changes.new_rows;
   if (new_rows.empty()) return change;
-  const BatchPtr proposed = TRY(concatenate(new_rows[0]->schema(), new_rows));
+  BatchPtr proposed = TRY(concatenate(new_rows[0]->schema(), new_rows));
   const std::optional<KeyColumns> key = TRY(conflict_key(table.schema(), statement.conflict_columns));
   if (key) change.new_key = statement.conflict_columns;
   Split split = TRY(split_rows(table, key, *proposed));
@@ -122,11 +123,32 @@ Result<TableChange> upsert(const statement::InsertOnConflict& statement, const K
     change.changes.changed.push_back(TRY(changed_cells(*snapshot, assignments, std::move(split.rounds[0]), proposed)));
     return change;
   }
+
+  // A row may lose the key by which it is met. So those that come again are split anew after each round.
+  const auto is_in_key = [&](const auto& assignment) {
+    return std::ranges::count(statement.conflict_columns, assignment.first) > 0;
+  };
+  const bool moves_key = std::ranges::any_of(*statement.do_update, is_in_key);
   ChangeList steps(table);
-  TRY(steps.add(std::move(change.changes)));
-  for (Round& round : split.rounds) {
-    CellChanges changed = TRY(changed_cells(*steps.laid().snapshot(), assignments, std::move(round), proposed));
-    TRY(steps.add({.schema = snapshot->schema(), .changed = {std::move(changed)}}));
+  while (true) {
+    TRY(ConstraintSet::number_rows(steps.laid(), change.changes, transaction));  // which the changes may read
+    TRY(steps.add(std::move(change.changes)));
+    const std::span<Round> rounds = split.rounds,
+                           now = rounds.first(moves_key ? std::min(rounds.size(), 1uz) : rounds.size());
+    for (Round& round : now) {
+      CellChanges changed = TRY(changed_cells(*steps.laid().snapshot(), assignments, std::move(round), proposed));
+      TRY(steps.add({.schema = snapshot->schema(), .changed = {std::move(changed)}}));
+    }
+    Selection left;
+    for (const Round& round : rounds.subspan(now.size())) {
+      left.insert(left.end(), round.proposed.begin(), round.proposed.end());
+    }
+    if (left.empty()) break;
+    std::ranges::sort(left);
+    proposed = TRY(take(proposed, left));
+    split = TRY(split_rows(steps.laid(), key, *proposed));
+    change.changes = {.schema = snapshot->schema()};
+    if (!split.new_rows.empty()) new_rows = {TRY(take(proposed, split.new_rows))};
   }
   change.changes = TRY(steps.net());
   return change;
@@ -135,8 +157,9 @@ Result<TableChange> upsert(const statement::InsertOnConflict& statement, const K
 }  // namespace
 
 Result<QueryOutput> run(const statement::InsertOnConflict& statement, Execution& execution) {
-  const auto make = [&](const KeyedTable& table) { return upsert(statement, table); };
-  return QueryOutput::affected(TRY(change_table(TRY(write_target(statement.table, execution)), make)).rows);
+  const WriteTarget target = TRY(write_target(statement.table, execution));
+  const auto make = [&](const KeyedTable& table) { return upsert(statement, table, target.transaction); };
+  return QueryOutput::affected(TRY(change_table(target, make)).rows);
 }
 
 }  // namespace corvane

@@ -295,6 +295,9 @@ Result<NodePtr> choice(std::string_view construct, std::vector<Branch> branches,
   for (const Branch& branch : branches) values.push_back(branch.value);
   const TypePtr type = TRY(unify(construct, values));
   for (size_t i = 0; i < values.size(); ++i) branches[i].value = std::move(values[i]);
+  for (const Branch& branch : branches) {  // fails for types that can't be compared
+    if (subject && branch.condition) TRY(compare(subject, Comparison::Eq, branch.condition));
+  }
   if (NodePtr flags = as_flags(branches, subject)) return folded(std::make_shared<FlagNode>(std::move(flags)));
   return folded(std::make_shared<ChoiceNode>(type, std::move(branches), std::move(subject)));
 }

@@ -140,12 +140,7 @@ Result<Operand> ConstantNode::evaluate(const Rows&) const {
 }
 
 NodePtr constant(Value value) {
-  if (value.is_decimal()) {
-    value = typed_as(value, arrow::Type::DOUBLE);
-    // The type must not depend on the digits, but for integers that a float may not hold.
-    constexpr int64_t kMostExact = int64_t{1} << 53;
-    if (value.is_signed() && std::abs(value.as_int64()) <= kMostExact) value = Value::float64(value.as_int64());
-  }
+  if (value.is_decimal()) value = without_digits(value);
   const auto of = [](const TypePtr& type, Value held) { return std::make_shared<ConstantNode>(type, std::move(held)); };
   if (value.is_signed()) return of(arrow::int64(), Value::int64(value.as_int64()));
   if (value.is_unsigned()) return of(arrow::int64(), Value::int64(static_cast<int64_t>(value.as_uint64())));

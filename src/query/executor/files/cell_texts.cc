@@ -81,7 +81,8 @@ inline char* CellWriter::write_text(std::string_view padded, char* out) const {
     delimiters |= matches(block, delimiter_[0]) & inside;
   }
   const bool has_delimiter = delimiters && (delimiter_.size() == 1 || padded.contains(delimiter_));
-  if (!quotes && !breaks && !has_delimiter && padded != kNull) return CellTexts::copy(padded, out);
+  const bool is_plain = padded.empty() ? !fills_line_ : padded != kNull;
+  if (!quotes && !breaks && !has_delimiter && is_plain) return CellTexts::copy(padded, out);
   *out++ = '"';
   out = quotes ? write_with_doubled_quotes(padded, out) : CellTexts::copy(padded, out);
   *out++ = '"';

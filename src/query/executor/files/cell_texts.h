@@ -52,8 +52,8 @@ class CellTexts {
 // Keeps its buffers from call to call; for one thread.
 class CellWriter {
  public:
-  // Without a delimiter, cells are JSON.
-  explicit CellWriter(std::string_view delimiter) : delimiter_(delimiter) {}
+  // Without a delimiter, cells are JSON. An empty text that `fills_line` gets quotes, as an empty line is no row.
+  CellWriter(std::string_view delimiter, bool fills_line) : delimiter_(delimiter), fills_line_(fills_line) {}
 
   void add_text(std::string_view text, CellTexts& out);
   // Rows of any array but dictionary-encoded text.
@@ -67,6 +67,7 @@ class CellWriter {
   Status add_value(const Value& value, CellTexts& out);
 
   std::string_view delimiter_;
+  bool fills_line_;
   std::string scratch_;
 };
 

@@ -142,13 +142,14 @@ struct Layout {
 };
 
 Result<Layout> read_layout(const InputFile& file, const FileSpec& spec, const QueryContext& context) {
-  const bool has_names = has_header(spec.options);
+  const bool has_names = TRY(has_header(spec.options));
   Layout layout{TRY(delimiter_of(spec))};
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 4) {
     FileText text = TRY(input.fetch(0, size));
-    const size_t mark = has_names && text.view().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
-    if (text.view().empty()) return layout;
+    const size_t mark = text.view().starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0;
+    layout.first_record = mark;
+    if (text.view().size() == mark) return layout;
     if (sniffs_delimiter(spec)) layout.delimiter = sniff_delimiter(text.view().substr(mark));
 
     CsvRecords first(text.bytes().subspan(mark), 1, layout.delimiter, text.ends_file);
@@ -172,7 +173,7 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec, const Qu
                                           flaw ? flaw : concat(kLongestHeader >> 20, " MiB"))});
     }
     for (std::string& name : distinct_names(std::move(names))) layout.columns.push_back({name, Guess::Integer});
-    if (has_names) layout.first_record = mark + first.offset(1);
+    if (has_names) layout.first_record += first.offset(1);
     return layout;
   }
 }

@@ -72,11 +72,9 @@ inline bool declared_integer(const Field& field, int64_t& value) {
 }
 
 bool declared_boolean(const Field& field, uint8_t& value) {
-  const auto is_either = [text = field.text()](std::string_view digit, std::string_view letter, std::string_view word) {
-    return text == digit || equals_ignoring_case(text, letter) || equals_ignoring_case(text, word);
-  };
-  value = is_either("1", "t", "true");
-  return value || is_either("0", "f", "false");
+  const std::optional<bool> truth = parse_boolean(field.text());
+  value = truth.value_or(false);
+  return truth.has_value();
 }
 
 bool declared_date(const Field& field, int32_t& value) { return assign(parse_date32_text(field.text()), value); }

@@ -1,13 +1,17 @@
 #include "query/executor/files/file_options.h"
 
 #include "base/unicode.h"
+#include "data/text_value.h"
 
 namespace corvane {
 namespace {
 
 using enum FileFormat;
 
-bool parse_bool_option(std::string_view value) { return value != "0" && !equals_ignoring_case(value, "false"); }
+Result<bool> parse_bool_option(std::string_view key, std::string_view value) {
+  if (const std::optional<bool> truth = parse_boolean(value)) return *truth;
+  return invalid_input("The option '", key, "' is true or false, and not '", value, '\'');
+}
 
 std::string_view given_delimiter(const OptionList& options) {
   for (const auto& [key, value] : options) {
@@ -36,7 +40,7 @@ Status check_options(const FileSpec& file, FileUse use) {
   std::vector<std::string> known;
   if (file.format == Csv || file.format == Tsv) known = {"sep", "delim", "delimiter", "header"};
   if (use == FileUse::Read) known.insert(known.end(), {"on_bad_lines", "ignore_errors"});
-  if (use == FileUse::Read && file.format != Json) known.insert(known.end(), {"filter", "columns"});
+  if (use == FileUse::Read && !is_json(file.format)) known.insert(known.end(), {"filter", "columns"});
   for (const auto& [key, value] : file.options) {
     if (std::ranges::count(known, key) == 0) {
       return invalid_input("Unknown option '", key, "' for the file '", file.path, '\'',
@@ -55,9 +59,9 @@ const std::string* find_option(const OptionList& options, std::string_view key) 
   return found == options.end() ? nullptr : &found->second;
 }
 
-bool has_header(const OptionList& options) {
+Result<bool> has_header(const OptionList& options) {
   const std::string* value = find_option(options, "header");
-  return !value || parse_bool_option(*value);
+  return value ? parse_bool_option("header", *value) : true;
 }
 
 Result<std::string> delimiter_of(const FileSpec& file) {
@@ -65,6 +69,7 @@ Result<std::string> delimiter_of(const FileSpec& file) {
   if (given.empty() || sniffs_delimiter(file)) {
     return file.format == Tsv || format_of_ending(file.path) == Tsv ? "\t" : ",";
   }
+  if (given_delimiter(file.options) == "\\t") return "\t";  // as a tab is written, though SQL's texts have no escapes
   if (given == "\"" || given == "\n" || given == "\r" || given[0] == '\0') {
     return invalid_input("The delimiter cannot be a double quote, a line break or NUL");
   }
@@ -78,9 +83,7 @@ bool sniffs_delimiter(const FileSpec& file) {
 
 Result<BadLineMode> parse_bad_line_mode(const OptionList& options) {
   for (const auto& [key, value] : options) {
-    if (equals_ignoring_case(key, "ignore_errors") && (value == "1" || equals_ignoring_case(value, "true"))) {
-      return BadLineMode::Skip;
-    }
+    if (equals_ignoring_case(key, "ignore_errors") && TRY(parse_bool_option(key, value))) return BadLineMode::Skip;
   }
   for (const auto& [key, value] : options) {
     if (!equals_ignoring_case(key, "on_bad_lines")) continue;

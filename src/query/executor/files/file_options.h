@@ -27,7 +27,7 @@ Status check_options(const FileSpec& file, FileUse use);
 // Null when there is none.
 const std::string* find_option(const OptionList& options, std::string_view key);
 
-bool has_header(const OptionList& options);
+Result<bool> has_header(const OptionList& options);
 
 // One character: the option's first, else a tab for the format TSV and a path that ends in ".tsv", else a comma.
 Result<std::string> delimiter_of(const FileSpec& file);

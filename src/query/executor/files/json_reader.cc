@@ -168,8 +168,9 @@ Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64
 }  // namespace
 
 // Reads more and more of the beginning, until that shows what the file is.
-Result<ExternalFilePtr> open_json(const std::string& path) {
-  const InputFile file = TRY(InputFile::open(path, "JSON"));
+Result<ExternalFilePtr> open_json(const FileSpec& spec) {
+  const bool has_lines = spec.format == FileFormat::JsonLines || format_of_ending(spec.path) == FileFormat::JsonLines;
+  const InputFile file = TRY(InputFile::open(spec.path, "JSON"));
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 8) {
     JsonText source{TRY(input.fetch(0, size))};
@@ -182,6 +183,8 @@ Result<ExternalFilePtr> open_json(const std::string& path) {
       if (char* element = skip_json_space(value + 1); *element == '{')
         return open_series(file, Series::Array, element - begin, /*whole=*/true);
     }
+
+    if (source.first == '{' && has_lines) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
 
     const auto [behind, fault] = source.splitter.split(value);
     const bool is_all = fault.empty() ? skip_json_space(behind) == end : end - behind <= kLongestToken;

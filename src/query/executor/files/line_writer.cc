@@ -80,7 +80,7 @@ LineWriter LineWriter::json_lines(const arrow::Schema& schema) {
 
 void LineWriter::write_header(ByteWriter& out) const {
   if (delimiter_.empty()) return;
-  CellWriter writer(delimiter_);
+  CellWriter writer(delimiter_, columns_.size() == 1);
   CellTexts names;
   for (const Column& column : columns_) {
     writer.add_text(names_[column.index], names);
@@ -92,7 +92,7 @@ void LineWriter::write_header(ByteWriter& out) const {
 
 Status LineWriter::write_rows(const arrow::RecordBatch& batch, ByteWriter& out) const {
   const size_t width = columns_.size();
-  CellWriter writer(delimiter_);
+  CellWriter writer(delimiter_, width == 1);
   std::vector<ColumnCells> columns(width);
   CellTexts between;
   for (size_t index = 0; index < width; ++index) {

@@ -225,13 +225,15 @@ Period period_of(Text pattern) {
 }
 
 // A text that only begins with a date stands for its midnight.
+OptionalInteger moment_of(Text text) {
+  if (const OptionalInteger micros = parse_timestamp(text)) return micros;
+  const std::optional<int32_t> days = parse_leading_date(text);
+  return days ? OptionalInteger(*days * kMicrosPerDay) : std::nullopt;
+}
+
 Result<bool> format_text(std::string& out, Text text, Text pattern) {
-  OptionalInteger micros = parse_timestamp(text);
-  if (!micros) {
-    const std::optional<int32_t> days = parse_leading_date(text);
-    if (!days) return false;
-    micros = *days * kMicrosPerDay;
-  }
+  const OptionalInteger micros = moment_of(text);
+  if (!micros) return false;
   TRY(format_timestamp(out, *micros, pattern));
   return true;
 }
@@ -276,7 +278,7 @@ bool from_seconds(std::string& out, int64_t seconds) {
 int64_t seconds_of_day(int32_t days) { return days * kSecondsPerDay; }
 int64_t seconds_of_timestamp(int64_t micros) { return floor_divided<kMicrosPerSecond>(micros); }
 OptionalInteger seconds_of_text(Text text) {
-  const OptionalInteger micros = parse_timestamp(text);
+  const OptionalInteger micros = moment_of(text);
   return micros ? OptionalInteger(seconds_of_timestamp(*micros)) : std::nullopt;
 }
 

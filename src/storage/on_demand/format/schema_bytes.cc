@@ -171,7 +171,9 @@ Status read_derivations(ByteReader& reader, FileSchema& schema) {
     derivation.source = TRY(read_derivation_text(reader));
     derivation.target = TRY(read_derivation_text(reader));
     derivation.codec_version = TRY(reader.read<uint16_t>("Truncated vector codec version"));
-    TRY(validate_quantized_column_pair(schema, std::move(derivation)));
+    // Here a missing column is damage. "Not found" would tell the readers of the file that there is none.
+    const Status valid = validate_quantized_column_pair(schema, std::move(derivation));
+    if (!valid) return invalid_data(valid.error().message);
   }
   return {};
 }
