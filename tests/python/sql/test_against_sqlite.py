@@ -99,6 +99,12 @@ class Generator:
         )
         return f"(SELECT {value} {body})"
 
+    def ordered_texts(self, outer, depth):
+        body, name = self.subquery_rows(outer, depth)
+        page = self.one_of("", " LIMIT 3", " LIMIT 4 OFFSET 1")
+        part = f"SELECT 1 AS one, {name}.s {body} ORDER BY {name}.s {self.direction()}{page}"
+        return f"(SELECT COALESCE(GROUP_CONCAT(part.s, ','), '') FROM ({part}) part GROUP BY part.one)"
+
     def subquery_condition(self, outer, depth):
         body, name = self.subquery_rows(outer, depth)
         no, n = self.one_of("", "NOT "), self.column(outer, "n")
@@ -136,13 +142,16 @@ class Generator:
     def plain_select(self, depth):
         body, sources = self.joined_rows(depth)
         n = self.scalar_subquery(sources, depth - 1) if depth > 0 and self.chance(0.2) else self.integer(sources)
-        return [self.integer(sources), n, self.column(sources, "x"), self.column(sources, "s")], body
+        s = self.ordered_texts(sources, depth - 1) if depth > 0 and self.chance(0.2) else self.column(sources, "s")
+        return [self.integer(sources), n, self.column(sources, "x"), s], body
 
     def grouped_select(self, depth):
         body, sources = self.joined_rows(depth)
 
         def aggregate():
-            value = self.integer(sources)
+            value = self.one_of(
+                lambda: self.integer(sources), lambda: f"CASE WHEN {self.comparison(sources)} THEN 1 ELSE 0 END"
+            )
             return self.one_of(
                 "COUNT(*)", f"COUNT(DISTINCT {value})", *(f"{name}({value})" for name in ("COUNT", "SUM", "MIN", "MAX"))
             )

@@ -652,6 +652,10 @@ def test_a_count_of_json_objects_by_a_member(db):
         ("-1.5 < late", 1),
     ]:
         assert scalar(db, count + condition) == expected, condition
+    db.execute("CREATE TABLE o (x BIGINT); INSERT INTO o VALUES (1), (2), (3), (4)")
+    lines = len(rows(db, "SELECT x FROM 't.jsonl'"))
+    assert rows(db, f"SELECT ({count} o.x > 2) FROM o") == [(0,), (0,), (lines,), (lines,)]
+    assert rows(db, f"SELECT ({count.replace(' WHERE', ' o WHERE')} o.x = 3) FROM o") == [(1,)] * 4
     paid = "FROM read_json('paid.jsonl') WHERE paid"
     for last, expected in [("true", 102), ("2", 0)]:  # then the column turns out to be text, and words are no numbers
         write("paid.jsonl", '{"paid":true}\n{"paid":false}\n{"paid":null}\n' * 101 + f'{{"paid":{last}}}')

@@ -191,6 +191,7 @@ def test_a_join_of_many_tables_is_planned_soon(key):
         "SELECT d.name, SUM(f.v), SUM(d.k), AVG(f.x), COUNT(f.s), COUNT(DISTINCT d.k) FROM f JOIN d ON f.k = d.k GROUP BY d.name",
         "SELECT d.name, SUM(CASE WHEN f.k IS NULL THEN 5 ELSE 1 END), SUM(f.v), SUM(d.k) FROM f RIGHT JOIN d ON f.k = d.k GROUP BY d.name",
         "SELECT f.s, SUM(f.v), SUM(d.k), COUNT(*), SUM(f.v * d.k) FROM f FULL JOIN d ON f.k = d.k AND d.name <> 'text 1' AND f.s <> 'text 3' GROUP BY f.s",
+        "SELECT SUM(IF(d.k < 9, 1, 0)), AVG(CASE WHEN f.v > 99 THEN 1 ELSE 0 END), COUNT(CASE WHEN d.k < 9 THEN 1 END) FROM f LEFT JOIN d ON f.k = d.k",
         "SELECT d.k, f.v FROM d JOIN f ON f.s = d.name WHERE d.k = 4",
         "SELECT d.k, f.v FROM d LEFT JOIN f ON f.x = d.k WHERE d.k < 5",
         "SELECT d.name, COUNT(*), COUNT(f.v), SUM(f.v) FROM d LEFT JOIN f ON f.k = d.k AND f.k > 30 GROUP BY d.name",

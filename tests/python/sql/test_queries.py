@@ -134,6 +134,11 @@ def test_a_computed_key_takes_no_more_memory_than_its_values(db, monkeypatch, sq
             [(300_000, 5)],
         ),
         (
+            "SELECT k AS id, k AS parent, e.word FROM t LATERAL VIEW EXPLODE(SPLIT('p,q', ',')) e AS word",
+            "SELECT COUNT(*) FROM e a JOIN e b ON a.id = b.parent AND a.word = b.word WHERE a.id < 9 AND b.id < 9",
+            [(18,)],
+        ),
+        (
             "SELECT k, RAND() AS r FROM t WHERE k < 150000",
             "SELECT COUNT(*) FROM e a JOIN e b ON a.k = b.k AND a.r = b.r WHERE a.k < 9",
             [(9,)],

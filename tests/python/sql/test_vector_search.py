@@ -5,6 +5,7 @@ from math import inf, nan
 
 import numpy as np
 import pyarrow as pa
+import pyarrow.parquet as pq
 import pytest
 from support import arrow, compress, open_database, rows, run_python, scalar
 from support import table_format as tf
@@ -131,6 +132,11 @@ def test_a_search_is_a_source_like_any_other(db):
     # Without an `_id`, the rows' positions.
     assert rows(db, f"{exploded} FROM (SELECT v FROM t WHERE n >= 100) s") == [(id - 101, d) for id, d in among]
 
+    for_each = f"SELECT n, (SELECT s.id FROM ({exploded} FROM t WHERE t.n >= o.n LIMIT 1) s) FROM t o WHERE n"
+    assert rows(db, f"{for_each} < 9") == [rows(db, f"{for_each} = {n}")[0] for n in range(9)]
+    none = f"SELECT n FROM t o WHERE n < 9 AND NOT EXISTS ({exploded} FROM t WHERE t.n = o.n)"
+    assert rows(db, none) == [(7,)]  # it has no vector
+
     db.execute("BEGIN")
     db.execute("INSERT INTO t VALUES (300, [1, 2, 3])")
     db.execute("DELETE FROM t WHERE n = 0")
@@ -138,6 +144,15 @@ def test_a_search_is_a_source_like_any_other(db):
     assert 301 in [id for id, _ in rows(db, f"{exploded} FROM t")]
     db.execute("ROLLBACK")
     assert rows(db, f"SELECT n, dist FROM {call}") == nearest
+
+
+def test_a_search_in_a_file_fills_a_table(db, tmp_path):
+    vectors = pa.array([[1, 2], [3, 4], [5, 6], [1, 1]], pa.list_(pa.float32(), 2))
+    pq.write_table(pa.table({"n": [1, 2, 3, 4], "v": vectors}), tmp_path / "x.parquet")
+    db.execute("CREATE TABLE near (id BIGINT, d DOUBLE)")
+    search = f"SELECT explode(topk_distance(v, [1, 2], 2, 'l2')) AS (id, d) FROM '{tmp_path}/x.parquet'"
+    db.execute(f"INSERT INTO near {search}")
+    assert rows(db, "SELECT id, d FROM near") == rows(db, search) == [(0, 0.0), (3, 1.0)]
 
 
 def test_explain_names_the_route(db):

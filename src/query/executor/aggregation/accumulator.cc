@@ -4,6 +4,7 @@
 
 #include "data/folds.h"
 #include "query/executor/aggregation/accumulator_parts.h"
+#include "query/executor/expressions/operand.h"
 
 namespace corvane {
 namespace {
@@ -107,11 +108,13 @@ class NumberAccumulator final : public StateAccumulator<Summary<Parts...>> {
     if constexpr (sizeof...(Parts) == 0 && !kMerges) {
       return std::identity();
     } else if constexpr (std::same_as<Input, bool>) {
+      check_held_as<bool>(*input.columns[0]);
       const arrow::ArrayData& flags = *input.columns[0]->data();
       return [bits = flags.buffers[1]->data(), offset = flags.offset](size_t row) -> int64_t {
         return arrow::bit_util::GetBit(bits, offset + row);
       };
     } else {
+      check_held_as<Input>(*input.columns[0]);
       return [values = values_of<Input>(*input.columns[0]).data()](size_t row) { return values[row]; };
     }
   }

@@ -73,8 +73,8 @@ std::vector<bool> update_float_sums(std::span<const std::unique_ptr<Accumulator>
 std::optional<AggregateCall> partial_call(AggregateCall call);
 AggregateCall merging_call(const AggregateCall& call, Expression partial_results);
 // The partial results for COUNT, SUM or AVG where each row stands for as many as the product of `repeats`, in which NULL
-// is 1. `value` is the argument of `call`, an integer or a float if it is summed up, or what `partial_call` gave for it;
-// COUNT(*) has none.
+// is 1. `value` is the argument of `call`, a number or a Boolean that stands for 1 or 0 if it is summed up, or what
+// `partial_call` gave for it; COUNT(*) has none.
 Expression repeated_results(const AggregateCall& call, const std::optional<Expression>& value,
                             const std::vector<Expression>& repeats);
 

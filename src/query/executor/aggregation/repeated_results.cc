@@ -1,5 +1,6 @@
 #include "data/folds.h"
 #include "query/executor/aggregation/accumulator.h"
+#include "query/executor/expressions/choice.h"
 #include "query/executor/expressions/kernel.h"
 
 namespace corvane {
@@ -44,14 +45,6 @@ Kernel repeating(const TypePtr& type, const std::optional<Expression>& value) {
   }
   return [type, has_value = value.has_value()](const Arguments& arguments) -> Result<ArrayPtr> {
     if constexpr (requires { typename State::Value; }) {
-      if (arguments[0].type_id() == arrow::Type::BOOL) {
-        const Cells<bool> flags(arguments[0]);
-        return repeat<State>(arguments, type, true, [&](size_t row) {
-          State state;
-          state.add(typename State::Value(flags[row]));
-          return state;
-        });
-      }
       const Cells<typename State::Value> values(arguments[0]);
       return repeat<State>(arguments, type, true, [&](size_t row) {
         State state;
@@ -70,7 +63,10 @@ Expression repeated_results(const AggregateCall& call, const std::optional<Expre
                             const std::vector<Expression>& repeats) {
   const TypePtr type = partial_call(call)->type;
   Nodes operands;
-  if (value) operands.push_back(value->root());
+  if (value) {
+    const bool sums_flags = call.kind != AggregateKind::Count && value->type()->id() == arrow::Type::BOOL;
+    operands.push_back(sums_flags ? std::make_shared<FlagNode>(value->root()) : value->root());
+  }
   for (const Expression& times : repeats) operands.push_back(times.root());
   const bool has_floats = !call.arguments.empty() && call.arguments[0].type()->id() == arrow::Type::DOUBLE;
   Kernel kernel = call.kind == AggregateKind::Count ? repeating<Summary<>>(type, value)

@@ -55,11 +55,12 @@ Scope Binding::scope() const {
   scope.allow_subqueries(
       [bind](const SelectStatement& select, OuterRow* outer) -> Result<SourcePtr> {
         BoundQuery query = TRY(bind(select, outer));
-        SchemaPtr schema = schema_of(query);
-        RowRequest request{.any_order = outer && outer->all_rows()};
-        if (outer && outer->needs_one_row_of_each()) {
-          request.first = std::make_shared<FirstRows>(query.columns.back().column, std::vector<SortKey>(), 1);
+        RowRequest request{.any_order = query.outer_number.has_value()};
+        if (query.outer_number && outer->needs_one_row_of_each()) {
+          request.first = std::make_shared<FirstRows>(*query.outer_number, std::vector<SortKey>(), 1);
         }
+        show_outer_number(query);
+        SchemaPtr schema = schema_of(query);
         return deferred(std::move(schema),
                         [query = std::move(query), request = std::move(request)] { return open(query, request); });
       },
@@ -97,6 +98,10 @@ void hide_row_ids(BoundQuery& bound, const SqlStatement& query) {
 void hide_row_ids(BoundQuery& bound, const SelectStatement& select) {
   if (select.columns.size() != 1 || !select.columns[0].is<item::All>() || bound.columns.size() == 1) return;
   std::erase_if(bound.columns, [](const OutputColumn& column) { return column.name == kIdColumn; });
+}
+
+void show_outer_number(BoundQuery& bound) {
+  if (bound.outer_number) bound.columns.push_back({"", arrow::int64(), *std::exchange(bound.outer_number, {})});
 }
 
 SchemaPtr schema_of(const BoundQuery& query) {

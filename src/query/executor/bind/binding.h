@@ -22,6 +22,9 @@ struct BoundQuery {
   std::vector<OutputColumn> columns;
   TablePtr table;  // where it is a bare table, that and its rows; else null
   SnapshotPtr snapshot;
+  // Where it answers for many outer rows at once, the column of `rows` that numbers them. It is none of `columns`.
+  std::optional<int> outer_number;
+  int file_columns = 0;  // so many columns of `rows`, the first ones, are those of the file in FROM
 };
 
 // Where in its statement a query stands.
@@ -65,6 +68,9 @@ BoundQuery with_columns_of(const arrow::Schema& schema, RelationPtr rows);
 // `SELECT *` alone also shows `_id`. This takes it away where columns are told apart by their position.
 void hide_row_ids(BoundQuery& bound, const SqlStatement& query);
 void hide_row_ids(BoundQuery& bound, const SelectStatement& select);
+
+// Makes the number of the outer row the last of `columns`, if there is one.
+void show_outer_number(BoundQuery& bound);
 
 SchemaPtr schema_of(const BoundQuery& query);
 // All rows of the query, under its names. `request` says what the caller allows; it names no columns.

@@ -1,6 +1,7 @@
 #include "query/executor/bind/decorrelation.h"
 
 #include "query/ast/tree_walk.h"
+#include "query/executor/bind/nearest_rows.h"
 #include "query/executor/expressions/expression.h"
 #include "query/executor/functions/functions.h"
 
@@ -17,7 +18,7 @@ struct Contents {
     const auto* call = tree.get_if<expr::Function>();
     const CallKind kind = call ? kind_of_call(call->name) : CallKind::Scalar;
     aggregate |= kind == CallKind::Aggregate;
-    window |= kind == CallKind::Concatenation || tree.is<expr::Window>();
+    window |= kind == CallKind::Concatenation || tree.is<expr::Window, expr::TopkDistance>();
     for_each_child(tree, [this](const SqlExpr& child) { add(child); });
   }
 
@@ -68,6 +69,7 @@ bool has_groups(const SelectStatement& select) {
 }
 
 SelectStatement for_existence(SelectStatement select) {
+  if (exploded_search(select)) return select;  // it passes over rows without a vector
   select.order_by.clear();
   if (select.offset && (select.distinct || select.distinct_on)) return select;  // it may pass over all distinct rows
   select.columns.clear();

@@ -108,6 +108,7 @@ class FromBinder {
     RelationPtr outer = in_memory(binding_.outer->all_rows());
     const int outer_width = outer->width();
     from_.outer_number = Expression::column(outer_width - 1, arrow::int64());
+    from_.file_columns = 0;
     from_.scope.move_columns(outer_width);
     const Expressions conditions = TRY(take_source_number(outer_width));
     from_.rows = joined(std::move(outer), std::move(from_.rows), JoinType::Cross, conditions, binding_.context());
@@ -133,8 +134,7 @@ class FromBinder {
       inside.outer = binding_.outer;
       inside.together = true;
       source = TRY(bind_query(*derived->stmt, inside));
-      source_number_ = source.columns.back().column;
-      source.columns.pop_back();
+      source_number_ = std::exchange(source.outer_number, {});
     }
     if (select_.grouping_sets) separate_columns(source);
     return source;
@@ -157,9 +157,10 @@ class FromBinder {
     }
     from_.scope.set_text_search(
         std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select_));
-    std::optional<Expression> chosen = TRY(choose_rows(select_, source, binding_));
-    from_.rows = chosen ? filtered(std::move(source.rows), {std::move(*chosen)}) : std::move(source.rows);
+    from_.file_columns = source.file_columns;
     add_columns(from_.scope, std::move(source.columns), names, 0);
+    std::optional<Expression> chosen = TRY(choose_rows(select_, source, from_.scope, binding_));
+    from_.rows = chosen ? filtered(std::move(source.rows), {std::move(*chosen)}) : std::move(source.rows);
     return {};
   }
 

@@ -61,8 +61,9 @@ void sort_unique(RowIds& ids) {
 
 class IndexReader {
  public:
-  IndexReader(const KeyedTable& table, IndexCatalogPtr indexes, KeySources sources)
+  IndexReader(const KeyedTable& table, const Scope& scope, IndexCatalogPtr indexes, KeySources sources)
       : table_(table),
+        scope_(scope),
         indexes_(std::move(indexes)),
         sources_(sources),
         limits_{.most_ids = most_ids(table.snapshot()->row_count()), .builds_index = false, .any_keys = true} {}
@@ -79,14 +80,14 @@ class IndexReader {
     }
     const std::vector<const SqlExpr*> conjuncts = conjuncts_of(condition);
     std::vector<IndexTerm> terms;
-    for (const SqlExpr* conjunct : conjuncts) collect_index_terms(*conjunct, terms);
+    for (const SqlExpr* conjunct : conjuncts) collect_terms(*conjunct, terms);
     if (sources_ == KeySources::Unplanned) {
       std::erase_if(terms, [&](const IndexTerm& term) {
         return std::ranges::any_of(*indexes_, [&](const IndexMeta& index) { return is_candidate(index, term); });
       });
     }
     for (const SqlExpr* conjunct : conjuncts) {
-      if (const std::optional<SqlExpr> joined = with_signed_literals(*conjunct)) collect_index_terms(*joined, terms);
+      if (const std::optional<SqlExpr> joined = with_signed_literals(*conjunct)) collect_terms(*joined, terms);
     }
     for (IndexTerm& term : terms) coerce_constants(*table_.snapshot(), term);
 
@@ -104,6 +105,18 @@ class IndexReader {
   }
 
  private:
+  // Under the names of the columns that the condition means: beside a column called "b.v", `b.v` may be the column `v`.
+  void collect_terms(const SqlExpr& condition, std::vector<IndexTerm>& terms) const {
+    const size_t first_new = terms.size();
+    collect_index_terms(condition, terms);
+    const auto is_foreign = [&](IndexTerm& term) {
+      const ScopeColumn* column = scope_.find(term.column);
+      if (column) term.column = column->name;
+      return !column || column->name == kIdColumn;
+    };
+    terms.erase(std::remove_if(terms.begin() + first_new, terms.end(), is_foreign), terms.end());
+  }
+
   // Whether the planner weighs this index for the comparison.
   static bool is_candidate(const IndexMeta& index, const IndexTerm& term) {
     const bool is_equality =
@@ -149,6 +162,7 @@ class IndexReader {
   }
 
   const KeyedTable& table_;
+  const Scope& scope_;
   const IndexCatalogPtr indexes_;
   const KeySources sources_;
   const LookupLimits limits_;
@@ -163,10 +177,11 @@ bool has_key_or_index(const KeyedTable& table, const IndexCatalog& indexes) {
 
 }  // namespace
 
-ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, KeySources sources) {
+ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, const Scope& scope,
+                             KeySources sources) {
   IndexCatalogPtr indexes = TRY(table.secondary_indexes());
   if (!has_key_or_index(table, *indexes)) return std::nullopt;
-  return IndexReader(table, std::move(indexes), sources).find(condition);
+  return IndexReader(table, scope, std::move(indexes), sources).find(condition);
 }
 
 Result<Expression> has_id_among(const RowIds& ids) {
@@ -176,7 +191,8 @@ Result<Expression> has_id_among(const RowIds& ids) {
   return Expression::column(0, arrow::int64()).meets(TRY(ColumnPredicate::in_list(arrow::int64(), values)));
 }
 
-ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Binding& binding) {
+ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Scope& scope,
+                                    const Binding& binding) {
   if (!source.table || !select.where_clause || !select.joins.empty() || !rewrites_enabled() ||
       binding.execution.statement.only_described) {
     return std::nullopt;
@@ -198,7 +214,7 @@ ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQu
                  std::ranges::any_of(plan.candidates, is_index_route, &PlanCandidate::route);
   }
   const std::optional<RowIds> ids =
-      TRY(find_ids(table, *select.where_clause, chose_scan ? KeySources::Unplanned : KeySources::All));
+      TRY(find_ids(table, *select.where_clause, scope, chose_scan ? KeySources::Unplanned : KeySources::All));
   if (chose_index) {
     if (ids)
       note_route(binding.context(), "index_accelerated_read");

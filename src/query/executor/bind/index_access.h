@@ -14,14 +14,15 @@ enum class KeySources : uint8_t {
 };
 
 // The ids of all rows that can meet `condition`, in any order, once or more often. Nothing where no key or index serves
-// it, or where a scan is faster.
-ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, KeySources sources);
+// it, or where a scan is faster. `scope` has the columns of the table, and no others.
+ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, const Scope& scope, KeySources sources);
 
 // That a row has one of `ids`, for a scan whose first column is `_id`.
 Result<Expression> has_id_among(const RowIds& ids);
 
-// For the WHERE of a SELECT over the one table `source`: has the planner choose an access path, and follows it. Nothing
-// when that is a scan.
-ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Binding& binding);
+// For the WHERE of a SELECT over the one table `source`, whose columns are in `scope`: has the planner choose an access
+// path, and follows it. Nothing when that is a scan.
+ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQuery& source, const Scope& scope,
+                                    const Binding& binding);
 
 }  // namespace corvane

@@ -30,13 +30,14 @@ std::optional<Value> number_in(const SqlExpr& tree, QueryContext& context) {
   return value && (value->is_signed() || value->is_float()) ? std::optional(*value) : std::nullopt;
 }
 
-std::optional<MemberTest> member_test(const SqlExpr& condition, QueryContext& context) {
+// `scope` knows the columns of outer rows, which are no members.
+std::optional<MemberTest> member_test(const SqlExpr& condition, const Scope& scope, QueryContext& context) {
   const auto* comparison = condition.get_if<expr::BinaryOp>();
   if (!comparison || comparison->op > BinaryOperator::Ge) return std::nullopt;
   const bool number_first = comparison->right->is<expr::Column>();
   const auto* column = (number_first ? comparison->right : comparison->left)->get_if<expr::Column>();
   const std::optional<Value> number = number_in(number_first ? *comparison->left : *comparison->right, context);
-  if (!column || !number) return std::nullopt;
+  if (!column || !number || scope.find_outer(column->name)) return std::nullopt;
   const auto written = static_cast<Comparison>(comparison->op);
   return MemberTest{member_name(column->name), number_first ? mirrored(written) : written, *number};
 }
@@ -46,7 +47,9 @@ std::optional<MemberTest> member_test(const SqlExpr& condition, QueryContext& co
 Result<std::optional<BoundFrom>> bind_json_count(const SelectStatement& select, const Binding& binding) {
   const auto* function = select.from ? select.from->get_if<from::TableFunction>() : nullptr;
   if (!function || !equals_ignoring_case(function->func, "read_json") || !select.where_clause) return std::nullopt;
-  const std::optional<MemberTest> test = member_test(*select.where_clause, binding.context());
+  Scope scope = binding.scope();
+  scope.add({.qualifier = function->alias.value_or(function->func)});
+  const std::optional<MemberTest> test = member_test(*select.where_clause, scope, binding.context());
   SelectStatement rest = select;
   rest.where_clause.reset();
   if (!test || !counts_rows_alone(rest) || rest != SelectStatement{.columns = select.columns, .from = select.from}) {

@@ -44,8 +44,8 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
   SelectStatement bare;
   if (reads_file) bare = {.columns = statement->select.columns, .from = statement->select.from};
   Binding binding{execution};
-  const int width = reads_file ? TRY(bind_source(*bare.from, binding.inside_source(bare))).columns.size() : 0;
   BoundQuery bound = TRY(reads_file ? bind_select(bare, binding) : bind_query(query, binding));
+  const int width = reads_file ? bound.file_columns : 0;
   Names names = schema_of(bound)->field_names();
   std::erase(names, kIdColumn);
   const Result<std::vector<TypePtr>> targets = types_of(names);
@@ -60,7 +60,7 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
   }
 
   std::vector<TypePtr> types = wanted;
-  if (reads_file) binding.twin_types = &types;
+  if (width > 0) binding.twin_types = &types;
   if (has_digits) binding.texts = &texts;
   bound = TRY(bind_query(query, binding));
   auto target = targets->begin();

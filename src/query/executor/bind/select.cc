@@ -44,6 +44,7 @@ class SelectBinder {
       : select_(select),
         binding_(binding),
         stage_{std::move(from.rows), std::move(from.scope), std::move(from.outer_number)},
+        file_columns_(from.file_columns),
         items_(std::move(items)),
         values_(items_.size()) {}
 
@@ -136,10 +137,14 @@ class SelectBinder {
     return compute_remaining_items();
   }
 
-  // The page of each outer row. Its order among the others does not matter.
+  // The page of each outer row, in its order. The order of the outer rows does not matter.
   Status take_page_of_each(std::vector<SortKey> keys, const Page& page) {
-    if (!page.limit && page.offset == 0) return {};
+    if (!page.limit && page.offset == 0) {
+      stage_.rows = ordered(std::move(stage_.rows), std::move(keys), page, context());
+      return {};
+    }
     const uint64_t end = page.end();
+    const bool needs_order = !keys.empty() && page.limit != 1;
     Window window{.partition_by = {*stage_.outer_number}, .order_by = std::move(keys), .most_rows = end};
     window.calls.push_back(TRY(window_call("ROW_NUMBER", {}, {}, true)));
     const Expression place = Expression::column(stage_.rows->width(), window.calls[0].type);
@@ -148,6 +153,7 @@ class SelectBinder {
     stage_.rows =
         filtered(std::move(stage_.rows),
                  {place.meets(TRY(ColumnPredicate::between(place.type(), clamped(page.offset + 1), clamped(end))))});
+    if (needs_order) stage_.rows = ordered(std::move(stage_.rows), {SortKey{.value = place}}, {}, context());
     return {};
   }
 
@@ -297,7 +303,8 @@ class SelectBinder {
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));
     }
-    if (stage_.outer_number) query.columns.push_back({"", arrow::int64(), *stage_.outer_number->as_column()});
+    if (stage_.outer_number) query.outer_number = stage_.outer_number->as_column();
+    query.file_columns = file_columns_;
     query.rows = extended(std::move(stage_.rows), std::move(late));
     return query;
   }
@@ -305,6 +312,7 @@ class SelectBinder {
   const SelectStatement& select_;
   const Binding& binding_;
   Stage stage_;
+  const int file_columns_;
   std::vector<SelectItem> items_;
   std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
 };
@@ -326,6 +334,7 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   BoundFrom from = json_count  ? std::move(*json_count)
                    : is_search ? TRY(bind_exploded_search(select, binding))
                                : TRY(bind_from(select, binding));
+  if (binding.together && !from.outer_number) return unsupported("These rows answer for one outer row");
   note_route(binding.context(), is_search ? "topk_explode" : "generic_executor");
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.

@@ -59,6 +59,8 @@ Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Bind
   if (compound.set_op != SetOperation::Union || !compound.order_by.empty()) side.texts = nullptr;
   BoundQuery left = TRY(bind_query(*compound.left, side));
   BoundQuery right = TRY(bind_query(*compound.right, side));
+  show_outer_number(left);
+  show_outer_number(right);
   const SchemaPtr schema = TRY(common_schema(*schema_of(left), *schema_of(right)));
   RelationPtr rows = combined(with_types_of(*schema, std::move(left)), with_types_of(*schema, std::move(right)),
                               compound.set_op, binding.context());
@@ -68,7 +70,12 @@ Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Bind
     rows = without_duplicates(std::move(rows), std::move(columns), binding.context());
   }
   if (binding.together && (compound.limit || compound.offset)) return unsupported("LIMIT counts for one outer row");
-  return order_combined_rows(with_columns_of(*schema, std::move(rows)), compound, binding);
+  BoundQuery all = with_columns_of(*schema, std::move(rows));
+  if (binding.together) {
+    all.outer_number = all.columns.back().column;
+    all.columns.pop_back();
+  }
+  return order_combined_rows(std::move(all), compound, binding);
 }
 
 }  // namespace corvane

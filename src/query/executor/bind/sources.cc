@@ -47,6 +47,7 @@ Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
     return counted(TRY(file->scan(std::move(request))), context);
   };
   BoundQuery bound = with_columns_of(*named, scanned(file->schema(), scanner));
+  bound.file_columns = named->num_fields();
   for (OutputColumn& column : bound.columns) {
     const int twin = named->num_fields() + column.column;
     if (packed && !file->schema()->field(twin)->type()->Equals(*named->field(column.column)->type())) {

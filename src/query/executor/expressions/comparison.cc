@@ -39,6 +39,7 @@ Bitmap compare_rows(size_t rows, auto left, Comparison comparison, auto right) {
 // `Compared` is a type that holds every value of both columns exactly.
 template <class T, class Compared = T>
 auto numbers(const Operand& column) {
+  check_held_as<T>(*column.array);
   return [values = values_of<T>(*column.array).data()](size_t row) { return static_cast<Compared>(values[row]); };
 }
 
@@ -151,7 +152,9 @@ std::optional<NullTest> as_null_test(const Node& node) {
   }
   const auto* test = node.as<TestNode>();
   const auto* column = test && test->test(true).is_about_null() ? test->operand()->as<ColumnNode>() : nullptr;
-  return column ? std::optional(NullTest{column->position(nullptr), true}) : std::nullopt;
+  if (!column) return std::nullopt;
+  const bool holds_for_values = test->test(true).must_match({}, {});
+  return NullTest{column->position(nullptr), !holds_for_values};
 }
 
 ComparisonNode::ComparisonNode(NodePtr left, Comparison comparison, NodePtr right)

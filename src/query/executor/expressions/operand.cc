@@ -1,5 +1,7 @@
 #include "query/executor/expressions/operand.h"
 
+#include <stdexcept>
+
 #include "data/array_value.h"
 #include "query/executor/expressions/text_writer.h"
 
@@ -17,6 +19,10 @@ ArrayPtr single_number(const TypePtr& type, T number) {
 }
 
 }  // namespace
+
+void refuse_cells(const arrow::DataType& type) {
+  throw std::logic_error(concat("Internal error: a column of type ", type.ToString(), " was read as another type"));
+}
 
 Result<ArrayPtr> Operand::spread(size_t rows) const {
   if (!is_constant || rows == 1) return array;

@@ -33,11 +33,42 @@ struct Arguments {
   BufferPtr common_validity() const;
 };
 
+// Whether values of `type` are held as `T`. An unsigned integer or a struct stands for any value of its width.
+template <class T>
+bool is_held_as(const arrow::DataType& type) {
+  using Id = arrow::Type;
+  const Id::type id = type.id();
+  if constexpr (std::same_as<T, std::string_view>) {
+    return id == Id::STRING || id == Id::DICTIONARY || id == Id::BINARY || id == Id::EXTENSION;
+  } else if constexpr (std::same_as<T, int64_t>) {
+    return id == Id::INT64 || id == Id::TIMESTAMP;
+  } else if constexpr (std::same_as<T, int32_t>) {
+    return id == Id::DATE32;
+  } else if constexpr (std::same_as<T, double>) {
+    return id == Id::DOUBLE;
+  } else if constexpr (std::same_as<T, bool>) {
+    return id == Id::BOOL;
+  } else {
+    return type.byte_width() == sizeof(T);
+  }
+}
+
+// Fails the statement, by an exception as memory that runs out does. Otherwise values of another type would be read
+// beyond their buffer, and a wrong answer given in silence.
+[[noreturn]] void refuse_cells(const arrow::DataType& type);
+
+template <class T>
+void check_held_as(const arrow::Array& array) {
+  if (!is_held_as<T>(*array.type())) [[unlikely]]
+    refuse_cells(*array.type());
+}
+
 // Reads an operand row by row. `T` is how its values are held: int64_t, int32_t, double, bool or string_view.
 template <class T>
 class Cells {
  public:
   explicit Cells(const Operand& operand) : row_mask_(operand.is_constant ? 0 : ~size_t{0}) {
+    check_held_as<T>(*operand.array);
     const arrow::ArrayData* data = operand.array->data().get();
     offset_ = data->offset;
     if (operand.array->null_count() > 0) validity_ = data->template GetValues<uint8_t>(0, 0);
@@ -86,6 +117,7 @@ using TextCells = Cells<std::string_view>;
 // the compiler can vectorise.
 template <class T>
 auto with_values(const Operand& operand, auto body) {
+  check_held_as<T>(*operand.array);
   const T* values = values_of<T>(*operand.array).data();
   if (operand.is_constant) return body([value = *values](size_t) { return value; });
   return body([values](size_t row) { return values[row]; });

@@ -17,11 +17,14 @@ class Rearranged final : public Relation {
   bool are_distinct_by(const Columns& columns) const override { return input_->are_distinct_by(of_input(columns)); }
 
   Result<SourcePtr> open(RowRequest request) const override {
-    return input_->open({.columns = of_input(request.columns),
-                         .conditions = of_input(request.conditions),
-                         .row_bound = request.row_bound,
-                         .any_order = request.any_order,
-                         .shows_order = request.shows_order});
+    InputColumns needed(input_->width());
+    const Columns positions = needed.add(of_input(request.columns));
+    return pick(TRY(input_->open({.columns = needed.columns(),
+                                  .conditions = of_input(request.conditions),
+                                  .row_bound = request.row_bound,
+                                  .any_order = request.any_order,
+                                  .shows_order = request.shows_order})),
+                positions);
   }
 
  private:

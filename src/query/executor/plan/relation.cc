@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <ranges>
+#include <set>
 
+#include "base/check.h"
 #include "query/executor/expressions/node.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/plan/join_inputs.h"
@@ -477,6 +479,7 @@ SchemaPtr schema_of(const Columns& columns, const Relation& relation) {
 }
 
 Result<SourcePtr> open_and_filter(int width, RowRequest request, OpenRows open) {
+  DCHECK(std::set(request.columns.begin(), request.columns.end()).size() == request.columns.size());
   if (request.conditions.empty()) return open(request.columns, request.row_bound);
   InputColumns needed(width);
   const Columns positions = needed.add(request.columns);
