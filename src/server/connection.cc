@@ -163,7 +163,8 @@ Status Connection::set_options(MessageBody packet) {
     const std::string_view name = packet.text().value_or(""), value = packet.text().value_or("");
     if (name.empty()) return {};
     const auto is_it = [&](const auto& reported) { return equals_ignoring_case(reported.first, name); };
-    if (name != "options" && std::ranges::none_of(kReportedSettings, is_it)) TRY(set_option(name, value));
+    const bool is_setting = name != "options" && !name.starts_with("_pq_.");  // which are extensions of the protocol
+    if (is_setting && std::ranges::none_of(kReportedSettings, is_it)) TRY(set_option(name, value));
     for (const std::string& setting : settings_in(name == "options" ? value : "")) {
       const size_t equals = std::min(setting.find('='), setting.size() - 1);
       TRY(set_option(setting.substr(0, equals), setting.substr(equals + 1)));

@@ -18,18 +18,18 @@ std::optional<Value> value_if(const std::optional<T>& parsed, Value (*make)(T)) 
   return parsed ? std::optional(make(*parsed)) : std::nullopt;
 }
 
+template <class T>
+std::optional<Value> integer_of(std::string_view text) {
+  const std::optional<int64_t> number = parse_integer(trim(text));
+  return number && std::in_range<T>(*number) ? std::optional(Value::int64(*number)) : std::nullopt;
+}
+
 // "6f1c0e2a-0d5b-4c1e-8f3a-2b9d7e5c1a40", whatever the letter case and the hyphens of `text`.
 std::optional<Value> uuid_of(std::string text) {
   std::erase_if(text, [](char letter) { return letter == '-' || letter == '{' || letter == '}'; });
   if (text.size() != 32 || !parse_bytes("\\x" + text)) return std::nullopt;
   for (const size_t hyphen : {8, 13, 18, 23}) text.insert(hyphen, 1, '-');
   return Value::string(ascii_lower(text));
-}
-
-template <class T>
-std::optional<Value> integer_of(std::string_view text) {
-  const std::optional<int64_t> number = parse_integer(trim(text));
-  return number && std::in_range<T>(*number) ? std::optional(Value::int64(*number)) : std::nullopt;
 }
 
 // As the same number is in the text of a statement.
