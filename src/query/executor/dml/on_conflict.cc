@@ -119,36 +119,34 @@ Result<TableChange> upsert(const statement::InsertOnConflict& statement, const K
 
   change.count = proposed->num_rows();
   const SetList assignments = TRY(SetList::bind(*statement.do_update, snapshot, statement.table, true));
-  if (split.rounds.size() == 1 && !split.meets_new_row) {
+  const bool may_move_key = assignments.may_change(*key) && proposed->num_rows() > 1;
+  if (split.rounds.size() == 1 && !split.meets_new_row && !may_move_key) {
     change.changes.changed.push_back(TRY(changed_cells(*snapshot, assignments, std::move(split.rounds[0]), proposed)));
     return change;
   }
 
-  // A row may lose the key by which it is met. So those that come again are split anew after each round.
-  const auto is_in_key = [&](const auto& assignment) {
-    return std::ranges::count(statement.conflict_columns, assignment.first) > 0;
-  };
-  const bool moves_key = std::ranges::any_of(*statement.do_update, is_in_key);
+  const bool unique = may_move_key && TRY(is_unique(table, *key));
+  bool repeats_key = false;
   ChangeList steps(table);
-  while (true) {
-    TRY(ConstraintSet::number_rows(steps.laid(), change.changes, transaction));  // which the changes may read
-    TRY(steps.add(std::move(change.changes)));
-    const std::span<Round> rounds = split.rounds,
-                           now = rounds.first(moves_key ? std::min(rounds.size(), 1uz) : rounds.size());
-    for (Round& round : now) {
-      CellChanges changed = TRY(changed_cells(*steps.laid().snapshot(), assignments, std::move(round), proposed));
-      TRY(steps.add({.schema = snapshot->schema(), .changed = {std::move(changed)}}));
+  const auto apply = [&](Split part, const BatchPtr& rows) -> Status {
+    RowChanges added{.schema = snapshot->schema()};
+    if (!part.new_rows.empty()) added.new_rows.push_back(TRY(take(rows, part.new_rows)));
+    TRY(ConstraintSet::number_rows(steps.laid(), added, transaction));  // the changes may read these numbers
+    TRY(steps.add(std::move(added)));
+    for (Round& round : part.rounds) {
+      CellChanges changed = TRY(changed_cells(*steps.laid().snapshot(), assignments, std::move(round), rows));
+      RowChanges change{.schema = snapshot->schema(), .changed = {std::move(changed)}};
+      repeats_key |= unique && TRY(steps.laid().would_repeat_key(*key, change));
+      TRY(steps.add(std::move(change)));
     }
-    Selection left;
-    for (const Round& round : rounds.subspan(now.size())) {
-      left.insert(left.end(), round.proposed.begin(), round.proposed.end());
-    }
-    if (left.empty()) break;
-    std::ranges::sort(left);
-    proposed = TRY(take(proposed, left));
-    split = TRY(split_rows(steps.laid(), key, *proposed));
-    change.changes = {.schema = snapshot->schema()};
-    if (!split.new_rows.empty()) new_rows = {TRY(take(proposed, split.new_rows))};
+    return {};
+  };
+  if (!may_move_key) TRY(apply(std::move(split), proposed));
+  // Else a row may take the key of one that comes later, or leave its own to that. Two rows of one key are refused by
+  // the table's constraints.
+  for (int64_t row = 0; may_move_key && row < proposed->num_rows() && !repeats_key; ++row) {
+    const BatchPtr one = proposed->Slice(row, 1);
+    TRY(apply(TRY(split_rows(steps.laid(), key, *one)), one));
   }
   change.changes = TRY(steps.net());
   return change;

@@ -75,6 +75,15 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
   return list;
 }
 
+bool SetList::may_change(std::span<const size_t> key) const {
+  const auto is_in_key = [&](size_t column) { return std::ranges::count(key, column) > 0; };
+  const auto changes_key = [&](const Copy& copy) {
+    const size_t target = *table_->schema()->column_index(copy.target);
+    return is_in_key(target) && !(copy.is_proposed && copy.source == target);
+  };
+  return std::ranges::any_of(constants_.columns, is_in_key) || std::ranges::any_of(copies_, changes_key);
+}
+
 Result<CellChanges> SetList::apply(RowIds ids, const arrow::ArrayVector& stored, const BatchPtr& proposed) const {
   const size_t rows = ids.size();
   CellChanges changed{std::move(ids)};

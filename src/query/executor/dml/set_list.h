@@ -16,6 +16,9 @@ class SetList {
   // The positions in the table's Arrow schema that are read from the old rows.
   const std::vector<int>& stored_fields() const { return stored_fields_; }
 
+  // Whether a row that was met by `key`, positions in the table's schema, may have another one afterwards.
+  bool may_change(std::span<const size_t> key) const;
+
   // `stored` has an array for each of `stored_fields`. `proposed` has the table's columns, or is null.
   Result<CellChanges> apply(RowIds ids, const arrow::ArrayVector& stored, const BatchPtr& proposed) const;
 
