@@ -94,7 +94,7 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
       view.epoch < seen.epoch || (view.lock->is_still_at(seen.epoch) && view.modified_ns != seen.modified_ns);
   const ReadHints hints{
       .begins_anew = known && known->has_file() && is_restored,
-      .dropped_columns = view.life.life.dropped_columns,
+      .life = view.life.life,
   };
 
   // The catalog is asked after the files, since a table is withdrawn before the first of them goes.
