@@ -201,6 +201,14 @@ void File::start_writeback(uint64_t offset, uint64_t size) const {
   sync_file_range(descriptor(), offset, size, SYNC_FILE_RANGE_WRITE);
 }
 
+Status File::write_out() const {
+  constexpr unsigned kWait = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+  return make_change({Kind::WriteOut, path_}, [&] {
+    const int answer = sync_file_range(descriptor(), 0, 0, kWait);
+    return answer != 0 && errno == ENOSYS ? fdatasync(descriptor()) : answer;
+  });
+}
+
 Status File::sync() const {
   return make_change({Kind::Sync, path_}, [&] { return fdatasync(descriptor()); });
 }
@@ -249,12 +257,7 @@ Status AtomicFile::replace_target(Sync sync) { return place(sync, true); }
 Status AtomicFile::create_target(Sync sync) { return place(sync, false); }
 
 Status AtomicFile::place(Sync sync, bool replace) {
-  if (sync != Sync::None) TRY(file_.sync());
-  // Not every file system writes the content before the new name. This waits for the content, but flushes no disk.
-  if (sync == Sync::None) {
-    sync_file_range(file_.descriptor(), 0, 0,
-                    SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
-  }
+  TRY(sync == Sync::None ? file_.write_out() : file_.sync());
   std::optional<OpenDirectory> directory;
   if (sync == Sync::All) directory = TRY(OpenDirectory::open(target_.parent_path()));
   const char* from = file_.path().c_str();

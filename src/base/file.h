@@ -67,6 +67,9 @@ class File {
   Status punch_hole(uint64_t offset, uint64_t size) const;
   // Asks the system to begin writing a range to disk, so that a later `sync` has less to wait for.
   void start_writeback(uint64_t offset, uint64_t size) const;
+  // Waits until all that was written is on its way to the disk: whatever the system commits later, as a new name, finds
+  // it there after a power cut. Costs far less than `sync`, since the disk keeps its cache.
+  Status write_out() const;
   Status sync() const;
 
   // Takes the file's `flock` for this object. Fails as `WouldBlock` when another one has it for as long as the caller
@@ -82,8 +85,11 @@ class File {
   Descriptor descriptor_;
 };
 
+// How safe a file is once it has its name. No name replaces another, or takes a free one, before its content is written:
+// many file systems commit names within seconds and content after half a minute, so a power cut would leave an empty file
+// where a whole one was.
 enum class Sync : uint8_t {
-  None,
+  None,     // the content is written before the name is, but no disk has to empty its cache
   Content,  // after a power cut the name has the old content or the new, never a part of it
   All,      // after a power cut the name has the new content
 };
@@ -125,6 +131,7 @@ Result<std::optional<BufferPtr>> read_file(const Path& path);
 
 // Gives the file all of the new content or leaves all of the old.
 Status replace_file(const Path& path, Bytes content, Sync sync, const Path& like = {});
+// For a file that was written as an `AtomicFile` before: the rename doesn't wait for its content.
 Status rename_file(const Path& from, const Path& to);
 Status sync_directory(const Path& directory);
 Status make_directories(const Path& directory);
@@ -152,7 +159,18 @@ bool is_out_of_space(const Error& error);
 
 // A change to the file system that is about to be made.
 struct FileChange {
-  enum class Kind : uint8_t { Create, Write, Resize, PunchHole, Sync, SyncDirectory, Rename, Remove, MakeDirectory };
+  enum class Kind : uint8_t {
+    Create,
+    Write,
+    Resize,
+    PunchHole,
+    WriteOut,
+    Sync,
+    SyncDirectory,
+    Rename,
+    Remove,
+    MakeDirectory,
+  };
   Kind kind;
   const Path& path;
   uint64_t offset = 0;           // Write, PunchHole

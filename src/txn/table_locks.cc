@@ -1,6 +1,7 @@
 #include "txn/table_locks.h"
 
 #include "storage/engine/database.h"
+#include "storage/index/index_maintenance.h"
 
 namespace corvane {
 
@@ -19,14 +20,17 @@ TableLocks::Held& TableLocks::held(const TablePtr& table) {
   return *std::ranges::find(held_, table, [](const Held& held) -> const TablePtr& { return held.before.table(); });
 }
 
-Result<std::vector<TablePtr>> TableLocks::unlocked_parents(std::span<const TablePtr> tables) {
+bool TableLocks::holds(const TablePtr& table) const {
+  return std::ranges::any_of(held_, [&](const Held& held) { return held.before.table() == table; });
+}
+
+Result<std::vector<TablePtr>> TableLocks::parents_of(std::span<const TablePtr> tables) {
   std::vector<TablePtr> parents;
   for (const TablePtr& table : tables) {
     for (const SchemaColumn& column : before(table).schema().columns) {
       if (!column.constraints.foreign_key) continue;
       TablePtr parent = open_table(parent_path(table->path(), *column.constraints.foreign_key));
-      const auto is_parent = [&](const Held& held) { return held.before.table() == parent; };
-      if (std::ranges::none_of(held_, is_parent) && TRY(parent->exists())) parents.push_back(std::move(parent));
+      if (holds(parent) || TRY(parent->exists())) parents.push_back(std::move(parent));
     }
   }
   return parents;
@@ -41,9 +45,16 @@ Result<TableLocks> TableLocks::take(std::span<const TablePtr> tables, Durability
     TableLocks locks;
     locks.held_.reserve(all.size());
     for (const TablePtr& table : all) TRY(locks.add(table, durability));
-    const std::vector<TablePtr> parents = TRY(locks.unlocked_parents(tables));
-    if (parents.empty()) return locks;
-    all.insert(all.end(), parents.begin(), parents.end());
+    const std::vector<TablePtr> parents = TRY(locks.parents_of(tables));
+    if (!std::ranges::all_of(parents, [&](const TablePtr& parent) { return locks.holds(parent); })) {
+      all.insert(all.end(), parents.begin(), parents.end());
+      continue;
+    }
+    for (const TablePtr& parent : parents) {
+      WriteScope& scope = locks.scope(parent);
+      if (scope.snapshot()->buffered_rows() > 0) TRY(save_buffered_rows(scope));
+    }
+    return locks;
   }
 }
 

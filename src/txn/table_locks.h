@@ -9,7 +9,8 @@ namespace corvane {
 // for transactions: those that are open keep the old states, those that begin later see all of the new ones.
 class TableLocks {
  public:
-  // Also locks the tables that foreign keys of `tables` refer to, so that no row goes which a new one relies on.
+  // Also locks the tables that foreign keys of `tables` refer to, so that no row goes which a new one relies on. Those
+  // that this process has only in memory are saved, as a kill would take them alone.
   static Result<TableLocks> take(std::span<const TablePtr> tables, DurabilityLevel durability);
   static Result<TableLocks> take(const TablePtr& table, DurabilityLevel durability) {
     return take({&table, 1}, durability);
@@ -38,7 +39,8 @@ class TableLocks {
   TableLocks() = default;
 
   Status add(const TablePtr& table, DurabilityLevel durability);
-  Result<std::vector<TablePtr>> unlocked_parents(std::span<const TablePtr> tables);
+  Result<std::vector<TablePtr>> parents_of(std::span<const TablePtr> tables);
+  bool holds(const TablePtr& table) const;
   Held& held(const TablePtr& table);
   void show();
 

@@ -1,7 +1,11 @@
 // Lets the n-th change to the file system fail or end the process, or keeps a trace of all.
 #include <nanobind/stl/tuple.h>
 #include <nanobind/stl/vector.h>
+#include <sys/mman.h>
+#include <sys/syscall.h>
 #include <unistd.h>
+
+#include <csignal>
 
 #include "base/file.h"
 #include "testing.h"
@@ -26,6 +30,14 @@ int kill_hook(const FileChange&) {
   if (countdown-- == 0) _exit(kKilledExitCode);
   return 0;
 }
+
+// The process goes on when another sends it SIGCONT.
+void stop_in_turn() {
+  if (countdown >= 0 && countdown-- == 0) raise(SIGSTOP);
+}
+
+int stop_hook(const FileChange&) { return stop_in_turn(), 0; }
+std::atomic<bool> stops_at_maps = false;
 
 int fail_hook(const FileChange& change) {
   using enum FileChange::Kind;
@@ -55,8 +67,8 @@ int trace_hook(const FileChange& change) {
 }
 
 nb::list take_trace() {
-  constexpr const char* kKinds[] = {"create",         "write",  "resize", "punch_hole",    "sync",
-                                    "sync_directory", "rename", "remove", "make_directory"};
+  constexpr const char* kKinds[] = {"create", "write",          "resize", "punch_hole", "write_out",
+                                    "sync",   "sync_directory", "rename", "remove",     "make_directory"};
   set_file_hook(nullptr);
   nb::list changes;
   for (const Traced& change : std::exchange(trace, {})) {
@@ -76,6 +88,9 @@ const TestingFunctions file_faults_functions([](nb::module_& module) {
       nb::arg("n"), nb::arg("full_disk") = false,
       "Lets change n fail; on a full disk all later ones too, but for those that give space back.");
   module.def(
+      "stop_at", [](int64_t n) { countdown = n, stops_at_maps = true, set_file_hook(stop_hook); },
+      "Stops the process once, before change n. Maps of files count as changes here, so that readers stop too.");
+  module.def(
       "end_faults", [] { return set_file_hook(nullptr), countdown < 0; }, "Says whether the fault was reached.");
   module.def("begin_trace", [] { set_file_hook(trace_hook); });
   module.def(
@@ -85,4 +100,16 @@ const TestingFunctions file_faults_functions([](nb::module_& module) {
 });
 
 }  // namespace
+
+void pass_map() {
+  if (stops_at_maps) stop_in_turn();
+}
+
 }  // namespace corvane
+
+// For the maps of this module alone.
+extern "C" [[gnu::visibility("hidden")]] void* mmap(void* place, size_t size, int access, int flags, int file,
+                                                    off_t offset) noexcept {
+  if (file >= 0) corvane::pass_map();
+  return reinterpret_cast<void*>(syscall(SYS_mmap, place, size, access, flags, file, offset));
+}

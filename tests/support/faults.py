@@ -198,29 +198,30 @@ class DiskFile:
 class Disk:
     """What a power cut may leave of a trace.
 
-    Unless `like_ext4`, any part of what is not synced may be undone. There, names change in order, a file's end moves
-    in order and never before an earlier change of names, and a file that replaces another is written first.
+    Unless it `has_journal`, any part of what is not synced may be undone. There, names change in order, and a file's end
+    moves in order and never before an earlier change of names. Some systems also write a file before it replaces
+    another. Others, as XFS, don't.
     """
 
-    def __init__(self, start: Path, place: Path, like_ext4: bool):
+    def __init__(self, start: Path, place: Path, has_journal: bool):
         files = [path for path in start.rglob("*") if path.is_file()]
         self.names = {place / path.relative_to(start): DiskFile(path.read_bytes()) for path in files}
         self.synced_names, self.unsynced_names = dict(self.names), []
-        self.place, self.like_ext4, self.time = place, like_ext4, 0
+        self.place, self.has_journal, self.time = place, has_journal, 0
 
     def apply(self, kind, path, target, offset, size, written):
         path, self.time = Path(path), self.time + 1
         if kind == "create" and path not in self.names:
             self.change_names({path: DiskFile()})
         elif kind == "rename":
-            if self.like_ext4 and Path(target) in self.names:
-                self.names[path].sync()
             self.change_names({Path(target): self.names[path], path: None})
         elif kind == "remove":
             self.change_names({name: None for name in self.names if name.is_relative_to(path)})
+        elif kind == "write_out" and self.has_journal:
+            self.names[path].sync()
         elif kind == "sync":
             self.names[path].sync(written)
-            if self.like_ext4:
+            if self.has_journal:
                 self.sync_names(self.place)
         elif kind == "sync_directory":
             self.sync_names(path)
@@ -238,7 +239,7 @@ class Disk:
 
     def sync_names(self, directory):
         for change, time in list(self.unsynced_names):
-            if self.like_ext4 or any(name.parent == directory for name in change):
+            if self.has_journal or any(name.parent == directory for name in change):
                 self.synced_names |= change
                 self.unsynced_names.remove((change, time))
 
@@ -250,7 +251,7 @@ class Disk:
 
             def survives(is_ordered, time):
                 nonlocal going
-                if not (is_ordered and self.like_ext4):
+                if not (is_ordered and self.has_journal):
                     return chance() and going
                 going = going and chance() and time < first_lost
                 return going
@@ -274,7 +275,7 @@ class Disk:
 def check_power_cuts(scenario: Scenario, directory: Path, durability: str):
     """At `max` nothing acknowledged is lost. Otherwise the last changes may be, but nothing that was safe before."""
     run = Rehearsal(scenario, directory, durability)
-    disk, dice = Disk(run.start, run.place, like_ext4=durability != "max"), random.Random(0)
+    disk, dice = Disk(run.start, run.place, has_journal=durability != "max"), random.Random(0)
     for index, changes in enumerate(run.changes):
         for number, change in enumerate(changes, 1):
             disk.apply(*change)

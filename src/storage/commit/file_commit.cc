@@ -220,7 +220,7 @@ void FileCommit::advance(SnapshotBuilder next, TableFiles files) {
 void FileCommit::follow(const HeldFilePtr& placed) {
   table_ = caught([&]() -> Result<SnapshotPtr> {
     const SnapshotPtr& known = table_ ? *table_ : scope_.snapshot();
-    const ReadHints hints{.placed = placed, .dropped_columns = scope_.life().dropped_columns};
+    const ReadHints hints{.placed = placed, .life = scope_.life()};
     return *TRY(read_table(known->path(), known, Writers::LockedOut, hints));
   });
 }

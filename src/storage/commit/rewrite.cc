@@ -128,8 +128,10 @@ Status drop_column(WriteScope& scope, std::string_view name) {
   columns.erase(columns.begin() + index);
   std::erase_if(schema.derivations, [&](const VectorDerivation& derivation) { return derivation.target == name; });
   schema.columns.erase(schema.columns.begin() + index);
-  TRY(scope.count_dropped_column());
-  return rewrite_columns(scope, std::move(schema), columns);
+  TRY(scope.begin_to_drop(index));
+  TRY(rewrite_columns(scope, std::move(schema), columns));
+  if (!scope.has_dropped_view()) std::ignore = scope.count_dropped_column();
+  return {};
 }
 
 Status add_companion(WriteScope& scope, std::string_view source, std::string_view target, VectorCodec codec) {

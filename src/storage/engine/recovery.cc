@@ -8,6 +8,16 @@
 namespace corvane {
 namespace {
 
+// The log has dates and timestamps as bare integers. A user's integer would be read: 20240315 is a day of 2024.
+void restore_kinds(std::vector<Value>& cells, ColumnType type) {
+  const arrow::Type::type id = info(type).arrow_id;
+  if (id != arrow::Type::DATE32 && id != arrow::Type::TIMESTAMP) return;
+  for (Value& cell : cells) {
+    if (!cell.is_signed()) continue;
+    cell = id == arrow::Type::DATE32 ? Value::date(cell.as_int64()) : Value::timestamp(cell.as_int64());
+  }
+}
+
 // Logged rows as a batch. Companions are derived anew, and a cell that a row lacks is NULL.
 class BatchOfRows {
  public:
@@ -25,10 +35,6 @@ class BatchOfRows {
       std::vector<Value>* cells = column(name);
       if (!cells) continue;
       cells->resize(rows_);
-      const std::optional<size_t> index = value.is_signed() ? schema_.column_index(name) : std::nullopt;
-      const arrow::Type::type type = index ? info(schema_.columns[*index].type).arrow_id : arrow::Type::NA;
-      if (type == arrow::Type::TIMESTAMP) value = Value::timestamp(value.as_int64());
-      if (type == arrow::Type::DATE32) value = Value::date(value.as_int64());
       cells->back() = std::move(value);
     }
   }
@@ -37,6 +43,7 @@ class BatchOfRows {
     ColumnBatch batch{rows_};
     for (auto& [name, cells] : columns_) {
       cells.resize(rows_);
+      if (const auto position = schema_.column_index(name)) restore_kinds(cells, schema_.columns[*position].type);
       batch.columns.push_back({name, std::move(cells)});
     }
     return batch;

@@ -23,7 +23,8 @@ Result<ArrayPtr> as_text(const ArrayPtr& cells) {
   arrow::ArrayVector pieces;
   for (int64_t row = 0; row < cells->length(); ++row) {
     const Result<ArrayPtr> text = convert_array(cells->Slice(row, 1), kText, arrow::utf8(), {});
-    pieces.push_back(text ? *text : TRY(arrow::MakeArrayOfNull(arrow::utf8(), 1)));
+    const bool has_none = !text && text.error().kind == ErrorKind::UnfitValue;
+    pieces.push_back(has_none ? TRY(arrow::MakeArrayOfNull(arrow::utf8(), 1)) : TRY(text));
   }
   return concatenate(arrow::utf8(), pieces);
 }

@@ -197,6 +197,8 @@ void FtsEngine::mark_stale(WriteScope& scope) {
 }
 
 void FtsEngine::begin_write(WriteScope& scope, const RowChanges* changes) {
+  is_writing_ = false;
+  // What an earlier write of the scope has left stale, as a replay does, the records of this one can't bring up to date.
   if (!held_ || !is_current_) return;
   if (changes && changes->new_rows.empty() && changes->deleted.empty()) {
     const ColumnPositions positions = indexed_positions(*changes->schema, held_->columns());
@@ -260,7 +262,8 @@ Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) 
 }
 
 // Before the first file is replaced: a search that reads the files meanwhile then sees that they no longer belong to
-// its state, also when this process is killed.
+// its state, also when this process is killed. With the last one their names are synced, at every durability: the state
+// is written in place, and might reach the disk before them.
 void FtsEngine::begin_generation(WriteScope& scope) {
   state_.generation = new_generation();
   mark_stale(scope);
@@ -270,7 +273,7 @@ Status FtsEngine::restart(WriteScope& scope, const IndexedColumns& columns, cons
   TRY(set_columns(scope, columns));
   begin_generation(scope);
   TRY(held_->remove_snapshot());
-  TRY(held_->replace_log(documents.bytes.view(), syncs(scope)));
+  TRY(held_->replace_log(documents.bytes.view(), true));
   state_.log_bytes = documents.bytes.size();
   state_.log_records = documents.count;
   is_current_ = true;
@@ -287,7 +290,7 @@ Result<bool> FtsEngine::install(WriteScope& scope, const FtsState& begun, FtsFil
   const BufferPtr rest = TRY(held_->read_log(state_, begun.log_bytes, state_.log_bytes));
   begin_generation(scope);
   TRY(held_->install_snapshot(std::move(next), syncs(scope)));
-  TRY(held_->replace_log({rest->data(), static_cast<size_t>(rest->size())}, syncs(scope)));
+  TRY(held_->replace_log({rest->data(), static_cast<size_t>(rest->size())}, true));
   state_.log_bytes = rest->size();
   state_.log_records -= begun.log_records;
   is_current_ = true;

@@ -1,5 +1,6 @@
 #include "storage/table/load_snapshot.h"
 
+#include <numeric>
 #include <thread>
 #include <unordered_map>
 
@@ -128,7 +129,7 @@ class TablePass {
       TRY(read_delta_store(files_.store, builder()));
     }
 
-    files_.dropped_columns = hints_.dropped_columns;
+    files_.dropped_columns = hints_.life.dropped_columns_at(table().schema()->columns.size());
     if (!builder_ && files_.base == before.base && files_.side.seen == before.side.seen &&
         files_.store.seen == before.store.seen && files_.dropped_columns == before.dropped_columns) {
       return known_;
@@ -313,17 +314,27 @@ class TablePass {
                            before.store.seen.held == files_.store.seen.held;
   }
 
-  // The position in `known_` of what is now `column`. Another process may have added, dropped or renamed columns.
-  std::optional<size_t> earlier_position(size_t column) const {
+  // For each column the one of `known_` that it was, if any. Another process may have renamed columns, dropped some and
+  // added others, which always come last. Of a table that was put in this one's place, only the names tell.
+  Result<std::vector<std::optional<size_t>>> earlier_positions() const {
     const FileSchema &earlier = *known_->schema(), &now = *table().schema();
-    std::optional<size_t> position = earlier.column_index(now.columns[column].name);
-    if (known_->has_file() && known_->files().dropped_columns == files_.dropped_columns) {
-      position = column < earlier.columns.size() ? std::optional(column) : std::nullopt;
+    std::vector<size_t> left(earlier.columns.size());
+    std::iota(left.begin(), left.end(), 0);
+    const bool has_history = known_->has_file() && !hints_.begins_anew;
+    const uint64_t first = has_history ? known_->files().dropped_columns : files_.dropped_columns;
+    for (const uint32_t place : TRY(places_of_dropped_columns(files_.paths->table, first, files_.dropped_columns))) {
+      if (place < left.size()) left.erase(left.begin() + place);
     }
     const auto type_in = [](const TableSnapshot& table, size_t index) {
       return table.arrow_schema()->field(index + 1)->type();
     };
-    return position && type_in(*known_, *position)->Equals(type_in(table(), column)) ? position : std::nullopt;
+    std::vector<std::optional<size_t>> positions(now.columns.size());
+    for (size_t column = 0; column < positions.size(); ++column) {
+      std::optional<size_t> position = column < left.size() ? std::optional(left[column]) : std::nullopt;
+      if (!has_history) position = earlier.column_index(now.columns[column].name);
+      if (position && type_in(*known_, *position)->Equals(type_in(table(), column))) positions[column] = position;
+    }
+    return positions;
   }
 
   Status keep_buffered_rows() {
@@ -339,8 +350,7 @@ class TablePass {
       }
       const RowChoice all(0, segment.rows());
       arrow::ArrayVector columns;
-      for (size_t column = 0; column < table().schema()->columns.size(); ++column) {
-        const std::optional<size_t> position = earlier_position(column);
+      for (const std::optional<size_t> position : TRY(earlier_positions())) {
         columns.push_back(position ? TRY(known_->column(index, *position + 1, all))
                                    : std::make_shared<arrow::NullArray>(all.size()));
       }

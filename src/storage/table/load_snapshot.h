@@ -3,6 +3,7 @@
 
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/on_demand/snapshot/snapshot.h"
+#include "storage/table/life_file.h"
 
 namespace corvane {
 
@@ -12,9 +13,9 @@ enum class Writers : uint8_t {
 };
 
 struct ReadHints {
-  HeldFilePtr placed;            // a table file that the caller has just put in place
-  bool begins_anew = false;      // nothing of `known` holds but its buffered rows
-  uint64_t dropped_columns = 0;  // see `TableLife`
+  HeldFilePtr placed;        // a table file that the caller has just put in place
+  bool begins_anew = false;  // nothing of `known` holds but its buffered rows
+  TableLife life;            // read before the files are
 };
 
 // The table as its files have it: the state after some whole write, whatever other processes do meanwhile. Fails as

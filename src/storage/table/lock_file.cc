@@ -19,13 +19,11 @@ constexpr std::chrono::milliseconds kAskInterval(10);
 constexpr std::chrono::milliseconds kLongestStep(6);
 constexpr std::chrono::microseconds kStepPause(100);
 
-// Gives the numbers room on disk, as zeros where there was nothing.
+// Gives the numbers room on disk, as zeros where there was nothing. Nothing is written, since another process may have
+// stored its numbers since the look at the size.
 Status reserve_cells(const File& file) {
-  const uint64_t size = TRY(file.stamp()).size;
-  // Not by writing: another process may have stored its numbers by now.
-  if (size < kCellBytes && fallocate(file.descriptor(), 0, 0, kCellBytes) == 0) return {};
-  if (size < kCellBytes) return file.write_at(size, std::vector<uint8_t>(kCellBytes - size));
-  // An earlier process may have left a hole. Where the system can't fill it, it keeps none.
+  if (TRY(file.stamp()).size < kCellBytes) TRY(file.resize(kCellBytes));
+  // Where the system can't fill a hole, it keeps none.
   const bool has_room = fallocate(file.descriptor(), 0, 0, kCellBytes) == 0 || errno != ENOSPC;
   return has_room ? Status() : file_error(ENOSPC, file.path());
 }

@@ -179,7 +179,9 @@ class WriteScope {
   Status end_guarded();
   bool is_guarded() const;
   const TableLife& life() const;
-  // Before columns are dropped.
+  // Before the column at `place` is dropped, and after it is or has stayed. Rows that other processes have buffered find
+  // their columns by it. If this process ends in between, the next scope does the second.
+  Status begin_to_drop(size_t place);
   Status count_dropped_column();
 
   // Whether there may be a statistics file. It must go before the first change, and whoever leaves one says so.

@@ -79,8 +79,8 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
     view.lock = std::make_shared<TableFileLock>(path);
   }
   view.life = TRY(LifeFile::read(path, seen.life));
-  // The table may have been dropped, and made anew, since its lock file was opened. From here on its life tells.
-  if (writers == Writers::Possible && view.lock != seen.lock && !view.lock->is_in_place()) return std::nullopt;
+  // The table may have been dropped, and made anew, since the last look at its lock file. From here on its life tells.
+  if (writers == Writers::Possible && !view.lock->is_in_place()) return std::nullopt;
   if (writers == Writers::Possible && view.life.life.is_guarded()) return std::nullopt;
   view.shown = moment_of_last_write(*view.lock);
   view.epoch = view.lock->epoch();
@@ -94,7 +94,7 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
       view.epoch < seen.epoch || (view.lock->is_still_at(seen.epoch) && view.modified_ns != seen.modified_ns);
   const ReadHints hints{
       .begins_anew = known && known->has_file() && is_restored,
-      .dropped_columns = view.life.life.dropped_columns,
+      .life = view.life.life,
   };
 
   // The catalog is asked after the files, since a table is withdrawn before the first of them goes.

@@ -103,6 +103,7 @@ Status WriteScope::open() {
     state.life = view->life;
     state.has_seen_table = state.may_have_statistics = true;
   }
+  if (state.working && state.life.life.columns_before) TRY(count_dropped_column());
   if (state.working) TRY(self.upkeep_.begin(*this));
   if (view) {
     // Only now, so that other threads never see the table without what its log holds.
@@ -261,9 +262,18 @@ Status WriteScope::end_guarded() {
   return change_life(next);
 }
 
+Status WriteScope::begin_to_drop(size_t place) {
+  if (table_->in_memory()) return {};
+  TableLife next = life();
+  next.columns_before = snapshot()->schema()->columns.size();
+  TRY(change_life(next));
+  return table_->impl_->life.write_next_place(place);
+}
+
 Status WriteScope::count_dropped_column() {
   TableLife next = life();
-  ++next.dropped_columns;
+  next.dropped_columns = next.dropped_columns_at(snapshot()->schema()->columns.size());
+  next.columns_before = 0;
   return change_life(next);
 }
 

@@ -231,7 +231,7 @@ def test_a_power_cut_during_a_replay_leaves_a_commit_whole_at_max(scenario, quic
             changes = testing.take_trace()
         db.close()
         replays += any(change[0] == "write" for change in changes)
-        disk, dice = Disk(killed, place, like_ext4=False), random.Random(number)
+        disk, dice = Disk(killed, place, has_journal=False), random.Random(number)
         for change in changes:
             disk.apply(*change)
             for share in [0, 0.7]:
@@ -539,7 +539,7 @@ def test_a_write_at_max_saves_what_it_builds_on(write, quick_path):
         changes = testing.take_trace()
     before = rows(careful, "SELECT n FROM t")
     careful.close()
-    disk = Disk(start, place, like_ext4=False)
+    disk = Disk(start, place, has_journal=False)
     for change in changes:
         disk.apply(*change)
     disk.cut_power(lambda: False)

@@ -1,7 +1,11 @@
 """Threads and processes at one table."""
 
+import contextlib
 import fcntl
+import itertools
 import json
+import os
+import signal
 import threading
 import time
 from functools import partial
@@ -148,6 +152,79 @@ def test_parent_and_child_of_a_fork_both_store(tmp_path):
     run_python(forks, tmp_path)
     counts = rows(open_database(tmp_path), "SELECT who, COUNT(*), COUNT(DISTINCT _id) FROM t GROUP BY who ORDER BY who")
     assert counts == [("before", 1, 1), ("buffered", 1, 1), ("child", 1200, 1200), ("parent", 300, 300)]
+
+
+def start_and_stop(work, step) -> int:
+    """A new process that has begun `work`, and stops before its step `step`: a change to a file, or the map of one."""
+    if (child := os.fork()) == 0:
+        try:
+            testing.stop_at(step)
+            work()
+            os._exit(0)
+        finally:
+            os._exit(1)
+    return child
+
+
+def next_stop(process) -> int | None:
+    """Lets the process go on. Answers its exit code once it has ended, and nothing when it has stopped again."""
+    os.kill(process, signal.SIGCONT)
+    status = os.waitpid(process, os.WUNTRACED)[1]
+    return None if os.WIFSTOPPED(status) else os.waitstatus_to_exitcode(status)
+
+
+def run_beside(db, sql):
+    """Runs `sql` while another process is stopped. If that has a lock, the rest waits until it goes on."""
+    thread = threading.Thread(target=db.execute, args=[sql])
+    thread.start()
+    thread.join(0.1)
+    return thread
+
+
+def test_two_processes_make_a_table_at_once(quick_path):
+    create = "CREATE TABLE IF NOT EXISTS t (n BIGINT)"
+    for step in itertools.count():
+        place = quick_path / str(step)
+        other = start_and_stop(
+            lambda place=place: open_database(place).execute(f"{create}; INSERT INTO t VALUES (4), (5)"), step
+        )
+        if not os.WIFSTOPPED(os.waitpid(other, os.WUNTRACED)[1]):
+            break
+        db = open_database(place)
+        beginning = run_beside(db, f"{create}; BEGIN; INSERT INTO t VALUES (1), (2), (3)")
+        assert next_stop(other) == 0
+        beginning.join()
+        db.execute("COMMIT")
+        db.close()
+        db.execute("INSERT INTO t VALUES (6)")
+        assert rows(db, "SELECT n FROM t ORDER BY n") == [(n,) for n in range(1, 7)], f"stopped before step {step}"
+        db.close()
+    assert step > 5
+
+
+def test_a_table_is_made_anew_while_another_process_opens_it(quick_path):
+    db = open_database(quick_path)
+
+    def look_twice():
+        other = open_database(quick_path)
+        with contextlib.suppress(RuntimeError):  # there may be no table just then
+            other.execute("SELECT n FROM t")
+        testing.end_faults()
+        signal.raise_signal(signal.SIGSTOP)
+        assert rows(other, "SELECT n FROM t") == [(1,), (2,)]
+
+    for step in itertools.count():
+        db.execute("DROP TABLE IF EXISTS t; CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (0)")
+        other = start_and_stop(look_twice, step)
+        os.waitpid(other, os.WUNTRACED)
+        change = run_beside(db, "DROP TABLE t; CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+        outcome = next_stop(other)
+        change.join()
+        if outcome is not None:  # it had only stopped for its second look
+            break
+        db.execute("INSERT INTO t VALUES (2)")
+        assert next_stop(other) == 0, f"stopped before step {step}"
+    assert step > 1
 
 
 def test_a_locked_table_holds_up_only_its_writers(tmp_path):

@@ -198,10 +198,17 @@ def test_no_row_is_lost_where_a_file_cannot_be_mapped(tmp_path):
 
 
 @pytest.mark.skipif(SANITIZED, reason="it maps more than there is")
-def test_want_of_memory_is_not_called_damage(tmp_path):
+@pytest.mark.parametrize(
+    ("before", "query", "answer"),
+    [
+        ("SELECT 1", "SELECT SUM(LENGTH(s)) FROM t", 30_004_970),
+        ("UPDATE t SET s = 'x' WHERE n = 0", "SELECT COUNT(*) FROM t WHERE s >= 'x'", 6),
+    ],
+)
+def test_want_of_memory_is_no_damage_and_hides_no_row(before, query, answer, tmp_path):
     db = open_database(tmp_path)
     db.execute("CREATE TABLE t (n BIGINT, s TEXT)")
-    db.execute("INSERT INTO t VALUES " + ", ".join(f"({n}, 'short')" for n in range(100)))
+    db.execute("INSERT INTO t VALUES " + ", ".join(f"({n}, 'short')" for n in range(1000)))
     for n in range(6):
         db.execute(f"UPDATE t SET s = '{'x' * 5_000_000}' WHERE n = {n}")
     db.close()
@@ -213,15 +220,16 @@ def test_want_of_memory_is_not_called_damage(tmp_path):
                 assert os.waitstatus_to_exitcode(os.wait()[1]) == 0
                 continue
             db = open_database(sys.argv[1])
+            db.execute(sys.argv[2])
             used = 4096 * int(open("/proc/self/statm").read().split()[0])
             resource.setrlimit(resource.RLIMIT_AS, (used + megabytes * 2**20, -1))
             try:
-                rows(db, "SELECT SUM(LENGTH(s)) FROM t")
+                assert rows(db, sys.argv[3]) == [(int(sys.argv[4]),)]
             except (MemoryError, RuntimeError) as error:
                 print(error, flush=True)
             os._exit(0)
     """
-    refusals = run_python(code, tmp_path)
+    refusals = run_python(code, tmp_path, before, query, answer, env={"ARROW_DEFAULT_MEMORY_POOL": "system"})
     assert "malloc" in refusals and "orrupt" not in refusals
 
 

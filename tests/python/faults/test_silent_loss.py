@@ -4,7 +4,7 @@ import shutil
 from pathlib import Path
 
 import pytest
-from support import compact, open_database, rows, run_python
+from support import compact, open_database, rows, run_python, start_python
 from support.engine import testing
 
 
@@ -35,13 +35,57 @@ def test_a_damaged_record_of_the_side_file_hides_none_behind_it(table, tmp_path)
         ("ALTER TABLE t RENAME COLUMN s TO other", {"other": "buffered"}),
         ("ALTER TABLE t RENAME COLUMN s TO other; ALTER TABLE t ADD COLUMN s TEXT", {"other": "buffered", "s": None}),
         ("ALTER TABLE t DROP COLUMN n", {"s": "buffered"}),
+        (
+            "ALTER TABLE t RENAME COLUMN s TO x; ALTER TABLE t RENAME COLUMN more TO s; ALTER TABLE t RENAME COLUMN x TO more;"
+            "ALTER TABLE t ADD COLUMN new TEXT; ALTER TABLE t DROP COLUMN n; ALTER TABLE t DROP COLUMN new",
+            {"more": "buffered", "s": "too"},
+        ),
     ],
 )
 def test_a_buffered_row_keeps_its_columns_while_another_process_alters_them(table, tmp_path, change, expected):
-    [new_id] = table.store_one_memtable({"n": 1, "s": "buffered"})
+    table.add_column("more", "string")
+    [new_id] = table.store_one_memtable({"n": 1, "s": "buffered", "more": "too"})
     run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, change)
     row = table.retrieve(new_id)
     assert {name: row[name] for name in expected} == expected
+
+
+def test_a_buffered_row_keeps_its_columns_when_a_drop_is_killed(table, tmp_path):
+    alter = """
+        import sys, support
+        from support.engine import testing
+        db = support.open_database(sys.argv[1])
+        if sys.argv[3:]:
+            testing.kill_at(int(sys.argv[3]))
+        db.execute(sys.argv[2])
+    """
+    for number in range(100):
+        table.execute("DROP TABLE t; CREATE TABLE t (n BIGINT, a TEXT, b TEXT); INSERT INTO t VALUES (0, '', '')")
+        [new_id] = table.store_one_memtable({"n": 1, "a": "first", "b": "second"})
+        killed = start_python(alter, tmp_path, "ALTER TABLE t DROP COLUMN a", number).wait() == testing.KILLED
+        run_python(alter, tmp_path, "ALTER TABLE t ADD COLUMN c TEXT")
+        row = table.retrieve(new_id)
+        assert (row.get("a", "first"), row["b"], row["c"]) == ("first", "second", None), (
+            f"killed before change {number}"
+        )
+        if not killed:
+            break
+    assert number > 5
+
+
+def test_no_child_outlives_a_buffered_parent(tmp_path):
+    write = """
+        import os, sys, support
+        db = support.open_database(sys.argv[1])
+        db.execute("CREATE TABLE p (k BIGINT); INSERT INTO p VALUES (0); CREATE TABLE c (k BIGINT REFERENCES p (k))")
+        db.use_table("p")
+        db.store_one_memtable({"k": 1})
+        db.store_one_memtable({"k": 2})
+        db.execute("INSERT INTO c VALUES (1); BEGIN; INSERT INTO c VALUES (2); COMMIT")
+        os._exit(0)
+    """
+    run_python(write, tmp_path)
+    assert rows(open_database(tmp_path), "SELECT p.k FROM p JOIN c ON p.k = c.k ORDER BY p.k") == [(1,), (2,)]
 
 
 def test_a_file_copied_over_an_open_one_is_read_anew(table, tmp_path):

@@ -39,7 +39,25 @@ def fold_with(new_row):
     return step
 
 
+# The log has fewer types than a table. What it says of a day or a moment is no number that a user has written.
+TYPES = "n BIGINT, day DATE, moment TIMESTAMP, yes BOOLEAN, x DOUBLE, f FLOAT, d DECIMAL(30, 2), j JSON, s TEXT"
+VALUES = [
+    "9223372036854775807, '+10000-01-01', '1970-01-01 00:00:20.240315', TRUE, 1e300, 0.1, 12345678901234567890.12, "
+    "'[1, null]', '20240315'",
+    "-9223372036854775808, '2024-03-15', '0001-01-01 00:00:00', FALSE, -0.0, 1e39, '0.10', '{}', ''",
+]
+
+
 SCENARIOS = [
+    Scenario(
+        "values of every type",
+        lambda db: db.execute(f"CREATE TABLE t ({TYPES}); INSERT INTO t (n) VALUES (0)"),
+        [
+            lambda db: db.execute(f"INSERT INTO t VALUES ({VALUES[0]}), ({VALUES[1]}), (1{', NULL' * 8})"),
+            transaction(f"INSERT INTO t VALUES ({VALUES[0]})", "UPDATE t SET day = '+10000-01-01' WHERE n = 0"),
+        ],
+        may_be_split=True,
+    ),
     Scenario(
         "appends",
         lambda db: db.create_table("t", {"n": "int", "s": "string"}),
@@ -135,7 +153,7 @@ def test_writes_happen_wholly_or_not_at_all(check, scenario, durability, quick_p
     check(scenario, quick_path, durability)
 
 
-@pytest.mark.parametrize("scenario", SCENARIOS[:5], ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("scenario", SCENARIOS[:6], ids=lambda scenario: scenario.name)
 @pytest.mark.parametrize(("check", "durability"), [(check_kills, "safe"), (check_failures, "fast")])
 def test_changes_of_rows_at_the_other_durabilities(check, scenario, durability, quick_path):
     check(scenario, quick_path, durability)

@@ -5,6 +5,7 @@ import shutil
 
 import pytest
 from support import open_database, rows
+from support.engine import testing
 from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents
 from support.text_index_format import read_snapshot, read_wal, snapshot, snapshot_v2, wal
 
@@ -113,6 +114,26 @@ def test_words_find_their_rows_after_kills_and_failures(scenario, check, quick_p
 @pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
 def test_words_find_their_rows_after_a_power_cut(scenario, durability, quick_path):
     check_power_cuts(scenario, quick_path, durability)
+
+
+def test_words_find_replayed_rows_although_a_write_comes_first(tmp_path):
+    """Of the last COMMIT, only the log was on disk when the power went."""
+    db = open_database(tmp_path / "live")
+    INDEXED(db)
+    db.close()
+    shutil.copytree(tmp_path / "live", tmp_path / "left")
+    testing.begin_trace()
+    db.execute(
+        "BEGIN; INSERT INTO t VALUES ('fox', 'new'), ('owl', 'new'); UPDATE t SET s = 'den' WHERE s = 'hare'; COMMIT"
+    )
+    [log] = [
+        written for kind, path, *_, written in testing.take_trace() if kind == "write" and path.endswith("t.corv.wal")
+    ]
+    (tmp_path / "left" / "t.corv.wal").write_bytes(log)
+    left = open_database(tmp_path / "left")
+    left.execute("INSERT INTO t VALUES ('fox', 'last')")
+    assert len(rows(left, "SELECT * FROM t")) == 8
+    observe(left)
 
 
 def test_plain_python_reads_the_files(tmp_path):

@@ -48,7 +48,10 @@ Result<std::multimap<std::string, Path>> read_references(const Path& directory) 
   std::multimap<std::string, Path> children;
   for (const std::string& table : tables) {
     const Result<FileSchema> schema = definition_of(table);
-    if (!schema || !schema->has_foreign_keys()) continue;  // a damaged neighbour doesn't stop every DELETE
+    // A damaged neighbour doesn't stop every DELETE. One that only can't be read now would be passed over for good.
+    constexpr ErrorKind kOfItself[] = {ErrorKind::InvalidData, ErrorKind::UnexpectedEof, ErrorKind::NotFound};
+    if (!schema && std::ranges::count(kOfItself, schema.error().kind) > 0) continue;
+    if (!TRY(schema).has_foreign_keys()) continue;
     const Path path = path_of(table);
     std::set<std::string> parents;
     for (const SchemaColumn& column : schema->columns) {
@@ -145,7 +148,7 @@ Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
 
 Status check_no_reference(TableBackend& table, std::string_view action) {
   for (const TablePtr& child : TRY(referring_tables(table))) {
-    if (child.get() == &table || !child->exists().value_or(false)) continue;
+    if (child.get() == &table || !TRY(child->exists())) continue;
     return invalid_input("Cannot ", action, " '", table_name_of_path(table.path()), "': a foreign key of '",
                          table_name_of_path(child->path()), "' refers to it");
   }

@@ -21,7 +21,8 @@ void CurrentState::update(FunctionRef<void(SessionState&)> change) {
 std::optional<Path> find_temporary_table(std::string_view name, const SessionState& state) {
   if (!state.temp_dir.empty()) {
     const Result<Path> path = temporary_table_path(name, state);
-    if (path && table_exists(*path).value_or(false)) return *path;
+    // Where that can't be told, whoever opens it learns why. The table that it may hide is not touched.
+    if (path && table_exists(*path).value_or(true)) return *path;
   }
   if (state.temporary_tables.empty()) return std::nullopt;
   const std::string stem = sanitized_name(unquoted(name));

@@ -60,7 +60,8 @@ Status drop(WriteScope& scope, const std::string& column) {
 Status check_no_reference(const TablePtr& table, const std::string& column) {
   for (const TablePtr& child : TRY(referring_tables(*table))) {
     const Result<SnapshotPtr> present = child->snapshot();
-    FileSchema schema = present ? *(*present)->schema() : FileSchema();
+    if (!present && present.error().kind == ErrorKind::NotFound) continue;
+    FileSchema schema = *TRY(present)->schema();
     if (rename_in_foreign_keys(schema, child->path(), table->path(), {column, column})) {
       return invalid_input("Cannot drop column '", column, "': a foreign key of '", table_name_of_path(child->path()),
                            "' refers to it");

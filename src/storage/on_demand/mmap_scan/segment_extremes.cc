@@ -14,12 +14,10 @@ using Extremes = std::pair<Value, Value>;
 // With more than one change in so many rows, finding their extremes takes longer than a zone map can save.
 constexpr uint32_t kRowsPerChange = 64;
 
-// Of the numbers or texts, NULL and NaN aside.
-std::optional<Extremes> extremes_of(const ArrayPtr& values) {
+// Of the numbers or texts, NULL and NaN aside. Nothing if there are no others.
+Result<std::optional<Extremes>> extremes_of(const ArrayPtr& values) {
   if (values->length() == 0) return std::nullopt;
-  const Result<ArrayPtr> compared = comparable(values);
-  if (!compared) return std::nullopt;
-  const ComparableColumn column(*compared);
+  const ComparableColumn column(TRY(comparable(values)));
   std::optional<std::pair<size_t, size_t>> rows;
   const auto is_less = [&](size_t a, size_t b) {
     if (column.kind() == ComparableColumn::Kind::Integer) return column.integers()[a] < column.integers()[b];
@@ -43,11 +41,10 @@ std::optional<Extremes> extremes_of(const ArrayPtr& values) {
 }
 
 // What a zone map says of a column, and its changed cells with it.
-Extremes widened(const Extremes& zone, const Overlay& overlay, int column) {
-  const Result<Overlay::Cells> cells = overlay.cells(column);
-  const std::optional<Extremes> changed = cells ? extremes_of(cells->values) : std::nullopt;
+Result<Extremes> widened(const Extremes& zone, const Overlay& overlay, int column) {
+  const std::optional<Extremes> changed = TRY(extremes_of(TRY(overlay.cells(column)).values));
   if (!changed) return zone;
-  return {std::min(zone.first, changed->first, is_less), std::max(zone.second, changed->second, is_less)};
+  return Extremes(std::min(zone.first, changed->first, is_less), std::max(zone.second, changed->second, is_less));
 }
 
 }  // namespace
@@ -65,7 +62,9 @@ ScanPredicate::Extremes extremes_in(const TableSnapshot& table, const Segment& s
       zone_extremes(segment.group()->entry().zone_map, column - 1, table.schema()->columns[column - 1].type);
   if (!zone || !segment.has_changes(column)) return zone;
   if (segment.overlay().longest_log() > segment.rows() / kRowsPerChange) return std::nullopt;
-  return widened(*zone, segment.overlay(), column);
+  // Where the cells can't be read, as for want of memory, nothing is known. Then the row group is kept.
+  const Result<Extremes> all = widened(*zone, segment.overlay(), column);
+  return all ? ScanPredicate::Extremes(*all) : std::nullopt;
 }
 
 Result<bool> has_outliers(const Segment& segment, int column, Outliers kinds, Outliers not_stored) {
