@@ -258,8 +258,8 @@ def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
 def test_a_fold_copies_columns_that_no_cache_keeps(db):
     db.create_table("t", {"n": "int", "s": "string"})
     db.set_compression("lz4")
-    texts = [f"{n:06}" * 3000 for n in range(4096)]  # one row group that unpacks to more than the cache holds
-    db.store_columnar({"n": list(range(4096)), "s": texts})
+    texts = [f"{n:06}" * 3000 for n in range(6000)]  # the first row group unpacks to more than the cache holds
+    db.store_columnar({"n": list(range(6000)), "s": texts})
     db.execute("UPDATE t SET n = -1 WHERE n = 100")
     compact(db)
     assert rows(reopened(db), "SELECT s FROM t") == [(text,) for text in texts]
