@@ -6,7 +6,7 @@
 
 namespace corvane {
 
-// Counts from 1, and is never given twice in the life of a table.
+// Counts from 1. Never given twice in the life of a table, but with gaps, and rows may come to show in another order.
 using RowId = uint64_t;
 using RowIds = Vector<RowId>;
 

@@ -139,7 +139,8 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
     for (const KeyedTable& read : held) to_lock.push_back(read.table());
     locks.emplace(TRY(TableLocks::take(to_lock, durability)));
     for (const KeyedTable& read : held) {
-      if (locks->before(read.table()).snapshot() != read.snapshot()) return read_conflict(read.table()->path());
+      const TableSnapshot& present = *locks->before(read.table()).snapshot();
+      if (!has_same_rows(present, *read.snapshot())) return read_conflict(read.table()->path());
     }
     for (size_t i = 0; i < tables.size(); ++i) {
       const Table& table = *find(tables[i]->path());

@@ -67,7 +67,7 @@ void TableLocks::show() {
   // Whoever gets a parent's lock reads the children without theirs, so every table shows before any lock goes.
   for (Held& held : held_) held.scope.announce();
   const Moment shown = present_moment();
-  for (Held& held : held_) held.scope.reveal(shown);
+  for (Held& held : held_) held.scope.reveal(held.scope.has_changed_rows() ? shown : held.scope.unchanged_since());
 }
 
 void TableLocks::reveal() {

@@ -116,7 +116,7 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   return commit.show_store(std::move(with_rows), std::move(draft));
 }
 
-// The rows of a streamed append that are not written yet.
+// The rows of a streamed append that are not written yet, and so have no ids.
 class StreamedRows {
  public:
   StreamedRows(WriteScope& scope, const FileSchemaPtr& schema, NextRows next)
@@ -125,7 +125,16 @@ class StreamedRows {
   const Appended& appended() const { return appended_; }
   bool has_ended() const { return has_ended_; }
   RowChanges& rows() { return rows_; }
-  RowId first_id() const { return appended_.first_id + appended_.rows - count_rows(rows_.new_rows); }
+
+  // The first of consecutive ids for `rows`. Those of an earlier call need not lie right before them.
+  Result<RowId> reserve_ids(const Batches& rows) {
+    const uint64_t count = count_rows(rows);
+    const RowId first_id = TRY(scope_.reserve_row_ids(count));
+    if (appended_.rows == 0) appended_.first_id = first_id;
+    if (count > 0) appended_.end_id = first_id + count;
+    appended_.rows += count;
+    return first_id;
+  }
 
   // Pulls until another part is at hand, or the stream ends. Blobs are written as they come.
   Status pull() {
@@ -134,12 +143,7 @@ class StreamedRows {
       more.new_rows = TRY(next_());
       has_ended_ = more.new_rows.empty();
       if (has_ended_) break;
-      const uint64_t count = count_rows(more.new_rows);
-      if (count == 0) continue;
-      const RowId first_id = TRY(scope_.reserve_row_ids(count));
-      if (appended_.rows == 0) appended_.first_id = first_id;
-      appended_.rows += count;
-
+      if (count_rows(more.new_rows) == 0) continue;
       const TableSnapshot& table = *scope_.snapshot();
       std::optional<RowChanges> stored;
       if (!table.in_memory()) stored = TRY(with_blobs_stored(table, more));
@@ -178,7 +182,7 @@ class StreamedRows {
 Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
   const SnapshotPtr table = TRY(commit.table());
   SnapshotBuilder first_rows(*table);
-  TRY(first_rows.apply(stream.rows(), stream.first_id()));
+  TRY(first_rows.apply(stream.rows(), table->next_row_id()));
   const SnapshotPtr start = first_rows.finish();
   if (start->rows_outside_row_groups() > table->stored_rows()) {
     return FileWriter::anew(start->path(), header_for_new_rows(*start), start->schema());
@@ -195,8 +199,8 @@ Status append_stream(FileCommit& commit, StreamedRows& stream) {
   wave.add_columns_of(*stream.rows().schema);
   if (!file.is_anew()) wave.remove_segments(Source::RowGroup);
   for (;; TRY(stream.pull())) {
-    const RowId first_id = stream.first_id();
-    TRY(wave.append_rows(stream.take(file.rows_per_group()), first_id, Source::Memory));
+    const Batches rows = stream.take(file.rows_per_group());
+    TRY(wave.append_rows(rows, TRY(stream.reserve_ids(rows)), Source::Memory));
     const std::vector<PlannedGroup> groups = TRY(plan_row_groups(wave.table(), 0, file.rows_per_group()));
     if (stream.has_ended()) {
       TRY(file.write_groups(wave.table(), groups));
@@ -253,13 +257,17 @@ Result<Appended> apply_stream(WriteScope& scope, const FileSchemaPtr& schema, Ne
   do TRY(stream.pull());
   while (scope.snapshot()->in_memory() && !stream.has_ended());
 
+  const RowChanges& rows = stream.rows();
+  if (count_rows(rows.new_rows) == 0) return Appended();
+  if (!stream.has_ended()) {
+    TRY(FileCommit::run(scope, [&](FileCommit& commit) { return append_stream(commit, stream); }));
+    return stream.appended();
+  }
+  const RowId first_id = TRY(stream.reserve_ids(rows.new_rows));
   if (scope.snapshot()->in_memory()) {
-    TRY(apply_changes(scope, stream.rows(), stream.first_id()));
-  } else if (stream.appended().rows > 0) {
-    TRY(FileCommit::run(scope, [&](FileCommit& commit) {
-      return stream.has_ended() ? append(commit, stream.rows(), stream.first_id(), true)
-                                : append_stream(commit, stream);
-    }));
+    TRY(apply_changes(scope, rows, first_id));
+  } else {
+    TRY(FileCommit::run(scope, [&](FileCommit& commit) { return append(commit, rows, first_id, true); }));
   }
   return stream.appended();
 }

@@ -6,7 +6,7 @@
 //
 //   append   side-file record,  or  row groups → footer → header
 //   update   delta store
-//   delete   one bit,  or  delta store → footer → bits in the file → header → their ids out of the store
+//   delete   one bit,  or  side file anew,  or  store → footer → bits in the file → header → their ids out of the store
 //   mixed    store with the new ids as deleted → append → store with the changes and without these ids
 //   guarded  store with the changes, not yet shown → append → store shown
 //
@@ -39,8 +39,10 @@ using NextRows = FunctionRef<Result<Batches>()>;
 // How much of a stream is written at a time: enough for every core to encode a row group.
 uint64_t stream_part_bytes();
 
+// The new rows have ids from `first_id` to before `end_id`, and so may rows to come: transactions reserve ids meanwhile.
 struct Appended {
   RowId first_id = 0;
+  RowId end_id = 0;
   uint64_t rows = 0;
 };
 

@@ -97,6 +97,14 @@ Status write_marks(const File& table, const Segment& segment) {
   return table.write_at(*view->deletion_bits_offset(), bits);
 }
 
+// The companion of the side file only tells damage from a record that isn't whole, so no failure counts.
+void note_last_id(const FilePaths& paths, HeldFilePtr& meta, RowId last_id) {
+  (void)caught([&]() -> Status {
+    if (!meta) meta = TRY(HeldFile::create(paths.side_meta, paths.table));
+    return meta->file().write_at(0, std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(last_id));
+  });
+}
+
 }  // namespace
 
 bool has_changes_beside_file(const TableSnapshot& table) { return table.files().side.seen || table.files().store.seen; }
@@ -258,18 +266,13 @@ Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::Record
   side.seen.size = side.end += records.bytes.size();
   if (durability_ != Max) unsynced_rows_ = side.seen.held;
 
-  // The companion only saves others a walk over the file, so no failure counts.
-  (void)caught([&]() -> Status {
-    if (!side.meta) side.meta = TRY(HeldFile::create(after.paths->side_meta, after.paths->table));
-    const auto last_id = std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(records.last_id);
-    return side.meta->file().write_at(0, last_id);
-  });
+  note_last_id(*after.paths, side.meta, records.last_id);
   advance(std::move(next), std::move(after));
   return {};
 }
 
 Status FileCommit::delete_one(RowId id) {
-  if (TRY(delete_by_bit(id)) || TRY(cut_off(id))) return {};
+  if (TRY(delete_by_bit(id)) || TRY(leave_out_of_side_file(id))) return {};
   SnapshotBuilder next(*TRY(table_));
   TRY(next.apply_to_stored_rows({.deleted = {id}}));
   TRY(save_store(std::move(next)));
@@ -314,28 +317,28 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
   return true;
 }
 
-// False unless the row is all of the side file's last record, as one that was just inserted.
-Result<bool> FileCommit::cut_off(RowId id) {
-  constexpr uint64_t kMostBytes = 16 << 10;  // the files are read again
+// False unless the row is alone in its record of a small side file. So rows that come and go, as in a queue, leave
+// nothing behind that would have to be folded.
+Result<bool> FileCommit::leave_out_of_side_file(RowId id) {
+  constexpr uint64_t kMostBytes = 16 << 10;  // side file and store are read again
   const SnapshotPtr table = TRY(table_);
-  const auto& [side, store] = std::tie(table->files().side, table->files().store);
+  const auto& [paths, side, store] = std::tie(*table->files().paths, table->files().side, table->files().store);
   const std::optional<RowPosition> position = TRY(table->locate(id));
-  if (!position || !side.seen || side.last_record_id != id || side.end != side.seen.size ||
-      std::max(side.end, store.seen.size) > kMostBytes || !table->segment(position->segment).overlay().empty()) {
+  if (!position || table->segment(position->segment).source() != Source::SideFile ||
+      std::max(side.end, store.seen.size) > kMostBytes) {
     return false;
   }
-  const File& file = *TRY(side.seen.held->writable());
-  const uint64_t begin = side.last_record;
-  const BufferPtr record = TRY(file.read_from(begin));
-  if (begin + record->size() != side.end || load<uint64_t>(record->data()) != 1) return false;
+  const BufferPtr content = TRY(side.seen.held->file().read_from(0));
+  const std::optional<SideRecords> others = records_without(content->span_as<uint8_t>(), id);
+  if (!others) return false;
 
+  AtomicFile file = TRY(AtomicFile::create(paths.side, paths.table));
+  TRY(file.file().write_at(0, others->bytes.view()));
   TRY(scope_.keep_row_ids());
   scope_.hide_files();
-  TRY(file.resize(begin));
-  if (const Status synced = durability_ == Max ? file.sync() : Status(); !synced) {
-    (void)file.write_at(begin, record->span_as<uint8_t>());
-    return Failure(synced.error());
-  }
+  TRY(file.replace_target(sync_for_store(durability_)));
+  HeldFilePtr meta = side.meta;
+  if (others->last_id > 0) note_last_id(paths, meta, others->last_id);
   follow();
   return true;
 }

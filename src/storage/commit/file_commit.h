@@ -3,7 +3,7 @@
 //   change               small step                   what a later step makes of it
 //
 //   new rows        →    a record of the side file    row groups behind the end     write_behind(NewRows)
-//   one deletion    →    a bit of its row group, or the end of the side file is cut off
+//   one deletion    →    a bit of its row group, or a small side file anew, without the row
 //   deletions       →    ids in the delta store       bits of their row groups      write_behind(Deletions)
 //   changed cells   →    cells in the delta store     their row groups anew         write_behind(Everything)
 //
@@ -87,7 +87,7 @@ class FileCommit {
   Status save_buffered_rows();
   Status fold_new_rows();
   Result<bool> delete_by_bit(RowId id);
-  Result<bool> cut_off(RowId id);
+  Result<bool> leave_out_of_side_file(RowId id);
   // Each goes on to the table as a step has left it, by what the step knows or by a look at the files. The step has
   // happened, so a failure is left to the next one, or to whoever needs the table next.
   void advance(SnapshotBuilder next, TableFiles files);

@@ -48,6 +48,10 @@ constexpr uint64_t kMostRowsIndexedAtClose = crossover(10'000);
 Status save(const TablePtr& table, DurabilityLevel durability) {
   const SnapshotPtr known = table->known_snapshot();
   if (!known || table->in_memory()) return {};
+  // Another process has ended without counting the rows that it deleted. Every write begins by counting them, even one
+  // without changes. It may fail, as in a directory that is only readable, and is left to others where they write.
+  const bool found_counts_behind = known->has_file() && known->files().found_counts_behind;
+  if (found_counts_behind && table->certain_epoch()) std::ignore = WriteScope::try_begin(table, durability);
   const bool saves_indexes = known->row_count() <= kMostRowsIndexedAtClose && has_unsaved_indexes(*table);
   if (!needs_flush(*known) && !saves_indexes && !table->has_written_log()) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));

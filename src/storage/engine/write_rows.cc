@@ -108,7 +108,7 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
       upkeep.cancel();
     return Failure(appended.error());
   }
-  upkeep.finish_append(appended->first_id, appended->rows);
+  upkeep.finish_append(appended->first_id, appended->end_id);
   return Written{appended->first_id, appended->rows};
 }
 

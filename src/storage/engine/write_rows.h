@@ -19,7 +19,7 @@ enum class WriteMode : uint8_t {
 };
 
 struct Written {
-  RowId first_id = 0;  // new rows have the ids from here on
+  RowId first_id = 0;  // new rows have the ids from here on, with gaps if they came as a stream
   uint64_t rows = 0;   // new, changed and deleted ones
 };
 

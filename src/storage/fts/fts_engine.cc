@@ -226,9 +226,9 @@ Status FtsEngine::finish_write(WriteScope& scope, const RowChanges& changes, Row
   return append(scope, TRY(record_changes(*scope.snapshot(), changes, first_id, held_->columns())));
 }
 
-Status FtsEngine::finish_append(WriteScope& scope, RowId first_id, uint64_t rows) {
+Status FtsEngine::finish_append(WriteScope& scope, RowId first_id, RowId end_id) {
   if (!std::exchange(is_writing_, false)) return {};
-  return append(scope, TRY(record_rows(scope.snapshot(), first_id, first_id + rows, held_->columns())));
+  return append(scope, TRY(record_rows(scope.snapshot(), first_id, end_id, held_->columns())));
 }
 
 Status FtsEngine::write_documents(WriteScope& scope, const DocumentRecords& records) {

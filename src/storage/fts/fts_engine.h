@@ -60,8 +60,8 @@ class FtsEngine {
   // Around a write. The index is stale in between, and stays so without a `finish_write`.
   void begin_write(WriteScope& scope, const RowChanges* changes);
   Status finish_write(WriteScope& scope, const RowChanges& changes, RowId first_id);
-  // After an append of `rows` rows with the ids from `first_id` on.
-  Status finish_append(WriteScope& scope, RowId first_id, uint64_t rows);
+  // After an append of all rows that have ids from `first_id` to before `end_id`.
+  Status finish_append(WriteScope& scope, RowId first_id, RowId end_id);
   // After a write that was refused before it changed anything.
   void cancel_write();
   // Changes documents that are no rows.

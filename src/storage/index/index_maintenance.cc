@@ -104,10 +104,10 @@ void IndexMaintenance::finish() {
   save_if_cheap(scope_->snapshot()->row_count());
 }
 
-void IndexMaintenance::finish_append(RowId first_id, uint64_t rows) {
+void IndexMaintenance::finish_append(RowId first_id, RowId end_id) {
   finish();
   if (scope_->has_dropped_view()) return;
-  std::ignore = caught([&] { return text_->finish_append(*scope_, first_id, rows); });
+  std::ignore = caught([&] { return text_->finish_append(*scope_, first_id, end_id); });
 }
 
 void IndexMaintenance::cancel() { text_->cancel_write(); }

@@ -29,8 +29,8 @@ class IndexMaintenance {
   void finish(const RowChanges& changes, RowId first_id);
   // After a write that is no `RowChanges`: a replay, a rewrite. If it has changed rows, the text index is stale.
   void finish();
-  // After a stream of rows, which have the ids from `first_id` on.
-  void finish_append(RowId first_id, uint64_t rows);
+  // After a stream of new rows, which have ids from `first_id` to before `end_id`.
+  void finish_append(RowId first_id, RowId end_id);
   // After a stream that was refused before anything changed.
   void cancel();
 

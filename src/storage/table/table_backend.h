@@ -208,6 +208,9 @@ class WriteScope {
   void reveal(Moment shown);
   // Since when the table has been as the scope found it.
   Moment unchanged_since() const;
+  // Whether what was published shows other rows or columns. Else the table counts as unchanged: a reader that leaves
+  // something behind, as statistics or a text index, must not end the transactions of others.
+  bool has_changed_rows() const;
 
   // Between these two, other processes don't read the table's files, which tell of changes that don't show yet. Their
   // state from before holds until the change is revealed.

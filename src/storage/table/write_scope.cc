@@ -170,7 +170,7 @@ void WriteScope::reveal(Moment shown) {
 WriteScope::~WriteScope() {
   if (!table_) return;
   announce();
-  reveal(present_moment());
+  reveal(has_changed_rows() ? present_moment() : unchanged_since());
   TableBackend::Impl& state = *table_->impl_;
   if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
@@ -231,6 +231,12 @@ Status WriteScope::announce_change() {
 }
 
 Moment WriteScope::unchanged_since() const { return table_->impl_->view.shown; }
+
+bool WriteScope::has_changed_rows() const {
+  const TableBackend::Impl& state = *table_->impl_;
+  const bool is_known = state.holder_has_view && !state.view_dropped && state.working && state.view.snapshot;
+  return !is_known || !has_same_rows(*state.working, *state.view.snapshot);
+}
 
 // Where a number finds no room on a full disk, others may see a write before it is synced, as at `fast`.
 void WriteScope::hide_files() {

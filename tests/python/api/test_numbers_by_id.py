@@ -36,6 +36,17 @@ def test_numbers_are_found_by_id_wherever_the_row_lies(table):
     assert rows(table, "SELECT i, f, d FROM t") == [(2, 1.0, date(2020, 1, 1)), (-2, math.inf, None), (big, 0.5, None)]
 
 
+def test_the_last_of_several_numbers_for_a_row_counts(db):
+    db.execute("CREATE TABLE parent (n BIGINT); CREATE TABLE child (p BIGINT REFERENCES parent(n))")
+    db.use_table("parent")
+    db.store_columnar({"n": list(range(1000))})
+    db.execute("INSERT INTO child SELECT n FROM parent; DELETE FROM child")  # so many keys are worth an index
+    assert db.update_numeric_by_id_batch([1, 2, 1], "n", [-5, -6, -7]) == [1, 1, 1]
+    db.execute("INSERT INTO child VALUES (-6), (-7)")
+    with pytest.raises(RuntimeError, match="(?i)foreign key"):
+        db.execute("INSERT INTO child VALUES (-5)")
+
+
 def test_what_the_columns_and_arguments_decide(db):
     db.execute("CREATE TABLE t (i BIGINT, s TEXT, kept BIGINT NOT NULL, k BIGINT); INSERT INTO t VALUES (1, 'a', 0, 0)")
     db.execute("CREATE INDEX by_k ON t (k) USING BTREE")

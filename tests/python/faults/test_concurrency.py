@@ -56,6 +56,28 @@ def test_processes_and_threads_insert_into_one_table(tmp_path):
         assert sorted(seen) == stored
 
 
+def test_transactions_beside_a_load_in_parts_have_ids_of_their_own(db, tmp_path):
+    code = """
+        import os, sys, threading
+        os.sched_setaffinity(0, sorted(os.sched_getaffinity(0))[:2])  # the fewer cores, the smaller the parts
+        from support import open_database
+        db, other = open_database(sys.argv[1]), open_database(sys.argv[1])
+        db.create_table("source")
+        db.store_columnar({name: list(range(1_000_000)) for name in "abcd"})
+        db.execute("CREATE TABLE t (a BIGINT, b BIGINT, c BIGINT, d BIGINT)")
+        other.execute("BEGIN")
+        (load := threading.Thread(target=db.execute, args=["INSERT INTO t SELECT * FROM source"])).start()
+        count = 1_000_000
+        while load.is_alive():
+            other.execute("INSERT INTO t (a) VALUES (-1)")
+            count += 1
+        other.execute("COMMIT")
+        print(count)
+    """
+    count = int(run_python(code, tmp_path))
+    assert rows(db, "SELECT COUNT(*), COUNT(DISTINCT _id) FROM t") == [(count, count)]
+
+
 @pytest.mark.parametrize("rows_elsewhere", [0, 5])
 def test_table_is_made_anew_by_another_process(tmp_path, rows_elsewhere):
     db = open_database(tmp_path)

@@ -124,7 +124,7 @@ def test_a_backup_copied_over_an_open_database_counts(tmp_path, reads_first):
         assert rows(one, "SELECT n, s FROM t") == [*expected, (-1, None)]
 
 
-def test_deletions_that_nobody_has_counted_are_counted_by_the_next_writer(table, tmp_path):
+def test_deletions_that_nobody_has_counted_are_counted_by_the_next_writer_or_at_a_close(table, tmp_path):
     safe = open_database(tmp_path, durability="safe")
     safe.use_table("t")
     safe.delete_batch([1, 2])  # by bits, to which one by one are added
@@ -142,6 +142,11 @@ def test_deletions_that_nobody_has_counted_are_counted_by_the_next_writer(table,
     assert living() == before
     run_python(delete, tmp_path, 11)
     assert before - 2 <= living() <= before - 1
+    run_python(
+        "import sys, support; support.rows(db := support.open_database(sys.argv[1]), 'SELECT n FROM t'); db.close()",
+        tmp_path,
+    )
+    assert living() == before - 2
 
 
 def test_what_closing_and_flushing_leave_behind(tmp_path):

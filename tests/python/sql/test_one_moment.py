@@ -84,6 +84,21 @@ def test_every_way_to_read_a_table_counts(db, elsewhere, tmp_path, read):
     db.execute("ROLLBACK")
 
 
+def test_reading_is_no_conflict(db, elsewhere, tmp_path):
+    """Not even where it leaves something behind, as the totals of a column."""
+    db.use_table("a")
+    for count in (100_000, 70_000):
+        db.store_columnar({"n": list(range(count))})
+    db.execute("BEGIN")
+    assert scalar(db, "SELECT COUNT(*) FROM a WHERE n = 5") == 2
+    time.sleep(0.05)  # after a change, statistics wait for the clock's next tick
+    elsewhere("SELECT SUM(n) FROM a")
+    elsewhere("INSERT INTO b (n) VALUES (1)")
+    assert (tmp_path / "a.corv.stats").exists()
+    assert scalar(db, "SELECT COUNT(*) FROM b") in (1, 2)
+    db.execute("INSERT INTO b (n) VALUES (2); COMMIT")
+
+
 @pytest.mark.parametrize("begin", ["BEGIN READ ONLY", "BEGIN"])
 def test_an_export_of_many_tables_beside_a_writer_succeeds(db, busy, begin):
     """At once if it says that it only reads, else with its second try."""

@@ -181,6 +181,17 @@ def test_integrity_check_reports_a_damaged_table_in_its_rows(db, tmp_path):
     assert check == "storage_open" and status.startswith("FAIL: ")
 
 
+def test_integrity_check_reads_the_last_row_too(db, tmp_path):
+    db.create_table("t")
+    db.store_columnar({"n": list(range(100_000)), "s": [f"text {n}" for n in range(100_000)]})
+    db.close()
+    content = (tmp_path / "t.corv").read_bytes()
+    last_group = content.rindex(b"CRVG")
+    (tmp_path / "t.corv").write_bytes(content[:last_group] + b"?" + content[last_group + 1 :])
+    statuses = dict(rows(db, "PRAGMA integrity_check(t)"))
+    assert "row group" in statuses["data_readable"] and statuses["storage_open"] == "ok"
+
+
 def test_composite_keys_with_zero_bytes(db):
     db.execute("CREATE TABLE t (a TEXT, b TEXT); CREATE UNIQUE INDEX i ON t (a, b)")
     db.use_table("t")

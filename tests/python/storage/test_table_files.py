@@ -161,6 +161,36 @@ def test_deletions_become_bits_and_waste_is_rewritten(tmp_path, durability):
     assert reopened(db).store({"n": 0}) == 20_001
 
 
+def test_rows_that_come_and_go_leave_nothing_to_fold(table, tmp_path):
+    """And whoever knows the side file from before sees the rows that are there now."""
+    table.store_batch([{"n": 4}, {"n": 5}])
+    for n in (6, 7, 8):
+        table.store({"n": n})
+    seen = run_python(
+        """
+        import sys
+        from support import open_database, rows
+        db = open_database(sys.argv[1])
+        db.use_table("t")
+        for n in range(1000):
+            assert db.delete(db.store({"n": n}))
+        for id in (8, 6, 7):
+            assert db.delete(id)
+        db.store_batch([{"n": n} for n in range(4)])
+        print(rows(db, "SELECT _id, n FROM t"))
+        """,
+        tmp_path,
+    )
+    assert files(tmp_path) == {".delta", ".delta.meta"}
+    assert [ids for ids, _ in read_side_file((tmp_path / "t.corv.delta").read_bytes())] == [
+        [4, 5],
+        [*range(1009, 1013)],
+    ]
+    assert str(rows(table, "SELECT _id, n FROM t")) == seen.strip()
+    table.store({"n": 9})
+    assert scalar(reopened(table), "SELECT COUNT(*) FROM t") == 10
+
+
 def test_the_bit_of_a_killed_process_holds_only_where_bits_count(tmp_path):
     def set_bit_of(id):
         with (tmp_path / "t.corv").open("r+b") as file:
@@ -223,6 +253,16 @@ def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
         table.replace(1, {"n": number, "s": text})
     assert sum(path.stat().st_size for path in tmp_path.glob("t.corv.deltastore")) < 20 << 20
     assert reopened(table).retrieve(1)["n"] == 399 and table.row_count() == 123
+
+
+def test_a_fold_copies_columns_that_no_cache_keeps(db):
+    db.create_table("t", {"n": "int", "s": "string"})
+    db.set_compression("lz4")
+    texts = [f"{n:06}" * 3000 for n in range(6000)]  # the first row group unpacks to more than the cache holds
+    db.store_columnar({"n": list(range(6000)), "s": texts})
+    db.execute("UPDATE t SET n = -1 WHERE n = 100")
+    compact(db)
+    assert rows(reopened(db), "SELECT s FROM t") == [(text,) for text in texts]
 
 
 def test_a_change_of_every_row_passes_the_store_by(db, tmp_path):

@@ -1,5 +1,7 @@
 #include "query/executor/dml/update.h"
 
+#include <unordered_map>
+
 #include "query/executor/dml/find_rows.h"
 #include "query/executor/dml/set_list.h"
 #include "query/executor/dml/table_change.h"
@@ -68,13 +70,20 @@ ScanOutcome<std::vector<uint8_t>> update_numbers(const WriteTarget& target, std:
 
     RowIds rows;
     std::vector<Value> cells;
+    std::unordered_map<RowId, size_t> places;
     const bool is_integer = info(table.schema().columns[*position].type).storage == StorageClass::Int64;
     found.emplace(ids.size());
     for (size_t i = 0; i < ids.size(); ++i) {
       if (!TRY(table.snapshot()->locate(ids[i]))) continue;
       (*found)[i] = true;
+      Value cell = is_integer ? to_integer(values[i]) : Value::float64(values[i].real);
+      const auto [place, is_new] = places.try_emplace(ids[i], rows.size());
+      if (!is_new) {
+        cells[place->second] = std::move(cell);
+        continue;
+      }
       rows.push_back(ids[i]);
-      cells.push_back(is_integer ? to_integer(values[i]) : Value::float64(values[i].real));
+      cells.push_back(std::move(cell));
     }
     if (rows.empty()) return change;
     const ColumnBatch batch{std::ssize(rows), {{std::string(column), std::move(cells)}}};

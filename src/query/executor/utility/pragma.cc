@@ -56,18 +56,20 @@ Status ensure_file(const TablePtr& table, DurabilityLevel durability) {
   return scope.snapshot()->has_file() ? Status() : change_schema(scope, *scope.snapshot()->schema());
 }
 
-// From its files, not from what the process keeps of them.
+// From its files, not from what the process keeps of them, but with the rows that only the process has.
 Result<SnapshotPtr> open_afresh(TableBackend& table) {
   SnapshotPtr present = TRY(table.snapshot());
-  if (table.in_memory() || present->buffered_rows() > 0) return present;
-  return TRY(read_table(table.path(), nullptr, Writers::Possible)).value_or(present);
+  if (!present->has_file()) return present;
+  const ReadHints hints{.begins_anew = true, .dropped_columns = present->files().dropped_columns};
+  return TRY(read_table(table.path(), present, Writers::Possible, hints)).value_or(present);
 }
 
-Result<std::string> read_first_row(const SnapshotPtr& table, const QueryContext& context) {
-  ScanRequest request{.columns = std::vector<int>(table->arrow_schema()->num_fields()), .row_bound = 1};
+// Damage shows only where it lies: each column of each row group is checked when it is read.
+Result<std::string> read_all_rows(const SnapshotPtr& table, const QueryContext& context) {
+  ScanRequest request{.columns = std::vector<int>(table->arrow_schema()->num_fields())};
   std::iota(request.columns.begin(), request.columns.end(), 0);
   const SourcePtr rows = TRY(scan(table, std::move(request)));
-  TRY(collect(*rows, context, 1));
+  TRY(for_each_batch(*rows, context, [](const BatchPtr&) { return Result<Flow>(Flow::Continue); }));
   return concat("ok (", rows->schema()->num_fields(), " columns in batch)");
 }
 
@@ -103,7 +105,7 @@ Result<Rows> integrity_checks(const std::string& name, Execution& execution) {
   report("storage_open", "ok");
   report("schema_valid", "ok (", snapshot->schema()->columns.size(), " columns)");
   report("row_count", "ok (", snapshot->row_count(), " rows)");
-  const Result<std::string> readable = read_first_row(snapshot, execution.context);
+  const Result<std::string> readable = read_all_rows(snapshot, execution.context);
   report("data_readable", readable ? *readable : "FAIL: " + readable.error().message);
   report("wal_valid", log_status(*table));
   const Result<IndexCatalog> indexes = read_index_catalog(*table, *snapshot->schema());

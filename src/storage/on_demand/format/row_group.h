@@ -61,8 +61,9 @@ struct MappedTable {
   std::shared_ptr<BodyCache> bodies;  // null keeps none
 };
 
-// A row group whose head has been checked and whose body is at hand. Each column is checked when it is first asked
-// for, and only then. Columns are numbered as in the `FileSchema`. Errors name the file. Safe for many threads.
+// A row group whose head has been checked and whose body is at hand. Bytes and cells from it live only as long as the
+// view: once a cache lets go of a compressed row group, nobody else owns its body. Each column is checked when it is
+// first asked for. Columns are numbered as in the `FileSchema`. Errors name the file. Safe for many threads.
 class RowGroupView {
  public:
   static Result<std::shared_ptr<const RowGroupView>> open(const MappedTable& table, const RowGroupEntry& entry);

@@ -111,7 +111,7 @@ Bytes take_entries(Bytes& zone_map, size_t column) {
 Status write_columns(const FileSchema& schema, const Batches& rows, bool width_fidelity, const StoredColumns& stored,
                      EncodedRowGroup& group) {
   ByteWriter offsets, zone_map;
-  Bytes stored_zone_map = stored.zone_map;
+  Bytes stored_zone_map = stored.group ? stored.group->entry().zone_map : Bytes();
   uint8_t version = 1;
   for (size_t index = 0; index < schema.columns.size(); ++index) {
     const SchemaColumn& column = schema.columns[index];

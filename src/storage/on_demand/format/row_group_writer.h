@@ -31,10 +31,11 @@ std::vector<Batches> cut_into_row_groups(const Batches& batches, uint32_t rows_p
 // `schema` with each text column as String or StringDict, whichever stores `rows`, one row group, in less room.
 Result<FileSchema> choose_text_coding(FileSchema schema, const Batches& rows);
 
-// The columns of a stored row group, by position, and its zone map.
+// Columns of a stored row group, by position, with the owners of their bytes and of their zone map.
 struct StoredColumns {
+  RowGroupPtr group;
+  RowGroupViewPtr view;
   std::vector<std::optional<EncodedColumn>> columns;
-  Bytes zone_map;
 };
 
 // Without rows the record is a bare head. Columns that `stored` has are copied from there: they are those of `rows`.

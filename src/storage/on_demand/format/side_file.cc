@@ -223,6 +223,26 @@ Result<SideRecords> to_side_records(const FileSchema& schema, const arrow::Recor
   return records;
 }
 
+std::optional<SideRecords> records_without(Bytes records, RowId id) {
+  SideRecords others;
+  bool is_found = false;
+  Record record;
+  ByteReader in(records);
+  for (size_t begin = 0; read_record(in, record); begin = in.position()) {
+    if (record.rows() == 0) continue;
+    const auto first_id = load<RowId>(record.ids.data()), last_id = load<RowId>(record.ids.last(sizeof(RowId)).data());
+    if (record.rows() == 1 && first_id == id) {
+      is_found = true;
+      continue;
+    }
+    others.last = others.bytes.size();
+    others.first_id = first_id;
+    others.last_id = last_id;
+    others.bytes.bytes(records.subspan(begin, in.position() - begin));
+  }
+  return is_found ? std::optional(std::move(others)) : std::nullopt;
+}
+
 bool may_begin_record(Bytes bytes) {
   uint64_t rows = 0;
   std::memcpy(&rows, bytes.data(), std::min(bytes.size(), sizeof rows));

@@ -10,6 +10,9 @@
 // A name is its u16 length and its bytes. There is no mark for NULL: a column that a record leaves out is NULL in all
 // its rows, so rows that lack different columns take several records. The file ends before the first record that isn't
 // whole. `<table file>.delta.meta` holds the highest id of the last record, as a u64.
+//
+// The file only grows until it goes or another takes its place: readers go on behind the records that they know. What
+// is cut off its end has never shown, as a record that isn't whole or whose write has failed.
 #pragma once
 
 #include "storage/on_demand/format/row_group_writer.h"
@@ -28,6 +31,9 @@ struct SideRecords {
 
 // For rows that fit.
 Result<SideRecords> to_side_records(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids);
+
+// `records` but the one that has the row `id` alone; nothing where there is none.
+std::optional<SideRecords> records_without(Bytes records, RowId id);
 
 struct SideRows {
   FileSchema schema;  // the one given, and behind it the columns that only the records name

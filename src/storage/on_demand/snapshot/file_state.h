@@ -73,7 +73,7 @@ struct BaseFile {
 struct SideFileState {
   SeenFile seen;
   uint64_t end = 0;  // of the last whole record
-  // By these a reader notices that a record which it has seen was taken back.
+  // By these a reader notices that the last record was taken back, as its write has failed.
   uint64_t last_record = 0;
   RowId last_record_id = 0;
   bool has_folded_rows = false;  // some of its rows are in row groups too: a fold was interrupted

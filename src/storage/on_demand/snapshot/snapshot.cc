@@ -79,4 +79,16 @@ bool TableSnapshot::has_delta_changes() const {
   return files_ && files_->store.seen && sum_from(*this, Segment::Source::RowGroup, &Segment::has_pending) > 0;
 }
 
+bool has_same_rows(const TableSnapshot& a, const TableSnapshot& b) {
+  if (&a == &b) return true;
+  if (a.arrow_schema() != b.arrow_schema() || a.schema() != b.schema() || a.segment_count() != b.segment_count()) {
+    return false;
+  }
+  // What stays the same is shared.
+  for (size_t index = a.segment_count(); index > 0; --index) {
+    if (&a.segment(index - 1) != &b.segment(index - 1)) return false;
+  }
+  return true;
+}
+
 }  // namespace corvane

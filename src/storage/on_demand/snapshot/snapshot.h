@@ -99,6 +99,9 @@ class TableSnapshot {
   RowId next_row_id_ = 1;
 };
 
+// Whether two states of a table have the same columns, and rows that nobody has changed or moved.
+bool has_same_rows(const TableSnapshot& a, const TableSnapshot& b);
+
 // For a row that the table holds but does not find by its id.
 inline Failure damaged_ids(const TableSnapshot& table) {
   return invalid_data("The ids of its rows are damaged: ", table.path());

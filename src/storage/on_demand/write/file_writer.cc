@@ -70,7 +70,7 @@ void add_rows(std::span<const BatchPtr> batches, std::vector<ColumnTotals>& tota
 }  // namespace
 
 struct FileWriter::Encoded {
-  const RowGroup* copied = nullptr;
+  RowGroupPtr copied;
   std::vector<EncodedRowGroup> records;  // more than one only where a group turned out too large
   std::vector<ColumnTotals> statistics;
 };
@@ -158,17 +158,15 @@ Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const 
 }
 
 // Where `group` has all rows of one row group, the columns of that in which no cell has changed.
-Result<StoredColumns> FileWriter::unchanged_columns(const TableSnapshot& table, const PlannedGroup& group,
-                                                    RowGroupViewPtr& view) const {
+Result<StoredColumns> FileWriter::unchanged_columns(const TableSnapshot& table, const PlannedGroup& group) const {
   const Segment& segment = table.segment(group.pieces[0].segment);
-  StoredColumns stored;
-  if (!segment.group() || group.pieces.size() > 1 || group.rows < segment.rows()) return stored;
-  view = TRY(segment.group()->view());
-  stored.zone_map = segment.group()->entry().zone_map;
+  if (!segment.group() || group.pieces.size() > 1 || group.rows < segment.rows()) return StoredColumns();
+  StoredColumns stored{segment.group()};
+  stored.view = TRY(segment.group()->view());
   const std::vector<SchemaColumn>&before = table.schema()->columns, &after = footer_.schema->columns;
   for (size_t column = 0; column < before.size(); ++column) {
     const bool is_same = before[column].type == after[column].type && !segment.has_changes(column + 1);
-    stored.columns.push_back(is_same ? TRY(view->encoded(column)) : std::nullopt);
+    stored.columns.push_back(is_same ? TRY(stored.view->encoded(column)) : std::nullopt);
   }
   return stored;
 }
@@ -188,8 +186,7 @@ Result<FileWriter::Encoded> FileWriter::encode(const TableSnapshot& table, const
   }
   const std::vector<Batches> records = cut_into_row_groups(rows.batches, rows.ids.size());
   const bool may_copy = !columns && !rows.is_reordered && records.size() == 1;
-  RowGroupViewPtr view;
-  const StoredColumns stored = may_copy ? TRY(unchanged_columns(table, group, view)) : StoredColumns();
+  const StoredColumns stored = may_copy ? TRY(unchanged_columns(table, group)) : StoredColumns();
   std::span<const RowId> ids = rows.ids;
   for (const Batches& some : records) {
     const size_t count = count_rows(some);

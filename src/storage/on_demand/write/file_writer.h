@@ -48,8 +48,7 @@ class FileWriter {
   struct Encoded;
 
   FileWriter(FileHeader header, FileSchemaPtr schema, bool is_temporary);
-  Result<StoredColumns> unchanged_columns(const TableSnapshot& table, const PlannedGroup& group,
-                                          RowGroupViewPtr& view) const;
+  Result<StoredColumns> unchanged_columns(const TableSnapshot& table, const PlannedGroup& group) const;
   Result<Encoded> encode(const TableSnapshot& table, const PlannedGroup& group, const ColumnPlan& columns) const;
   Status encode_and_place(const TableSnapshot& table, std::span<const PlannedGroup> groups, const ColumnPlan& columns,
                           bool more_follow);

@@ -184,10 +184,10 @@ Result<std::vector<PlannedGroup>> plan_row_groups(const TableSnapshot& table, si
   return std::move(planner).finish();
 }
 
-const RowGroup* untouched_row_group(const TableSnapshot& table, const PlannedGroup& group) {
+RowGroupPtr untouched_row_group(const TableSnapshot& table, const PlannedGroup& group) {
   const Segment& segment = table.segment(group.pieces[0].segment);
   const bool is_whole = group.pieces.size() == 1 && group.rows == segment.rows();
-  return is_whole && is_untouched_row_group(segment) ? segment.group().get() : nullptr;
+  return is_whole && is_untouched_row_group(segment) ? segment.group() : nullptr;
 }
 
 Result<GroupRows> read_planned(const TableSnapshot& table, const PlannedGroup& group, const ColumnPlan& columns) {

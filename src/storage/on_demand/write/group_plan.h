@@ -29,7 +29,7 @@ Result<std::vector<PlannedGroup>> plan_row_groups(const TableSnapshot& table, si
                                                   uint32_t rows_per_group);
 
 // The row group of the table that is the same as `group`, or null.
-const RowGroup* untouched_row_group(const TableSnapshot& table, const PlannedGroup& group);
+RowGroupPtr untouched_row_group(const TableSnapshot& table, const PlannedGroup& group);
 
 // Where a column of the new rows comes from.
 struct ColumnSource {
