@@ -168,7 +168,9 @@ Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64
 }  // namespace
 
 // Reads more and more of the beginning, until that shows what the file is.
-Result<ExternalFilePtr> open_json(const std::string& path) {
+Result<ExternalFilePtr> open_json(const std::string& path, const QueryContext& context) {
+  constexpr uint64_t kBytesOfValue = 64;  // what is kept of one, beside its text
+  MemoryReservation held(context.budget);
   const InputFile file = TRY(InputFile::open(path, "JSON"));
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 8) {
@@ -183,10 +185,13 @@ Result<ExternalFilePtr> open_json(const std::string& path) {
         return open_series(file, Series::Array, element - begin, /*whole=*/true);
     }
 
+    // Before each value but the first stands a comma.
+    TRY(held.resize(text.view().size() + kBytesOfValue * std::ranges::count(text.view(), ',')));
     const auto [behind, fault] = source.splitter.split(value);
     const bool is_all = fault.empty() ? skip_json_space(behind) == end : end - behind <= kLongestToken;
     if (is_all && !text.ends_file) continue;
     if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
+    held.leave_charged();
     return read_json_document(file, std::move(source));
   }
 }

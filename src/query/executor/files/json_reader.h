@@ -10,6 +10,6 @@
 
 namespace corvane {
 
-Result<ExternalFilePtr> open_json(const std::string& path);
+Result<ExternalFilePtr> open_json(const std::string& path, const QueryContext& context);
 
 }  // namespace corvane
