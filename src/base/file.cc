@@ -164,6 +164,13 @@ void read_ahead(Bytes mapped) {
   }
 }
 
+void put_aside(Bytes mapped) {
+  static const uintptr_t page_size = sysconf(_SC_PAGESIZE);
+  const uintptr_t first = (reinterpret_cast<uintptr_t>(mapped.data()) + page_size - 1) & ~(page_size - 1);
+  const uintptr_t end = reinterpret_cast<uintptr_t>(mapped.data() + mapped.size()) & ~(page_size - 1);
+  if (first < end) madvise(reinterpret_cast<void*>(first), end - first, MADV_DONTNEED);
+}
+
 Status File::write_at(uint64_t offset, Bytes bytes) const {
   TRY(announce({.kind = Kind::Write, .path = path_, .offset = offset, .bytes = bytes}));
   for (size_t done = 0; done < bytes.size();) {

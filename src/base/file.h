@@ -188,5 +188,7 @@ void set_file_hook(FileHook hook);
 void read_sparsely(const BufferPtr& map);
 // Begins to read a part of a map into memory, all of it at once. Doesn't wait.
 void read_ahead(Bytes mapped);
+// Takes the whole pages of a part of a map out of the process's memory. Whoever reads them again gets them back.
+void put_aside(Bytes mapped);
 
 }  // namespace corvane

@@ -2,6 +2,8 @@
 
 #include <arrow/compute/api.h>
 
+#include "data/bitmap.h"
+
 namespace corvane {
 namespace {
 
@@ -38,6 +40,19 @@ Result<ArrayPtr> lists_as_bytes(const arrow::ListArray& lists) {
   return to_result(builder.Finish());
 }
 
+// Arrow's cast would copy the whole buffer of which these may be a few rows.
+Result<ArrayPtr> vectors_as_bytes(const arrow::ExtensionArray& vectors) {
+  const auto& stored = static_cast<const arrow::FixedSizeBinaryArray&>(*vectors.storage());
+  const int64_t rows = stored.length(), width = stored.byte_width();
+  if (rows * width > INT32_MAX) return fail(ErrorKind::OutOfMemory, "the vectors of one batch take more than 2 GiB");
+  Vector<int32_t> ends(rows + 1);
+  for (int64_t row = 0; row <= rows; ++row) ends[row] = static_cast<int32_t>(row * width);
+  const BufferPtr& values = stored.data()->buffers[1];
+  const BufferPtr bytes = values ? arrow::SliceBuffer(values, stored.offset() * width, rows * width) : nullptr;
+  return arrow::MakeArray(
+      arrow::ArrayData::Make(arrow::binary(), rows, {validity_buffer(vectors), to_buffer(std::move(ends)), bytes}));
+}
+
 }  // namespace
 
 Result<ArrayPtr> comparable(const ArrayPtr& array) {
@@ -51,8 +66,7 @@ Result<ArrayPtr> comparable(const ArrayPtr& array) {
     case arrow::Type::DICTIONARY:
       return array->data()->dictionary->GetNullCount() > 0 ? plain(array) : array;
     case arrow::Type::EXTENSION:
-      return to_result(
-          arrow::compute::Cast(*static_cast<const arrow::ExtensionArray&>(*array).storage(), arrow::binary()));
+      return vectors_as_bytes(static_cast<const arrow::ExtensionArray&>(*array));
     case arrow::Type::LIST:
       return lists_as_bytes(static_cast<const arrow::ListArray&>(*array));
     default:

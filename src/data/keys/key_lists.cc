@@ -16,6 +16,7 @@ class KeyTable::ListsInParts {
   Result<size_t> insert(MemoryReservation& reservation) {
     if (rows_ == 0) return 0;
     lay_out();
+    TRY(reservation.grow(rows_ * sizeof(Entry)));
     const bool is_parallel = rows_ >= kParallelWords;
     TRY(parallel_ranges(runs_.size(), is_parallel ? 1 : runs_.size(), [&](size_t begin, size_t end) {
       for (size_t run = begin; run < end; ++run) sort_by_part(runs_[run], sorted_[run]);

@@ -165,12 +165,12 @@ SourcePtr chain(SourcePtr first, SourcePtr second) {
 }
 
 Status for_each_wave(BatchSource& source, const QueryContext& context, size_t first_wave, size_t largest_wave,
-                     FunctionRef<Result<Flow>(size_t, size_t)> run_wave) {
+                     FunctionRef<Result<Flow>(size_t, size_t&)> run_wave) {
   size_t wave = first_wave;
   while (const size_t morsels = TRY(source.next_run())) {
     for (size_t first = 0; first < morsels;) {
       TRY(context.check_cancelled());
-      const size_t count = std::min(wave, morsels - first);
+      size_t count = std::min(wave, morsels - first);
       if (TRY(run_wave(first, count)) == Flow::Stop) return {};
       first += count;
       wave = wave > largest_wave / 4 ? largest_wave : 4 * wave;

@@ -65,10 +65,11 @@ SourcePtr chain(SourcePtr first, SourcePtr second);
 
 enum class Flow : uint8_t { Continue, Stop };
 
-// Reads `source` in waves of consecutive morsels: `run_wave(first, count)` must read these morsels of the present run.
-// The first wave has `first_wave` morsels, and each next one four times as many, up to `largest_wave`.
+// Reads `source` in waves of consecutive morsels: `run_wave(first, count)` must read these morsels of the present run, or
+// make `count` as many as it has read. The first wave has `first_wave` morsels, and each next one four times as many, up
+// to `largest_wave`.
 Status for_each_wave(BatchSource& source, const QueryContext& context, size_t first_wave, size_t largest_wave,
-                     FunctionRef<Result<Flow>(size_t first, size_t count)> run_wave);
+                     FunctionRef<Result<Flow>(size_t first, size_t& count)> run_wave);
 
 // Hands the batches to `consume` in row order, in the calling thread. They are read in parallel, a few morsels ahead.
 Status for_each_batch(BatchSource& source, const QueryContext& context,

@@ -1,11 +1,13 @@
 // What belongs to one running statement and is shared by all its threads: memory budget, cancellation, variables.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <memory>
 #include <string>
 
+#include "base/check.h"
 #include "base/result.h"
 #include "data/value.h"
 
@@ -13,17 +15,21 @@ namespace corvane {
 
 using Variables = std::map<std::string, Value, std::less<>>;
 
-// How many bytes of operator state a query may hold.
+// How many bytes of operator state a query may hold. Only a `MemoryReservation` charges it, and lets go of no more than
+// it was charged for.
 class QueryMemoryBudget {
  public:
   // A limit of 0 is none.
   explicit QueryMemoryBudget(uint64_t limit) : limit_(limit) {}
 
   uint64_t limit() const { return limit_; }
+  uint64_t charged() const { return charged_.load(std::memory_order_relaxed); }
+
+ private:
+  friend class MemoryReservation;
   Status charge(uint64_t bytes);
   void release(uint64_t bytes) { charged_.fetch_sub(bytes, std::memory_order_relaxed); }
 
- private:
   const uint64_t limit_;
   std::atomic<uint64_t> charged_ = 0;
 };
@@ -44,12 +50,13 @@ class MemoryReservation {
     return {};
   }
 
-  void shrink(uint64_t bytes) {
-    budget_->release(bytes);
-    bytes_.fetch_sub(bytes, std::memory_order_relaxed);
-  }
+  void shrink(uint64_t bytes) { budget_->release(split_off(bytes)); }
 
-  // Takes over what `other` is charged for, which then has nothing.
+  // What it is charged for now stays charged until the statement ends, and the budget with it.
+  void leave_charged() { bytes_ = 0; }
+
+  // Takes over `bytes` of what `other` is charged for, or all of it.
+  void take(MemoryReservation& other, uint64_t bytes) { bytes_ += other.split_off(bytes); }
   void take(MemoryReservation& other) { bytes_ += other.bytes_.exchange(0); }
 
   // Grows or shrinks to `bytes` in all; for one thread at a time.
@@ -60,6 +67,16 @@ class MemoryReservation {
   }
 
  private:
+  // Whoever asks for more than there is has let go of what another was charged for. That stays with the other.
+  uint64_t split_off(uint64_t bytes) {
+    uint64_t before = bytes_.load(std::memory_order_relaxed), taken;
+    do {
+      taken = std::min(bytes, before);
+    } while (!bytes_.compare_exchange_weak(before, before - taken, std::memory_order_relaxed));
+    DCHECK(taken == bytes);
+    return taken;
+  }
+
   QueryMemoryBudget* budget_;
   std::atomic<uint64_t> bytes_ = 0;
 };

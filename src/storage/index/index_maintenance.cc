@@ -206,11 +206,11 @@ Status change_indexed_column(WriteScope& scope, std::string_view column, std::op
   return {};
 }
 
-Status check_unique_indexes(const KeyedTable& table, const RowChanges& changes) {
+Status check_unique_indexes(const KeyedTable& table, RepeatsKey repeats) {
   const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
   for (const IndexMeta& index : *indexes) {
     if (!index.unique) continue;
-    if (TRY(table.would_repeat_key(index.key_columns(table.schema()), changes))) return duplicate_key(index);
+    if (TRY(repeats(index.key_columns(table.schema())))) return duplicate_key(index);
   }
   return {};
 }

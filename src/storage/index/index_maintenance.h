@@ -64,8 +64,10 @@ Result<size_t> rebuild_indexes(WriteScope& scope);
 Status change_indexed_column(WriteScope& scope, std::string_view column, std::optional<std::string_view> new_name,
                              FunctionRef<Status()> change);
 
-// Fails when the write would give two rows one key in a UNIQUE index.
-Status check_unique_indexes(const KeyedTable& table, const RowChanges& changes);
+// Whether a write would give two rows one key in these columns.
+using RepeatsKey = FunctionRef<Result<bool>(const KeyColumns&)>;
+// Fails when it would in a UNIQUE index.
+Status check_unique_indexes(const KeyedTable& table, RepeatsKey repeats);
 
 // For DROP TABLE: the catalog, the index files and the mark.
 Status remove_index_files(const Path& table_path);

@@ -83,6 +83,7 @@ Status KeyIndex::for_each(FunctionRef<Result<Flow>(Key, RowId)> visit) const {
   std::vector<Cursor> heads;  // a heap with the first entry at the front
   const auto advance = [&](size_t run, size_t next) {
     const KeyList& entries = runs_[run]->entries;
+    entries.pass(next);
     while (next < entries.size() && !counts(run, entries.id(next))) ++next;
     if (next == entries.size()) return;
     heads.push_back({entries.key(next), entries.id(next), run, next + 1});

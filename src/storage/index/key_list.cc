@@ -334,6 +334,14 @@ Status KeyList::move_to_file(const Path& table) {
   return {};
 }
 
+void KeyList::put_aside_before(size_t position) const {
+  const std::span<const Entry> passed = entries().subspan(position - kEntriesPutAside, kEntriesPutAside);
+  put_aside({file_->data() + (position - kEntriesPutAside) * sizeof(Entry), passed.size_bytes()});
+  if (passed.front().text < passed.back().text) {
+    put_aside({file_->data() + passed.front().text, passed.back().text - passed.front().text});
+  }
+}
+
 size_t KeyList::lower_bound(Key key) const {
   const std::span<const Entry> all = entries();
   // New keys are often greater than all that are there.

@@ -61,6 +61,11 @@ class KeyList {
   uint64_t bytes_in_memory() const { return entries_.size() * sizeof(Entry) + texts_.size(); }
   Key key(size_t position) const { return key_of(entries()[position]); }
   RowId id(size_t position) const { return entries()[position].id; }
+  // To be called for each position by whoever reads a list from its beginning to its end: what is behind it in a file
+  // need not stay in memory.
+  void pass(size_t position) const {
+    if (file_ && position % kEntriesPutAside == 0 && position > 0) put_aside_before(position);
+  }
 
   // For a sorted list.
   size_t lower_bound(Key key) const;
@@ -81,6 +86,9 @@ class KeyList {
     const char* text = (file_ ? file_->data_as<char>() : texts_.data()) + entry.text;
     return {entry.head, {text, load<uint32_t>(text - sizeof(uint32_t))}};
   }
+  static constexpr size_t kEntriesPutAside = crossover(1 << 16);
+  // So many entries, and their texts.
+  void put_aside_before(size_t position) const;
   // The heads of `entries` hold the bytes of their texts from `depth` on. Where they are equal the next eight take
   // their place for a while, so that each text is fetched once for eight bytes, not once for each comparison.
   void sort_from(std::span<Entry> entries, size_t depth) const;

@@ -238,14 +238,9 @@ Result<bool> KeyedTable::repeats_key(const KeyColumns& columns) const {
 Result<bool> KeyedTable::would_repeat_key(const KeyColumns& columns, const RowChanges& changes) const {
   const auto writes_key = [&](const CellChanges& changed) { return touches(changed, columns); };
   if (changes.new_rows.empty() && std::ranges::none_of(changes.changed, writes_key)) return false;
-  const KeyChanges keys = TRY(KeyChanges::of(*snapshot_, changes, 0, columns, KeyList::Nulls::Skip));
-  if (keys.entering.has_duplicates()) return true;
-  if (keys.entering.size() == 0 || keys.leaving.size() == snapshot_->row_count()) return false;
-  const KeyIndexPtr stored = TRY(index_for(columns, keys.first_column));
-  for (size_t position = 0; position < keys.entering.size(); ++position) {
-    if (stored->find(keys.entering.key(position), keys.leaving)) return true;
-  }
-  return false;
+  WrittenKeys keys(*this, columns);
+  TRY(keys.add(changes));
+  return keys.repeat();
 }
 
 Result<std::shared_ptr<KeyedTable::Knowledge>> KeyedTable::knowledge_after(const RowChanges& changes,
@@ -291,7 +286,6 @@ Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& 
     const arrow::ArrayVector cells = TRY(finished_cells(table, changed, columns));
     keys.leaving.insert(keys.leaving.end(), changed.ids.begin(), changed.ids.end());
     keys.entering.add(cells, changed.ids, nulls);
-    keys.first_column.push_back(cells[0]);
   }
   for (size_t row = 0; const BatchPtr& rows : changes.new_rows) {
     const arrow::ArrayVector cells = columns_of(*rows, columns);
@@ -300,12 +294,47 @@ Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& 
     } else {
       keys.entering.add(cells, std::span(changes.new_ids).subspan(row, rows->num_rows()), nulls);
     }
-    keys.first_column.push_back(cells[0]);
     row += rows->num_rows();
   }
   if (!std::ranges::is_sorted(keys.leaving)) std::ranges::sort(keys.leaving);
   TRY(keys.entering.sort());
   return keys;
+}
+
+Status WrittenKeys::add(const RowChanges& part) {
+  const auto add_keys = [&](const arrow::ArrayVector& cells) -> Status {
+    latest_.add(cells, RowId{0}, KeyList::Nulls::Skip);
+    if (rows_ <= kMostValuesPerScan) first_column_.push_back(cells[0]);
+    rows_ += cells[0]->length();
+    if (!is_too_long(latest_)) return {};
+    const size_t size = latest_.size();
+    TRY(entering_.add(std::exchange(latest_, {})));
+    latest_.reserve(size);
+    return {};
+  };
+  if (latest_.size() == 0) latest_.reserve(count_rows(part.new_rows));
+  leaving_.insert(leaving_.end(), part.deleted.begin(), part.deleted.end());
+  for (const CellChanges& changed : part.changed) {
+    if (!touches(changed, columns_)) continue;
+    leaving_.insert(leaving_.end(), changed.ids.begin(), changed.ids.end());
+    TRY(add_keys(TRY(finished_cells(*table_.snapshot(), changed, columns_))));
+  }
+  for (const BatchPtr& rows : part.new_rows) TRY(add_keys(columns_of(*rows, columns_)));
+  return {};
+}
+
+Result<bool> WrittenKeys::repeat() {
+  TRY(entering_.add(std::exchange(latest_, {})));
+  std::ranges::sort(leaving_);
+  const bool has_others = rows_ > 0 && leaving_.size() < table_.snapshot()->row_count();
+  const KeyIndexPtr stored = has_others ? TRY(table_.index_for(columns_, first_column_)) : nullptr;
+  bool repeats = false;
+  std::optional<Key> last;
+  TRY(entering_.for_each([&](Key key, RowId) -> Result<Flow> {
+    repeats = std::exchange(last, key) == key || (stored && stored->find(key, leaving_));
+    return repeats ? Flow::Stop : Flow::Continue;
+  }));
+  return repeats;
 }
 
 }  // namespace corvane

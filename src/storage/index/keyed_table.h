@@ -68,12 +68,32 @@ class KeyedTable {
 
 // What a write does to one key of a table.
 struct KeyChanges {
-  RowIds leaving;                   // sorted: the rows that are deleted, or whose key is written
-  KeyList entering;                 // sorted: the keys that are written
-  arrow::ArrayVector first_column;  // of the entering keys, in pieces
+  RowIds leaving;    // sorted: the rows that are deleted, or whose key is written
+  KeyList entering;  // sorted: the keys that are written
 
   static Result<KeyChanges> of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
                                const KeyColumns& columns, KeyList::Nulls nulls);
+};
+
+// The keys that a write gives to some columns of a table. It may come in any number of parts: what is too long for
+// memory lies in files, as in a `KeyIndex`.
+class WrittenKeys {
+ public:
+  WrittenKeys(const KeyedTable& table, KeyColumns columns)
+      : table_(table), columns_(std::move(columns)), entering_(table.table()->path()) {}
+
+  Status add(const RowChanges& part);
+  // To be asked once, after the last part: whether two rows will have one key. One that holds a NULL is like no other.
+  Result<bool> repeat();
+
+ private:
+  KeyedTable table_;  // before the write
+  KeyColumns columns_;
+  RowIds leaving_;
+  KeyIndex entering_;
+  KeyList latest_;                   // of the entering keys, not in `entering_` yet
+  arrow::ArrayVector first_column_;  // of the entering keys, in pieces; as many as show that they are not few
+  int64_t rows_ = 0;
 };
 
 }  // namespace corvane

@@ -255,8 +255,10 @@ def test_an_import_that_fails_when_much_is_written_leaves_nothing(db):
     assert db.list_tables() == ["t"] and scalar(db, "SELECT COUNT(*) FROM t") == 1
 
 
-@pytest.mark.parametrize("unique", ["UNIQUE)", "); CREATE UNIQUE INDEX by_k ON t (k)"])
-def test_keys_hold_across_the_parts_of_an_import(db, unique):
+@pytest.mark.parametrize(("unique", "megabytes"), [("UNIQUE)", "1024"), ("); CREATE UNIQUE INDEX by_k ON t (k)", "16")])
+def test_keys_hold_across_the_parts_of_an_import(db, unique, megabytes, monkeypatch):
+    """With the smaller budget most of the keys wait in files."""
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", megabytes)
     count, filler = 1_000_000, [f"c{number}" for number in range(20)]
     pl.DataFrame({"k": range(count)}).with_columns(**dict.fromkeys(filler, 1)).write_csv("x.csv")
     db.execute(f"CREATE TABLE t (n BIGINT AUTOINCREMENT, {' INT, '.join(filler)} INT, k BIGINT {unique}")

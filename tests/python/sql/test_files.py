@@ -373,6 +373,7 @@ def test_many_columns_take_little_memory_or_are_refused(db):
     write("keys.jsonl", "".join(f'{{"id":1,"key{n}":1}}\n' for n in range(10_000)))
     # Here few rows fit a batch, and its arrays take far more than their values.
     write("few.jsonl", "".join(json.dumps({f"key{n}_{k}": 1 for k in range(100)}) + "\n" for n in range(1000)))
+    write("values.json.gz", gzip.compress(b"[1" + b",1" * (8 << 20) + b"]"))
     # In the worst case each of 10,000 rows has a field and a value for each key: 2.4 GB.
     limited = """
         import os, resource
@@ -382,13 +383,13 @@ def test_many_columns_take_little_memory_or_are_refused(db):
         resource.setrlimit(resource.RLIMIT_DATA, [1_500_000_000] * 2)
         assert len(rows(db, "SELECT * FROM 'keys.jsonl' WHERE key7 = 1")[0]) == 10_001
         os.environ["CORV_QUERY_MEMORY_MB"] = "64"
-        for query in "SELECT COUNT(*) FROM 'wide.csv.gz'", "SELECT * FROM 'few.jsonl'":
+        for query in "SELECT COUNT(*) FROM 'wide.csv.gz'", "SELECT * FROM 'few.jsonl'", "SELECT * FROM 'values.json.gz'":
             try:
                 print(len(rows(db, query)))
             except RuntimeError as error:
                 print(error)
     """
-    assert run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"}).count("query memory budget exceeded") == 2
+    assert run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"}).count("query memory budget exceeded") == 3
 
 
 def test_files_of_other_writers(db):

@@ -86,6 +86,35 @@ def test_a_query_beyond_the_memory_budget_fails_and_the_next_answers(db, monkeyp
     assert len(arrow(db, "SELECT * FROM t")) == 500_000
 
 
+@pytest.mark.parametrize(
+    ("megabytes", "sql", "answer"),
+    [
+        ("40", "SELECT t.i, t.s FROM t JOIN d ON t.i % 3 = d.k ORDER BY t.i DESC LIMIT 15000", [1_999_999, 1_985_000]),
+        ("4", "SELECT COUNT(v) FROM t LATERAL VIEW STACK(2, i, i) e AS v", [4_000_000]),
+    ],
+    ids=["latest", "stack"],
+)
+def test_a_small_answer_fits_however_much_is_read(db, monkeypatch, megabytes, sql, answer):
+    store(db, "t", i=range(2_000_000), s=(f"{number:050}" for number in range(2_000_000)))
+    store(db, "d", k=range(3))
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", megabytes)
+    found = [row[0] for row in rows(db, sql)]
+    assert found[:: max(len(found) - 1, 1)] == answer
+
+
+def test_a_long_text_in_memory_takes_its_place_once():
+    code = """
+        from support import open_memory_database
+        db = open_memory_database()
+        db.execute("CREATE TABLE t (k INT, s TEXT); INSERT INTO t VALUES (1, 'a')")
+        for number in range(60):
+            db.execute(f"UPDATE t SET s = '{number}{'x' * (4 << 20)}' WHERE k = 1")
+            db.execute(f"INSERT INTO t VALUES (2, '{number}{'x' * (4 << 20)}'); DELETE FROM t WHERE k = 2")
+        print(next(line.split()[1] for line in open("/proc/self/status") if line.startswith("VmHWM")))
+    """
+    assert int(run_python(code)) < 400_000 or SANITIZED  # KiB
+
+
 @pytest.mark.sizes
 @pytest.mark.skipif(SANITIZED, reason="measures memory")
 def test_a_join_beyond_the_memory_budget_ends_before_it_takes_the_memory(tmp_path):

@@ -18,8 +18,7 @@ struct AccumulatorInput {
 
 // Values are added in row order, and memory is charged before it is taken. Threads may work on different groups at the
 // same time. The order of calls: `resize` and `update` for each batch, `complete` after the last, then `finish`. To
-// bring in the groups of another accumulator, call its `prepare_to_merge`, then `merge` here for all of its groups, and
-// last `take_charge`.
+// bring in the groups of another accumulator, call its `prepare_to_merge`, then `merge` here for all of its groups.
 class Accumulator {
  public:
   virtual ~Accumulator() = default;
@@ -39,11 +38,9 @@ class Accumulator {
   // How many values another accumulator will have to take in then, beyond one state for each group.
   virtual size_t values_to_merge() const { return 0; }
   // Takes in groups from an accumulator of the same calls over later rows: `groups[i]` gets its group `i`, or
-  // `chosen[i]` where they are listed. Then threads may take in different groups of `later`. `take_charge` follows the
-  // last.
+  // `chosen[i]` where they are listed. Then threads may take in different groups of `later`. What a group holds beyond
+  // its state comes with its charge. `later` is of no further use then.
   virtual Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) = 0;
-  // Empties `later`, and takes over the charge for what its states held.
-  virtual Status take_charge(Accumulator& later) = 0;
   // Whether the result depends on the order of the rows, beyond the rounding of floats.
   virtual bool keeps_order() const { return false; }
   // The results of some groups for one of the calls, once.

@@ -43,17 +43,6 @@ class StateAccumulator : public Accumulator {
   // By group.
   std::span<State> states() { return states_; }
 
-  Status take_charge(Accumulator& later) override {
-    auto& other = static_cast<StateAccumulator&>(later);
-    other.reservation_.shrink(other.states_.size() * sizeof(State));
-    other.states_.clear();
-    other.states_.shrink_to_fit();
-    // In one step, since the budget itself must never fall below zero.
-    reservation_.take(other.reservation_);
-    held_bytes_ += other.held_bytes_.exchange(0);
-    return {};
-  }
-
  protected:
   // Calls `merge(ours, theirs)` for each of `groups`.
   void merge_states(Accumulator& later, RowSpan groups, const uint32_t* chosen, auto merge) {
@@ -61,22 +50,8 @@ class StateAccumulator : public Accumulator {
     for (size_t i = 0; i < groups.size(); ++i) merge(states_[groups[i]], std::move(theirs[chosen ? chosen[i] : i]));
   }
 
-  // For what the states hold beyond themselves. Where states move between accumulators without their charge, single
-  // counts may fall below zero; their sum is right.
-  Status hold(uint64_t bytes) {
-    held_bytes_ += bytes;
-    return reservation_.grow(bytes);
-  }
-  void let_go(uint64_t bytes) {
-    held_bytes_ -= bytes;
-    reservation_.shrink(bytes);
-  }
-
   Vector<State> states_{arrow::stl::allocator<State>(arrow::system_memory_pool())};  // see `busy_allocator`
-
- private:
-  MemoryReservation reservation_;
-  std::atomic<uint64_t> held_bytes_ = 0;
+  MemoryReservation reservation_;  // for the states, and what they hold beyond themselves
 };
 
 std::unique_ptr<Accumulator> make_distinct_counter(QueryMemoryBudget& budget);

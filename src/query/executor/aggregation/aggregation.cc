@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "base/parallel.h"
+#include "data/stream/read_morsels.h"
 #include "query/executor/aggregation/grouping.h"
 #include "query/executor/aggregation/table_totals.h"
 #include "query/executor/operators/materialized_rows.h"
@@ -96,8 +97,8 @@ class Aggregator {
   Result<size_t> run(BatchSource& input) {
     std::ranges::for_each(inputs_, &Expression::prepare);
     for (const std::vector<size_t>& set : sets_) add_consumers(set);
-    TRY(for_each_wave(input, context_, kFirstWave, largest_wave_, [&](size_t first, size_t count) -> Result<Flow> {
-      TRY(read_wave(input, first, count));
+    TRY(for_each_wave(input, context_, kFirstWave, largest_wave_, [&](size_t first, size_t& count) -> Result<Flow> {
+      count = TRY(read_wave(input, first, count));
       return Flow::Continue;
     }));
     for (size_t set = 0; set < sets_.size(); ++set) TRY(finish_set(set));
@@ -188,12 +189,13 @@ class Aggregator {
     return result;
   }
 
-  Status read_wave(BatchSource& input, size_t first, size_t count) {
+  // Returns how many of the morsels it has read.
+  Result<size_t> read_wave(BatchSource& input, size_t first, size_t count) {
     for (const Consumer& consumer : consumers_) {
       if (consumer.grouping) TRY(consumer.grouping->begin_wave());
     }
     std::vector<Grouping::Morsel> morsels(consumers_.size() * count);
-    TRY(parallel_for(count, [&](size_t morsel) -> Status {
+    const size_t read = TRY(read_what_fits(count, context_.budget, [&](size_t morsel) -> Status {
       TRY(input.read(first + morsel, [&](const BatchPtr& batch) -> Status {
         TRY(context_.check_cancelled());
         if (batch->num_rows() == 0) return {};
@@ -213,9 +215,9 @@ class Aggregator {
       return {};
     }));
     for (size_t i = 0; i < consumers_.size(); ++i) {
-      if (consumers_[i].grouping) TRY(consumers_[i].grouping->absorb(std::span(morsels).subspan(i * count, count)));
+      if (consumers_[i].grouping) TRY(consumers_[i].grouping->absorb(std::span(morsels).subspan(i * count, read)));
     }
-    return {};
+    return read;
   }
 
   // Runs one of `value_calls_` over the groups of `distinct`, which are its values, each once for a key.

@@ -173,12 +173,6 @@ class DistinctCounter final : public Accumulator {
         });
   }
 
-  Status take_charge(Accumulator& other) override {
-    auto& later = static_cast<DistinctCounter&>(other);
-    later.grouped_.reset();
-    return later.of_begins_.resize(0);
-  }
-
   Status prepare_to_merge() override {
     TRY(insert_waiting());
     GroupedValues grouped{.begins = TRY(count_values()), .charge = MemoryReservation(budget_)};

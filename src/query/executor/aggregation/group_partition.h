@@ -27,8 +27,6 @@ class GroupPartition {
   Status hold(std::span<CutRows> batches, uint64_t rows_before);
   // Groups its rows of these batches, after all that it held.
   Status group(std::span<CutRows> batches, uint64_t rows_before);
-  // Takes over what the states of `later` were charged for, once all partitions have taken in its groups.
-  Status take_charge(size_t call, Accumulator& later) { return accumulators_[call]->take_charge(later); }
 
   // To be called after the last rows. Only the size remains, or else these; of groups that `top` does not want nothing.
   Status drop_groups();

@@ -189,12 +189,26 @@ Result<GroupingInput> Grouping::keep_known(GroupingInput input) const {
   return input;
 }
 
+// Whether there is room for these rows until the end of the wave. Half of the budget is for the groups.
+bool Grouping::can_hold(Morsel& morsel, const GroupingInput& input) const {
+  uint64_t bytes = 0;
+  const auto add = [&](const arrow::ArrayVector& columns) {
+    for (const ArrayPtr& column : columns) bytes += byte_size(*column->data());
+  };
+  add(input.heads);
+  std::ranges::for_each(input.arguments, add);
+  if (!morsel.of_rows_) morsel.of_rows_.emplace(budget_);
+  const uint64_t limit = budget_.limit() - 1;  // a limit of 0 is none
+  return budget_.charged() + bytes <= limit / 2 && morsel.of_rows_->grow(bytes);
+}
+
 Status Grouping::add(Morsel& morsel, GroupingInput input) const {
   if (is_full()) {
     input = TRY(keep_known(std::move(input)));
     if (input.rows == 0) return {};
   }
-  const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows);
+  const bool holds_rows = !morsel.partial_ && morsel.rows_ + input.rows <= (many_groups_ ? kMostHeldRows : kFewRows) &&
+                          (partitioned_ || can_hold(morsel, input));
   Accumulators partial;
   if (ignores_repeats_ || (partitioned_ && holds_rows)) input = TRY(gather_runs(std::move(input), partial));
   if (holds_rows) {
@@ -328,9 +342,6 @@ Status Grouping::partition() {
     morsels[morsel].cut_.push_back(TRY(partitioned->cut(slice(groups, begin, count), std::move(partial))));
     return {};
   }));
-  for (size_t call = 0; call < calls_.size(); ++call) {
-    TRY(morsels[0].cut_[0].partial[call]->take_charge(*accumulators_[call]));
-  }
   accumulators_.clear();
   keys_.reset();
   runs_.clear();
@@ -448,11 +459,6 @@ Status Grouping::merge_lanes() {
     }
     return {};
   }));
-  for (const Accumulators& lane : lanes_) {
-    for (size_t call = 0; call < calls_.size(); ++call) {
-      if (lane[call]) TRY(accumulators_[call]->take_charge(*lane[call]));
-    }
-  }
   lanes_.clear();
   return {};
 }
@@ -466,9 +472,8 @@ Status Grouping::merge(std::span<Contribution> partials) {
   constexpr uint32_t kOnlyGroup[] = {0};
   return for_each_index(calls_.size(), total_rows(partials), [&](size_t call) -> Status {
     for (const auto& [groups, keys, partial] : partials) {
-      Accumulator& later = *partial->accumulators_[call];
-      TRY(accumulators_[call]->merge(later, keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup), nullptr));
-      TRY(accumulators_[call]->take_charge(later));
+      const std::unique_ptr<Accumulator> later = std::move(partial->accumulators_[call]);
+      TRY(accumulators_[call]->merge(*later, keys_ ? RowSpan(keys.numbers) : RowSpan(kOnlyGroup), nullptr));
     }
     return {};
   });

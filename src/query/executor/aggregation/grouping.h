@@ -58,6 +58,7 @@ class Grouping {
   // Rows, or the groups of a morsel, on their way in.
   struct Contribution;
 
+  bool can_hold(Morsel& morsel, const GroupingInput& input) const;
   bool is_full() const { return keys_ && size() >= most_groups_; }
   Status note_numbers();
   Result<GroupingInput> keep_known(GroupingInput input) const;
@@ -109,6 +110,7 @@ class Grouping::Morsel {
   std::vector<Contribution> contributions_;
   std::vector<CutRows> cut_;
   size_t rows_ = 0;
+  std::optional<MemoryReservation> of_rows_;  // those in `contributions_`
   std::unique_ptr<Grouping> partial_;
 };
 

@@ -21,7 +21,7 @@ class KeptValues {
   void resize(size_t groups) { group_count_ = groups; }
 
   Status add(const AccumulatorInput& input, auto value_at) {
-    TRY(charge(input.count));
+    TRY(reservation_.grow(input.count * kChargedBytes));
     size_t next = log_values_.size();
     log_groups_.resize(next + input.count);
     log_values_.resize(next + input.count);
@@ -41,20 +41,17 @@ class KeptValues {
       TRY(sort_log());
       later.pieces_[0].groups.assign(groups.begin(), groups.end());
       pieces_.push_back(std::move(later.pieces_[0]));
+      reservation_.take(later.reservation_);
       return {};
     }
+    const size_t old_size = log_values_.size();
     for (size_t i = 0; i < groups.size(); ++i) {
       const std::span<const Value> values = later.values(chosen[i]);
       log_groups_.insert(log_groups_.end(), values.size(), groups[i]);
       log_values_.insert(log_values_.end(), values.begin(), values.end());
     }
+    reservation_.take(later.reservation_, (log_values_.size() - old_size) * kChargedBytes);
     return {};
-  }
-
-  Status take_charge(KeptValues& later) {
-    later.pieces_.clear();
-    TRY(later.reservation_.resize(0));
-    return charge(std::exchange(later.charged_values_, 0));
   }
 
   Status complete() {
@@ -111,7 +108,6 @@ class KeptValues {
     whole.begins.back() = count;
     whole.values.resize(count);
     whole.values.shrink_to_fit();
-    charged_values_ -= dropped;
     reservation_.shrink(dropped * kChargedBytes);
   }
 
@@ -134,12 +130,6 @@ class KeptValues {
     RawVector<size_t> begins;
     RawVector<Value> values;
   };
-
-  // Where values move between accumulators without their charge, single counts may fall below zero; their sum is right.
-  Status charge(size_t values) {
-    charged_values_ += values;
-    return reservation_.grow(values * kChargedBytes);
-  }
 
   Status sort_log() {
     if (log_values_.empty()) return {};
@@ -169,7 +159,6 @@ class KeptValues {
   RawVector<uint32_t> log_groups_;
   RawVector<Value> log_values_;
   std::vector<Piece> pieces_;  // in the order of their rows; after `complete` one or none
-  size_t charged_values_ = 0;
   MemoryReservation reservation_;
 };
 

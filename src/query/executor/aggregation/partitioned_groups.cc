@@ -114,11 +114,6 @@ Status PartitionedGroups::absorb(std::span<CutRows> batches) {
     GroupPartition& partition = partitions_[index];
     return holds_ && index > 0 ? partition.hold(batches, rows_before_) : partition.group(batches, rows_before_);
   }));
-  for (CutRows& batch : batches) {
-    for (size_t call = 0; call < batch.partial.size(); ++call) {
-      TRY(partitions_[0].take_charge(call, *batch.partial[call]));
-    }
-  }
   holds_ = can_hold && rows_before_ > 0 && kPartitions * (partitions_[0].size() - old_size) > rows / 2;
   rows_before_ += rows;
   return {};

@@ -58,9 +58,6 @@ class Percentiles final : public Accumulator {
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
     return words_.merge(static_cast<Percentiles&>(later).words_, groups, chosen);
   }
-  Status take_charge(Accumulator& later) override {
-    return words_.take_charge(static_cast<Percentiles&>(later).words_);
-  }
 
   Result<ArrayPtr> finish(size_t call, size_t begin, size_t end) override {
     Vector<double> results(end - begin);

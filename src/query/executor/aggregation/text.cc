@@ -1,4 +1,6 @@
 // The aggregates that keep text: MIN and MAX, COLLECT_LIST and COLLECT_SET, GROUP_CONCAT.
+#include <arrow/compute/api.h>
+
 #include "query/executor/aggregation/kept_values.h"
 
 namespace corvane {
@@ -8,9 +10,12 @@ constexpr size_t kRoomInside = std::string().capacity();
 
 struct BestText {
   std::optional<std::string> bytes;
-  size_t room = kRoomInside;  // for the longest text so far
-  ArrayPtr value;             // a vector or list, as an array of one
+  size_t room = kRoomInside;  // for the longest text so far, and its value
+  ArrayPtr value;             // a list, as an array of one that holds nothing else
 };
+
+// What an array takes beside its values.
+constexpr uint64_t kBytesOfArray = 512;
 
 // The first bytes of a text as a number that compares as they do.
 using Head = unsigned __int128;
@@ -28,6 +33,8 @@ class TextExtreme final : public StateAccumulator<BestText> {
 
   Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]);
+    const bool has_values = input.columns.size() > 1;
+    std::unordered_map<size_t, uint32_t> rows_of_best;  // by group, where there are values
     Status status;
     for_each_value(input, [&](size_t group, size_t row) {
       const std::string_view text = texts.bytes(row);
@@ -36,40 +43,49 @@ class TextExtreme final : public StateAccumulator<BestText> {
         return;
       BestText& best = states_[group];
       if (!improves(text, best) || !status) return;
-      if (text.size() > best.room) {
-        status = hold(text.size() - best.room);
+      // The bytes by which lists compare are no fewer than those of their values.
+      const uint64_t size = has_values ? 2 * text.size() + kBytesOfArray : text.size();
+      if (size > best.room) {
+        status = reservation_.grow(size - best.room);
         if (!status) return;
-        best.room = text.size();
+        best.room = size;
       }
       best.bytes = text;
       heads_[group] = head;
-      if (input.columns.size() > 1) best.value = input.columns[1]->Slice(row, 1);
+      if (has_values) rows_of_best[group] = row;
     });
-    return status;
+    TRY(status);
+    for (const auto& [group, row] : rows_of_best) states_[group].value = TRY(take(input.columns[1], {&row, 1}));
+    return {};
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
     auto& other = static_cast<TextExtreme&>(later);
-    uint64_t dropped = 0;
+    uint64_t taken = 0, dropped = 0;
     for (size_t i = 0; i < groups.size(); ++i) {
       const size_t place = chosen ? chosen[i] : i;
       BestText &ours = states_[groups[i]], theirs = std::move(other.states_[place]);
+      taken += theirs.room - kRoomInside;
       if (theirs.bytes && improves(*theirs.bytes, ours)) {
         std::swap(ours, theirs);
         heads_[groups[i]] = other.heads_[place];
       }
       dropped += theirs.room - kRoomInside;
     }
-    let_go(dropped);
+    reservation_.take(other.reservation_, taken);
+    reservation_.shrink(dropped);
     return {};
   }
 
   Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {
     const std::span<const BestText> states(states_.data() + begin, end - begin);
-    if (arrow::is_binary_like(type_->id())) {
+    if (type_->id() != arrow::Type::LIST) {
       arrow::BinaryBuilder builder;
       for (const BestText& best : states) TRY(best.bytes ? builder.Append(*best.bytes) : builder.AppendNull());
-      return to_result(TRY(builder.Finish())->View(type_));
+      const ArrayPtr bytes = TRY(builder.Finish());
+      const VectorType* vectors = as_vector_type(*type_);
+      if (!vectors) return to_result(bytes->View(type_));
+      return arrow::ExtensionType::WrapArray(type_, TRY(arrow::compute::Cast(*bytes, vectors->storage_type())));
     }
     const ArrayPtr null = TRY(arrow::MakeArrayOfNull(type_, 1));
     arrow::ArrayVector values;
@@ -112,7 +128,7 @@ struct SeparatedText {
 
 class TextJoiner final : public Accumulator {
  public:
-  explicit TextJoiner(QueryMemoryBudget& budget) : texts_(budget), of_bytes_(budget) {}
+  explicit TextJoiner(QueryMemoryBudget& budget) : budget_(budget), texts_(budget) {}
 
   Status resize(size_t groups) override {
     group_count_ = groups;
@@ -129,9 +145,7 @@ class TextJoiner final : public Accumulator {
     size_t size = 0;
     for_each_value(input, [&](size_t, size_t row) { size += separator_at(row).size() + texts.bytes(row).size(); });
     if (size == 0) return texts_.add(input, [](size_t) { return SeparatedText{nullptr, 0, 0}; });
-    TRY(of_bytes_.grow(size));
-    charged_bytes_ += size;
-    char* end = bytes_.emplace_back(std::make_shared_for_overwrite<char[]>(size)).get();
+    char* end = blocks_.emplace_back(TRY(Block::of(size, budget_)))->bytes.get();
     return texts_.add(input, [&](size_t row) {
       const std::string_view separator = separator_at(row), text = texts.bytes(row);
       const char* const begin = end;
@@ -141,8 +155,10 @@ class TextJoiner final : public Accumulator {
     });
   }
 
+  Status complete() override { return texts_.complete(); }
+
   // Joins what a morsel has for each group while it is in the cache.
-  Status complete() override {
+  Status prepare_to_merge() override {
     TRY(texts_.complete());
     if (texts_.size() < kTextsWorthJoining * group_count_) return {};
     size_t size = 0;
@@ -151,32 +167,20 @@ class TextJoiner final : public Accumulator {
       for (const SeparatedText& text : texts_.values(group)) size += text.size;
       if (size - size_before > INT32_MAX) return too_long();
     }
-    TRY(of_bytes_.grow(size));
-    const std::shared_ptr<char[]> joined = std::make_shared_for_overwrite<char[]>(size);
-    texts_.join_groups([end = joined.get()](std::span<const SeparatedText> texts) mutable {
+    BlockPtr joined = TRY(Block::of(size, budget_));
+    texts_.join_groups([end = joined->bytes.get()](std::span<const SeparatedText> texts) mutable {
       const char* const begin = end;
       for (const SeparatedText& text : texts) end += text.whole().copy(end, text.size);
       return SeparatedText{begin, static_cast<uint32_t>(end - begin), texts[0].separator_size};
     });
-    bytes_.assign(1, joined);
-    of_bytes_.shrink(std::exchange(charged_bytes_, size));
+    blocks_.assign(1, std::move(joined));
     return {};
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
     auto& other = static_cast<TextJoiner&>(later);
-    bytes_.insert(bytes_.end(), other.bytes_.begin(), other.bytes_.end());
+    blocks_.insert(blocks_.end(), other.blocks_.begin(), other.blocks_.end());
     return texts_.merge(other.texts_, groups, chosen);
-  }
-
-  Status take_charge(Accumulator& later) override {
-    auto& other = static_cast<TextJoiner&>(later);
-    other.bytes_.clear();
-    TRY(other.of_bytes_.resize(0));
-    const size_t bytes = std::exchange(other.charged_bytes_, 0);
-    charged_bytes_ += bytes;
-    TRY(of_bytes_.grow(bytes));
-    return texts_.take_charge(other.texts_);
   }
 
   bool keeps_order() const override { return true; }
@@ -207,15 +211,29 @@ class TextJoiner final : public Accumulator {
   }
 
  private:
+  // Where texts stand side by side. Partitions that have some of them share it.
+  struct Block;
+  using BlockPtr = std::shared_ptr<const Block>;
+  struct Block {
+    static Result<BlockPtr> of(size_t size, QueryMemoryBudget& budget) {
+      const auto block = std::make_shared<Block>(MemoryReservation(budget));
+      TRY(block->charge.grow(size));
+      block->bytes = std::make_unique_for_overwrite<char[]>(size);
+      return block;
+    }
+
+    MemoryReservation charge;
+    std::unique_ptr<char[]> bytes;
+  };
+
   static constexpr size_t kTextsWorthJoining = 4;  // in each group
 
   static Failure too_long() { return invalid_data("Joined texts exceed 2 GiB"); }
 
   size_t group_count_ = 0;
+  QueryMemoryBudget& budget_;
   KeptValues<SeparatedText> texts_;
-  std::vector<std::shared_ptr<char[]>> bytes_;  // what they point to; partitions share it
-  size_t charged_bytes_ = 0;
-  MemoryReservation of_bytes_;
+  std::vector<BlockPtr> blocks_;  // what they point to
 };
 
 }  // namespace

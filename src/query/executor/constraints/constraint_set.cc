@@ -69,10 +69,10 @@ Result<int64_t> reserve_numbers(Transaction& transaction, const KeyedTable& seen
   return transaction.reserve_numbers(seen.table(), name, last, count);
 }
 
-Status check_unique_columns(const KeyedTable& table, const RowChanges& changes) {
+Status check_unique_columns(const KeyedTable& table, RepeatsKey repeats) {
   for (size_t column = 0; column < table.schema().columns.size(); ++column) {
     const auto& [name, type, constraints] = table.schema().columns[column];
-    if (!(constraints.primary_key || constraints.unique) || !TRY(table.would_repeat_key({column}, changes))) continue;
+    if (!(constraints.primary_key || constraints.unique) || !TRY(repeats({column}))) continue;
     return invalid_input(constraints.primary_key ? "PRIMARY KEY" : "UNIQUE",
                          " constraint violated: duplicate value in column '", name, "'");
   }
@@ -298,15 +298,16 @@ Status ConstraintSet::check_condition(const KeyedTable& table, const RowChanges&
 }
 
 Status ConstraintSet::judge(const KeyedTable& table, const RowChanges& changes, ForeignKeys& foreign_keys) {
+  const auto repeats = [&](const KeyColumns& columns) { return table.would_repeat_key(columns, changes); };
   if (has_constraints(table.schema())) {
     TRY(check_not_null(changes));
-    TRY(check_unique_columns(table, changes));
+    TRY(check_unique_columns(table, repeats));
     for (const SchemaColumn& column : table.schema().columns) {
       if (column.constraints.check) TRY(check_condition(table, changes, column));
     }
     TRY(foreign_keys.check_parents(table, changes, rows_before_));
   }
-  TRY(check_unique_indexes(table, changes));
+  TRY(check_unique_indexes(table, repeats));
   if (facts_.deletes_all) return foreign_keys.check_no_children(table);
   rows_before_ += count_rows(changes.new_rows);
   return foreign_keys.check_children(table, changes);
@@ -324,29 +325,29 @@ Status ConstraintSet::number_rows(const KeyedTable& table, RowChanges& changes, 
 }
 
 Status ConstraintSet::check_part(const KeyedTable& table, RowChanges& part) {
+  TRY(list_unique_keys());
   TRY(check(table, part));
-  ColumnPositions unique;
-  for (size_t column = 0; column < table.schema().columns.size(); ++column) {
-    const ColumnConstraints& constraints = table.schema().columns[column].constraints;
-    if (constraints.primary_key || constraints.unique) unique.push_back(column);
-  }
-  const IndexCatalogPtr indexes = TRY(table.secondary_indexes());
-  for (const IndexMeta& index : *indexes) {
-    if (index.unique) std::ranges::copy(index.key_columns(table.schema()), std::back_inserter(unique));
-  }
-  if (unique.empty()) return {};
-  for (const BatchPtr& rows : part.new_rows) {
-    arrow::ArrayVector cells(rows->num_columns(), std::make_shared<arrow::NullArray>(rows->num_rows()));
-    for (const size_t column : unique) cells[column] = rows->column(column);
-    unique_cells_.push_back(arrow::RecordBatch::Make(rows->schema(), rows->num_rows(), std::move(cells)));
-  }
+  const auto note = [&](const KeyColumns& columns) -> Result<bool> {
+    unique_keys_.try_emplace(columns, table, columns);
+    return false;
+  };
+  TRY(check_unique_columns(table, note));
+  TRY(check_unique_indexes(table, note));
+  if (!unique_keys_.empty()) latest_part_ = {part.schema, part.new_rows};
   return {};
 }
 
-Status ConstraintSet::check_parts(const KeyedTable& table) const {
-  const RowChanges all{table.snapshot()->schema(), unique_cells_};
-  TRY(check_unique_columns(table, all));
-  return check_unique_indexes(table, all);
+Status ConstraintSet::check_parts(const KeyedTable& table) {
+  TRY(list_unique_keys());
+  const auto repeats = [&](const KeyColumns& columns) { return unique_keys_.at(columns).repeat(); };
+  TRY(check_unique_columns(table, repeats));
+  return check_unique_indexes(table, repeats);
+}
+
+Status ConstraintSet::list_unique_keys() {
+  const RowChanges part = std::exchange(latest_part_, {});
+  for (auto& [columns, keys] : unique_keys_) TRY(keys.add(part));
+  return {};
 }
 
 Status ConstraintSet::check_together(std::span<TableWrite> writes) {

@@ -35,13 +35,14 @@ class ConstraintSet {
   // For new rows that come in several parts: `check_part` checks each, and `check_parts`, after the last, what rows of
   // different parts must not have in common.
   Status check_part(const KeyedTable& table, RowChanges& part);
-  Status check_parts(const KeyedTable& table) const;
+  Status check_parts(const KeyedTable& table);
 
   // For the changes of many statements to several tables, which have numbered their rows. Each table sees the others as
   // they will be.
   static Status check_together(std::span<TableWrite> writes);
 
  private:
+  Status list_unique_keys();
   Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, Transaction* transaction);
   Status judge(const KeyedTable& table, const RowChanges& changes, ForeignKeys& foreign_keys);
   Status check_not_null(const RowChanges& changes) const;
@@ -50,7 +51,8 @@ class ConstraintSet {
   StatementFacts facts_;
   // What earlier parts have left.
   uint64_t rows_before_ = 0;
-  Batches unique_cells_;                    // their rows, with cells only in the columns of unique keys
+  std::map<KeyColumns, WrittenKeys> unique_keys_;
+  RowChanges latest_part_;                  // whose keys are not listed yet: a write of one part needs no list
   std::map<size_t, int64_t> last_numbers_;  // of AUTOINCREMENT, by column
 };
 

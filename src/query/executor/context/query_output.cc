@@ -47,7 +47,8 @@ Batches QueryOutput::batches() const {
 }
 
 Result<BatchPtr> QueryOutput::into_record_batch() const {
-  TRY(QueryMemoryBudget(query_memory_limit_from_env()).charge(bytes_of_repeated_texts(batches_)));
+  QueryMemoryBudget budget(query_memory_limit_from_env());
+  TRY(MemoryReservation(budget).grow(bytes_of_repeated_texts(batches_)));
   return exported_as_one(*schema_, batches());
 }
 

@@ -25,7 +25,8 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
   std::vector<FoundRows> parts(1);
   Batches batches;
   arrow::ArrayVector ids;
-  uint64_t bytes = 0, charged_rows = 0, part_rows = 0;
+  MemoryReservation of_ids(context.budget);
+  uint64_t bytes = 0, part_rows = 0;
   const auto end_part = [&]() -> Status {
     parts.back().ids.reserve(std::exchange(part_rows, 0));  // growing would copy them again and again
     for (const ArrayPtr& some : std::exchange(ids, {})) {
@@ -38,12 +39,7 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
     return {};
   };
   TRY(for_each_batch(source, context, [&](const BatchPtr& batch) -> Result<Flow> {
-    // They are needed until the statement ends, and its budget with it.
-    if (const Status charged = context.budget.charge(batch->num_rows() * sizeof(RowId)); !charged) {
-      context.budget.release(charged_rows * sizeof(RowId));
-      return Failure(charged.error());
-    }
-    charged_rows += batch->num_rows();
+    TRY(of_ids.grow(batch->num_rows() * sizeof(RowId)));
     if (batch->num_columns() > 1) {
       const uint64_t more = byte_size(*batch) + coded_text_size(*batch);
       if (bytes > 0 && bytes + more > kMostBytes) {
@@ -59,6 +55,7 @@ Result<std::vector<FoundRows>> collect_rows(BatchSource& source, const QueryCont
     return Flow::Continue;
   }));
   TRY(end_part());
+  of_ids.leave_charged();
   return parts;
 }
 

@@ -156,7 +156,7 @@ Result<ExternalFilePtr> narrowed(ExternalFilePtr file, const FileSpec& spec) {
 
 Result<ExternalFilePtr> open_anew(const FileSpec& spec, const QueryContext& context) {
   if (spec.format == FileFormat::Parquet) return open_parquet(spec.path);
-  return is_json(spec.format) ? open_json(spec) : open_csv(spec, context);
+  return is_json(spec.format) ? open_json(spec, context) : open_csv(spec, context);
 }
 
 // The statement's file for `spec`. If it has none yet, or `instead` of this one, `opened` becomes that.
@@ -203,7 +203,7 @@ Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& executi
 Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
                                         const Value& number, const QueryContext& context) {
   TRY(check_options(spec, FileUse::Read));
-  ExternalFilePtr file = TRY(open_json(spec));
+  ExternalFilePtr file = TRY(open_json(spec, context));
   if (file->schema()->GetFieldIndex(member) < 0) {
     if (ExternalFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
   }

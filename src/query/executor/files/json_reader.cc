@@ -168,8 +168,10 @@ Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64
 }  // namespace
 
 // Reads more and more of the beginning, until that shows what the file is.
-Result<ExternalFilePtr> open_json(const FileSpec& spec) {
+Result<ExternalFilePtr> open_json(const FileSpec& spec, const QueryContext& context) {
+  constexpr uint64_t kBytesOfValue = 64;  // what is kept of one, beside its text
   const bool has_lines = spec.format == FileFormat::JsonLines || format_of_ending(spec.path) == FileFormat::JsonLines;
+  MemoryReservation held(context.budget);
   const InputFile file = TRY(InputFile::open(spec.path, "JSON"));
   TextInput input = TRY(TextInput::open(file));
   for (uint64_t size = kSmallestWindow;; size *= 8) {
@@ -186,10 +188,13 @@ Result<ExternalFilePtr> open_json(const FileSpec& spec) {
 
     if (source.first == '{' && has_lines) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
 
+    // Before each value but the first stands a comma.
+    TRY(held.resize(text.view().size() + kBytesOfValue * std::ranges::count(text.view(), ',')));
     const auto [behind, fault] = source.splitter.split(value);
     const bool is_all = fault.empty() ? skip_json_space(behind) == end : end - behind <= kLongestToken;
     if (is_all && !text.ends_file) continue;
     if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
+    held.leave_charged();
     return read_json_document(file, std::move(source));
   }
 }

@@ -12,6 +12,6 @@
 
 namespace corvane {
 
-Result<ExternalFilePtr> open_json(const FileSpec& spec);
+Result<ExternalFilePtr> open_json(const FileSpec& spec, const QueryContext& context);
 
 }  // namespace corvane

@@ -7,6 +7,7 @@
 #include "data/array_value.h"
 #include "data/bitmap.h"
 #include "data/concatenation.h"
+#include "data/stream/read_morsels.h"
 #include "data/stream/wave_reader.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/operators/sort_rows.h"
@@ -97,11 +98,11 @@ class Ordering {
     const size_t wave = end_ == UINT64_MAX ? SIZE_MAX : thread_count();
     const size_t largest_wave = end_ == UINT64_MAX ? SIZE_MAX : 64 * thread_count();
     size_t morsels_seen = 0;  // in all runs
-    return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t count) -> Result<Flow> {
+    return for_each_wave(input, context_, wave, largest_wave, [&](size_t first, size_t& count) -> Result<Flow> {
       if (first == 0) morsels_before_ = morsels_seen;
       wave_begin_ = place_of(!top_ || top_->best_first.empty() ? first : 0);
       std::vector<Morsel> morsels(count);
-      TRY(parallel_for(count, [&](size_t i) {
+      count = TRY(read_what_fits(count, context_.budget, [&](size_t i) {
         const size_t number = top_ && !top_->best_first.empty() ? top_->best_first[first + i] : first + i;
         morsels[i].next_place = place_of(number);
         return input.read(number, [&](const BatchPtr& batch) { return add(batch, morsels[i]); });

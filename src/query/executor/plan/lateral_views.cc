@@ -128,6 +128,18 @@ class Exploded final : public Relation {
   bool outer_;
 };
 
+// Opens `input` with the expressions of each block behind its columns, one block after the other.
+SourcePtr read_for_each_block(const RelationPtr& input, std::span<const Expressions> blocks,
+                              const RowRequest& request) {
+  const size_t half = blocks.size() / 2;
+  if (half > 0) {
+    return chain(read_for_each_block(input, blocks.first(half), request),
+                 read_for_each_block(input, blocks.subspan(half), request));
+  }
+  const RelationPtr block = extended(input, blocks[0]);
+  return deferred(schema_of(request.columns, *block), [block, request] { return block->open(request); });
+}
+
 // Halves, so that the chain is no deeper than it has to be.
 SourcePtr project_blocks(const RowsPtr& rows, std::span<const Expressions> blocks) {
   const size_t half = blocks.size() / 2;
@@ -160,6 +172,10 @@ class Stacked final : public Relation {
 
  private:
   Result<SourcePtr> open_rows(const Columns& columns, Expressions conditions, RowBound row_bound) const {
+    // To read the rows of a table once more takes no memory. With a random call, they might be others then.
+    if (input_->table() && context_.random_calls == 0) {
+      return read_for_each_block(input_, blocks_, {columns, std::move(conditions), row_bound});
+    }
     InputColumns needed(input_->width());
     std::vector<Expressions> blocks(blocks_.size(), Expressions(columns.size()));
     for (size_t i = 0; i < columns.size(); ++i) {

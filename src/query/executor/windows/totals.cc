@@ -72,8 +72,8 @@ Result<arrow::ArrayVector> compute_totals(const std::vector<AggregateCall>& call
       return accumulators[lane]->complete();
     }));
     for (size_t lane = 1; lane < lanes; ++lane) {
-      TRY(accumulators[0]->merge(*accumulators[lane], numbers, nullptr));
-      TRY(accumulators[0]->take_charge(*accumulators[lane]));
+      const std::unique_ptr<Accumulator> later = std::move(accumulators[lane]);
+      TRY(accumulators[0]->merge(*later, numbers, nullptr));
     }
     TRY(accumulators[0]->complete());
     for (size_t call = 0; call < shared.size(); ++call) {

@@ -13,6 +13,7 @@ constexpr size_t kRowColumn = 0, kValueColumn = 1;
 constexpr uint32_t kNoEntry = UINT32_MAX;
 // A log is not tidied below this length: looking through it costs less than the calls into Arrow.
 constexpr uint32_t kShortLog = crossover(1024);
+constexpr uint64_t kSmallLog = crossover(1 << 20);
 // A dictionary is copied for changed texts up to so many entries for each row that is read.
 constexpr int64_t kEntriesPerRow = 4;
 
@@ -196,12 +197,17 @@ Status Overlay::record(int column, RowSpan rows, const ArrayPtr& values) {
   };
 
   const auto found = std::ranges::find(logs_, column, &Log::column);
-  Log& log = found != logs_.end() ? *found : logs_.emplace_back(Log{column, {}, static_cast<uint32_t>(rows.size())});
+  Log& log =
+      found != logs_.end()
+          ? *found
+          : logs_.emplace_back(Log{column, static_cast<uint32_t>(rows.size()), {}, RowBlock::byte_size({&values, 1})});
   log.entries = TRY(with_entries(log.entries, rows, values));
-  if (log.entries.rows() > 2 * log.tidy_length + kShortLog) {
+  if (log.entries.rows() > 2 * log.tidy_length + kShortLog ||
+      log.entries.byte_size() > 2 * log.tidy_bytes + kSmallLog) {
     const Cells present = TRY(cells(column));
     log.entries = TRY(with_entries({}, present.rows, present.values));
     log.tidy_length = log.entries.rows();
+    log.tidy_bytes = log.entries.byte_size();
   }
   return {};
 }

@@ -41,8 +41,9 @@ class Overlay {
  private:
   struct Log {
     int column;
-    RowBlock entries;          // the row as UInt32, then the value
-    uint32_t tidy_length = 0;  // when it last held each cell once
+    uint32_t tidy_length;  // when it last held each cell once
+    RowBlock entries;      // the row as UInt32, then the value
+    uint64_t tidy_bytes;
   };
 
   const Log* find(int column) const;

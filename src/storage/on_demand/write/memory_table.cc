@@ -5,9 +5,12 @@
 namespace corvane {
 namespace {
 
+// A few deleted rows stay, unless they are long.
 bool is_untidy(const Segment& segment) {
-  const uint64_t limit = std::max(segment.rows() / 2, 1024u);
-  return segment.live_rows() == 0 || segment.deleted_rows() > limit || segment.overlay().longest_log() > limit;
+  constexpr uint64_t kFewRows = 1024, kFewBytes = 1 << 20;
+  const uint64_t half = segment.rows() / 2, limit = std::max(half, kFewRows);
+  return segment.live_rows() == 0 || segment.deleted_rows() > limit || segment.overlay().longest_log() > limit ||
+         (segment.deleted_rows() > half && segment.byte_size() / 2 > kFewBytes);
 }
 
 Status copy_live_rows(const TableSnapshot& table, size_t segment, const ColumnPlan& columns, SnapshotBuilder& next) {
