@@ -145,7 +145,7 @@ Result<std::vector<TablePtr>> referring_tables(TableBackend& table) {
 
 Status check_no_reference(TableBackend& table, std::string_view action) {
   for (const TablePtr& child : TRY(referring_tables(table))) {
-    if (child.get() == &table || !child->exists().value_or(false)) continue;
+    if (child.get() == &table || !TRY(child->exists())) continue;
     return invalid_input("Cannot ", action, " '", table_name_of_path(table.path()), "': a foreign key of '",
                          table_name_of_path(child->path()), "' refers to it");
   }
