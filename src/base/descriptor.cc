@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <pthread.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -13,8 +12,9 @@
 namespace corvane {
 namespace {
 
+// Is changed together with what it tells of, under a `ForkDelay`.
 struct OpenDescriptors {
-  ForkSafeMutex mutex;
+  std::mutex mutex;
   std::vector<bool> numbers;
 
   static OpenDescriptors& instance() {
@@ -50,8 +50,11 @@ int beside_standard_streams(int descriptor) {
 
 }  // namespace
 
-Descriptor::Descriptor(int opened) : number_(beside_standard_streams(opened)), process_(process_number()) {
-  if (number_ >= 0) OpenDescriptors::instance().mark(number_, true);
+Descriptor::Descriptor(FunctionRef<int()> open) : process_(process_number()) {
+  OpenDescriptors& all = OpenDescriptors::instance();  // the first call may wait for a fork
+  const ForkDelay until_noted;
+  number_ = beside_standard_streams(open());
+  if (number_ >= 0) all.mark(number_, true);
 }
 
 Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
@@ -63,8 +66,7 @@ Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
 Descriptor::~Descriptor() {
   // In a forked child the number may belong to somebody else by now.
   if (number_ < 0 || process_ != process_number()) return;
-  // A fork that came between opening and noting it, or comes now, gives the child a copy, and with it the lock.
-  flock(number_, LOCK_UN);
+  const ForkDelay until_closed;
   OpenDescriptors::instance().mark(number_, false);
   close(number_);
 }

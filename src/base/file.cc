@@ -106,9 +106,11 @@ Result<File> File::open(const Path& path, OpenMode mode, const Path& like) {
     // Another has just created it, and may have removed it again.
     return number < 0 && errno == EEXIST ? ::open(path.c_str(), flags | O_CREAT, 0666) : number;
   };
-  Descriptor descriptor(static_cast<int>(TRY(checked(path, open))));
-  if (!descriptor) return file_error(errno, path);
-  return File(path, std::move(descriptor));
+  for (;;) {
+    Descriptor descriptor(open);
+    if (descriptor) return File(path, std::move(descriptor));
+    if (errno != EINTR) return file_error(errno, path);
+  }
 }
 
 Result<std::optional<File>> File::open_if_present(const Path& path, OpenMode mode) {

@@ -24,13 +24,18 @@ class AllForkSafeMutexes {
     if (mutex.next_) mutex.next_->previous_ = mutex.previous_;
   }
 
+  static void count_delay(int change) {
+    const std::lock_guard lock(list_mutex);
+    delays += change;
+  }
+
   // Waits for none while it has another: whoever has that one may need this first.
   static void lock() {
     for (;;) {
       list_mutex.lock();
       ForkSafeMutex* busy = first;
       while (busy && busy->try_lock()) busy = busy->next_;
-      if (!busy) return;
+      if (!busy && delays == 0) return;
       unlock_up_to(busy);
       std::this_thread::sleep_for(std::chrono::microseconds(20));
     }
@@ -46,6 +51,7 @@ class AllForkSafeMutexes {
 
   static constinit inline std::mutex list_mutex;
   static constinit inline ForkSafeMutex* first = nullptr;
+  static constinit inline int delays = 0;
 };
 
 namespace {
@@ -63,5 +69,8 @@ uint32_t process_number() { return number.load(std::memory_order_relaxed); }
 
 ForkSafeMutex::ForkSafeMutex() { AllForkSafeMutexes::add(*this); }
 ForkSafeMutex::~ForkSafeMutex() { AllForkSafeMutexes::remove(*this); }
+
+ForkDelay::ForkDelay() { AllForkSafeMutexes::count_delay(1); }
+ForkDelay::~ForkDelay() { AllForkSafeMutexes::count_delay(-1); }
 
 }  // namespace corvane

@@ -1,8 +1,8 @@
 // What a forked child inherits: the memory as it was at one moment, and of the threads only the one that forked.
 //
 // Whatever another thread was at then stays unfinished in the child. So what guards shared state for moments is a
-// `ForkSafeMutex`; files and sockets have a `Descriptor`; and what belongs to threads is made anew in the child, without
-// a destructor, since that might wait for them.
+// `ForkSafeMutex`; steps that a child must find all done or none, a `ForkDelay`; files and sockets have a `Descriptor`;
+// and what belongs to threads is made anew in the child, without a destructor, since that might wait for them.
 #pragma once
 
 #include <cstdint>
@@ -25,6 +25,15 @@ class ForkSafeMutex : public std::mutex {
 
   ForkSafeMutex* previous_ = nullptr;
   ForkSafeMutex* next_;
+};
+
+// While one lives, no fork begins. Any number may live at once, also in one thread. Whoever has one may take mutexes and
+// make system calls, but waits for nothing that the thread which forks may hold, such as Python's lock.
+class ForkDelay {
+ public:
+  ForkDelay();
+  ForkDelay(const ForkDelay&) = delete;
+  ~ForkDelay();
 };
 
 }  // namespace corvane

@@ -80,7 +80,7 @@ Result<Slot*> free_slot() {
     uint64_t earlier_signals;
     if (!slot->watched) return std::ignore = read(slot->event.number(), &earlier_signals, sizeof earlier_signals), slot;
   }
-  Descriptor event(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+  Descriptor event([] { return eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK); });
   if (!event) return fail(ErrorKind::Other, std::strerror(errno));
   return first_slot = new Slot{std::move(event), first_slot};
 }

@@ -23,9 +23,15 @@ class Cancellation {
     // For the next statement, which an earlier request does not mean.
     void reset() { cancelled_ = false; }
 
+    // Whether nobody misses what the present statement does once its client has gone. A change runs to its end.
+    void set_abandonable(bool is_abandonable) { is_abandonable_ = is_abandonable; }
+    bool is_abandonable() const { return is_abandonable_; }
+    void cancel() { cancelled_ = true; }
+
    private:
     Cancellation& all_;
     std::atomic<bool> cancelled_ = false;
+    std::atomic<bool> is_abandonable_ = false;
     const uint32_t key_;
   };
 

@@ -122,8 +122,10 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
     return session_.execute(Savepoint{rollback->name});
   }
   const StatementSlots::Slot slot = TRY(slots_.take());
-  QueryOutput output = TRY(session_.execute(statement));
-  if (last) TRY(end_group(true));
+  cancelled_.set_abandonable(effect == StatementTraits::Reads);
+  Result<QueryOutput> output = session_.execute(statement);
+  cancelled_.set_abandonable(false);
+  if (output && last) TRY(end_group(true));
   return output;
 }
 

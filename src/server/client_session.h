@@ -2,6 +2,7 @@
 #pragma once
 
 #include "query/executor/session.h"
+#include "server/cancellation.h"
 #include "server/client_command.h"
 #include "server/statement_slots.h"
 
@@ -18,10 +19,10 @@ enum class TransactionStatus : char { None = 'I', Open = 'T', Failed = 'E' };
 // waits for the server.
 class ClientSession {
  public:
-  // A statement ends early when `cancelled` becomes true.
-  ClientSession(const SessionState& state, StatementSlots& slots, const std::atomic<bool>& cancelled)
-      : first_(state), session_(state), slots_(slots) {
-    session_.update([&](SessionState& own) { own.cancelled = &cancelled; });
+  // A statement ends early when it is `cancelled`.
+  ClientSession(const SessionState& state, StatementSlots& slots, Cancellation::Flag& cancelled)
+      : first_(state), session_(state), slots_(slots), cancelled_(cancelled) {
+    session_.update([&](SessionState& own) { own.cancelled = &cancelled.cancelled(); });
   }
   ~ClientSession();
 
@@ -60,6 +61,7 @@ class ClientSession {
   const SessionState first_;
   Session session_;
   StatementSlots& slots_;
+  Cancellation::Flag& cancelled_;
   TransactionStatus status_ = TransactionStatus::None;
   SessionModes modes_;
 };

@@ -16,11 +16,13 @@ namespace corvane {
 // Belongs to one thread.
 class Connection {
  public:
-  Connection(Descriptor socket, const SessionState& state, StatementSlots& slots, Cancellation& cancellation)
+  // `cancelled` is its own, `cancellation` has those of all.
+  Connection(Descriptor socket, const SessionState& state, StatementSlots& slots, Cancellation& cancellation,
+             Cancellation::Flag& cancelled)
       : stream_(std::move(socket)),
         cancellation_(cancellation),
-        cancelled_(cancellation),
-        session_(state, slots, cancelled_.cancelled()) {}
+        cancelled_(cancelled),
+        session_(state, slots, cancelled) {}
 
   // Returns when the client has gone or has broken the protocol.
   void serve();
@@ -97,7 +99,7 @@ class Connection {
 
   MessageStream stream_;
   Cancellation& cancellation_;
-  Cancellation::Flag cancelled_;
+  Cancellation::Flag& cancelled_;
   ClientSession session_;
   // What a client can pile up counts as the working memory of one query: named statements, parameters of named portals,
   // and rows that portals keep for the next Execute.

@@ -19,7 +19,7 @@ namespace corvane {
 namespace {
 
 constexpr int kBacklog = 128;
-constexpr std::chrono::milliseconds kPauseAfterFailedAccept{50};
+constexpr std::chrono::milliseconds kPauseAfterFailedAccept{50}, kPauseBetweenLooks{10};
 
 // Absent, invalid and 0 are all the same.
 std::optional<uint64_t> setting_from_env(const char* name) {
@@ -37,7 +37,7 @@ Failure server_error(std::string_view reason) { return fail(ErrorKind::Other, "S
 Failure system_error() { return server_error(std::strerror(errno)); }
 
 Result<Descriptor> listen_at(const addrinfo& address) {
-  Descriptor socket(::socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  Descriptor socket([&] { return ::socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0); });
   constexpr int kOn = 1;
   if (!socket || setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &kOn, sizeof kOn) < 0 ||
       bind(socket.number(), address.ai_addr, address.ai_addrlen) < 0 || listen(socket.number(), kBacklog) < 0) {
@@ -77,7 +77,7 @@ class Clients {
  public:
   Clients(SessionState state, StatementSlots& slots) : state_(std::move(state)), slots_(slots) {}
 
-  // Ends all conversations, once their present statements are finished.
+  // Ends all conversations, once the changes that are under way are finished.
   ~Clients() {
     {
       const std::lock_guard lock(mutex_);
@@ -85,14 +85,14 @@ class Clients {
         if (!client.has_ended) shutdown(client.socket, SHUT_RDWR);
       }
     }
-    for (Client& client : clients_) client.thread.join();
+    for (; join_ended(), !clients_.empty(); std::this_thread::sleep_for(kPauseBetweenLooks)) cancel_abandoned();
   }
 
   // Called by one thread.
   void serve(Descriptor socket) {
     join_ended();
     if (clients_.size() >= most_clients()) return;
-    Client& client = clients_.emplace_back(Client{socket.number()});
+    Client& client = clients_.emplace_back(socket.number(), cancellation_);
     try {
       client.thread = std::thread(&Clients::converse, this, std::ref(client), std::move(socket));
     } catch (const std::system_error&) {
@@ -100,9 +100,21 @@ class Clients {
     }
   }
 
+  // Ends the queries whose clients have gone. To be called again and again: a client may have sent more before it went.
+  void cancel_abandoned() {
+    const std::lock_guard lock(mutex_);
+    for (Client& client : clients_) {
+      pollfd end{client.socket, POLLRDHUP};
+      if (!client.has_ended && client.cancelled.is_abandonable() && poll(&end, 1, 0) > 0) client.cancelled.cancel();
+    }
+  }
+
  private:
   struct Client {
-    int socket;
+    Client(int number, Cancellation& all) : socket(number), cancelled(all) {}
+
+    const int socket;
+    Cancellation::Flag cancelled;
     bool has_ended = false;
     std::thread thread;
   };
@@ -110,7 +122,7 @@ class Clients {
   void converse(Client& client, Descriptor socket) {
     std::optional<Connection> connection;
     try {
-      connection.emplace(std::move(socket), state_, slots_, cancellation_).serve();
+      connection.emplace(std::move(socket), state_, slots_, cancellation_, client.cancelled).serve();
     } catch (const std::exception&) {
       // Only a lack of memory comes here. This client loses its connection, and no other does.
     }
@@ -167,8 +179,10 @@ Status run_pg_server(const PgServerSettings& settings, FunctionRef<bool()> is_st
 
   pollfd events[] = {{interrupt.descriptor(), POLLIN}, {listener.number(), POLLIN}};
   while (events[0].revents == 0 && !is_stopped()) {
-    if (poll(events, std::size(events), InterruptWatch::kLongestPoll) <= 0 || events[1].revents == 0) continue;
-    Descriptor client(accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC));
+    const int ready = poll(events, std::size(events), InterruptWatch::kLongestPoll);
+    clients.cancel_abandoned();
+    if (ready <= 0 || events[1].revents == 0) continue;
+    Descriptor client([&] { return accept4(listener.number(), nullptr, nullptr, SOCK_CLOEXEC); });
     if (!client) {
       // Without descriptors left it would fail again at once.
       poll(events, 1, kPauseAfterFailedAccept.count());
@@ -176,6 +190,7 @@ Status run_pg_server(const PgServerSettings& settings, FunctionRef<bool()> is_st
     }
     constexpr int kOn = 1;
     setsockopt(client.number(), IPPROTO_TCP, TCP_NODELAY, &kOn, sizeof kOn);
+    setsockopt(client.number(), SOL_SOCKET, SO_KEEPALIVE, &kOn, sizeof kOn);  // a lost machine says no goodbye
     clients.serve(std::move(client));
   }
   std::fputs("\nShutting down Corvane server...\n", stdout);

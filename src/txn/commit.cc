@@ -102,7 +102,9 @@ Status Transaction::check_new_keys(const Table& table, const KeyedTable& present
 Status Transaction::check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present) {
   for (const auto& [name, first, last] : table.numbers) {
     const std::optional<size_t> column = present.schema().column_index(name);
-    if (!column || TRY(present.greatest(*column, {})).value_or(0) < first) continue;
+    // Another column of this name may have taken the place of the one that was numbered.
+    if (!column || !present.schema().columns[*column].constraints.autoincrement) continue;
+    if (TRY(present.greatest(*column, {})).value_or(0) < first) continue;
     Vector<int64_t> given;
     for (const BatchPtr& rows : net.new_rows) {
       for (const std::optional<int64_t> number : static_cast<const arrow::Int64Array&>(*rows->column(*column))) {

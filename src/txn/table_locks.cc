@@ -65,6 +65,7 @@ void TableLocks::show() {
     if (has_changed) no_begin.hand_over(held.before, held.scope.unchanged_since(), held.committed);
   }
   // Whoever gets a parent's lock reads the children without theirs, so every table shows before any lock goes.
+  const ForkDelay whole;  // a child has the tables in memory as they are now
   for (Held& held : held_) held.scope.announce();
   const Moment shown = present_moment();
   for (Held& held : held_) held.scope.reveal(held.scope.has_changed_rows() ? shown : held.scope.unchanged_since());

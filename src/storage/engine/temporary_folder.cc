@@ -37,17 +37,17 @@ void remove_locked(const Path& folder) {
 
 TemporaryFolder::TemporaryFolder(Path root) : parent_(std::move(root) / kTemporaryDirectory), number_(++last_number) {}
 
-Path TemporaryFolder::path() const { return parent_ / concat(getpid(), '-', number_); }
+Path TemporaryFolder::path() const { return parent_ / concat(getpid(), '-', number_.load()); }
 
 Status TemporaryFolder::prepare() {
   const std::lock_guard guard(mutex_);
-  const Path folder = path();
-  if (is_memory_path(folder) || (lock_ && process_ == getpid())) return {};
+  if (is_memory_path(parent_) || (lock_ && process_ == getpid())) return {};
   remove_dead_temporary_folders(parent_.parent_path());
-  // Others may be removing what an earlier process of this number has left, or the empty directory around it.
+  // Others may be removing the directory around it, which was empty.
   constexpr int kMostRounds = 1000;
   Status made;
   for (int round = 0; round < kMostRounds; ++round) {
+    const Path folder = path();
     made = make_folder(parent_);
     Result<std::optional<File>> lock = made ? try_lock(folder) : std::nullopt;
     if (!lock) made = Failure(lock.error());
@@ -59,9 +59,11 @@ Status TemporaryFolder::prepare() {
       return {};
     }
     if (!made && made.error().kind != ErrorKind::NotFound) return made;
+    // In another container a process may have the same id.
+    if (made) number_ = ++last_number;
     usleep(100);
   }
-  return made ? fail(ErrorKind::WouldBlock, "another process keeps ", lock_path(folder), " locked") : made;
+  return made ? fail(ErrorKind::WouldBlock, "other processes keep the folders in ", parent_, " locked") : made;
 }
 
 void TemporaryFolder::remove() {

@@ -7,6 +7,7 @@
 // and removes both.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "base/file.h"
@@ -28,7 +29,7 @@ class TemporaryFolder {
 
  private:
   const Path parent_;
-  const uint64_t number_;
+  std::atomic<uint64_t> number_;
   std::mutex mutex_;
   std::optional<File> lock_;
   int process_ = 0;  // that has made the folder

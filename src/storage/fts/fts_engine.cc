@@ -9,6 +9,8 @@
 namespace corvane {
 namespace {
 
+constexpr uint64_t kUnseen = UINT64_MAX;  // no epoch: the files were not looked for
+
 bool syncs(const WriteScope& scope) { return scope.durability() == DurabilityLevel::Max; }
 
 bool has_same_documents(const FtsState& a, const FtsState& b) {
@@ -46,7 +48,11 @@ std::shared_ptr<FtsFiles> FtsEngine::look_for_files(const TableBackend& table, u
   if (epoch == seen_epoch_ || table.in_memory()) return known;
   lock.unlock();
   std::shared_ptr<FtsFiles> files = known;
-  if (!files || !files->is_in_place()) files = FtsFiles::open(table.path()).value_or(nullptr);
+  if (!files || !files->is_in_place()) {
+    Result<std::shared_ptr<FtsFiles>> opened = FtsFiles::open(table.path());
+    if (!opened) return look_again(), nullptr;  // there may be files, as when a descriptor was missing
+    files = std::move(*opened);
+  }
   lock.lock();
   if (files_ != known) return files_;  // a writer has made or removed them meanwhile
   seen_epoch_ = epoch;
@@ -60,7 +66,7 @@ std::shared_ptr<FtsFiles> FtsEngine::files(TableBackend& table) {
 
 void FtsEngine::look_again() {
   const std::lock_guard lock(mutex_);
-  seen_epoch_ = UINT64_MAX;
+  seen_epoch_ = kUnseen;
 }
 
 void FtsEngine::enter_child() {
@@ -172,7 +178,7 @@ void FtsEngine::enter(WriteScope& scope) {
 
 void FtsEngine::keep_state(WriteScope& scope) {
   const uint64_t epoch = scope.epoch();
-  if (const std::lock_guard lock(mutex_); is_entered_ && held_ == files_) seen_epoch_ = epoch;
+  if (const std::lock_guard lock(mutex_); is_entered_ && held_ == files_ && seen_epoch_ != kUnseen) seen_epoch_ = epoch;
   if (!held_ || !is_current_ || !scope.snapshot()) return;
   const uint32_t print = print_of(*scope.snapshot());
   if (state_.epoch != epoch || state_.table_print != print) {

@@ -78,6 +78,11 @@ Status TableFileLock::set_cell(size_t index, uint64_t value) {
   return {};
 }
 
+Status TableFileLock::check_readable() const {
+  const int reason = failure_ && !map_ ? failure_->system_code : 0;
+  return reason == EMFILE || reason == ENFILE || reason == ENOMEM ? Status(Failure(*failure_)) : Status();
+}
+
 bool TableFileLock::is_in_place() const {
   if (path_.empty()) return true;
   const std::optional<FileStamp> stamp = stamp_of(path_).value_or(std::nullopt);

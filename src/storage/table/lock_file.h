@@ -59,6 +59,8 @@ class TableFileLock {
   // False when the path has come to name another file or none, as after the removal of the whole directory.
   bool is_in_place() const;
   Status check_writable() const { return failure_ ? Status(Failure(*failure_)) : Status(); }
+  // Fails if the numbers could not be had for want of descriptors or memory, which may be over by now.
+  Status check_readable() const;
   // Whether the epoch tells of the writes of other processes.
   bool is_shared() const { return map_ != nullptr; }
 
@@ -83,7 +85,12 @@ class TableFileLock {
   Result<uint64_t> reserve_row_ids(uint64_t least, uint64_t count);
 
   // Under the lock. On a full disk these may fail, as a file system that copies on write needs room for each.
-  Status note_unfinished() { return is_unfinished() ? Status() : set_cell(0, cell(0) | kUnfinished); }
+  Status note_unfinished() {
+    if (is_unfinished()) return {};
+    // Its writer was killed when the write had shown. All readers would wait for the end of this one.
+    if (is_about_to_show()) TRY(set_cell(2, present_moment()));
+    return set_cell(0, cell(0) | kUnfinished);
+  }
   Status note_ahead(bool ahead) { return set_cell(0, epoch() | kUnfinished | (ahead ? kAhead : 0)); }
   // Whoever still reads the state before the write has then looked at the clock before the writer does.
   Status begin_to_show() {

@@ -73,10 +73,11 @@ Result<bool> table_is_present(const Path& path, Catalog& catalog) {
 ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const TableView& seen, Writers writers) {
   const std::string stem = table_name_of_path(path);
   TableView view{.lock = seen.lock, .confirmed = writers == Writers::LockedOut};
-  if (writers == Writers::Possible && (!view.lock || !view.lock->is_in_place())) {
+  if (writers == Writers::Possible && (!view.lock || !view.lock->check_readable() || !view.lock->is_in_place())) {
     // Asking for a table that is not there leaves no lock file behind.
     if (!TRY(table_is_present(path, catalog))) return TableView{.withdrawn = TRY(catalog.is_withdrawn(stem))};
     view.lock = std::make_shared<TableFileLock>(path);
+    TRY(view.lock->check_readable());
   }
   view.life = TRY(LifeFile::read(path, seen.life));
   // The table may have been dropped, and made anew, since the last look at its lock file. From here on its life tells.

@@ -210,9 +210,12 @@ Result<RowId> TableBackend::reserve_row_ids(uint64_t count) {
     const std::shared_ptr<TableFileLock> file = impl_->view.lock;
     const RowId least = impl_->view.snapshot ? impl_->view.snapshot->next_row_id() : 1;
     lock.unlock();
+    if (file && file->check_writable()) return reserve_row_ids(*file, least, count);
     if (file) {
-      TRY(file->check_writable());
-      return reserve_row_ids(*file, least, count);
+      // What it failed for may be over. The next write keeps the file open.
+      TableFileLock present(path_);
+      TRY(present.check_writable());
+      return reserve_row_ids(present, least, count);
     }
     TRY(snapshot());  // which opens the table
   }

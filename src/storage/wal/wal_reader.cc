@@ -95,8 +95,8 @@ Result<std::optional<RowChangeRecord>> read_record(ByteReader& log, bool has_che
 }
 
 // One that is missing, or not at the end of a record, says that nothing has been applied.
-uint64_t read_checkpoint(const Path& table, const LogContent& log) {
-  const std::optional<BufferPtr> file = read_file(with_suffix(table, suffix::kLogCheckpoint)).value_or(std::nullopt);
+Result<uint64_t> read_checkpoint(const Path& table, const LogContent& log) {
+  const std::optional<BufferPtr> file = TRY(read_file(with_suffix(table, suffix::kLogCheckpoint)));
   if (!file || (*file)->size() != sizeof(uint64_t)) return kLogHeaderBytes;
   const uint64_t offset = load<uint64_t>((*file)->data());
   const bool is_boundary = offset == log.size || offset == log.good_size ||
@@ -121,7 +121,7 @@ Result<LogContent> read_log(const Path& table, IsStored is_stored) {
     record->offset = std::exchange(log.good_size, reader.position());
     log.records.push_back(std::move(*record));
   }
-  log.checkpoint = log.records.empty() ? kLogHeaderBytes : read_checkpoint(table, log);
+  log.checkpoint = log.records.empty() ? kLogHeaderBytes : TRY(read_checkpoint(table, log));
   return log;
 }
 

@@ -151,6 +151,26 @@ def test_few_descriptors(quick_path, durability, spare):
     check_outcomes(open_database(quick_path), output)
 
 
+@pytest.mark.parametrize("spare", range(1, 5))
+def test_a_transaction_after_a_moment_without_descriptors(quick_path, spare):
+    make_tables(quick_path, "fast").close()
+    code = """
+        import contextlib, os, resource, sys
+        from support import open_database, scalar
+        db = open_database(sys.argv[1])
+        scalar(db, "SELECT 1")
+        limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+        end = os.dup(0) + int(sys.argv[2])
+        resource.setrlimit(resource.RLIMIT_NOFILE, (end, limits[1]))
+        with contextlib.suppress(OSError, RuntimeError):
+            db.execute("INSERT INTO t VALUES (0)")
+        resource.setrlimit(resource.RLIMIT_NOFILE, limits)
+        db.execute("BEGIN; INSERT INTO t VALUES (100); INSERT INTO u VALUES (100); COMMIT")
+        assert scalar(db, "SELECT MAX(n) FROM t") == 100
+    """
+    run_python(code, quick_path, spare)
+
+
 @pytest.mark.parametrize("threads", [1, 12])  # the second is enough for some of the pools
 def test_refused_threads(threads):
     code = """

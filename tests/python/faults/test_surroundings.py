@@ -57,12 +57,14 @@ def test_children_of_a_busy_process(tmp_path):
     """Each is forked while other threads are anywhere in the engine. A daemon also closes all descriptors."""
     run_python(
         """
-        import os, signal, sys, threading
-        from support import open_database, open_memory_database, scalar
-        databases = open_database(sys.argv[1]), open_memory_database()
+        import contextlib, os, signal, sys, threading
+        from corvane import CorvStorage
+        from support import open_database, scalar
+        memory = "corvane_memory:forks/main"
+        databases = open_database(sys.argv[1]), CorvStorage(memory)
         for db in databases:
             db.execute("CREATE TABLE t (s TEXT); CREATE VIEW v AS SELECT s FROM t; CREATE FTS INDEX ON t (s)")
-            db.execute("INSERT INTO t VALUES ('common')")
+            db.execute("INSERT INTO t VALUES ('common'); CREATE TABLE a (n BIGINT); CREATE TABLE b (n BIGINT)")
 
         def work(db):
             db.execute("INSERT INTO t VALUES ('common')")
@@ -73,14 +75,31 @@ def test_children_of_a_busy_process(tmp_path):
             while not done:
                 work(db)
 
+        def create_and_drop():
+            while not done:
+                databases[0].execute("CREATE TABLE brief (n BIGINT); DROP TABLE brief")
+
+        def commit():
+            other = CorvStorage(memory)
+            while not done:
+                other.execute("BEGIN; INSERT INTO a VALUES (1); INSERT INTO b VALUES (1); COMMIT")
+
+        def check_inheritance():
+            for number in range(1000):  # a copy of a descriptor would keep its lock
+                with contextlib.suppress(OSError):
+                    assert not os.readlink(f"/proc/self/fd/{number}").startswith(sys.argv[1])
+            assert len({scalar(databases[1], f"SELECT COUNT(*) FROM {table}") for table in "ab"}) == 1
+
         done = False
         threads = [threading.Thread(target=work_on, args=[db]) for db in databases * 2]
+        threads += [threading.Thread(target=target) for target in (create_and_drop, commit)]
         for thread in threads:
             thread.start()
         for number in range(100):
             child = os.fork()
             if not child:
                 signal.alarm(30)
+                check_inheritance()
                 if number % 2:
                     os.closerange(3, 1000)
                 for db in databases:
@@ -296,6 +315,24 @@ def test_a_database_in_the_image_of_a_container(quick_path):
         reader.communicate()
     finally:
         subprocess.run(["umount", "-l", quick_path / "merged"], check=True)
+
+
+def test_temporary_tables_beside_a_process_with_the_same_id(tmp_path):
+    """As in two containers that share a volume."""
+    run_python(
+        """
+        import fcntl, os, sys
+        from support import open_database, rows
+        os.mkdir(f"{sys.argv[1]}/.corv_tmp")
+        others = [open(f"{sys.argv[1]}/.corv_tmp/{os.getpid()}-{number}.lock", "w") for number in range(9)]
+        for other in others:
+            fcntl.flock(other, fcntl.LOCK_EX)
+        db = open_database(sys.argv[1])
+        db.execute("CREATE TEMP TABLE t AS SELECT 1 AS n")
+        assert rows(db, "SELECT n FROM t") == [(1,)]
+        """,
+        tmp_path,
+    )
 
 
 def test_paths(tmp_path):

@@ -9,7 +9,7 @@ import psycopg
 import pytest
 from corvane import CorvStorage, start_pg_server
 from support import open_database, rows
-from support.servers import free_port, message, read_messages, serving, startup
+from support.servers import free_port, message, open_client, read_messages, serving, startup
 
 LONG_QUERY = "SELECT COUNT(*) FROM n a CROSS JOIN n b CROSS JOIN n c WHERE a.i + b.i + c.i = -1"
 
@@ -83,6 +83,27 @@ def test_busy_slots(tmp_path):
         thread.join(5)
         assert not thread.is_alive() and isinstance(outcome[0], psycopg.errors.QueryCanceled)
         assert other.execute("SELECT COUNT(*) FROM n").fetchone() == busy.execute("SELECT COUNT(*) FROM n").fetchone()
+
+
+def test_queries_of_clients_that_have_gone(tmp_path):
+    """They give their slots back, and don't hold up the end of the server."""
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE n (i BIGINT)")
+    db.store_columnar({"i": list(range(3000))})
+    with serving("start_pg_server", tmp_path, CORV_SERVER_QUERY_CONCURRENCY="1") as server:
+
+        def begin_long_query():
+            client, _ = open_client(server)
+            client.sendall(2 * message(b"Q", LONG_QUERY.encode() + b"\0"))
+            time.sleep(0.3)
+            return client
+
+        begin_long_query().close()
+        with connect(server) as other:
+            assert other.execute("SELECT COUNT(*) FROM n").fetchone() == (3000,)
+        client = begin_long_query()
+        assert server.interrupt().endswith("returned None\n")
+        client.close()
 
 
 def test_protocol(tmp_path):

@@ -180,3 +180,11 @@ def test_autoincrement_follows_a_changed_number(db):
     db.execute("CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, n BIGINT); INSERT INTO t (n) VALUES (1)")
     db.execute("BEGIN; UPDATE t SET id = 7 WHERE n = 1; INSERT INTO t (n) VALUES (2); COMMIT")
     assert rows(db, "SELECT id, n FROM t") == [(7, 1), (8, 2)]
+
+
+def test_numbers_of_a_column_whose_place_another_has_taken(db, other):
+    db.store_columnar({"n": list(range(300_000))})
+    db.execute("BEGIN; INSERT INTO t (n) VALUES (-1)")
+    other.execute("ALTER TABLE t DROP COLUMN k; ALTER TABLE t ADD COLUMN k TEXT; UPDATE t SET k = 'text'")
+    db.execute("COMMIT")
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n = -1") == 1

@@ -1,6 +1,6 @@
 #include "query/executor/expressions/kernel.h"
 
-#include <arrow/compute/api_vector.h>
+#include "data/keys/row_keys.h"
 
 namespace corvane {
 namespace {
@@ -16,13 +16,16 @@ Result<ArrayPtr> take_by_key(const ArrayPtr& answers, const arrow::DictionaryArr
 
 // The same for answers that are text, which stays dictionary-encoded, without repeats and NULL in the dictionary.
 Result<ArrayPtr> recode(const ArrayPtr& answers, const arrow::DictionaryArray& column) {
-  const arrow::Datum encoded = TRY(arrow::compute::DictionaryEncode(answers));
-  const arrow::DictionaryArray distinct(encoded.array());
+  // Not with Arrow's DictionaryEncode: its hash table ends the process when it gets no memory.
+  KeyBatch distinct = TRY(RowKeys({answers->type()}, KeyEquality::Comparison).insert({answers}));
+  const ArrayPtr texts = TRY(take(answers, distinct.first_rows));
   const int64_t entries = column.dictionary()->length();
-  const bool keys_hold =
-      distinct.dictionary()->length() == entries && (answers->length() == entries || answers->IsNull(entries));
-  if (keys_hold) return dictionary_encoded_text(column, *distinct.dictionary());
-  return dictionary_encoded_text(*TRY(take_by_key(distinct.indices(), column)), *distinct.dictionary());
+  const bool keys_hold = texts->length() == entries && (answers->length() == entries || answers->IsNull(entries));
+  if (keys_hold) return dictionary_encoded_text(column, *texts);
+  std::ranges::replace(distinct.numbers, kNoKey, 0);  // of NULL
+  BufferPtr validity = answers->null_count() > 0 ? Bitmap::validity_of(*answers).into_buffer() : nullptr;
+  const ArrayPtr keys = make_array(arrow::uint32(), std::move(distinct.numbers), std::move(validity));
+  return take_by_key(dictionary_encoded_text(*keys, *texts), column);
 }
 
 class KernelNode final : public Node {

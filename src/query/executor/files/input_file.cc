@@ -24,11 +24,12 @@ Result<InputFile> open_regular(const std::string& path) {
   return InputFile{path, bytes, size};
 }
 
-// The codec must outlive its decompressors.
 Result<std::shared_ptr<arrow::util::Decompressor>> gzip_decompressor() {
-  static const auto codec = arrow::util::Codec::Create(arrow::Compression::GZIP);
-  TRY(codec.status());
-  return to_result((*codec)->MakeDecompressor());
+  // The codec must outlive its decompressors. One that could not be made for want of memory is not to be kept.
+  std::shared_ptr<arrow::util::Codec> codec = TRY(arrow::util::Codec::Create(arrow::Compression::GZIP));
+  std::shared_ptr<arrow::util::Decompressor> decompressor = TRY(codec->MakeDecompressor());
+  const auto both = std::make_shared<std::pair<decltype(codec), decltype(decompressor)>>(codec, decompressor);
+  return std::shared_ptr<arrow::util::Decompressor>(both, both->second.get());
 }
 
 template <class T>

@@ -5,6 +5,7 @@
 
 #include "base/parallel.h"
 #include "data/external_types.h"
+#include "query/executor/files/parquet_pool.h"
 
 namespace corvane {
 namespace {
@@ -149,7 +150,7 @@ Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(u
   if (filter_of) contents = std::make_unique<FilteredFile>(std::move(contents), pages, std::move(filter_of));
   auto reader = std::make_unique<parquet::ParquetFileReader>();
   reader->Open(std::move(contents));
-  return to_result(parquet::arrow::FileReader::Make(arrow::default_memory_pool(), std::move(reader), arrays));
+  return to_result(parquet::arrow::FileReader::Make(ParquetPool::instance(), std::move(reader), arrays));
 }
 
 ParquetGroup::ParquetGroup(const ParquetFooter& footer, const FileScan& scan, int group)

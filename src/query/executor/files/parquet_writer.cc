@@ -9,6 +9,7 @@
 #include "data/concatenation.h"
 #include "data/text_size.h"
 #include "query/executor/files/cell_texts.h"
+#include "query/executor/files/parquet_pool.h"
 
 namespace corvane {
 namespace {
@@ -86,7 +87,8 @@ Result<uint64_t> write_batches(BatchSource& rows, const QueryContext& context, p
 
 Result<uint64_t> write_parquet_file(BatchSource& rows, const QueryContext& context, OutputFile& file) {
   const auto pages = parquet::WriterProperties::Builder()
-                         .compression(parquet::Compression::SNAPPY)
+                         .memory_pool(ParquetPool::instance())
+                         ->compression(parquet::Compression::SNAPPY)
                          ->max_row_group_length(kGroupRows)
                          ->build();
   // The library has a pool of its own, which is not for a process that can afford fewer threads.
