@@ -60,7 +60,7 @@ Status ensure_file(const TablePtr& table, DurabilityLevel durability) {
 Result<SnapshotPtr> open_afresh(TableBackend& table) {
   SnapshotPtr present = TRY(table.snapshot());
   if (!present->has_file()) return present;
-  const ReadHints hints{.begins_anew = true, .dropped_columns = present->files().dropped_columns};
+  const ReadHints hints{.begins_anew = true, .life = {.dropped_columns = present->files().dropped_columns}};
   return TRY(read_table(table.path(), present, Writers::Possible, hints)).value_or(present);
 }
 

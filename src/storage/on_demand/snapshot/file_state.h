@@ -118,7 +118,7 @@ struct TableFiles {
   bool counts_behind = false;        // this process has set deletion bits that header and footer do not count yet
   bool found_counts_behind = false;  // another did, and has ended without counting them
   bool names_synced = false;         // the table file and all the names are on stable storage
-  uint64_t dropped_columns = 0;      // while this stays, the columns keep their places, whatever they are called
+  uint32_t dropped_columns = 0;      // while this stays, the columns keep their places, whatever they are called
 };
 
 }  // namespace corvane
