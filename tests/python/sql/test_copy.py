@@ -83,9 +83,12 @@ def test_what_an_export_looks_like(db):
 
     db.execute("CREATE VIEW v AS SELECT s FROM t; UPDATE t SET s = ''; COPY v TO 'x.csv'")
     assert Path("x.csv").read_text() == 's\n""\n""\n'  # an empty line is no row
+    db.execute("CREATE VIEW w AS SELECT a.s, b.f, b.s FROM t a JOIN t b ON a._id = b._id; COPY w TO 'x.jsonl'")
+    assert Path("x.jsonl").read_text().splitlines()[0] == '{"f":1.0,"s":"","s_1":""}'
 
     for target, message in {
         "'y' (FORMAT xml)": "Unsupported COPY TO format: XML",
+        "'y' (FORMAT csv, DELIMITER 'l')": "The delimiter cannot be",
         "'y.parquet' (COMPRESSION zstd)": "Unknown option 'compression' for the file 'y.parquet'",
         "'y.csv.gz'": "COPY TO does not compress text: y.csv.gz",
         "'t.corv'": "Cannot export to 't.corv'",

@@ -70,8 +70,8 @@ Result<std::string> delimiter_of(const FileSpec& file) {
     return file.format == Tsv || format_of_ending(file.path) == Tsv ? "\t" : ",";
   }
   if (given_delimiter(file.options) == "\\t") return "\t";  // as a tab is written, though SQL's texts have no escapes
-  if (given == "\"" || given == "\n" || given == "\r" || given[0] == '\0') {
-    return invalid_input("The delimiter cannot be a double quote, a line break or NUL");
+  if (given == "\"" || given == "\n" || given == "\r" || given[0] == '\0' || std::string_view("null").contains(given)) {
+    return invalid_input("The delimiter cannot be a double quote, a line break, NUL or a letter of 'null'");
   }
   return std::string(given);
 }

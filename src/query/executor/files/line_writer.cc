@@ -1,5 +1,6 @@
 #include "query/executor/files/line_writer.h"
 
+#include "data/distinct_names.h"
 #include "query/executor/files/cell_texts.h"
 
 namespace corvane {
@@ -67,7 +68,7 @@ LineWriter LineWriter::delimited(const arrow::Schema& schema, std::string delimi
 
 LineWriter LineWriter::json_lines(const arrow::Schema& schema) {
   std::map<std::string, int> sorted;
-  for (int index = 0; index < schema.num_fields(); ++index) sorted[schema.field(index)->name()] = index;
+  for (const std::string& name : distinct_names(schema.field_names())) sorted.emplace(name, sorted.size());
   LineWriter writer;
   for (const auto& [name, index] : sorted) {
     std::string before = writer.columns_.empty() ? "{" : ",";
