@@ -35,6 +35,9 @@ def columns(db, source) -> str:
     return repr(arrow(db, f"SELECT * FROM {source}").to_pydict())
 
 
+MANY_TEXTS = [f"x{number}" for number in range(400)]
+
+
 @pytest.mark.parametrize(
     ("content", "options", "expected"),
     [
@@ -59,6 +62,7 @@ def columns(db, source) -> str:
         ("a,a,b,a_1,a\n1,2,3,4,5\n", "", {"a": [1], "a_2": [2], "b": [3], "a_1": [4], "a_3": [5]}),
         ("a,b\n9,x\n10,y\n,z\n", ", filter = 'a>=10', columns = 'b'", {"b": ["y"]}),
         ("a\n9\n10\nten\n", ", filter = 'a>9.5'", {"a": ["10"]}),
+        pytest.param("a\n" + "\n".join(MANY_TEXTS), "", {"a": MANY_TEXTS}, id="many texts"),
     ],
 )
 def test_csv_rules(db, content, options, expected):
@@ -317,10 +321,11 @@ def test_json_shapes(db, content, expected):
         ("x.json", '7\n{"a":1}', "JSON schema inference: Expected JSON record to be an object, found number"),
         ("x.json", '[{"a":1},', "JSON schema inference: Not valid JSON"),
         ("x.json", '{"a":1}\n' * 200 + '{"a":', "Not valid JSON: Invalid value at row 201 (in 'x.json')"),
+        ("x.json", '{"a":1}\n' * 200 + '{"b":1}\n{"a":', "Not valid JSON: Invalid value at row 202 (in 'x.json')"),
         ("x.json", '{"a":' * 100_000, "Nested too deeply"),
         ("x.json", '{"a":{"0":1,"1":2},"b":{"1":5,"2":6}}', "columns 'a' and 'b' do not have the same row numbers"),
     ],
-    ids=range(18),
+    ids=range(19),
 )
 def test_refusals(db, name, content, message):
     if content is not None:

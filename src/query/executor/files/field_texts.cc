@@ -58,8 +58,9 @@ Built plain_texts(FieldSpan fields) {
 // Numbers a few different texts.
 class SmallDictionary {
  public:
+  // For `most` values, and those of one trial more.
   explicit SmallDictionary(size_t most)
-      : slots_(std::bit_ceil(8 * most), kFree), shift_(std::countl_zero(slots_.size() - 1)) {}
+      : slots_(std::bit_ceil(8 * std::max(most, kTrialRows)), kFree), shift_(std::countl_zero(slots_.size() - 1)) {}
 
   FieldSpan values() const { return values_; }
 

@@ -100,7 +100,7 @@ class JsonFormat final : public RecordFormat {
     auto fields = std::make_unique<JsonFields>(keys, columns_);
     for_each_record(series_, text, most_rows, /*only_count=*/columns.empty(), fields->splitter, piece,
                     [&](std::span<const JsonMember> members) { fields->gathered.add(members); });
-    if (others_ == Others::Refused && fields->gathered.has_new_key()) {
+    if (others_ == Others::Refused && fields->gathered.has_new_key() && !piece.error) {
       piece.error = {"A key that the first records lack stands before row ", piece.records};
     }
     return fields;
