@@ -123,6 +123,13 @@ def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other, dr
     assert scalar(db, "SELECT COUNT(*) FROM t") == 3
 
 
+def test_an_overwrite_makes_a_table_anew_that_another_has_dropped(db, other):
+    db.execute("BEGIN; SELECT * FROM t")
+    other.execute("DROP TABLE t")
+    db.execute("INSERT OVERWRITE TABLE t SELECT 7 AS a; COMMIT")
+    assert rows(db, "SELECT * FROM t") == [(1, 7)]
+
+
 def test_readers_find_the_same_total_while_amounts_move_between_tables(db, tmp_path):
     for table in "ab":
         db.execute(

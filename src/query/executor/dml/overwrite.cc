@@ -79,6 +79,7 @@ Result<uint64_t> replace_all(std::span<const Replacement> replacements, std::vec
         return create_target(replacement, replacement.rows, execution);
       TRY(create_target(replacement, {}, execution));
       created.push_back(path);
+      if (execution.state->transaction) execution.state->transaction->table_created(path);
     }
     targets.push_back(TRY(write_target(replacement.statement->table, execution)));
   }
