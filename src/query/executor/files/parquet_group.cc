@@ -56,38 +56,6 @@ class FilteredFile final : public parquet::ParquetFileReader::Contents {
   PageFilters filter_of_;
 };
 
-// Where pages are read, also those that are passed over. Their headers may claim any size, and the library believes
-// them.
-class PagePool final : public arrow::ProxyMemoryPool {
- public:
-  // Buffers may outlive their reader, so pools are kept. There is one for each power of two.
-  static arrow::MemoryPool* for_pages_of(uint64_t bytes) {
-    static std::array<PagePool, 64> pools;
-    const int power = std::bit_width(bytes);
-    if (power >= 63) return arrow::default_memory_pool();
-    pools[power].largest_ = int64_t{1} << power;
-    return &pools[power];
-  }
-
-  PagePool() : ProxyMemoryPool(arrow::default_memory_pool()) {}
-
-  using ProxyMemoryPool::Allocate;
-  using ProxyMemoryPool::Reallocate;
-  arrow::Status Allocate(int64_t size, int64_t alignment, uint8_t** out) override {
-    return size > largest_ ? refusal(size) : ProxyMemoryPool::Allocate(size, alignment, out);
-  }
-  arrow::Status Reallocate(int64_t old_size, int64_t size, int64_t alignment, uint8_t** bytes) override {
-    return size > largest_ ? refusal(size) : ProxyMemoryPool::Reallocate(old_size, size, alignment, bytes);
-  }
-
- private:
-  static arrow::Status refusal(int64_t size) {
-    return arrow::Status::Invalid("A page of ", size, " bytes is larger than its column chunk");
-  }
-
-  std::atomic<int64_t> largest_ = 0;
-};
-
 // The bytes of a chunk's largest page, at most. Writers have noted sizes that are somewhat too small, and strangers
 // any; but no coding makes more than `kMostExpansion` bytes of one.
 uint64_t largest_page_of(const parquet::ColumnChunkMetaData& chunk, uint64_t file_size) {
@@ -137,7 +105,7 @@ bool is_plain_text(const arrow::DataType& type) {
 Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(uint64_t largest_page,
                                                                                std::span<const int> dictionary_leaves,
                                                                                PageFilters filter_of) const {
-  parquet::ReaderProperties pages(PagePool::for_pages_of(largest_page));
+  parquet::ReaderProperties pages(ParquetPool::for_pages_of(largest_page));
   pages.enable_buffered_stream();
   pages.set_buffer_size(kReadBufferBytes);
   pages.set_page_checksum_verification(true);
