@@ -16,15 +16,16 @@
 namespace corvane {
 namespace {
 
-// The columns of the file under `names`, but for those that the table fills in itself.
-Result<SourcePtr> rows_to_store(const ExternalFile& file, const Names& names, const FileSchema& table = {}) {
+// The columns of the file from the `first` on under `names`, but for those that the table fills in itself.
+Result<SourcePtr> rows_to_store(const ExternalFile& file, const Names& names, const FileSchema& table = {},
+                                int first = 0) {
   Columns columns, positions;
   arrow::FieldVector fields;
   for (int column = 0; column < std::ssize(names); ++column) {
     if (names[column] == kIdColumn || is_companion(table, names[column])) continue;
     positions.push_back(columns.size());
-    columns.push_back(column);
-    fields.push_back(file.schema()->field(column)->WithName(names[column]));
+    columns.push_back(first + column);
+    fields.push_back(file.schema()->field(first + column)->WithName(names[column]));
   }
   return pick(TRY(file.scan({columns})), positions, arrow::schema(std::move(fields)));
 }
@@ -53,6 +54,7 @@ Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file,
   const SnapshotPtr table = TRY(visible_snapshot(target.table, execution));
   const FileSchema& schema = *table->schema();
   const Names targets = TRY(targets_of(*file, has_names, schema));
+  int first = 0;
   if (!schema.columns.empty()) {
     std::vector<TypePtr> types;
     for (const std::string& column : targets) {
@@ -60,10 +62,11 @@ Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file,
       if (!field) return invalid_input("INSERT target column '", column, "' does not exist");
       types.push_back(logical_type(field->type()));
     }
-    file = file->read_as(types);
+    file = file->with_twins(types);
+    first = types.size();
     execution.statement.may_run_again = false;  // nothing is guessed
   }
-  const SourcePtr rows = TRY(rows_to_store(*file, targets, schema));
+  const SourcePtr rows = TRY(rows_to_store(*file, targets, schema, first));
   const CoerceOptions options{
       .add_columns = schema.columns.empty(), .name_rows = true, .exact = true, .from_file = true};
   return TRY(insert_stream(target, *rows, execution.context, options)).rows;
@@ -73,12 +76,15 @@ Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file,
 Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows, Execution& execution) {
   KeptRows kept(execution.context);
   Batches batches = TRY(collect(rows, execution.context, kept));
-  TRY(create_table_from(name, false, *source_of(rows.schema(), {}), execution, ColumnType::Binary));
+  TRY(create_table_from(name, false, source_of(rows.schema(), {}), execution, ColumnType::Binary));
   const WriteTarget target = TRY(write_target(name, execution));
   target.transaction->table_created(target.table->path());
   const Result<Written> written =
       insert_stream(target, *source_of(rows.schema(), std::move(batches)), execution.context);
-  if (!written) (void)drop_table(target.table->path(), target.durability);
+  if (!written) {
+    std::ignore = drop_table(target.table->path(), target.durability);
+    target.transaction->table_cleared(target.table->path());
+  }
   return TRY(written).rows;
 }
 
@@ -91,9 +97,9 @@ Result<uint64_t> load_into_new(std::string_view name, const ExternalFile& file, 
     if (!first) return 0;
   } while (first->empty());
   const SchemaPtr schema = rest->schema();
-  const SourcePtr rows = chain(source_of(schema, std::move(*first)), std::move(rest));
+  SourcePtr rows = chain(source_of(schema, std::move(*first)), std::move(rest));
   if (execution.state->transaction) return create_in_transaction(name, *rows, execution);
-  return create_table_from(name, false, *rows, execution, ColumnType::Binary);
+  return create_table_from(name, false, std::move(rows), execution, ColumnType::Binary);
 }
 
 Result<QueryOutput> load_file_into_table(std::string_view name, ExternalFilePtr file, bool has_names,
@@ -127,8 +133,8 @@ Result<QueryOutput> load_temporary_table(std::string_view name, const std::strin
     return already_exists("Table '", name, "' already exists");
   const FileSpec spec{path, format_of_ending(path).value_or(FileFormat::Parquet), options};
   const ExternalFilePtr file = TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All}));
-  const SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));
-  return QueryOutput::affected(TRY(create_table_from(name, true, *rows, execution, ColumnType::Binary)));
+  SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));
+  return QueryOutput::affected(TRY(create_table_from(name, true, std::move(rows), execution, ColumnType::Binary)));
 }
 
 }  // namespace corvane

@@ -26,9 +26,9 @@ Result<FileSchema> schema_for(const arrow::Schema& result, ColumnType binaries) 
 }
 
 // Nothing when the name is taken.
-Result<std::optional<uint64_t>> create_filled(const TableName& table, bool temporary, BatchSource& source,
+Result<std::optional<uint64_t>> create_filled(const TableName& table, bool temporary, SourcePtr source,
                                               Execution& execution, ColumnType binaries) {
-  const SourcePtr rows = without_ids(source);
+  const SourcePtr rows = without_ids(std::move(source));
   uint64_t count = 0;
   const auto fill = [&](WriteScope& scope) -> Status {
     const auto accept = [](auto&...) { return Status(); };
@@ -47,11 +47,11 @@ Failure name_taken(std::string_view name) { return already_exists("Table '", nam
 
 }  // namespace
 
-Result<uint64_t> create_table_from(std::string_view name, bool temporary, BatchSource& source, Execution& execution,
+Result<uint64_t> create_table_from(std::string_view name, bool temporary, SourcePtr source, Execution& execution,
                                    ColumnType binaries) {
   const TableName table = TRY(new_table_name(name, temporary, *execution.state));
   if (TRY(is_taken(name, table, temporary, *execution.state))) return name_taken(name);
-  const std::optional<uint64_t> count = TRY(create_filled(table, temporary, source, execution, binaries));
+  const std::optional<uint64_t> count = TRY(create_filled(table, temporary, std::move(source), execution, binaries));
   if (!count) return name_taken(name);
   return *count;
 }
@@ -60,8 +60,8 @@ Result<QueryOutput> run(const statement::CreateTableAs& create, Execution& execu
   const TableName table = TRY(new_table_name(create.table, create.temp, *execution.state));
   std::optional<uint64_t> count;
   if (!TRY(is_taken(create.table, table, create.temp, *execution.state))) {
-    const SourcePtr source = TRY(open_source(*create.query, "CTAS query must return a result set", execution));
-    count = TRY(create_filled(table, create.temp, *source, execution, ColumnType::Blob));
+    SourcePtr source = TRY(open_source(*create.query, "CTAS query must return a result set", execution));
+    count = TRY(create_filled(table, create.temp, std::move(source), execution, ColumnType::Blob));
   }
   if (!count && !create.if_not_exists) return name_taken(create.table);
   return QueryOutput::affected(count.value_or(0));

@@ -11,7 +11,7 @@ Result<QueryOutput> run(const statement::CreateTableAs& create, Execution& execu
 
 // Creates the table `name` with the columns of `source`, `_id` aside, and all its rows, and answers their number. The
 // table appears when it is complete. A temporary one is entered in the session.
-Result<uint64_t> create_table_from(std::string_view name, bool temporary, BatchSource& source, Execution& execution,
+Result<uint64_t> create_table_from(std::string_view name, bool temporary, SourcePtr source, Execution& execution,
                                    ColumnType binaries = ColumnType::Blob);
 
 }  // namespace corvane

@@ -9,36 +9,10 @@
 #include "txn/table_locks.h"
 
 namespace corvane {
-namespace {
-
-// From here on, rows are converted before the lock is taken; fewer aren't worth a second look at the table.
-constexpr int64_t kRowsToConvertEarly = crossover(1024);
-
-bool has_same_columns(const TableSnapshot& a, const TableSnapshot& b) {
-  return *a.schema() == *b.schema() && a.arrow_schema()->Equals(*b.arrow_schema());
-}
-
-// Writes the `rows` new rows that `convert` makes for a state of the table.
-Result<Written> insert(const WriteTarget& target, int64_t rows,
-                       FunctionRef<Result<TableChange>(const TableSnapshot&)> convert) {
-  SnapshotPtr expected;
-  TableChange early;
-  if (rows >= kRowsToConvertEarly && !target.transaction) {
-    expected = TRY(target.table->snapshot());
-    early = TRY(convert(*expected));
-  }
-  return change_table(target, [&](const KeyedTable& table) -> Result<TableChange> {
-    if (!expected || !has_same_columns(*expected, *table.snapshot())) return convert(*table.snapshot());
-    if (early.changes.schema == expected->schema()) early.changes.schema = table.snapshot()->schema();
-    return std::move(early);
-  });
-}
-
-}  // namespace
 
 Result<Written> insert_rows(const WriteTarget& target, const ColumnBatch& batch, const InsertOptions& options) {
-  return insert(target, batch.row_count, [&](const TableSnapshot& table) -> Result<TableChange> {
-    TableChange change{.changes = TRY(coerce(table, batch, options.coerce))};
+  return change_table(target, [&](const KeyedTable& table) -> Result<TableChange> {
+    TableChange change{.changes = TRY(coerce(*table.snapshot(), batch, options.coerce))};
     change.facts.names_column = [&batch](std::string_view name) {
       return std::ranges::count(batch.columns, name, &InputColumn::name) > 0;
     };
@@ -53,8 +27,8 @@ Result<Written> insert_stream(const WriteTarget& target, BatchSource& source, co
   if (target.transaction) {
     KeptRows kept(context);
     const Batches batches = TRY(collect(source, context, kept));
-    return insert(target, count_rows(batches),
-                  [&](const TableSnapshot& table) { return rows_of_batches(table, names, batches, options); });
+    return change_table(
+        target, [&](const KeyedTable& table) { return rows_of_batches(*table.snapshot(), names, batches, options); });
   }
   TableLocks locks = TRY(TableLocks::take(target.table, target.durability));
   ConstraintSet constraints({[&names](std::string_view name) { return std::ranges::count(names, name) > 0; }});
@@ -66,11 +40,10 @@ Result<Written> insert_stream(const WriteTarget& target, BatchSource& source, co
 }
 
 Result<QueryOutput> run(const statement::Insert& statement, Execution& execution) {
-  const auto convert = [&](const TableSnapshot& table) {
-    return rows_of_values(table, statement.columns, statement.values);
+  const auto convert = [&](const KeyedTable& table) {
+    return rows_of_values(*table.snapshot(), statement.columns, statement.values);
   };
-  const WriteTarget target = TRY(write_target(statement.table, execution));
-  return QueryOutput::affected(TRY(insert(target, std::ssize(statement.values), convert)).rows);
+  return QueryOutput::affected(TRY(change_table(TRY(write_target(statement.table, execution)), convert)).rows);
 }
 
 Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& execution) {
@@ -81,7 +54,7 @@ Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& exe
       [&](const FileSchema& schema, const Names&) { return target_columns(schema, statement.columns); }, execution,
       with_ids));
   const WriteTarget target = TRY(write_target(statement.table, execution));
-  SourcePtr wanted = with_ids ? std::move(query) : without_ids(*query);
+  SourcePtr wanted = with_ids ? std::move(query) : without_ids(std::move(query));
   auto source = std::make_unique<WaveReader>(std::move(wanted), execution.context);
   const SchemaPtr schema = source->schema();
   const auto targets_in = [&](const TableSnapshot& table) -> Result<Names> {
@@ -109,10 +82,11 @@ Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& exe
     return QueryOutput::affected(
         TRY(insert_stream(target, *pick(std::move(all), positions, named), execution.context)).rows);
   }
-  const auto convert = [&](const TableSnapshot& table) -> Result<TableChange> {
-    return rows_of_batches(table, batches.empty() ? Names() : TRY(targets_in(table)), batches);
+  const auto convert = [&](const KeyedTable& table) -> Result<TableChange> {
+    const TableSnapshot& rows = *table.snapshot();
+    return rows_of_batches(rows, batches.empty() ? Names() : TRY(targets_in(rows)), batches);
   };
-  return QueryOutput::affected(TRY(insert(target, count_rows(batches), convert)).rows);
+  return QueryOutput::affected(TRY(change_table(target, convert)).rows);
 }
 
 }  // namespace corvane

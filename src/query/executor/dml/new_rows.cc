@@ -2,27 +2,11 @@
 
 #include "query/executor/bind/query.h"
 #include "query/executor/context/table_names.h"
+#include "query/executor/plan/relation.h"
 #include "query/parser/classify.h"
 
 namespace corvane {
 namespace {
-
-// Some of the columns of a source that somebody else owns.
-class ChosenColumns final : public BatchSource {
- public:
-  ChosenColumns(BatchSource& source, SchemaPtr schema, std::vector<int> columns)
-      : BatchSource(std::move(schema)), source_(source), columns_(std::move(columns)) {}
-
-  Result<size_t> next_run() override { return source_.next_run(); }
-  Status read(size_t morsel, BatchSink sink) override {
-    return source_.read(morsel,
-                        [&](const BatchPtr& batch) -> Status { return sink(TRY(batch->SelectColumns(columns_))); });
-  }
-
- private:
-  BatchSource& source_;
-  std::vector<int> columns_;
-};
 
 ColumnBatch cells_of(const Names& targets, const InsertRows& values) {
   ColumnBatch batch{.row_count = std::ssize(values)};
@@ -92,15 +76,12 @@ Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& tar
   return change;
 }
 
-SourcePtr without_ids(BatchSource& source) {
-  std::vector<int> columns;
-  arrow::FieldVector fields;
-  for (int column = 0; column < source.schema()->num_fields(); ++column) {
-    if (source.schema()->field(column)->name() == kIdColumn) continue;
-    columns.push_back(column);
-    fields.push_back(source.schema()->field(column));
+SourcePtr without_ids(SourcePtr source) {
+  Columns columns;
+  for (int column = 0; column < source->schema()->num_fields(); ++column) {
+    if (source->schema()->field(column)->name() != kIdColumn) columns.push_back(column);
   }
-  return std::make_unique<ChosenColumns>(source, arrow::schema(std::move(fields)), std::move(columns));
+  return pick(std::move(source), columns);
 }
 
 Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& query, std::string_view refusal,

@@ -19,7 +19,7 @@ Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& tar
                                     const CoerceOptions& options = {});
 
 // The rows of `source` without a column `_id`: a table numbers its rows itself.
-SourcePtr without_ids(BatchSource& source);
+SourcePtr without_ids(SourcePtr source);
 
 // The rows of `query` for `table`. `targets` returns the columns into which those of the query go, given their names.
 // Only `with_ids` is a column `_id` among these.

@@ -22,10 +22,10 @@ struct Replacement {
 };
 
 Result<Replacement> run_source(const statement::InsertOverwrite& statement, Execution& execution) {
-  const SourcePtr query = TRY(open_source_for(
+  SourcePtr query = TRY(open_source_for(
       statement.table, *statement.query, "INSERT OVERWRITE query must return rows",
       [](const FileSchema& schema, const Names& given) { return target_columns(schema, given); }, execution));
-  const SourcePtr source = without_ids(*query);
+  const SourcePtr source = without_ids(std::move(query));
   auto kept = std::make_unique<KeptRows>(execution.context);
   Batches batches = TRY(collect(*source, execution.context, *kept));
   Replacement replacement{&statement, source->schema(), std::move(batches), std::move(kept)};
@@ -65,7 +65,7 @@ Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& rep
 }
 
 Result<uint64_t> create_target(const Replacement& replacement, const Batches& rows, Execution& execution) {
-  return create_table_from(replacement.statement->table, false, *source_of(replacement.schema, rows), execution);
+  return create_table_from(replacement.statement->table, false, source_of(replacement.schema, rows), execution);
 }
 
 // Tables that are missing are created empty, and named in `created`.

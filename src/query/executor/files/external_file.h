@@ -32,10 +32,8 @@ class ExternalFile : public std::enable_shared_from_this<ExternalFile> {
   virtual ExternalFilePtr refusing_new_columns() const { return nullptr; }
   virtual Result<ExternalFilePtr> with_all_columns([[maybe_unused]] uint64_t most_bytes) const { return nullptr; }
 
-  // The file with its fields read as `types`, one for each column or null, as far as it has no types of its own.
-  virtual ExternalFilePtr read_as(std::span<const TypePtr>) const { return shared_from_this(); }
-
-  // The file with a second column behind all others for each one, of the same fields as `read_as` gives them.
+  // The file with a second column behind all others for each one, of the same fields read as `types`: one for each
+  // column or null, as far as the file has no types of its own.
   virtual ExternalFilePtr with_twins(std::span<const TypePtr> types) const = 0;
 
  private:

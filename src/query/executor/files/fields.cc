@@ -212,13 +212,12 @@ SchemaPtr schema_of(std::span<const FieldColumn> columns) {
   return arrow::schema(std::move(fields));
 }
 
-std::vector<FieldColumn> with_declared_types(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
-  for (size_t column = 0; column < columns.size(); ++column) columns[column].declared = types[column];
-  return columns;
-}
-
 std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
-  std::ranges::move(with_declared_types(columns, types), std::back_inserter(columns));
+  for (const TypePtr& type : types) {
+    FieldColumn twin = columns[columns.size() - types.size()];
+    twin.declared = type;
+    columns.push_back(std::move(twin));
+  }
   return columns;
 }
 

@@ -48,10 +48,7 @@ struct FieldColumn {
 
 SchemaPtr schema_of(std::span<const FieldColumn> columns);
 
-// `types` has one for each column, or null.
-std::vector<FieldColumn> with_declared_types(std::vector<FieldColumn> columns, std::span<const TypePtr> types);
-
-// And behind them each column once more, with its type of `types`.
+// And behind them each column once more, with its type of `types`, which may be null.
 std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types);
 
 // A field that its column cannot take.

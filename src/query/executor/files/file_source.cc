@@ -47,14 +47,6 @@ class NarrowedFile final : public ExternalFile {
                      });
   }
 
-  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
-    std::vector<TypePtr> all(whole_->schema()->num_fields());
-    for (size_t index = 0; index < columns_.size(); ++index) all[columns_[index]] = types[index];
-    // The filter has been made for the type that its column has.
-    for (const int column : filter_.columns()) all[column] = whole_->schema()->field(column)->type();
-    return std::make_shared<NarrowedFile>(whole_->read_as(all), columns_, filter_);
-  }
-
   ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
     const int width = whole_->schema()->num_fields();
     std::vector<TypePtr> all(width);
@@ -207,17 +199,17 @@ Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string&
   if (file->schema()->GetFieldIndex(member) < 0) {
     if (ExternalFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
   }
-  const int column = file->schema()->GetFieldIndex(member);
-  if (file->schema()->num_fields() == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
+  const int width = file->schema()->num_fields();
+  int column = file->schema()->GetFieldIndex(member);
+  if (width == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
   if (column < 0) return not_found("Column '", member, "' not found");
   const auto is_boolean = [&] { return file->schema()->field(column)->type()->id() == arrow::Type::BOOL; };
   if (is_boolean()) {
     if (ExternalFilePtr surveyed = TRY(file->with_true_types(context, UINT64_MAX))) file = std::move(surveyed);
   }
   if (!is_boolean()) {
-    std::vector<TypePtr> types(file->schema()->num_fields());
-    types[column] = arrow::utf8();
-    file = file->read_as(types);
+    file = file->with_twins(std::vector(width, arrow::utf8()));
+    column += width;
   }
   return std::make_shared<NarrowedFile>(file, Columns(), TRY(spelled_numbers(column, comparison, number)));
 }

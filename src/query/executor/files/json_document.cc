@@ -162,10 +162,6 @@ class DocumentFile final : public ExternalFile {
         [self = shared_from_this(), this, scan](size_t morsel) { return read(scan, morsel * kBatchRows); });
   }
 
-  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
-    return std::make_shared<DocumentFile>(document_, with_declared_types(columns_, types));
-  }
-
   ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
     return std::make_shared<DocumentFile>(document_, with_twin_columns(columns_, types));
   }

@@ -182,12 +182,6 @@ class ParquetFile final : public ExternalFile {
     return known ? chain(std::move(known), std::move(read)) : std::move(read);
   }
 
-  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
-    ParquetFooter footer = *footer_;
-    footer.wanted.assign(types.begin(), types.end());
-    return std::make_shared<ParquetFile>(std::move(footer));
-  }
-
   ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
     ParquetFooter footer = *footer_;
     std::ranges::copy(footer_->fields, std::back_inserter(footer.fields));

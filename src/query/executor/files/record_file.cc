@@ -182,10 +182,6 @@ class RecordFile final : public ExternalFile {
     return text.file.size > most_bytes ? nullptr : text.format->with_all_columns(text);
   }
 
-  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
-    return record_file(contents_.text, with_declared_types(contents_.columns, types), false);
-  }
-
   ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
     Contents twins = contents_;
     twins.columns = with_twin_columns(contents_.columns, types);
