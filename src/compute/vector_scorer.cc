@@ -136,6 +136,7 @@ VectorRows find_vectors(const arrow::Array& vectors, uint32_t dimension) {
     found.payloads.push_back(payload);
   };
   if (const VectorType* stored = as_vector_type(*vectors.type())) {
+    if (stored->dimension() != dimension) return found;
     const auto* measured = dynamic_cast<const MeasuredPayloads*>(vectors.data()->buffers[1].get());
     const size_t width = stored->storage_type()->byte_width();
     const uint8_t* first = vectors.length() > 0 ? vector_payload(vectors, 0).data() : nullptr;

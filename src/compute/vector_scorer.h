@@ -18,8 +18,8 @@ struct VectorRows {
   Vector<std::atomic<float>*> squares;  // the same, where they are remembered (data/vector_squares.h); else empty
 };
 
-// The rows of `vectors` that hold a vector of this `dimension`. It is a `VectorType` array of that dimension, or has
-// binaries, of which those count that are as long as so many packed floats.
+// The rows of `vectors` that hold a vector of this `dimension`. It is a `VectorType` array, or has binaries, of which those
+// count that are as long as so many packed floats.
 VectorRows find_vectors(const arrow::Array& vectors, uint32_t dimension);
 
 // The metric's SQL function for two vectors of one dimension.

@@ -1,7 +1,6 @@
 #include "data/concatenation.h"
 
 #include <arrow/array/concatenate.h>
-#include <arrow/compute/api.h>
 #include <arrow/util/binary_view_util.h>
 #include <arrow/util/bit_util.h>
 #include <arrow/util/bitmap_ops.h>
@@ -146,7 +145,7 @@ uint64_t text_size(Pieces pieces) {
   return size;
 }
 
-Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, JoinedText form);
+Result<ArrayPtr> join_texts(const arrow::ArrayVector& pieces, JoinedText form);
 
 // Under one dictionary of all texts that are held.
 Result<ArrayPtr> join_codes(Pieces pieces, const Starts& rows) {
@@ -166,20 +165,9 @@ Result<ArrayPtr> join_codes(Pieces pieces, const Starts& rows) {
       as_dictionary(*entries));
 }
 
-// Dictionaries with a NULL among their entries are rare, and come from outside.
-Status decode_null_entries(arrow::ArrayVector& pieces) {
-  for (ArrayPtr& piece : pieces) {
-    if (!piece->data()->dictionary || piece->data()->dictionary->GetNullCount() == 0) continue;
-    const auto& encoded = static_cast<const arrow::DictionaryArray&>(*piece);
-    piece = TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices()));
-  }
-  return {};
-}
-
 // Coded pieces go straight into the whole, without becoming plain first.
-Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, JoinedText form) {
+Result<ArrayPtr> join_texts(const arrow::ArrayVector& pieces, JoinedText form) {
   constexpr int64_t kRepeatedBytes = 8 << 20;
-  TRY(decode_null_entries(pieces));
   const Starts rows = row_starts(pieces);
   Starts bytes(rows.size());
   TRY(for_each_piece(rows, [&](size_t i) { bytes[i + 1] = corvane::text_size(*pieces[i]); }));
@@ -197,9 +185,8 @@ Result<ArrayPtr> join_texts(arrow::ArrayVector pieces, JoinedText form) {
   return join_measured_texts<int64_t>(text ? arrow::large_utf8() : arrow::large_binary(), pieces, rows, bytes);
 }
 
-Result<ArrayPtr> view_texts(arrow::ArrayVector pieces) {
+Result<ArrayPtr> view_texts(const arrow::ArrayVector& pieces) {
   using View = arrow::BinaryViewType::c_type;
-  TRY(decode_null_entries(pieces));
   const Starts rows = row_starts(pieces);
   BufferPtr views = TRY(allocate<View>(rows.back()));
   arrow::BufferVector buffers = {TRY(joined_validity(pieces, rows)), views};

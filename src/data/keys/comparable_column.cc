@@ -63,8 +63,6 @@ Result<ArrayPtr> comparable(const ArrayPtr& array) {
       return to_result(arrow::compute::Cast(*array, arrow::int64()));
     case arrow::Type::DATE32:
       return to_result(arrow::compute::Cast(*TRY(array->View(arrow::int32())), arrow::int64()));
-    case arrow::Type::DICTIONARY:
-      return array->data()->dictionary->GetNullCount() > 0 ? plain(array) : array;
     case arrow::Type::EXTENSION:
       return vectors_as_bytes(static_cast<const arrow::ExtensionArray&>(*array));
     case arrow::Type::LIST:

@@ -5,21 +5,21 @@
 
 #include "base/cancellation.h"
 #include "base/unicode.h"
-#include "data/predicates/linear_match.h"
 
 namespace corvane {
 namespace {
 
-// Some tens of milliseconds of backtracking, and the memory that it may hold. After the fewer steps, a linear matcher is
-// quicker, if there is one for the pattern.
+// Some tens of milliseconds of backtracking, and the memory that it may hold. The fewer steps are for the texts after one
+// on which the slow matcher was quicker.
 constexpr uint32_t kFewSteps = 10'000, kMatchLimit = 10'000'000;
 constexpr uint32_t kHeapLimitKiB = 256 << 10;
 
 // The slow matcher keeps a list of states, and compares each new one with all others. PCRE2 limits neither their number
 // nor the steps, so both are limited here: to few states over many characters, or many over few. It takes seconds at
-// worst, and mostly some tens of milliseconds.
+// worst, and mostly some tens of milliseconds. A repetition of repetitions, as `(a+)+`, needs two states for each
+// character, and so fails for some thousand of these.
 constexpr uint64_t kFewestStates = 64, kMostStates = 4096, kIntsPerState = 6;
-constexpr uint64_t kComparisonsPerText = uint64_t{1} << 34, kComparisonsPerSearch = 16 * kComparisonsPerText;
+constexpr uint64_t kMostComparisons = uint64_t{1} << 34;
 constexpr uint32_t kDeepestRecursion = 1000;  // each level takes stack
 
 pcre2_match_context* limits(uint32_t most_steps) {
@@ -60,20 +60,20 @@ Result<std::shared_ptr<pcre2_code>> compiled(std::string_view pattern, uint32_t 
 }
 
 // How much of `text`, which begins with "(?", opens a group that is no more than a group, a look-around or a change of
-// the options i, m and s. 0 for any other.
-size_t size_of_opening(std::string_view text, bool allows_m) {
+// the options i and s. 0 for any other.
+size_t size_of_opening(std::string_view text) {
   for (const std::string_view known : {"(?:", "(?=", "(?!", "(?<=", "(?<!"}) {
     if (text.starts_with(known)) return known.size();
   }
   if (text.starts_with("(?<") || text.starts_with("(?P<")) return text.find('>') + 1;
-  const size_t end = text.find_first_not_of(allows_m ? "ims-" : "is-", 2);
+  const size_t end = text.find_first_not_of("is-", 2);
   return end != std::string_view::npos && (text[end] == ':' || text[end] == ')') ? end + 1 : 0;
 }
 
 // Whether the slow matcher finds the same with `pattern`, which has been compiled. It gives an atomic group and a
-// possessive repetition the longest match and not the first, and has no references back. In a text that ends with a
-// line break it takes no `$` for the end of a line.
-bool is_regular(std::string_view pattern, bool ends_line) {
+// possessive repetition the longest match and not the first, has no references back, and with PCRE2_DOLLAR_ENDONLY takes
+// no `$` for the end of a line, not even after (?m).
+bool is_regular(std::string_view pattern) {
   bool in_class = false, repeats = false;
   for (size_t size; !pattern.empty(); pattern.remove_prefix(std::min(size, pattern.size()))) {
     const char letter = pattern[0];
@@ -96,7 +96,7 @@ bool is_regular(std::string_view pattern, bool ends_line) {
     } else if (pattern.starts_with("(*")) {
       return false;
     } else if (pattern.starts_with("(?")) {
-      size = size_of_opening(pattern, !ends_line);
+      size = size_of_opening(pattern);
       if (size == 0) return false;
     } else {
       if (has_repeated && letter == '+') return false;
@@ -109,7 +109,17 @@ bool is_regular(std::string_view pattern, bool ends_line) {
 }  // namespace
 
 Result<Regexp> Regexp::compile(std::string_view pattern) {
-  std::shared_ptr<pcre2_code> code = TRY(compiled(pattern, kOptions | PCRE2_MATCH_INVALID_UTF));
+  // PCRE2 10.42 passes over some places where a match begins. `(?=a)b*?a` misses "a", `(.*?)++b` that in " b".
+  const bool is_misread = pattern.contains("(?=") || pattern.contains(")++");
+  const uint32_t options = kOptions | PCRE2_MATCH_INVALID_UTF | (is_misread ? PCRE2_NO_START_OPTIMIZE : 0);
+  std::shared_ptr<pcre2_code> code = TRY(compiled(pattern, options));
+  // Its native code does so as well where a repetition follows a choice: `(k|)[a-c]*k` misses "k". An idle callout in
+  // front prevents that, and keeps most of the speed. It can't stand before "(*UTF)" and the like.
+  const bool has_choice = pattern.contains('|') || pattern.contains("(?>");
+  if (has_choice && pattern.find_first_of("*+{") != pattern.npos) {
+    auto careful = compiled(concat("(?C)(?:", pattern, ')'), options);
+    code = careful ? std::move(*careful) : TRY(compiled(pattern, options | PCRE2_NO_START_OPTIMIZE));
+  }
   pcre2_jit_compile(code.get(), PCRE2_JIT_COMPLETE);  // where that fails, the pattern is interpreted
   return Regexp(std::move(code), pattern);
 }
@@ -121,12 +131,17 @@ RegexpSearch::RegexpSearch(Regexp regexp)
 
 Result<bool> RegexpSearch::find(std::string_view text) {
   text_ = text;
-  return search(0, 0);
+  return search(0, 0, true);
+}
+
+Result<bool> RegexpSearch::matches(std::string_view text) {
+  text_ = text;
+  return search(0, 0, false);
 }
 
 Result<bool> RegexpSearch::find_next() {
   const size_t* bounds = pcre2_get_ovector_pointer(match_.get());
-  return search(bounds[1], PCRE2_NOTEMPTY_ATSTART);
+  return search(bounds[1], PCRE2_NOTEMPTY_ATSTART, true);
 }
 
 int RegexpSearch::run(size_t start, uint32_t options, uint32_t most_steps) {
@@ -140,64 +155,35 @@ int RegexpSearch::run(size_t start, uint32_t options, uint32_t most_steps) {
   return outcome;
 }
 
-std::optional<bool> RegexpSearch::match_linearly() {
-  if (!std::exchange(has_linear_patterns_, true)) {
-    for (const bool is_ascii : {false, true}) linear_patterns_[is_ascii] = linear_pattern(*regexp_.pattern_, is_ascii);
-  }
-  const auto is_beyond_ffff = [](char byte) { return static_cast<uint8_t>(byte) >= 0xF0; };
-  if (std::ranges::any_of(text_, is_beyond_ffff)) return std::nullopt;
-  const std::optional<std::string>& pattern = linear_patterns_[is_ascii(text_)];
-  return pattern ? matches_linearly(*pattern, text_) : std::nullopt;
-}
-
-Result<bool> RegexpSearch::search(size_t start, uint32_t options) {
+Result<bool> RegexpSearch::search(size_t start, uint32_t options, bool needs_groups) {
   TRY(check_cancelled());
-  int outcome = run(start, options, kFewSteps);
-  if (outcome < PCRE2_ERROR_NOMATCH) {
-    if (start == 0 && match_linearly() == false) return false;
-    outcome = run(start, options, kMatchLimit);
+  const bool was_slow = slow_code_ != nullptr;
+  int outcome = run(start, options, was_slow ? kFewSteps : kMatchLimit);
+  if (outcome < PCRE2_ERROR_NOMATCH && (was_slow || is_regular(*regexp_.pattern_))) {
+    // That matcher refuses PCRE2_MATCH_INVALID_UTF. Callouts count its steps.
+    if (!was_slow)
+      slow_code_ = TRY(compiled(*regexp_.pattern_, kOptions | PCRE2_AUTO_CALLOUT | PCRE2_NO_START_OPTIMIZE));
+    const int found = run_slowly(start, options);
+    TRY(check_cancelled());
+    if (found == PCRE2_ERROR_NOMATCH) return false;
+    if (found >= 0 && !needs_groups) return true;  // 0 is a match as well
+    if (was_slow) outcome = run(start, options, kMatchLimit);
   }
   if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
   return invalid_data("Regular expression failed: ", error_text(outcome));
 }
 
-Result<bool> RegexpSearch::matches(std::string_view text) {
-  TRY(check_cancelled());
-  text_ = text;
-  int outcome = run(0, 0, kFewSteps);
-  if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
-  if (const std::optional<bool> found = match_linearly()) return *found;
-  const bool ends_line = text.ends_with('\n');
-  if (!slow_codes_[ends_line]) {
-    outcome = run(0, 0, kMatchLimit);
-    if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
-    if (!is_regular(*regexp_.pattern_, ends_line))
-      return invalid_data("Regular expression failed: ", error_text(outcome));
-    // That matcher refuses PCRE2_MATCH_INVALID_UTF. Callouts count its steps. With PCRE2_DOLLAR_ENDONLY it takes no `$`
-    // for the end of a line, not even after (?m).
-    const uint32_t options = ends_line ? kOptions : kOptions & ~PCRE2_DOLLAR_ENDONLY;
-    slow_codes_[ends_line] = TRY(compiled(*regexp_.pattern_, options | PCRE2_AUTO_CALLOUT));
-  }
-  outcome = run_slowly(text);
-  TRY(check_cancelled());
-  if (outcome >= PCRE2_ERROR_NOMATCH) return outcome != PCRE2_ERROR_NOMATCH;  // 0 is a match as well
-  return invalid_data("Regular expression failed: ", error_text(outcome));
-}
-
-int RegexpSearch::run_slowly(std::string_view text) {
+int RegexpSearch::run_slowly(size_t start, uint32_t options) {
   const std::unique_ptr<pcre2_match_context, void (*)(pcre2_match_context*)> context(
       pcre2_match_context_copy(limits(kMatchLimit)), pcre2_match_context_free);
   pcre2_set_depth_limit(context.get(), kDeepestRecursion);
   int outcome = PCRE2_ERROR_DFA_WSSIZE;
   for (uint64_t states = kFewestStates; outcome == PCRE2_ERROR_DFA_WSSIZE && states <= kMostStates; states *= 4) {
-    const uint64_t cost = states * states;
-    const uint64_t most_steps = std::min(kComparisonsPerText, kComparisonsPerSearch - comparisons_) / cost;
-    uint64_t steps = most_steps;
+    uint64_t steps = kMostComparisons / (states * states);
     pcre2_set_callout(context.get(), count_step, &steps);
     std::vector<int> workspace(2 + kIntsPerState * states);
-    outcome = pcre2_dfa_match(slow_codes_[text.ends_with('\n')].get(), units(text), text.size(), 0, PCRE2_DFA_SHORTEST,
+    outcome = pcre2_dfa_match(slow_code_.get(), units(text_), text_.size(), start, options | PCRE2_DFA_SHORTEST,
                               match_.get(), context.get(), workspace.data(), workspace.size());
-    comparisons_ += (most_steps - std::min(steps, most_steps)) * cost;
   }
   return outcome;
 }

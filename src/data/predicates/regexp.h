@@ -28,13 +28,14 @@ class Regexp {
   std::shared_ptr<const std::string> pattern_;
 };
 
-// One thread's searches for a pattern. A search that runs wild is an error, not a hang, and ends with its statement.
+// One thread's searches for a pattern. Where backtracking takes too long, PCRE2's other matcher tells whether there is a
+// match, if it reads the pattern alike; it knows no groups. Whatever still runs wild is an error, not a hang, and ends
+// with its statement.
 class RegexpSearch {
  public:
   explicit RegexpSearch(Regexp regexp);
 
-  // Whether the pattern matches anywhere in `text`. Where backtracking takes too long, another matcher decides that does
-  // without; it can't tell the groups.
+  // Whether the pattern matches anywhere in `text`.
   Result<bool> matches(std::string_view text);
   // The first match in `text`, which has to outlive the use of its groups.
   Result<bool> find(std::string_view text);
@@ -51,16 +52,11 @@ class RegexpSearch {
   };
 
   int run(size_t start, uint32_t options, uint32_t most_steps);
-  Result<bool> search(size_t start, uint32_t options);
-  std::optional<bool> match_linearly();
-  int run_slowly(std::string_view text);
+  int run_slowly(size_t start, uint32_t options);
+  Result<bool> search(size_t start, uint32_t options, bool needs_groups);
 
   Regexp regexp_;
-  std::optional<std::string> linear_patterns_[2];  // for other texts and for ASCII, made when they are first needed
-  bool has_linear_patterns_ = false;
-  // For other texts and for those that end with a line break; null until nothing else was quick enough.
-  std::shared_ptr<pcre2_real_code_8> slow_codes_[2];
-  uint64_t comparisons_ = 0;  // that the slower matcher may have made
+  std::shared_ptr<pcre2_real_code_8> slow_code_;  // null until backtracking took too long
   std::unique_ptr<pcre2_real_match_data_8, Release> match_;
   std::string_view text_;
   size_t groups_ = 0;

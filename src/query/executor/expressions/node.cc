@@ -93,10 +93,7 @@ Result<Bitmap> Node::rows_that_are_among(bool wanted, const Bitmap& reached, con
 Result<Operand> ColumnNode::evaluate(const Rows& rows) const {
   ArrayPtr column = rows.batch.column(position(rows.positions));
   if (rows.selection) column = TRY(take(column, *rows.selection));
-  // Kernels look for NULLs among the keys alone.
-  if (const auto& dictionary = column->data()->dictionary; dictionary && dictionary->GetNullCount() > 0) {
-    column = TRY(plain(column));
-  }
+  DCHECK(!column->data()->dictionary || column->data()->dictionary->GetNullCount() == 0);
   return Operand{std::move(column)};
 }
 

@@ -19,7 +19,7 @@ std::vector<arrow::ArrayVector> dictionaries_to_merge(const arrow::ArrayVector& 
   uint64_t bytes = 0;
   for (const ArrayPtr& piece : pieces) {
     const std::shared_ptr<arrow::ArrayData>& dictionary = piece->data()->dictionary;
-    if (!dictionary || dictionary->GetNullCount() > 0) return {};
+    if (!dictionary) return {};
     if (!dictionaries.empty() && dictionaries.back()[0]->data() == dictionary) continue;
     dictionaries.push_back({arrow::MakeArray(dictionary)});
     entries += dictionary->length;

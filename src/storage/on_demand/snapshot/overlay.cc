@@ -228,7 +228,7 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   const TypePtr& type = stored->type();
   if (arrow::is_primitive(type->id()) && type->byte_width() == 8) return with_words(stored, *values, patches);
   const auto& dictionary = stored->data()->dictionary;
-  if (dictionary && dictionary->GetNullCount() == 0 && dictionary->length / kEntriesPerRow <= stored->length()) {
+  if (dictionary && dictionary->length / kEntriesPerRow <= stored->length()) {
     return with_texts(stored, values, patches);
   }
   constexpr size_t kRowsPerSplice = 64;
