@@ -7,39 +7,6 @@
 namespace corvane {
 namespace {
 
-// No such encoding is the beginning of another, so a sequence of them compares as the sequence of values does.
-void append_ordered(std::string& out, const ComparableColumn& column, size_t row) {
-  out += column.is_null(row) ? '\2' : '\1';
-  if (column.is_null(row)) return;
-  if (column.kind() == ComparableColumn::Kind::Bytes) {
-    for (const char byte : column.bytes(row)) {
-      out += byte;
-      if (byte == '\0') out += '\xff';
-    }
-    out.append(2, '\0');
-    return;
-  }
-  const uint64_t word = column.kind() == ComparableColumn::Kind::Float ? ordered_word(column.floats()[row])
-                                                                       : ordered_word(column.integers()[row]);
-  for (int shift = 56; shift >= 0; shift -= 8) out += static_cast<char>(word >> shift);
-}
-
-Result<ArrayPtr> lists_as_bytes(const arrow::ListArray& lists) {
-  const int32_t first = lists.length() ? lists.value_offset(0) : 0;
-  const int32_t end = lists.length() ? lists.value_offset(lists.length()) : 0;
-  const ComparableColumn items(TRY(comparable(lists.values()->Slice(first, end - first))));
-  arrow::BinaryBuilder builder;
-  std::string encoded;
-  for (int64_t row = 0; row < lists.length(); ++row) {
-    encoded.clear();
-    for (int32_t item = lists.value_offset(row); item < lists.value_offset(row + 1); ++item) {
-      append_ordered(encoded, items, item - first);
-    }
-    TRY(lists.IsNull(row) ? builder.AppendNull() : builder.Append(encoded));
-  }
-  return to_result(builder.Finish());
-}
-
 // Arrow's cast would copy the whole buffer of which these may be a few rows.
 Result<ArrayPtr> vectors_as_bytes(const arrow::ExtensionArray& vectors) {
   const auto& stored = static_cast<const arrow::FixedSizeBinaryArray&>(*vectors.storage());
@@ -65,8 +32,6 @@ Result<ArrayPtr> comparable(const ArrayPtr& array) {
       return to_result(arrow::compute::Cast(*TRY(array->View(arrow::int32())), arrow::int64()));
     case arrow::Type::EXTENSION:
       return vectors_as_bytes(static_cast<const arrow::ExtensionArray&>(*array));
-    case arrow::Type::LIST:
-      return lists_as_bytes(static_cast<const arrow::ListArray&>(*array));
     default:
       return array;
   }

@@ -11,7 +11,7 @@
 
 namespace corvane {
 
-// Booleans, dates and bare NULLs as Int64, vectors and lists as Binary, dictionary-encoded text without NULL among its
+// Booleans, dates and bare NULLs as Int64, vectors as Binary, dictionary-encoded text without NULL among its
 // entries. Anything else is as it was.
 Result<ArrayPtr> comparable(const ArrayPtr& array);
 

@@ -224,7 +224,6 @@ uint64_t byte_size(const arrow::ArrayData& data) {
   const auto rows = static_cast<uint64_t>(data.length);
   const arrow::Type::type id = data.type->storage_id();
   if (rows == 0 || id == arrow::Type::NA) return 0;
-  if (id == arrow::Type::LIST) return 4 * rows + byte_size(*data.child_data[0]);
   if (!arrow::is_binary_like(id)) return rows * std::max(data.type->byte_width(), 1);
   const int32_t* offsets = data.GetValues<int32_t>(1);
   return 4 * rows + (offsets[rows] - offsets[0]);

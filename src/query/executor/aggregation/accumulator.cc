@@ -268,8 +268,6 @@ Result<arrow::ArrayVector> accumulator_columns(const SharedCalls& calls, arrow::
   for (const ArrayPtr& values : arguments) {
     const bool only_counts = calls.size() == 1 && kind == Count && !is_text(*values->type());
     columns.push_back(only_counts || adds_flags(calls) ? values : TRY(comparable(values)));
-    // Their bytes do not lead back to them.
-    if (values->type_id() == arrow::Type::LIST && (kind == Min || kind == Max)) columns.push_back(values);
   }
   return columns;
 }

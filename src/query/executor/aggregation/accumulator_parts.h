@@ -56,7 +56,7 @@ class StateAccumulator : public Accumulator {
 
 std::unique_ptr<Accumulator> make_distinct_counter(QueryMemoryBudget& budget);
 std::unique_ptr<Accumulator> make_percentiles(SharedCalls calls, QueryMemoryBudget& budget);
-// MIN or MAX of text, binaries, vectors or lists.
+// MIN or MAX of text, binaries or vectors.
 std::unique_ptr<Accumulator> make_text_extreme(bool maximum, TypePtr type, QueryMemoryBudget& budget);
 // The texts of the first column, with those of the second between them; without a second, with NUL bytes.
 std::unique_ptr<Accumulator> make_text_joiner(QueryMemoryBudget& budget);

@@ -60,45 +60,16 @@ void make_keys(std::span<const ComparableColumn> columns, KeyTuples& tuples, Raw
 
 bool is_number(const arrow::Array& column) {
   return column.null_count() == 0 &&
-         (arrow::is_signed_integer(column.type_id()) || column.type_id() == arrow::Type::DOUBLE);
+         (column.type_id() == arrow::Type::INT64 || column.type_id() == arrow::Type::DOUBLE);
 }
 
-template <class Narrow, class Wide>
-Result<ArrayPtr> scattered_as(const TypePtr& type, std::span<const Wide> values, RowSpan places) {
-  const BufferPtr buffer = TRY(arrow::AllocateBuffer(values.size() * sizeof(Narrow), arrow::system_memory_pool()));
-  Narrow* const to = buffer->mutable_data_as<Narrow>();
-  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = static_cast<Narrow>(values[row]);
-  return arrow::MakeArray(arrow::ArrayData::Make(type, values.size(), {nullptr, buffer}, 0));
-}
-
-// Row `i` of numbers at `places[i]`. Integers become as narrow as they can be: to read them again is what takes time.
+// Row `i` of numbers at `places[i]`.
 Result<ArrayPtr> scattered(const arrow::Array& numbers, RowSpan places) {
-  if (numbers.type_id() == arrow::Type::DOUBLE) {
-    return scattered_as<double>(numbers.type(), values_of<double>(numbers), places);
-  }
-  const std::span<const int64_t> values = values_of<int64_t>(numbers);
-  int64_t bits = 0;
-  for (const int64_t value : values) bits |= value ^ value >> 63;
-  if (bits <= INT8_MAX) return scattered_as<int8_t>(arrow::int8(), values, places);
-  if (bits <= INT16_MAX) return scattered_as<int16_t>(arrow::int16(), values, places);
-  if (bits <= INT32_MAX) return scattered_as<int32_t>(arrow::int32(), values, places);
-  return scattered_as<int64_t>(arrow::int64(), values, places);
-}
-
-// Calls `visit` with a number of the type that `column` holds.
-auto by_width(const arrow::Array& column, auto visit) {
-  switch (column.type_id()) {
-    case arrow::Type::INT8:
-      return visit(int8_t());
-    case arrow::Type::INT16:
-      return visit(int16_t());
-    case arrow::Type::INT32:
-      return visit(int32_t());
-    case arrow::Type::INT64:
-      return visit(int64_t());
-    default:
-      return visit(double());
-  }
+  const std::span<const uint64_t> words = values_of<uint64_t>(numbers);
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(words.size_bytes(), arrow::system_memory_pool()));
+  uint64_t* const to = buffer->mutable_data_as<uint64_t>();
+  for (size_t row = 0; row < places.size(); ++row) to[places[row]] = words[row];
+  return arrow::MakeArray(arrow::ArrayData::Make(numbers.type(), numbers.length(), {nullptr, buffer}, 0));
 }
 
 // Asks for values that will be read soon: a short stretch of memory is over before the hardware has seen it.
@@ -253,30 +224,15 @@ bool has_numbers(const CutRows& batch, size_t call) {
 Result<arrow::ArrayVector> join_numbers(std::span<const CutRows> batches, size_t call, size_t partition) {
   if (batches[0].arguments[call].empty()) return arrow::ArrayVector();
   size_t rows = 0;
-  const arrow::Array* widest = nullptr;
+  for (const CutRows& batch : batches) rows += batch.count(partition);
+  const BufferPtr buffer = TRY(arrow::AllocateBuffer(rows * sizeof(uint64_t), arrow::system_memory_pool()));
+  uint64_t* out = buffer->mutable_data_as<uint64_t>();
   for (const CutRows& batch : batches) {
-    const arrow::Array* const column = batch.arguments[call][0].get();
-    if (!widest || column->type()->byte_width() > widest->type()->byte_width()) widest = column;
-    rows += batch.count(partition);
+    const std::span<const uint64_t> words = values_of<uint64_t>(*batch.arguments[call][0]);
+    out = std::copy_n(words.data() + batch.begins[partition], batch.count(partition), out);
   }
-  const BufferPtr buffer = TRY(arrow::AllocateBuffer(rows * widest->type()->byte_width(), arrow::system_memory_pool()));
-  by_width(*widest, [&]<class Wide>(Wide) {
-    Wide* out = buffer->mutable_data_as<Wide>();
-    for (const CutRows& batch : batches) {
-      const arrow::Array& column = *batch.arguments[call][0];
-      by_width(column, [&]<class Narrow>(Narrow) {
-        out = std::copy_n(values_of<Narrow>(column).data() + batch.begins[partition], batch.count(partition), out);
-      });
-    }
-  });
-  return arrow::ArrayVector(1, arrow::MakeArray(arrow::ArrayData::Make(widest->type(), rows, {nullptr, buffer}, 0)));
-}
-
-ArrayPtr in_full_width(const ArrayPtr& numbers) {
-  if (numbers->type()->byte_width() == sizeof(int64_t)) return numbers;
-  Vector<int64_t> values(numbers->length());
-  by_width(*numbers, [&]<class Narrow>(Narrow) { std::ranges::copy(values_of<Narrow>(*numbers), values.begin()); });
-  return make_array(arrow::int64(), std::move(values));
+  const TypePtr& type = batches[0].arguments[call][0]->type();
+  return arrow::ArrayVector(1, arrow::MakeArray(arrow::ArrayData::Make(type, rows, {nullptr, buffer}, 0)));
 }
 
 PartitionRows::PartitionRows(std::span<const CutRows> batches, size_t partition) {

@@ -56,7 +56,7 @@ struct CutRows {
   // Groups in the order of a key aren't cut: then there are only `partial` and, as `further_heads`, all heads.
   bool are_groups = false;
   arrow::ArrayVector further_heads;           // by row
-  std::vector<arrow::ArrayVector> arguments;  // by place; a single one of integers takes 1, 2, 4 or 8 bytes each
+  std::vector<arrow::ArrayVector> arguments;  // by place
   Accumulators partial;                       // by row: the states of groups that were made from earlier rows
   std::unique_ptr<MemoryReservation> charge;
 };
@@ -71,8 +71,6 @@ ArrayPtr with_canonical_floats(const ArrayPtr& keys);
 bool has_numbers(const CutRows& batch, size_t call);
 // The arguments of a call in one partition: a column, or none. All of `batches` have numbers.
 Result<arrow::ArrayVector> join_numbers(std::span<const CutRows> batches, size_t call, size_t partition);
-// The same column as accumulators read it.
-ArrayPtr in_full_width(const ArrayPtr& numbers);
 
 // The keys that some batches have in one partition, side by side. Once they are held, also the arguments of all calls,
 // or a state of each call for each row.

@@ -58,9 +58,7 @@ Status GroupPartition::group_held() {
         TRY(accumulator.merge(*rows.states[call], groups[i], nullptr));
         continue;
       }
-      arrow::ArrayVector& columns = rows.arguments[call];
-      std::ranges::transform(columns, columns.begin(), in_full_width);
-      TRY(accumulator.update({columns, 0, rows.size(), groups[i].data()}));
+      TRY(accumulator.update({rows.arguments[call], 0, rows.size(), groups[i].data()}));
     }
   }
   held_.clear();
@@ -138,8 +136,7 @@ Status GroupPartition::update(Accumulator& accumulator, size_t call, std::span<C
   for (auto batch = batches.begin(); batch != batches.end();) {
     const auto end = std::find_if_not(batch, batches.end(), is_number);
     if (end != batch) {
-      arrow::ArrayVector columns = TRY(join_numbers({batch, end}, call, index_));
-      std::ranges::transform(columns, columns.begin(), in_full_width);
+      const arrow::ArrayVector columns = TRY(join_numbers({batch, end}, call, index_));
       size_t count = 0;
       for (; batch != end; ++batch) count += batch->count(index_);
       if (count > 0) TRY(accumulator.update({columns, 0, count, &groups[done]}));

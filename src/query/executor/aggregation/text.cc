@@ -10,12 +10,8 @@ constexpr size_t kRoomInside = std::string().capacity();
 
 struct BestText {
   std::optional<std::string> bytes;
-  size_t room = kRoomInside;  // for the longest text so far, and its value
-  ArrayPtr value;             // a list, as an array of one that holds nothing else
+  size_t room = kRoomInside;  // for the longest text so far
 };
-
-// What an array takes beside its values.
-constexpr uint64_t kBytesOfArray = 512;
 
 // The first bytes of a text as a number that compares as they do.
 using Head = unsigned __int128;
@@ -33,8 +29,6 @@ class TextExtreme final : public StateAccumulator<BestText> {
 
   Status update(const AccumulatorInput& input) override {
     const ComparableColumn texts(input.columns[0]);
-    const bool has_values = input.columns.size() > 1;
-    std::unordered_map<size_t, uint32_t> rows_of_best;  // by group, where there are values
     Status status;
     for_each_value(input, [&](size_t group, size_t row) {
       const std::string_view text = texts.bytes(row);
@@ -43,20 +37,15 @@ class TextExtreme final : public StateAccumulator<BestText> {
         return;
       BestText& best = states_[group];
       if (!improves(text, best) || !status) return;
-      // The bytes by which lists compare are no fewer than those of their values.
-      const uint64_t size = has_values ? 2 * text.size() + kBytesOfArray : text.size();
-      if (size > best.room) {
-        status = reservation_.grow(size - best.room);
+      if (text.size() > best.room) {
+        status = reservation_.grow(text.size() - best.room);
         if (!status) return;
-        best.room = size;
+        best.room = text.size();
       }
       best.bytes = text;
       heads_[group] = head;
-      if (has_values) rows_of_best[group] = row;
     });
-    TRY(status);
-    for (const auto& [group, row] : rows_of_best) states_[group].value = TRY(take(input.columns[1], {&row, 1}));
-    return {};
+    return status;
   }
 
   Status merge(Accumulator& later, RowSpan groups, const uint32_t* chosen) override {
@@ -79,18 +68,12 @@ class TextExtreme final : public StateAccumulator<BestText> {
 
   Result<ArrayPtr> finish(size_t, size_t begin, size_t end) override {
     const std::span<const BestText> states(states_.data() + begin, end - begin);
-    if (type_->id() != arrow::Type::LIST) {
-      arrow::BinaryBuilder builder;
-      for (const BestText& best : states) TRY(best.bytes ? builder.Append(*best.bytes) : builder.AppendNull());
-      const ArrayPtr bytes = TRY(builder.Finish());
-      const VectorType* vectors = as_vector_type(*type_);
-      if (!vectors) return to_result(bytes->View(type_));
-      return arrow::ExtensionType::WrapArray(type_, TRY(arrow::compute::Cast(*bytes, vectors->storage_type())));
-    }
-    const ArrayPtr null = TRY(arrow::MakeArrayOfNull(type_, 1));
-    arrow::ArrayVector values;
-    for (const BestText& best : states) values.push_back(best.value ? best.value : null);
-    return concatenate(type_, values);
+    arrow::BinaryBuilder builder;
+    for (const BestText& best : states) TRY(best.bytes ? builder.Append(*best.bytes) : builder.AppendNull());
+    const ArrayPtr bytes = TRY(builder.Finish());
+    const VectorType* vectors = as_vector_type(*type_);
+    if (!vectors) return to_result(bytes->View(type_));
+    return arrow::ExtensionType::WrapArray(type_, TRY(arrow::compute::Cast(*bytes, vectors->storage_type())));
   }
 
  private:

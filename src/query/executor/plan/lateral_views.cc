@@ -3,13 +3,12 @@
 namespace corvane {
 namespace {
 
-// What one row of `batch` holds in texts and lists, but for the last column.
+// What one row of `batch` holds in texts, but for the last column.
 uint64_t long_bytes_of_row(const arrow::RecordBatch& batch, int64_t row) {
   uint64_t bytes = 0;
   for (int column = 0; column + 1 < batch.num_columns(); ++column) {
     const arrow::ArrayData& data = *batch.column_data(column);
-    const arrow::Type::type id = data.type->id();
-    if (id == arrow::Type::LIST || arrow::is_binary_like(id)) bytes += byte_size(*data.Slice(row, 1));
+    if (arrow::is_binary_like(data.type->id())) bytes += byte_size(*data.Slice(row, 1));
   }
   return bytes;
 }
@@ -51,7 +50,7 @@ class Pieces {
   static constexpr uint64_t kMostBytes = 4 << 20;
 
   Selection rows_;
-  uint64_t bytes_ = 0;  // of the repeated texts and lists
+  uint64_t bytes_ = 0;  // of the repeated texts
   arrow::Int64Builder positions_;
   arrow::StringBuilder texts_;
 };
