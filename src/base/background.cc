@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <exception>
 #include <memory>
-#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -41,11 +41,11 @@ struct Running {
 
 bool run_in_background(std::string name, std::move_only_function<void()> work) {
   Running& running = Running::instance();
+  const auto shared = std::make_shared<std::move_only_function<void()>>(std::move(work));
   {
     const std::lock_guard lock(running.mutex);
     running.names.push_back(name);
   }
-  const auto shared = std::make_shared<std::move_only_function<void()>>(std::move(work));
   const auto run = [&running, name, shared] {
     (*shared)();
     *shared = nullptr;  // what it holds goes before anybody stops waiting
@@ -54,7 +54,7 @@ bool run_in_background(std::string name, std::move_only_function<void()> work) {
   try {
     std::thread(run).detach();
     return true;
-  } catch (const std::system_error&) {
+  } catch (const std::exception&) {
     running.end(name);
     return false;
   }

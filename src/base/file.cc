@@ -213,7 +213,8 @@ void File::start_writeback(uint64_t offset, uint64_t size) const {
 Status File::write_out() const {
   constexpr unsigned kWait = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
   return make_change({Kind::WriteOut, path_}, [&] {
-    const int answer = sync_file_range(descriptor(), 0, 0, kWait);
+    // In a file system of layers it would do nothing.
+    const int answer = is_layered() ? fdatasync(descriptor()) : sync_file_range(descriptor(), 0, 0, kWait);
     return answer != 0 && errno == ENOSYS ? fdatasync(descriptor()) : answer;
   });
 }

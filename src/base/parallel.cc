@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <latch>
 #include <memory>
 #include <mutex>
@@ -73,26 +74,6 @@ size_t threads_with_room(size_t threads) {
   return threads;
 }
 
-// Called before each loop that would run in parallel. On the first one oneTBB starts its workers, and ends the process if
-// the system refuses one. While there is no room for any, a loop runs in its own thread.
-bool set_up_workers() {
-  static std::atomic<bool> is_set_up = false;
-  if (is_set_up.load(std::memory_order_acquire)) return true;
-  static std::mutex mutex;
-  const std::lock_guard lock(mutex);
-  if (is_set_up) return true;
-  const size_t threads = threads_with_room(pool_size());
-  if (threads == 1) return false;
-  using Control = tbb::global_control;
-  pool_size() = 1 + startable_threads(threads - 1);
-  // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
-  [[gnu::used]] static const Control* const controls[] = {
-      new Control(Control::thread_stack_size, kWorkerStackBytes),
-      new Control(Control::max_allowed_parallelism, pool_size().load())};
-  is_set_up = true;
-  return true;
-}
-
 // Names each worker when it first works.
 class WorkerNames final : public tbb::task_scheduler_observer {
  public:
@@ -113,6 +94,45 @@ struct CallerArena {
   tbb::task_arena arena{static_cast<int>(pool_size())};
   WorkerNames names{arena};
 };
+
+// Has all workers start. oneTBB would do that when it first needs them.
+void start_workers() {
+#ifndef __SANITIZE_THREAD__
+  const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
+  std::atomic<size_t> missing = pool_size().load();
+  const auto meet = [&] {
+    for (--missing; missing > 0 && std::chrono::steady_clock::now() < latest;) std::this_thread::yield();
+  };
+  CallerArena caller;
+  caller.arena.execute([&] {
+    tbb::task_group tasks;
+    for (size_t i = 1; i < pool_size(); ++i) tasks.run(meet);
+    tasks.run_and_wait(meet);
+  });
+#endif
+}
+
+// Called before each loop that would run in parallel. The first one starts the workers, which then live as long as the
+// process: oneTBB ends it if the system refuses one. While there is no room for any, a loop runs in its own thread.
+bool set_up_workers() {
+  static std::atomic<bool> is_set_up = false;
+  if (is_set_up.load(std::memory_order_acquire)) return true;
+  static std::mutex mutex;
+  const std::lock_guard lock(mutex);
+  if (is_set_up) return true;
+  const size_t threads = threads_with_room(pool_size());
+  if (threads == 1) return false;
+  using Control = tbb::global_control;
+  pool_size() = 1 + startable_threads(threads - 1);
+  // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
+  [[gnu::used]] static const Control* const controls[] = {
+      new Control(Control::thread_stack_size, kWorkerStackBytes),
+      new Control(Control::max_allowed_parallelism, pool_size().load())};
+  [[gnu::used]] static const auto* const keeps_workers = new tbb::task_scheduler_handle(tbb::attach());
+  if (pool_size() > 1) start_workers();
+  is_set_up = true;
+  return true;
+}
 
 struct ArenaOfThread {
   // In a forked child it would wait for workers that only the parent has, and at the end of the process use what is being

@@ -160,10 +160,10 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   Table* const kept = find(table->path());
   Result<RowId> first_id = RowId{0};
   if (const uint64_t new_rows = count_rows(changes.new_rows)) {
-    first_id = table->reserve_row_ids(new_rows);
     const RowId least = kept->changes.laid().snapshot()->next_row_id();
+    first_id = table->reserve_row_ids(least, new_rows);
     const bool is_missing = !first_id && first_id.error().kind == ErrorKind::NotFound;
-    if (is_missing || (first_id && *first_id < least)) first_id = least;  // it has been dropped, as COMMIT will say
+    if (is_missing) first_id = least;  // it has been dropped, as COMMIT will say
   }
   TRY(kept->changes.add(std::move(changes), TRY(first_id)));
   steps_.push_back({kept, count});

@@ -317,14 +317,15 @@ Result<bool> FileCommit::delete_by_bit(RowId id) {
   return true;
 }
 
-// False unless the row is alone in its record of a small side file. So rows that come and go, as in a queue, leave
-// nothing behind that would have to be folded.
+// False unless the row is alone in its record of a small side file, which brings no columns of its own. So rows that come
+// and go, as in a queue, leave nothing behind that would have to be folded.
 Result<bool> FileCommit::leave_out_of_side_file(RowId id) {
   constexpr uint64_t kMostBytes = 16 << 10;  // side file and store are read again
   const SnapshotPtr table = TRY(table_);
   const auto& [paths, side, store] = std::tie(*table->files().paths, table->files().side, table->files().store);
   const std::optional<RowPosition> position = TRY(table->locate(id));
-  if (!position || table->segment(position->segment).source() != Source::SideFile ||
+  const bool has_own_columns = table->schema()->columns.size() > table->files().base->footer.schema->columns.size();
+  if (!position || table->segment(position->segment).source() != Source::SideFile || has_own_columns ||
       std::max(side.end, store.seen.size) > kMostBytes) {
     return false;
   }

@@ -2,6 +2,7 @@
 #include "base/caught.h"
 #include "storage/engine/pending_write.h"
 #include "storage/table/life_file.h"
+#include "storage/table_paths.h"
 #include "storage/wal/decision_file.h"
 
 namespace corvane {
@@ -60,7 +61,9 @@ Outcome commit_several(Writes writes, uint64_t transaction, bool syncs) {
     for (PendingWrite* const write : writes) {
       if (!write->can_be_logged()) continue;
       TRY(write->log_transaction(transaction, token));
-      logged.push_back(write->scope().table().path());
+      // A temporary table goes with its process, and lies where no other would look for the decision.
+      const Path& table = write->scope().table().path();
+      if (!is_temporary_directory(table.parent_path())) logged.push_back(table);
     }
     if (!logged.empty()) decision.emplace(TRY(DecisionFile::prepare(logged, token, syncs)));
     TRY(apply_unlogged(writes, has_begun));

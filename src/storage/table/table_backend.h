@@ -48,8 +48,8 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   // The snapshot that the process has at hand, current or not; null when the table is closed. Opens nothing.
   SnapshotPtr known_snapshot() const;
 
-  // The first of `count` new ids, for rows that are written later. Waits for no writer.
-  Result<RowId> reserve_row_ids(uint64_t count);
+  // The first of `count` new ids from `least` on, for rows that are written later. Waits for no writer.
+  Result<RowId> reserve_row_ids(RowId least, uint64_t count);
 
   // Rises with every finished write of any process.
   Result<uint64_t> epoch();

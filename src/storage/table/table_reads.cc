@@ -12,10 +12,10 @@ constexpr std::chrono::microseconds kFirstReloadPause(50);
 constexpr std::chrono::microseconds kLongestReloadPause(2000);
 
 // What a killed writer may have left in the log, for a reader who has gone from `known` to `read`.
-Result<Outstanding> left_in_log(const TableView& known, const TableView& read) {
+Result<Outstanding> left_in_log(const TableView& known, TableView& read) {
   if (!read.snapshot) return Outstanding::Nothing;
   // After a power cut, the log alone may tell of a guarded write.
-  if (!known.snapshot) return outstanding_records(*read.snapshot);
+  if (!known.snapshot) return outstanding_records(read.snapshot);
   // If the writer was killed, whoever opens the table from now on brings the rows that it has logged.
   const bool is_left = read.lock->is_unfinished() && !is_log_applied(read.snapshot->path()).value_or(true);
   return is_left ? Outstanding::Batch : Outstanding::Nothing;

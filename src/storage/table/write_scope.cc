@@ -204,11 +204,10 @@ Result<RowId> TableBackend::reserve_row_ids(TableFileLock& file, RowId least, ui
   return file.reserve_row_ids(least, count);
 }
 
-Result<RowId> TableBackend::reserve_row_ids(uint64_t count) {
+Result<RowId> TableBackend::reserve_row_ids(RowId least, uint64_t count) {
   for (;;) {
     std::unique_lock lock(mutex_);
     const std::shared_ptr<TableFileLock> file = impl_->view.lock;
-    const RowId least = impl_->view.snapshot ? impl_->view.snapshot->next_row_id() : 1;
     lock.unlock();
     if (file && file->check_writable()) return reserve_row_ids(*file, least, count);
     if (file) {

@@ -1,5 +1,6 @@
 #include "storage/wal/replay_plan.h"
 
+#include "storage/on_demand/snapshot/snapshot_builder.h"
 #include "storage/wal/decision_file.h"
 
 namespace corvane {
@@ -130,13 +131,17 @@ Result<Replay> plan_replay(const TableSnapshot& table) {
   return ReplayPlanner(table).plan([&](uint64_t token) { return was_decided(table.path(), token); });
 }
 
-Result<Outstanding> outstanding_records(const TableSnapshot& table) {
-  if (TRY(is_log_applied(table.path()))) return Outstanding::Nothing;
-  const Replay replay = TRY(ReplayPlanner(table).plan([](uint64_t) { return Result<bool>(true); }));
+Result<Outstanding> outstanding_records(SnapshotPtr& table) {
+  if (TRY(is_log_applied(table->path()))) return Outstanding::Nothing;
+  const Replay replay = TRY(ReplayPlanner(*table).plan([](uint64_t) { return Result<bool>(true); }));
   if (replay.empty()) return Outstanding::Nothing;
   const bool is_guarded =
-      replay.has_marker || !replay.updates.empty() || !replay.deletes.empty() || table.schema()->has_foreign_keys();
-  return is_guarded ? Outstanding::Guarded : Outstanding::Batch;
+      replay.has_marker || !replay.updates.empty() || !replay.deletes.empty() || table->schema()->has_foreign_keys();
+  if (is_guarded) return Outstanding::Guarded;
+  SnapshotBuilder with_ids(*table);
+  with_ids.note_id(replay.next_row_id - 1);
+  table = with_ids.finish();
+  return Outstanding::Batch;
 }
 
 }  // namespace corvane

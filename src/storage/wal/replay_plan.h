@@ -31,7 +31,8 @@ enum class Outstanding : uint8_t {
   Guarded,  // a transaction that may be decided, and of which the table may have a part
 };
 
-// What a replay would have to see to. Needs no lock.
-Result<Outstanding> outstanding_records(const TableSnapshot& table);
+// What a replay would have to see to. Needs no lock. The ids of a batch are those of `table` from then on: after a power
+// cut, the lock file may not know that they were given.
+Result<Outstanding> outstanding_records(SnapshotPtr& table);
 
 }  // namespace corvane

@@ -172,17 +172,28 @@ def test_a_transaction_after_a_moment_without_descriptors(quick_path, spare):
 
 
 @pytest.mark.parametrize("threads", [1, 12])  # the second is enough for some of the pools
-def test_refused_threads(threads):
+@pytest.mark.parametrize("from_the_start", [True, False])
+def test_refused_threads(threads, from_the_start):
     code = """
-        import os, resource, sys, tempfile
+        import os, resource, sys, tempfile, threading
         from support import open_database, rows
         if os.getuid() == 0:
             os.setresuid(54321, 54321, 54321)  # root has no limit
-        resource.setrlimit(resource.RLIMIT_NPROC, (int(sys.argv[1]), int(sys.argv[1])))
+        def limit():
+            resource.setrlimit(resource.RLIMIT_NPROC, (int(sys.argv[1]), int(sys.argv[1])))
+        def load():
+            db.store_columnar({"n": list(range(300_000)), "s": [f"text {n}" for n in range(300_000)]})
         with tempfile.TemporaryDirectory() as directory:
+            if sys.argv[2] == "True":
+                limit()
             db = open_database(directory)
             db.create_table("t")
-            db.store_columnar({"n": list(range(300_000)), "s": [f"text {n}" for n in range(300_000)]})
+            if sys.argv[2] == "True":
+                load()
+            else:
+                (loader := threading.Thread(target=load)).start()
+                loader.join()
+                limit()
             assert len(rows(db, "SELECT s, COUNT(*) FROM t GROUP BY s")) == 300_000
             db.execute(f"COPY t TO '{directory}/t.parquet'")
             assert rows(db, f"SELECT COUNT(*) FROM '{directory}/t.parquet'") == [(300_000,)]
@@ -190,7 +201,7 @@ def test_refused_threads(threads):
             assert rows(db, "SELECT COUNT(*) FROM t WHERE MATCH('text')") == [(300_000,)]
             db.close()
     """
-    run_python(code, threads)
+    run_python(code, threads, from_the_start)
 
 
 @pytest.mark.skipif(SANITIZED, reason="it maps more than there is")

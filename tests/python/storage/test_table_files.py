@@ -104,6 +104,12 @@ def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
     assert files(tmp_path) == {".stats"}
 
 
+def test_a_column_outlives_the_row_that_brought_it(table, tmp_path):
+    (tmp_path / "t.corv.delta").write_bytes(side_record([4], new=["x"]))
+    assert reopened(table).delete(4)
+    assert "new" in reopened(table).list_fields()
+
+
 def test_text_of_the_side_file_that_is_not_utf8_is_repaired(table, tmp_path):
     (tmp_path / "t.corv.delta").write_bytes(side_record([4], s=["a?b"]).replace(b"?", b"\xff"))
     assert reopened(table).retrieve(4)["s"] == "a\ufffdb"

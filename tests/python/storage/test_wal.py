@@ -1,5 +1,6 @@
 """The log: its bytes, and what a replay makes of them."""
 
+import fcntl
 import shutil
 import struct
 
@@ -154,6 +155,17 @@ def test_a_log_is_noticed_that_another_process_leaves_beside_an_open_table(tmp_p
     db.execute("UPDATE t SET n = 12 WHERE _id = 1")
     db.close()
     assert content(open_database(tmp_path)) == STORED | {1: 12, 4: 40}
+
+
+def test_a_transaction_gets_no_id_that_the_log_has(tmp_path):
+    """A power cut has taken the numbers of the lock file, and another process is about to replay the log."""
+    db = table_with_log(tmp_path, header() + batch(4, 40, 50))
+    (tmp_path / "t.corv.lock").write_bytes(b"")
+    with (tmp_path / "t.corv.lock").open("rb") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        db.execute("BEGIN; INSERT INTO t VALUES (60)")
+    db.execute("COMMIT")
+    assert content(db) == STORED | {4: 40, 5: 50, 6: 60}
 
 
 def test_replay_gives_every_kind_of_value_again(tmp_path):
