@@ -52,9 +52,10 @@ void TxnManager::leave(Transaction& transaction) {
 int64_t TxnManager::greatest_reserved_locked(const Path& table, const std::string& column) {
   int64_t greatest = 0;
   for (Transaction* transaction : open_) {
-    const Transaction::Table* const kept = transaction->find(table);
-    if (!kept) continue;
-    for (const Transaction::Numbers& numbers : kept->numbers) {
+    const std::lock_guard lock(transaction->tables_mutex_);  // its thread may be letting go of the table
+    const auto kept = transaction->tables_.find(table.native());
+    if (kept == transaction->tables_.end()) continue;
+    for (const Transaction::Numbers& numbers : kept->second.numbers) {
       if (numbers.column == column) greatest = std::max(greatest, numbers.last);
     }
   }
