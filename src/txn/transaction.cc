@@ -254,6 +254,13 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     Table present = TRY(Table::now(table));
     TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
     present.changes = TRY(kept->changes.rebased(present.changes.base(), rename));
+    for (const auto& [column, first, last] : kept->numbers) {
+      present.numbers.push_back({std::string(rename(column)), first, last});
+    }
+    present.new_keys = kept->new_keys;
+    for (std::vector<std::string>& columns : present.new_keys) {
+      for (std::string& column : columns) column = std::string(rename(column));
+    }
     const std::lock_guard lock(tables_mutex_);
     *kept = std::move(present);
     return {};
