@@ -52,9 +52,10 @@ void TxnManager::leave(Transaction& transaction) {
 int64_t TxnManager::greatest_reserved_locked(const Path& table, const std::string& column) {
   int64_t greatest = 0;
   for (Transaction* transaction : open_) {
-    const Transaction::Table* const kept = transaction->find(table);
-    if (!kept) continue;
-    for (const Transaction::Numbers& numbers : kept->numbers) {
+    const std::lock_guard lock(transaction->tables_mutex_);  // its thread may be letting go of the table
+    const auto kept = transaction->tables_.find(table.native());
+    if (kept == transaction->tables_.end()) continue;
+    for (const Transaction::Numbers& numbers : kept->second.numbers) {
       if (numbers.column == column) greatest = std::max(greatest, numbers.last);
     }
   }
@@ -253,6 +254,13 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     Table present = TRY(Table::now(table));
     TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
     present.changes = TRY(kept->changes.rebased(present.changes.base(), rename));
+    for (const auto& [column, first, last] : kept->numbers) {
+      present.numbers.push_back({std::string(rename(column)), first, last});
+    }
+    present.new_keys = kept->new_keys;
+    for (std::vector<std::string>& columns : present.new_keys) {
+      for (std::string& column : columns) column = std::string(rename(column));
+    }
     const std::lock_guard lock(tables_mutex_);
     *kept = std::move(present);
     return {};

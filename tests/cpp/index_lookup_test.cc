@@ -41,17 +41,17 @@ TEST_CASE("Indexes answer lookups, also after changes") {
   CHECK(!found_rows(range_lookup(table(), "n", Gt{Value::float64(2.5)})));
   CHECK(!found_rows(range_lookup(table(), "s", Eq{a})));
 
-  const ColumnRange bound{"n", {five, ten}};
-  CHECK(found_rows(lookup_composite(table(), {"s", "price"}, {{"s", a}, {"price", five}})) == rows({1}));
-  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, {})) == rows({4, 3, 1}));
-  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({3}));
-  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "price"}, {{"s", a}}, bound)) == rows({1, 3, 4}));
-  CHECK(!found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"n", ten}}, {})));
+  const IndexMeta by_n = must(table().secondary_indexes())->at(2), by_price = must(table().secondary_indexes())->at(3);
+  const Range five_to_ten{five, ten};
+  CHECK(found_rows(composite_lookup(table(), by_price, {{a, five}})) == rows({1}));
+  CHECK(found_rows(composite_lookup(table(), by_n, {{a}})) == rows({4, 3, 1}));
+  CHECK(found_rows(composite_lookup(table(), by_n, {{a}}, &five_to_ten)) == rows({3}));
+  CHECK(!found_rows(composite_lookup(table(), by_n, {{ten}})));
 
   must(session.execute_sql(
       "UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
   CHECK(found_rows(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
-  CHECK(found_rows(lookup_composite_prefix(table(), {"s", "n"}, {{"s", a}}, bound)) == rows({6, 1}));
+  CHECK(found_rows(composite_lookup(table(), by_n, {{a}}, &five_to_ten)) == rows({6, 1}));
   must(close_database(root, DurabilityLevel::Fast));
 }
 

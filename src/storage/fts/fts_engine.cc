@@ -98,7 +98,7 @@ void FtsEngine::remember(const SnapshotPtr& snapshot, const FtsState& state, con
                          const FtsIndex& index) {
   note(snapshot, state, columns, index);
   if (!state.generation) return;
-  Known read{{}, state, columns, index};
+  Known read{{}, state, columns, index, held_->snapshot_bytes()};
   const std::lock_guard lock(mutex_);
   std::swap(newest_, read);
 }
@@ -118,7 +118,17 @@ std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotP
   return state;
 }
 
+void FtsEngine::drop_if_shortened(const FtsFiles& files) {
+  const uint64_t generation = files.state().generation, bytes = files.snapshot_bytes();
+  Known dropped;
+  const std::lock_guard lock(mutex_);
+  if (!newest_.index || newest_.state.generation != generation || newest_.file_bytes <= bytes) return;
+  std::swap(newest_, dropped);
+  known_.clear();
+}
+
 Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, const FtsSnapshotOptions& options) {
+  drop_if_shortened(files);
   std::unique_lock lock(mutex_);
   Known read = newest_;
   lock.unlock();
@@ -126,7 +136,7 @@ Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, c
     const std::optional<BufferPtr> file = TRY(files.snapshot());
     if (!file) return not_found("the text index is being built");
     FtsIndex index(TRY(FtsSnapshot::open(*file, options)));
-    read = {{}, {.generation = state.generation}, {}, std::move(index)};
+    read = {{}, {.generation = state.generation}, {}, std::move(index), static_cast<uint64_t>((*file)->size())};
   } else if (read.state.log_bytes == state.log_bytes) {
     return *read.index;
   }
@@ -146,6 +156,7 @@ Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, c
 
 std::optional<FtsIndex> FtsEngine::find(TableBackend& table, const SnapshotPtr& snapshot, const FtsDemand& demand) {
   const std::shared_ptr<FtsFiles> files = this->files(table);
+  if (files) drop_if_shortened(*files);
   const bool has_columns = files && files->columns() == demand.columns;
   std::optional<FtsState> state = has_columns ? state_of(table, snapshot, *files) : std::nullopt;
   {

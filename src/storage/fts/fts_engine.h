@@ -96,12 +96,15 @@ class FtsEngine {
     FtsState state;
     IndexedColumns columns;
     std::optional<FtsIndex> index;
+    uint64_t file_bytes = 0;  // of the `t.cfts` that was read, in `newest_` alone
   };
 
   std::optional<FtsState> state_of(TableBackend& table, const SnapshotPtr& snapshot, const FtsFiles& files) const;
   Known* find_known(const SnapshotPtr& snapshot);
   void note(const SnapshotPtr& snapshot, const FtsState& state, const IndexedColumns& columns,
             std::optional<FtsIndex> index = {});
+  // Drops what was read from a `t.cfts` that somebody has shortened since: reading on in its map would end the process.
+  void drop_if_shortened(const FtsFiles& files);
   std::shared_ptr<FtsFiles> look_for_files(const TableBackend& table, uint64_t epoch);
   Status append(WriteScope& scope, const DocumentRecords& records);
   void begin_generation(WriteScope& scope);

@@ -15,7 +15,7 @@ constexpr uint64_t kHeaderBytes = 64;
 constexpr size_t kListWord = 5;  // of the header's 8-byte words: size and CRC-32 of the list of columns
 constexpr uint32_t kAllTextColumns = UINT32_MAX;
 // A reader may meet a state that is just being written, which takes nanoseconds.
-constexpr int kMostReads = 1000;
+constexpr int kMostReads = 100;
 
 Path index_path(const Path& table, std::string_view extension) {
   return concat(table.parent_path() / kFtsDirectory / table_name_of_path(table), extension);
@@ -47,12 +47,12 @@ Result<IndexedColumns> from_list(Bytes bytes, uint64_t word) {
 
 class StoredFiles final : public FtsFiles {
  public:
-  StoredFiles(Path table, IndexedColumns columns, File file, const FileStamp& identity, BufferPtr map, bool writable)
+  StoredFiles(Path table, IndexedColumns columns, File file, const FileStamp& identity, uint64_t list, bool writable)
       : FtsFiles(std::move(columns)),
         table_(std::move(table)),
         file_(std::move(file)),
         identity_(identity),
-        map_(std::move(map)),
+        list_word_(list),
         writable_(writable) {}
 
   static Result<std::shared_ptr<FtsFiles>> open(const Path& table) {
@@ -64,16 +64,14 @@ class StoredFiles final : public FtsFiles {
     std::optional<File> file = TRY(std::move(opened));
     if (!file) return nullptr;
     const FileStamp identity = TRY(file->stamp());
-    if (identity.size < kHeaderBytes) return nullptr;
-    BufferPtr map = TRY(file->map(kHeaderBytes));
-    if (!std::string_view(*map).starts_with(kMagic)) return nullptr;
     // What can't be read is made anew, as without a file.
-    const BufferPtr list = TRY(file->read_from(kHeaderBytes));
-    Result<IndexedColumns> columns =
-        from_list({list->data(), static_cast<size_t>(list->size())}, load<uint64_t>(map->data() + 8 * kListWord));
+    const BufferPtr content = TRY(file->read_from(0));
+    const Bytes bytes = content->span_as<uint8_t>();
+    if (bytes.size() < kHeaderBytes || !std::string_view(*content).starts_with(kMagic)) return nullptr;
+    const auto list = load<uint64_t>(bytes.data() + 8 * kListWord);
+    Result<IndexedColumns> columns = from_list(bytes.subspan(kHeaderBytes), list);
     if (!columns) return nullptr;
-    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, std::move(map),
-                                         writable);
+    return std::make_shared<StoredFiles>(table, std::move(*columns), std::move(*file), identity, list, writable);
   }
 
   static Result<std::shared_ptr<FtsFiles>> create(const Path& table, FtsState state, const IndexedColumns& columns,
@@ -98,19 +96,19 @@ class StoredFiles final : public FtsFiles {
   }
 
   FtsState state() const override {
-    FtsState state;
     for (int read = 0; read < kMostReads; ++read) {
       std::array<uint64_t, 6> words;
-      for (size_t i = 0; i < words.size(); ++i) words[i] = word(i + 1).load(std::memory_order_acquire);
-      state = {words[0], words[1], words[2], words[3], static_cast<uint32_t>(words[5] >> 32)};
-      if (last_word(words, state.table_print) == words[5]) return state;
+      const std::span bytes(reinterpret_cast<uint8_t*>(words.data()), sizeof words);
+      if (file_.read_at(sizeof(uint64_t), bytes).value_or(0) < bytes.size()) break;
+      const auto table_print = static_cast<uint32_t>(words[5] >> 32);
+      if (last_word(words, table_print) == words[5]) return {words[0], words[1], words[2], words[3], table_print};
     }
     return {};
   }
 
   void set_state(const FtsState& state) override {
     if (!writable_) return;
-    const std::array<uint64_t, 6> words = to_words(state, word(kListWord));
+    const std::array<uint64_t, 6> words = to_words(state, list_word_);
     // On a full disk the old state may stay, which fits no later epoch.
     std::ignore = file_.write_at(sizeof(uint64_t), {reinterpret_cast<const uint8_t*>(words.data()), sizeof words});
   }
@@ -195,10 +193,6 @@ class StoredFiles final : public FtsFiles {
   Path log_path() const { return index_path(table_, ".cfts.wal"); }
   Path snapshot_path() const { return index_path(table_, ".cfts"); }
 
-  std::atomic_ref<uint64_t> word(size_t index) const {
-    return std::atomic_ref(reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(map_->data()))[index]);
-  }
-
   static uint64_t last_word(const std::array<uint64_t, 6>& words, uint32_t table_print) {
     const uint32_t checksum = crc32({reinterpret_cast<const uint8_t*>(words.data()), 40});
     return (checksum ^ table_print) | uint64_t{table_print} << 32;
@@ -224,7 +218,7 @@ class StoredFiles final : public FtsFiles {
   const Path table_;
   const File file_;
   const FileStamp identity_;
-  const BufferPtr map_;
+  const uint64_t list_word_;
   const bool writable_;
 
   mutable std::mutex mutex_;

@@ -4,7 +4,7 @@
 //   t.cfts.wal     the documents added and removed since (fts/storage/wal.h)
 //   t.cfts.state   how much of the log counts, and for which state of the table
 //
-// The first 64 bytes of `t.cfts.state` are mapped by every process that writes or searches the table:
+// Every process that writes or searches the table reads the first 64 bytes of `t.cfts.state`:
 //
 //    0  8 bytes  "CORVFTST"
 //    8  u64      epoch of the table whose rows the index holds; all ones while the index is stale

@@ -108,36 +108,6 @@ Result<std::optional<IndexMeta>> find_index(const KeyedTable& table, const std::
   return found;
 }
 
-// The rows whose leading columns hold the values of `row`, and whose next one lies in `range` if that is given.
-ScanOutcome<RowIds> ids_with_prefix(const KeyedTable& table, const IndexMeta& index, const RowValues& row,
-                                    size_t length, const lookup::Range* range, LookupLimits limits) {
-  const KeyColumns columns = index.key_columns(table.schema());
-  const auto key_ending_in = [&](const Value* last) -> std::optional<OwnedKey> {
-    std::vector<Value> parts;
-    for (size_t i = 0; i < length + (last != nullptr); ++i) {
-      const Value& given = i < length ? row.at(index.columns[i]) : *last;
-      std::optional<Value> stored = as_stored(table.schema().columns[columns[i]].type, given);
-      if (!stored) return std::nullopt;
-      parts.push_back(std::move(*stored));
-    }
-    return OwnedKey(parts, columns.size());
-  };
-  const std::optional<OwnedKey> first = key_ending_in(range ? &range->low : nullptr);
-  const std::optional<OwnedKey> last = key_ending_in(range ? &range->high : nullptr);
-  if (!first || !last) return std::nullopt;
-  const auto wanted = [&](Key key) { return key <= last->key() || key.text.starts_with(last->key().text); };
-  const KeyIndexPtr keys = TRY(open_index(table, columns, limits));
-  if (!keys) return std::nullopt;
-  std::optional<RowIds> ids = ids_by_key(*keys, first->key(), wanted, limits.most_ids);
-  if (ids && index.kind == IndexKind::Hash) std::ranges::sort(*ids);
-  return ids;
-}
-
-size_t leading_values(const std::vector<std::string>& columns, const RowValues& row) {
-  return std::ranges::find_if_not(columns, [&](const std::string& name) { return row.contains(name); }) -
-         columns.begin();
-}
-
 }  // namespace
 
 ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name, const IndexLookup& lookup,
@@ -168,23 +138,26 @@ ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view name,
       lookup);
 }
 
-ScanOutcome<RowIds> lookup_composite(const KeyedTable& table, const std::vector<std::string>& columns,
-                                     const RowValues& row, LookupLimits limits) {
-  if (columns.size() < 2 || leading_values(columns, row) < columns.size()) return std::nullopt;
-  const std::optional<IndexMeta> index = TRY(find_index(table, columns));
-  if (!index) return std::nullopt;
-  return ids_with_prefix(table, *index, row, columns.size(), nullptr, limits);
-}
-
-ScanOutcome<RowIds> lookup_composite_prefix(const KeyedTable& table, const std::vector<std::string>& columns,
-                                            const RowValues& row, const std::optional<ColumnRange>& bound,
-                                            LookupLimits limits) {
-  const std::optional<IndexMeta> index = TRY(find_index(table, columns));
-  const size_t length = leading_values(columns, row);
-  if (!index || length == 0 || length == columns.size()) return std::nullopt;
-  const lookup::Range* range = bound && bound->column == columns[length] ? &bound->range : nullptr;
-  if (range && index->kind == IndexKind::Hash) return std::nullopt;
-  return ids_with_prefix(table, *index, row, length, range, limits);
+ScanOutcome<RowIds> composite_lookup(const KeyedTable& table, const IndexMeta& index, std::span<const Value> equal,
+                                     const lookup::Range* range, LookupLimits limits) {
+  const KeyColumns columns = index.key_columns(table.schema());
+  const auto key_ending_in = [&](const Value* last) -> std::optional<OwnedKey> {
+    std::vector<Value> parts(equal.begin(), equal.end());
+    if (last) parts.push_back(*last);
+    for (size_t i = 0; i < parts.size(); ++i) {
+      std::optional<Value> stored = as_stored(table.schema().columns[columns[i]].type, parts[i]);
+      if (!stored) return std::nullopt;
+      parts[i] = std::move(*stored);
+    }
+    return OwnedKey(parts, columns.size());
+  };
+  const std::optional<OwnedKey> first = key_ending_in(range ? &range->low : nullptr);
+  const std::optional<OwnedKey> last = key_ending_in(range ? &range->high : nullptr);
+  if (!first || !last) return std::nullopt;
+  const auto wanted = [&](Key key) { return key <= last->key() || key.text.starts_with(last->key().text); };
+  const KeyIndexPtr keys = TRY(open_index(table, columns, limits));
+  if (!keys) return std::nullopt;
+  return ids_by_key(*keys, first->key(), wanted, limits.most_ids);
 }
 
 }  // namespace corvane

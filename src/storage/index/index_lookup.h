@@ -4,8 +4,6 @@
 // it. A sought value is converted to its column's type; one that only a scan can compare with the column is not served.
 #pragma once
 
-#include <map>
-
 #include "storage/index/keyed_table.h"
 
 namespace corvane {
@@ -36,21 +34,9 @@ struct LookupLimits {
 ScanOutcome<RowIds> range_lookup(const KeyedTable& table, std::string_view column, const IndexLookup& lookup,
                                  LookupLimits limits = {});
 
-using RowValues = std::map<std::string, Value, std::less<>>;
-
-// Through the index on exactly `columns`, for each of which `row` has a value.
-ScanOutcome<RowIds> lookup_composite(const KeyedTable& table, const std::vector<std::string>& columns,
-                                     const RowValues& row, LookupLimits limits = {});
-
-struct ColumnRange {
-  std::string column;
-  lookup::Range range;
-};
-
-// Looks up the rows of a composite index when `row` has values for some leading columns only. `bound` counts if it is
-// about the next column, and needs a B-tree. The ids come by key from a B-tree, ascending from a hash index.
-ScanOutcome<RowIds> lookup_composite_prefix(const KeyedTable& table, const std::vector<std::string>& columns,
-                                            const RowValues& row, const std::optional<ColumnRange>& bound,
-                                            LookupLimits limits = {});
+// Through an index on several columns: the rows in which the first ones have the values `equal`, and the next one lies in
+// `range` if that is given, for which the index is a B-tree. The ids come by key.
+ScanOutcome<RowIds> composite_lookup(const KeyedTable& table, const IndexMeta& index, std::span<const Value> equal,
+                                     const lookup::Range* range = nullptr, LookupLimits limits = {});
 
 }  // namespace corvane

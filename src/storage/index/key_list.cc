@@ -247,32 +247,6 @@ void KeyList::add(const arrow::ArrayVector& columns, std::span<const RowId> ids,
   add_rows(columns, id_of, nulls);
 }
 
-void KeyList::sort_from(std::span<Entry> entries, size_t depth) const {
-  constexpr size_t kFewEntries = 16, kDeepest = 64;
-  const auto by_head = [](const Entry& a, const Entry& b) { return std::tie(a.head, a.id) < std::tie(b.head, b.id); };
-  const auto by_text = [&](const Entry& a, const Entry& b) {
-    const int order = a.text == b.text ? 0 : key_of(a).text.compare(key_of(b).text);
-    return order != 0 ? order < 0 : a.id < b.id;
-  };
-  std::ranges::sort(entries, by_head);
-  if (texts_.empty()) return;
-  depth += sizeof(uint64_t);
-  for (auto first = entries.begin(); first != entries.end();) {
-    const uint64_t head = first->head;
-    const std::span alike(first,
-                          std::find_if(first, entries.end(), [&](const Entry& entry) { return entry.head != head; }));
-    first += alike.size();
-    const auto goes_on = [&](const Entry& entry) { return key_of(entry).text.size() > depth; };
-    if (alike.size() < kFewEntries || depth > kDeepest || std::ranges::none_of(alike, goes_on)) {
-      if (!std::ranges::is_sorted(alike, by_text)) std::ranges::sort(alike, by_text);
-      continue;
-    }
-    for (Entry& entry : alike) entry.head = goes_on(entry) ? head_of(key_of(entry).text.substr(depth)) : 0;
-    sort_from(alike, depth);
-    for (Entry& entry : alike) entry.head = head;
-  }
-}
-
 Status KeyList::sort() {
   const auto before = [this](const Entry& a, const Entry& b) {
     if (a.head != b.head) return a.head < b.head;
@@ -284,7 +258,7 @@ Status KeyList::sort() {
   const auto at = [](Vector<Entry>& entries, size_t position) { return entries.begin() + position; };
   size_t sorted = std::max(kRowsWorthAThread, size() / thread_count() + 1);
   TRY(parallel_ranges(size(), sorted, [&](size_t begin, size_t end) -> Status {
-    sort_from({at(entries_, begin), at(entries_, end)}, 0);
+    std::sort(at(entries_, begin), at(entries_, end), before);
     return {};
   }));
   for (Vector<Entry> merged; sorted < size(); sorted *= 2) {
@@ -356,11 +330,6 @@ size_t KeyList::lower_bound(Key key) const {
 bool KeyList::is_sorted() const {
   const auto order = [&](const Entry& entry) { return std::pair(key_of(entry), entry.id); };
   return std::ranges::is_sorted(entries(), {}, order);
-}
-
-bool KeyList::has_duplicates() const {
-  const auto same_key = [&](const Entry& a, const Entry& b) { return key_of(a) == key_of(b); };
-  return std::ranges::adjacent_find(entries(), same_key) != entries().end();
 }
 
 }  // namespace corvane

@@ -69,7 +69,6 @@ class KeyList {
 
   // For a sorted list.
   size_t lower_bound(Key key) const;
-  bool has_duplicates() const;
 
  private:
   struct Entry {
@@ -89,9 +88,6 @@ class KeyList {
   static constexpr size_t kEntriesPutAside = crossover(1 << 16);
   // So many entries, and their texts.
   void put_aside_before(size_t position) const;
-  // The heads of `entries` hold the bytes of their texts from `depth` on. Where they are equal the next eight take
-  // their place for a while, so that each text is fetched once for eight bytes, not once for each comparison.
-  void sort_from(std::span<Entry> entries, size_t depth) const;
   template <class IdOf>
   void add_rows(const arrow::ArrayVector& columns, IdOf id_of, Nulls nulls);
 

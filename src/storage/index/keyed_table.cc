@@ -75,6 +75,9 @@ struct KeyedTable::Knowledge {
   std::vector<OfKey> keys;
   // Whoever changes the catalog has changed the table file just before, so the next snapshot is another one.
   IndexCatalogPtr catalog;
+  // Whether it was read under the table's lock. A reader may have found it where a change of columns that was
+  // interrupted has left it, and the next writer has to end that.
+  bool is_settled = false;
 };
 
 struct KeyedTable::Slot {
@@ -114,10 +117,11 @@ Result<KeyedTable> KeyedTable::of(const TablePtr& table, const SnapshotPtr& read
 
 Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
   KeyedTable keyed = of_present(scope.table().shared_from_this(), scope.snapshot());
-  if (const std::lock_guard lock(keyed.known_->mutex); keyed.known_->catalog) return keyed;
+  if (const std::lock_guard lock(keyed.known_->mutex); keyed.known_->is_settled) return keyed;
   auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(scope)));
   const std::lock_guard lock(keyed.known_->mutex);
   keyed.known_->catalog = std::move(catalog);
+  keyed.known_->is_settled = true;
   return keyed;
 }
 
@@ -155,7 +159,7 @@ Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   auto catalog = std::make_shared<const IndexCatalog>(TRY(std::move(read)));
   if (belongs) {
     const std::lock_guard lock(known_->mutex);
-    known_->catalog = catalog;
+    if (!known_->catalog) known_->catalog = catalog;
   }
   return catalog;
 }
@@ -250,6 +254,7 @@ Result<std::shared_ptr<KeyedTable::Knowledge>> KeyedTable::knowledge_after(const
     const std::lock_guard lock(known_->mutex);
     next->keys = known_->keys;
     next->catalog = known_->catalog;
+    next->is_settled = known_->is_settled;
   }
   for (Knowledge::OfKey& key : next->keys) {
     if (key.columns.size() > 1 && key.index && repeats_much_text(changes)) key.index = nullptr;

@@ -25,12 +25,27 @@ def write_again(db):
     db.execute("INSERT INTO t (k) VALUES (100); REINDEX t")
 
 
-def scenario(name, *statements):
-    setup = """
+def scenario(name, *statements, setup="", write_again=write_again):
+    setup = (
+        """
         CREATE TABLE t (k BIGINT PRIMARY KEY, n BIGINT, name TEXT); CREATE UNIQUE INDEX names ON t (name);
-        INSERT INTO t VALUES (1, 50, 'a'), (2, 50, 'b'); INSERT INTO t VALUES (3, 0, 'c'); UPDATE t SET n = 1 WHERE k = 3
+        INSERT INTO t VALUES (1, 50, 'a'), (2, 50, 'b'); INSERT INTO t VALUES (3, 0, 'c'); UPDATE t SET n = 1 WHERE k = 3;
     """
+        + setup
+    )
     return Scenario(name, sql(setup), [sql(text) for text in statements], observe=observe, write_again=write_again)
+
+
+def use_both_names(db):
+    """A column that comes now by the other name has neither the index nor the child of the one that was renamed."""
+    key, other = ("name", "other") if "name" in contents(db)["t"][0] else ("other", "name")
+    assert len(rows(db, "SELECT k FROM t WHERE n = 50")) == 2
+    db.use_table("t")
+    db.store_batch([{"k": 100, other: "new"}, {"k": 101, other: "new"}])
+    db.execute("INSERT INTO child VALUES ('b')")
+    for insert in [f"t (k, {key}) VALUES (102, 'a')", "child VALUES ('new')"]:
+        with pytest.raises(RuntimeError, match="Duplicate key|FOREIGN KEY"):
+            db.execute(f"INSERT INTO {insert}")
 
 
 def transfer(step):
@@ -53,6 +68,12 @@ SCENARIOS = [
         "ALTER TABLE t ADD COLUMN more TEXT",
         "ALTER TABLE t RENAME COLUMN name TO other",
         "ALTER TABLE t DROP COLUMN other",
+    ),
+    scenario(
+        "rename of a key",
+        "ALTER TABLE t RENAME COLUMN name TO other",
+        setup="CREATE TABLE child (name TEXT REFERENCES t (name)); INSERT INTO child VALUES ('a')",
+        write_again=use_both_names,
     ),
     scenario("indexes", "CREATE INDEX amounts ON t (n) USING BTREE", "REINDEX t", "DROP INDEX amounts ON t"),
     scenario("create as", "CREATE TABLE copy AS SELECT * FROM t"),

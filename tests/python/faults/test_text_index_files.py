@@ -204,3 +204,10 @@ def test_damage_changes_no_answer(quick_path):
                 new = {"_id": max(row["_id"] for row in stored) + 1, "s": "new fox", "more": None}
                 check_words(db, "t", [*stored, new])
                 db.close()
+
+    for name in ("t.cfts", "t.cfts.wal", "t.cfts.state"):
+        db = open_database(start)
+        check_words(db, "t", stored)
+        (start / "fts_indexes" / name).write_bytes(b"")  # as the copy of a backup begins
+        check_words(db, "t", stored)
+        db.close()

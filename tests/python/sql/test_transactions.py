@@ -6,6 +6,9 @@ from concurrent.futures import ThreadPoolExecutor
 import pytest
 from support import open_database, rows, run_python, scalar
 
+# What a transaction has done to a table holds through its own definitions.
+RENAME_TWICE = "ALTER TABLE t RENAME COLUMN k TO id; ALTER TABLE t RENAME COLUMN id TO k"
+
 
 @pytest.fixture
 def other(db, tmp_path):
@@ -97,7 +100,7 @@ def test_blobs_and_first_vectors_pass_through_a_transaction(db):
     ],
 )
 def test_a_key_that_another_inserts_before_the_commit(db, other, insert, error):
-    db.execute(f"BEGIN; {insert}")
+    db.execute(f"BEGIN; {insert}; {RENAME_TWICE}")
     other.execute("INSERT INTO t (k, n) VALUES (9, 2)")
     with pytest.raises(RuntimeError, match=error):
         db.execute("COMMIT")
@@ -108,6 +111,7 @@ def test_a_key_that_another_inserts_before_the_commit(db, other, insert, error):
 
 def test_inserts_never_conflict(db, other):
     db.execute("BEGIN; INSERT INTO t (n) VALUES (40), (41); UPDATE t SET s = 'own' WHERE _id = 5")
+    db.execute(RENAME_TWICE)
     other.execute("BEGIN; INSERT INTO t (n) VALUES (50); COMMIT; ALTER TABLE t ADD COLUMN later BIGINT")
     db.execute("COMMIT")
     stored = rows(db, "SELECT _id, k, n, s FROM t WHERE k > 3 ORDER BY k")

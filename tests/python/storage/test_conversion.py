@@ -63,3 +63,12 @@ def test_more_rows_than_are_held_at_once_arrive_together_or_not_at_all(db):
     assert db.row_count() == 0
     db.execute(insert + " WHERE a.n > 0 AND a.n < 1499")
     assert rows(db, "SELECT COUNT(*), MAX(x), SUM(d) FROM t") == [(1498 * 1500, 2997.0, 7 * 1498 * 1500)]
+
+
+def test_a_replaced_row_brings_the_first_vectors_to_a_table_with_a_check(db):
+    db.execute("CREATE TABLE t (n BIGINT CHECK (n > 0)); INSERT INTO t VALUES (1)")
+    db.use_table("t")
+    with pytest.raises(OSError, match="CHECK constraint violated"):
+        db.replace(1, {"n": 0, "v": [1.0, 2.0]})
+    assert db.replace(1, {"n": 2, "v": [1.0, 2.0]})
+    assert rows(db, "SELECT n, v FROM t") == [(2, [1.0, 2.0])]

@@ -1,5 +1,8 @@
 #include "query/executor/bind/index_access.h"
 
+#include <map>
+#include <ranges>
+
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/context/table_names.h"
@@ -139,26 +142,22 @@ class IndexReader {
 
   // By the index on several columns of which the most equal a constant.
   ScanOutcome<RowIds> find_by_composite(const std::vector<IndexTerm>& terms) const {
-    RowValues equal;
-    Names equal_columns, range_columns;
+    std::map<std::string, Value> equal;
+    std::map<std::string, lookup::Range> ranges;
     for (const IndexTerm& term : terms) {
-      if (const auto* eq = std::get_if<lookup::Eq>(&term.lookup)) {
-        equal.try_emplace(term.column, eq->value);
-        equal_columns.push_back(term.column);
-      } else if (std::holds_alternative<lookup::Range>(term.lookup)) {
-        range_columns.push_back(term.column);
-      }
+      if (const auto* eq = std::get_if<lookup::Eq>(&term.lookup)) equal.try_emplace(term.column, eq->value);
+      if (const auto* range = std::get_if<lookup::Range>(&term.lookup)) ranges.try_emplace(term.column, *range);
     }
-    const std::optional<CompositeMatch> best = best_composite_match(*indexes_, equal_columns, range_columns);
+    const auto names_of = [](const auto& map) {
+      return Names(std::views::keys(map).begin(), std::views::keys(map).end());
+    };
+    const std::optional<CompositeMatch> best = best_composite_match(*indexes_, names_of(equal), names_of(ranges));
     if (!best) return std::nullopt;
-    const Names& columns = best->index.columns;
-    if (best->equal_columns == columns.size()) return lookup_composite(table_, columns, equal, limits_);
-    std::optional<ColumnRange> bound;
-    for (const IndexTerm& term : terms) {
-      const auto* range = std::get_if<lookup::Range>(&term.lookup);
-      if (range && term.column == columns[best->equal_columns]) bound = ColumnRange{term.column, *range};
-    }
-    return lookup_composite_prefix(table_, columns, equal, bound, limits_);
+    std::vector<Value> values;
+    for (const std::string& column : best->index.columns | std::views::take(best->equal_columns))
+      values.push_back(equal.at(column));
+    const lookup::Range* const range = best->next_is_range ? &ranges.at(best->index.columns[values.size()]) : nullptr;
+    return composite_lookup(table_, best->index, values, range, limits_);
   }
 
   const KeyedTable& table_;

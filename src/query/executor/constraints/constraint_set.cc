@@ -282,6 +282,7 @@ Status ConstraintSet::check_condition(const KeyedTable& table, const RowChanges&
   for (const CellChanges& changed : changes.changed) {
     SchemaPtr columns = stored;
     for (size_t i = 0; i < changed.columns.size(); ++i) {
+      if (std::cmp_greater_equal(changed.columns[i], stored->num_fields())) continue;  // the write brings it
       const std::shared_ptr<arrow::Field>& field = stored->field(changed.columns[i]);
       const TypePtr& type = changed.values[i]->type();
       if (as_vector_type(*type) && !type->Equals(field->type())) {

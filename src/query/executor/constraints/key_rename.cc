@@ -25,7 +25,10 @@ Result<std::optional<alter::RenameColumn>> noted_rename(const TableSnapshot& par
   alter::RenameColumn rename;
   rename.old_name = TRY(note.text<uint16_t>(truncated));
   rename.new_name = TRY(note.text<uint16_t>(truncated));
-  if (parent.schema()->column_index(rename.old_name)) return std::nullopt;
+  // A write may have brought another column by either name since, but further back.
+  const std::optional<size_t> now = parent.schema()->column_index(rename.new_name);
+  const std::optional<size_t> other = parent.schema()->column_index(rename.old_name);
+  if (!now || (other && *other < *now)) return std::nullopt;
   return rename;
 }
 
@@ -43,7 +46,6 @@ Status rename_in_children(const TablePtr& parent, std::span<const TablePtr> chil
 }  // namespace
 
 Result<std::string> referenced_column(const TableSnapshot& parent, const ForeignKey& key) {
-  if (key.column == kIdColumn || parent.schema()->column_index(key.column)) return key.column;
   const std::optional<alter::RenameColumn> rename = TRY(noted_rename(parent));
   return rename && rename->old_name == key.column ? rename->new_name : key.column;
 }
