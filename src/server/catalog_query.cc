@@ -24,8 +24,7 @@ bool begins_with(std::string_view name, std::string_view beginning) {
 }
 
 bool is_catalog(const std::string& name, const SessionState& state) {
-  if (!begins_with(name, "pg_") && !begins_with(name, "information_schema.")) return false;
-  return !resolve_table(name, state) && !find_view(state.directory, name).value_or(nullptr);
+  return names_catalog(name) && !resolve_table(name, state) && !find_view(state.directory, name).value_or(nullptr);
 }
 
 // The tables that a statement reads.
@@ -236,12 +235,14 @@ std::string_view source_name(const SelectColumn& item, std::string_view output_n
   return item.is<item::Column>() ? output_name : "";
 }
 
-Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTable>& catalogs, Session& session) {
-  QueryOutput output = TRY(session.run(query, [&](Execution& execution) {
+Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTable>& catalogs,
+                          ClientSession& session) {
+  const auto run_beside_catalogs = [&](Execution& execution) {
     Execution inside = execution;
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);
-  }));
+  };
+  QueryOutput output = TRY(session.read([&] { return session.engine().run(query, run_beside_catalogs); }));
   WireColumns columns = TRY(wire_columns(*output.schema()));
   const auto* select = behind_with(query).get_if<statement::Select>();
   const bool is_listed = select && std::ranges::none_of(select->select.columns, is_star);
@@ -281,17 +282,21 @@ class EmptyQuery {
     constexpr size_t kMostSelects = 100;
     while (selects_ == kMostSelects && !is_one_of(Eof)) ++at_;
     selects_ = std::min(selects_ + 1, kMostSelects);
-    bool is_empty = false, may_have_rows = false, is_in_from = false;
+    bool is_empty = false, may_have_rows = false, is_in_from = false, is_in_optional = false;
     size_t open = 0;  // parentheses that hold no query
     for (; !is_one_of(Eof) && (open > 0 || !is_one_of(RParen, Union, Intersect, Except)); ++at_) {
-      // An aggregate makes a row of none, and these joins keep those of their right side.
-      may_have_rows |= at_[1].kind == LParen ? is_aggregate() : is_one_of(Right, Full);
+      // An aggregate makes a row of none, these joins keep those of their right side, and WITH may hide a catalog.
+      may_have_rows |= at_[1].kind == LParen ? is_aggregate() : is_one_of(Right, Full, With);
       if (is_one_of(LParen)) ++open;
       if (is_one_of(RParen)) --open;
-      if (is_one_of(From) && open == 0) is_in_from = true;
+      const bool begins_from = is_one_of(From) && at_[-1].kind != Distinct;  // which IS stands before
+      if (begins_from && open == 0) is_in_from = true;
       if (is_one_of(Where, Group, Order)) is_in_from = false;
-      const bool begins_source = is_in_from && (is_one_of(Join) || (is_one_of(From, Comma) && open == 0));
+      const bool begins_source = is_in_from && (is_one_of(Join) || ((begins_from || is_one_of(Comma)) && open == 0));
       const bool is_optional = is_one_of(Join) && (at_[-1].kind == Left || at_[-1].kind == Outer);
+      // As in `a LEFT JOIN b JOIN c ON … ON …`, where the second join comes first.
+      if (is_one_of(Join)) may_have_rows |= std::exchange(is_in_optional, is_optional);
+      if (is_one_of(On, Using)) is_in_optional = false;
       while (begins_source && at_[1].kind == LParen && at_[2].kind != Select) {  // around joins
         may_have_rows |= is_optional;
         ++at_, ++open;
@@ -315,7 +320,7 @@ class EmptyQuery {
   bool is_empty_catalog(const Token* name) const {
     if (name[0].is_word("pg_catalog") && name[1].kind == Dot) name += 2;
     const std::string catalog(name->kind == Identifier ? name->text() : "");
-    return begins_with(catalog, "pg_") && !is_filled_catalog(catalog) && is_catalog(catalog, state_);
+    return !is_filled_catalog(catalog) && is_catalog(catalog, state_);
   }
 
   const Token* at_;
@@ -360,7 +365,7 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
           is_filled_catalog(name) ? names_of(name, names, tokens, /*is_only=*/read.size() == 1) : all;
       catalogs.push_back(TRY(read_catalog(name, own, written, session.engine())));
     }
-    return TRY(run(query, catalogs, session.engine()));
+    return TRY(run(query, catalogs, session));
   };
   ScanOutcome<CatalogAnswer> result = answer();
   if (result) return result;

@@ -64,10 +64,10 @@ class Respelling {
     for (; inside > 0; --inside) skip(1), open(true);
   }
 
-  // `pg_catalog.regtype`, `"char"`, `text[]`
+  // `pg_catalog.regtype`, `"char"`, `text[]`, `varchar(63)`
   void skip_type() {
-    skip(1);
-    while (peek(0).kind == Dot) skip(2);
+    while (peek(1).kind == Dot) skip(2);
+    at_ = type_name_at(at_).second;
     while (peek(0).kind == LBracket && peek(1).kind == RBracket) skip(2);
   }
 
@@ -102,7 +102,8 @@ class Respelling {
 
   // `'pg/_%' ESCAPE '/'`
   bool change_escape() {
-    const std::optional<std::string> before = out_.empty() ? std::nullopt : constant(out_.back());
+    const bool follows_like = out_.size() > 1 && out_.end()[-2].kind == Like;
+    const std::optional<std::string> before = follows_like ? constant(out_.back()) : std::nullopt;
     if (!before || !peek(0).is_word("escape") || peek(1).kind != StringLit) return false;
     const std::string escape = peek(1).unescaped();
     std::string pattern;
@@ -124,22 +125,27 @@ class Respelling {
     return true;
   }
 
-  // `ILIKE 'a%'` becomes `REGEXP '(?is)^a.*$'`.
+  // `ILIKE 'a%'` becomes `REGEXP '(?is)^a.*$'`, and so does LIKE behind `lower(x)`.
   bool put_pattern() {
-    const std::optional<std::string> pattern = at_->is_word("ilike") ? constant(peek(1)) : std::nullopt;
+    const bool is_pattern = ignores_case_ && !out_.empty() && out_.back().kind == Like;
+    const std::optional<std::string> pattern = is_pattern ? constant(peek(0)) : std::nullopt;
     if (!pattern) return false;
+    const std::string escape = peek(1).is_word("escape") && peek(2).kind == StringLit ? peek(2).unescaped() : "\\";
     std::string regexp = "(?is)^";
-    for (const char letter : *pattern) {
+    for (size_t at = 0; at < pattern->size(); ++at) {
+      const bool is_escaped = escape == pattern->substr(at, 1) && at + 1 < pattern->size();
+      const char letter = (*pattern)[at += is_escaped];
       const bool is_plain = is_letter(letter) || is_digit(letter) || static_cast<uint8_t>(letter) > 127;
-      regexp += letter == '%'   ? ".*"
-                : letter == '_' ? "."
-                : is_plain      ? std::string(1, letter)
-                                : std::string{'\\', letter};
+      regexp += letter == '%' && !is_escaped   ? ".*"
+                : letter == '_' && !is_escaped ? "."
+                : is_plain                     ? std::string(1, letter)
+                                               : std::string{'\\', letter};
     }
-    put(Regexp);
-    skip(1);
+    out_.back().kind = Regexp;
     keep();
     replace_last(regexp + '$');
+    if (peek(0).is_word("escape")) skip(2);
+    ignores_case_ = false;
     return true;
   }
 
@@ -160,6 +166,7 @@ class Respelling {
     if (change_escape() || put_fact_as_source() || put_pattern()) return;
     static const Tokens kNumber = tokenize("(SELECT oid FROM pg_class WHERE relname = 't')").value();
     static const Tokens kName = tokenize("(SELECT relname FROM pg_class WHERE relname = 't')").value();
+    if (token.is_word("ilike")) return ignores_case_ = true, put(Like), skip(1);
     if (is_table_name()) return put_search(kNumber);
     if (token.is_word("to_regclass") && constant(peek(2))) return skip(2), put_search(kName), skip(1);
     // The number 0 stands for no function, whose name is a hyphen.
@@ -167,11 +174,14 @@ class Respelling {
       return keep(3), replace_last("-");
     }
     if (token.kind == From && peek(1).kind == LParen) return keep(), open_joins();
-    // LIKE compares columns alone, and mostly lower-case names.
+    // LIKE compares columns alone.
     const bool is_compared = peek(4).kind == Like || (peek(4).kind == Not && peek(5).kind == Like) ||
-                             (!out_.empty() && out_.back().kind == Like);
+                             (ignores_case_ && out_.back().kind == Like);
     const bool is_same = (token.is_word("lower") && is_compared) || token.is_word("quote_ident");
-    if (is_same && peek(1).kind == LParen && peek(3).kind == RParen) return skip(2), keep(), skip(1);
+    if (is_same && peek(1).kind == LParen && peek(3).kind == RParen) {
+      ignores_case_ |= token.is_word("lower");
+      return skip(2), open(true);
+    }
     if (token.is_word("pg_catalog") && peek(1).kind == Dot) return skip(2);
     // So clients list options, parents and keys of a table, which has none.
     const bool lists = token.is_word("array_to_string") || token.is_word("array_agg");
@@ -209,6 +219,7 @@ class Respelling {
   const Token* at_;
   const Token* const end_;
   std::vector<bool> open_;
+  bool ignores_case_ = false;  // the next LIKE
   Tokens out_;
 };
 

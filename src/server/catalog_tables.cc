@@ -190,6 +190,30 @@ constexpr CatalogDefinition kCatalogs[] = {
     {"pg_description", "int4 objoid,text description", no_rows},
 };
 
+// PostgreSQL's other catalogs, but for its many statistics. What they list is not to be had here.
+constexpr std::string_view kEmptyCatalogs =
+    " aggregate amop amproc attrdef auth_members authid available_extension_versions available_extensions "
+    "backend_memory_contexts cast collation config conversion cursors db_role_setting default_acl depend enum "
+    "event_trigger extension file_settings foreign_data_wrapper foreign_server foreign_table group hba_file_rules "
+    "ident_file_mappings indexes inherits init_privs language largeobject largeobject_metadata locks matviews opclass "
+    "operator opfamily parameter_acl partitioned_table policies policy prepared_statements prepared_xacts publication "
+    "publication_namespace publication_rel publication_tables range replication_origin replication_origin_status "
+    "replication_slots rewrite roles rules seclabel seclabels sequence sequences shadow shdepend shdescription "
+    "shmem_allocations shseclabel subscription subscription_rel tablespace timezone_abbrevs timezone_names transform "
+    "trigger ts_config ts_config_map ts_dict ts_parser ts_template user user_mapping user_mappings views ";
+constexpr std::string_view kEmptyInformation =
+    " administrable_role_authorizations applicable_roles attributes character_sets check_constraint_routine_usage "
+    "check_constraints collation_character_set_applicability collations column_column_usage column_domain_usage "
+    "column_options column_privileges column_udt_usage constraint_column_usage constraint_table_usage "
+    "data_type_privileges domain_constraints domain_udt_usage domains element_types enabled_roles "
+    "foreign_data_wrapper_options foreign_data_wrappers foreign_server_options foreign_servers foreign_table_options "
+    "foreign_tables information_schema_catalog_name key_column_usage parameters referential_constraints "
+    "role_column_grants role_routine_grants role_table_grants role_udt_grants role_usage_grants routine_column_usage "
+    "routine_privileges routine_routine_usage routine_sequence_usage routine_table_usage routines sequences "
+    "sql_features sql_implementation_info sql_parts sql_sizing table_constraints table_privileges transforms "
+    "triggered_update_columns triggers udt_privileges usage_privileges user_defined_types user_mapping_options "
+    "user_mappings view_column_usage view_routine_usage view_table_usage views ";
+
 // Columns that have one value in every row, or functions that are called after a type, as `int8recv` and `date_recv`.
 struct WantedColumn {
   std::string_view catalog, column;
@@ -272,6 +296,15 @@ class CatalogColumns {
 }  // namespace
 
 std::span<const CatalogType> catalog_types() { return kTypes; }
+
+bool names_catalog(std::string_view name) {
+  const std::string lower = ascii_lower(name);
+  const auto is_listed = [&](std::string_view prefix, std::string_view names) {
+    return lower.starts_with(prefix) && names.contains(concat(' ', lower.substr(prefix.size()), ' '));
+  };
+  return find_definition(name) || lower.starts_with("pg_stat") || is_listed("pg_", kEmptyCatalogs) ||
+         is_listed("information_schema.", kEmptyInformation);
+}
 
 bool is_filled_catalog(std::string_view name) {
   const CatalogDefinition* catalog = find_definition(name);

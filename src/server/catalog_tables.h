@@ -13,6 +13,9 @@ struct CatalogTable {
   std::set<std::string_view> short_integers;  // the columns that clients expect as 32 bits
 };
 
+// Whether PostgreSQL has a catalog `name`, in any letter case.
+bool names_catalog(std::string_view name);
+
 // Whether `name` is a catalog that holds rows.
 bool is_filled_catalog(std::string_view name);
 

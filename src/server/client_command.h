@@ -48,10 +48,6 @@ struct SessionModes {
 Result<ClientCommand> parse_command(const ClientStatement& statement, std::span<const Value> parameters,
                                     const SessionModes& modes);
 
-// Fails if a client would expect from this value what doesn't happen here, such as another time zone. Settings that are
-// not known tune PostgreSQL itself, and change no answer.
-Status check_setting(std::string_view name, std::string_view value);
-
 // Fails if a client would expect of this value what doesn't happen here, such as another time zone. All other settings
 // tune PostgreSQL itself, and change no answer.
 Status check_setting(std::string_view name, std::string_view value);

@@ -117,15 +117,21 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
   if (statement.is<Savepoint, ReleaseSavepoint>()) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));
-    status_ = TransactionStatus::Open;
+    if (has_begun) status_ = TransactionStatus::Open;
     // The engine's has ended with the rollback, but clients go on to release it.
     return session_.execute(Savepoint{rollback->name});
   }
   const StatementSlots::Slot slot = TRY(slots_.take());
-  cancelled_.set_abandonable(effect == StatementTraits::Reads);
-  Result<QueryOutput> output = session_.execute(statement);
-  cancelled_.set_abandonable(false);
+  const auto run = [&] { return session_.execute(statement); };
+  Result<QueryOutput> output = effect == StatementTraits::Reads ? read(run) : run();
   if (output && last) TRY(end_group(true));
+  return output;
+}
+
+Result<QueryOutput> ClientSession::read(FunctionRef<Result<QueryOutput>()> query) {
+  cancelled_.set_abandonable(true);
+  Result<QueryOutput> output = query();
+  cancelled_.set_abandonable(false);
   return output;
 }
 

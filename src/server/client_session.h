@@ -47,12 +47,13 @@ class ClientSession {
   // Without BEGIN, a statement can be undone until its group ends. Some clients expect no error after the `last` one.
   Result<QueryOutput> execute(const SqlStatement& statement, bool last);
   Status end_group(bool commits);
+  // Runs what changes nothing: nobody misses it once the client has gone.
+  Result<QueryOutput> read(FunctionRef<Result<QueryOutput>()> query);
   // The columns of the answer, without running the statement.
   Result<SchemaPtr> describe(const SqlStatement& statement);
   // Fails in a failed transaction.
   Status check_open() const;
 
-  Result<StatementSlots::Slot> take_slot() { return slots_.take(); }
   Session& engine() { return session_; }
 
  private:

@@ -46,31 +46,6 @@ void free_names(Tokens& tokens) {
   }
 }
 
-// The name of a type that begins at `token`, and the token behind it.
-std::pair<std::string, const Token*> type_name_at(const Token* token) {
-  using enum TokenKind;
-  const auto follows = [&](std::initializer_list<std::string_view> words) {
-    const Token* next = token;
-    return std::ranges::all_of(words, [&](std::string_view word) {
-      return (next->kind == Identifier || next->kind <= Recursive) && (next++)->is_spelled(word);
-    });
-  };
-  std::string name(token->kind == Identifier ? (token++)->text() : "");
-  if (follows({"precision"}) || follows({"varying"})) (name += ' ') += (token++)->text();
-  // A length, or precision and scale, which no type here has. A token that doesn't fit ends the look ahead.
-  if (token[0].kind == LParen && token[1].kind == IntLit) {
-    const Token* behind = token + 2;
-    if (behind[0].kind == Comma && behind[1].kind == IntLit) behind += 2;
-    if (behind->kind == RParen) token = behind + 1;
-  }
-  for (const std::string_view with : {"with", "without"}) {
-    if (!follows({with, "time", "zone"})) continue;
-    name += concat(' ', with, " time zone");
-    token += 3;
-  }
-  return {std::move(name), token};
-}
-
 // Whether a table or an alias of the statement is called so.
 bool names_public(TokenRange tokens) {
   return std::ranges::any_of(
@@ -161,6 +136,16 @@ class ConstantFinder {
     }
   }
 
+  // Gives the constant the type that ends before `behind`, if there is such a type.
+  static bool set_type(ClientConstant& constant, std::string_view name, const Token* behind) {
+    constant.type = wire_type_named(name);
+    const bool has_length = behind[-1].kind == RParen && behind[-2].kind == IntLit;
+    if (has_length && (constant.type == WireType::Varchar || constant.type == WireType::Bpchar)) {
+      constant.most_letters = behind[-2].integer;
+    }
+    return constant.type.has_value();
+  }
+
   // Moves `token` behind the constant that it begins, if it begins one. Only parameters and patterns need no type.
   std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
     ClientConstant constant{.extends_last = extends_last};
@@ -168,16 +153,15 @@ class ConstantFinder {
     const Token* next = token + 1;
     if (token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof && token[3].kind == As) {
       const auto [name, behind] = type_name_at(token + 4);
-      constant.type = wire_type_named(name);
-      if (!constant.type || behind->kind != RParen) return std::nullopt;
+      if (!set_type(constant, name, behind) || behind->kind != RParen) return std::nullopt;
       written = token + 2;
       next = behind + 1;
     } else if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
       const auto [name, behind] = type_name_at(next + 2);
-      constant.type = wire_type_named(name);
-      if (constant.type) next = behind;
+      if (set_type(constant, name, behind)) next = behind;
       if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket && is_behind_any()) {
         constant.type = list_type_of(*constant.type);
+        constant.most_letters = INT64_MAX;
         next += 2;
       }
     }
@@ -203,6 +187,12 @@ class ConstantFinder {
   std::vector<bool> brackets_;  // that are open, and whether each begins a list
 };
 
+std::string first_letters(std::string_view text, int64_t count) {
+  const auto begins_letter = [](char byte) { return (byte & 0xC0) != 0x80; };
+  const auto end = std::ranges::find_if(text, [&](char byte) { return begins_letter(byte) && count-- == 0; });
+  return {text.begin(), end};
+}
+
 // What the tokens of the kind `Parameter` stand for.
 Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
   std::vector<Value> values;
@@ -210,6 +200,9 @@ Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::s
   for (const ClientConstant& constant : statement.constants) {
     const Value& given = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
     Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
+    if (constant.most_letters < INT64_MAX && !value.is_null()) {
+      value = Value::string(first_letters(value.as_bytes(), constant.most_letters));
+    }
     if (!constant.extends_last) {
       pattern = values.size();
     } else if (Value& start = values[pattern]; !start.is_null()) {
@@ -247,6 +240,7 @@ std::optional<std::vector<Value>> items_of(std::string_view array) {
       is_quoted = false;
     }
   }
+  if (is_quoted || !item.empty()) return std::nullopt;  // the last brace belongs to an item
   return items;
 }
 
@@ -269,6 +263,30 @@ void make_lists_in(auto& node) {
 }
 
 }  // namespace
+
+std::pair<std::string, const Token*> type_name_at(const Token* token) {
+  using enum TokenKind;
+  const auto follows = [&](std::initializer_list<std::string_view> words) {
+    const Token* next = token;
+    return std::ranges::all_of(words, [&](std::string_view word) {
+      return (next->kind == Identifier || next->kind <= Recursive) && (next++)->is_spelled(word);
+    });
+  };
+  std::string name(token->kind == Identifier ? (token++)->text() : "");
+  if (follows({"precision"}) || follows({"varying"})) (name += ' ') += (token++)->text();
+  // A length, or precision and scale, which no type here has. A token that doesn't fit ends the look ahead.
+  if (token[0].kind == LParen && token[1].kind == IntLit) {
+    const Token* behind = token + 2;
+    if (behind[0].kind == Comma && behind[1].kind == IntLit) behind += 2;
+    if (behind->kind == RParen) token = behind + 1;
+  }
+  for (const std::string_view with : {"with", "without"}) {
+    if (!follows({with, "time", "zone"})) continue;
+    name += concat(' ', with, " time zone");
+    token += 3;
+  }
+  return {std::move(name), token};
+}
 
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database) {
   using enum TokenKind;

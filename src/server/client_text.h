@@ -12,12 +12,16 @@
 
 namespace corvane {
 
+// The name of a type that begins at `token`, and the token behind it.
+std::pair<std::string, const Token*> type_name_at(const Token* token);
+
 // What a token of the kind `Parameter` stands for.
 struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
   Value literal;
-  std::optional<WireType> type;  // behind `::`
-  bool extends_last;             // which is a pattern: `LIKE '%' || $1`
+  std::optional<WireType> type;      // behind `::`
+  int64_t most_letters = INT64_MAX;  // of `varchar(20)`, which cuts a longer text
+  bool extends_last;                 // which is a pattern: `LIKE '%' || $1`
 };
 
 struct ClientStatement {

@@ -338,9 +338,9 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
 Status Connection::run_query(MessageBody body) {
   const std::string_view sql = TRY(body.text());
   if (!is_valid_utf8(sql)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
+  TRY(session_.end_group(true));
   const std::vector<ClientStatement> statements = TRY(split_statements(sql, session_.has_public_database()));
   if (statements.empty()) MessageWriter(stream_.out(), 'I');
-  TRY(session_.end_group(true));
   for (const ClientStatement& statement : statements) {
     Answer answer = TRY(run(statement, {}, true));
     if (answer.rows) write_row_description(answer.columns, stream_.out());

@@ -50,7 +50,9 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
       return integer_of<uint32_t>(text);
     case WireType::Float4: {
       const std::optional<double> number = parse_float(trim(text));
-      return number ? std::optional(Value::float64(static_cast<float>(*number))) : std::nullopt;
+      const auto narrow = static_cast<float>(number.value_or(0));
+      const bool fits = number && std::isinf(narrow) == std::isinf(*number);
+      return fits ? std::optional(Value::float64(narrow)) : std::nullopt;
     }
     case WireType::Float8:
       return value_if(parse_float(trim(text)), Value::float64);

@@ -162,6 +162,7 @@ def test_parameters(server):
             ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
             ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
             ("SELECT %s::TEXT[]", ["a"]),
+            ("SELECT d FROM p WHERE NOT d = ANY(%s)", '{"a}'),
             ("SELECT %s; DELETE FROM p", 1),
         ]:
             with pytest.raises(psycopg.ProgrammingError):
@@ -194,9 +195,11 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("BIGINT", "%s::bigint", NOON, None),
         ("DOUBLE PRECISION", "'-Infinity'", None, float("-inf")),
         ("DOUBLE PRECISION", "0.1::real", None, 0.10000000149011612),
+        ("DOUBLE PRECISION", "1e39::real", None, None),
         ("TEXT", "%s::text", NOON, "2024-03-01 12:00:00"),
         ("TEXT", "%s::varchar", b"\x00\xff", r"\x00ff"),
         ("TEXT", "'007'", None, "007"),
+        ("TEXT", "%s::varchar(3)", "äbcdef", "äbc"),
         ("DATE", "%s::date", NOON, DAY),
         ("BYTEA", r"'\x00ff'", None, b"\x00\xff"),
         ("TIMESTAMP", "%s::timestamp", DAY, datetime.datetime(2024, 3, 1)),
@@ -504,11 +507,14 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
     with connect(server, autocommit=True) as connection:
         connection.execute("CREATE TABLE cities (name TEXT, pg_count BIGINT); INSERT INTO cities VALUES ('Oslo,A', 1)")
         connection.execute("CREATE VIEW pg_cities AS SELECT name FROM cities")
+        connection.execute('CREATE TABLE "Old_Cities" (name TEXT)')
         for query, answer in [
             ("SELECT lower(name), current_database() FROM cities", ("oslo,a", "corvane")),
             ("SELECT SPLIT(name, ',')[1], version() FROM cities", ("A", "PostgreSQL 15.0 (Corvane)")),
             ("SELECT lower('ABC'), current_schema", ("abc", "public")),
             ("SELECT name FROM pg_cities", ("Oslo,A",)),
+            ("SELECT relname FROM pg_class WHERE lower(relname) LIKE 'old%'", ("Old_Cities",)),
+            (r"SELECT relname::varchar(63) FROM pg_class WHERE relname ILIKE 'old\_c%'", ("Old_Cities",)),
             ("SELECT name FROM cities WHERE current_database() IS NOT NULL AND NOT lower(name) IS NULL", ("Oslo,A",)),
         ]:
             assert connection.execute(query).fetchall() == [answer]
@@ -517,6 +523,11 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
         assert connection.execute(keys).fetchall() == []
         for refused in (
             keys.replace("JOIN", "LEFT JOIN"),
+            keys.replace("JOIN", "LEFT JOIN pg_class d JOIN").replace(") k", " ON d.oid = c.oid) k"),
+            keys.replace("pg_index", "pg_indexx"),
+            "SELECT * FROM pg_typo",
+            "WITH pg_roles AS (SELECT 1 AS n) SELECT ARRAY(SELECT n) FROM pg_roles",
+            "SELECT relname FROM pg_class WHERE relname IS DISTINCT FROM pg_roles.rolname",
             "SELECT COUNT(*) FILTER (WHERE pg_count > 0) FROM cities",
             "SELECT COUNT(*), ARRAY(SELECT oid) FROM pg_policy",
             "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",

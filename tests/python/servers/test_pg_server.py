@@ -11,6 +11,7 @@ from corvane import CorvStorage, start_pg_server
 from support import open_database, rows
 from support.servers import free_port, message, open_client, read_messages, serving, startup
 
+LONG_CATALOG_QUERY = "SELECT COUNT(*) FROM pg_type a" + "".join(f" CROSS JOIN pg_type t{i}" for i in range(12))
 LONG_QUERY = "SELECT COUNT(*) FROM n a CROSS JOIN n b CROSS JOIN n c WHERE a.i + b.i + c.i = -1"
 
 
@@ -92,15 +93,16 @@ def test_queries_of_clients_that_have_gone(tmp_path):
     db.store_columnar({"i": list(range(3000))})
     with serving("start_pg_server", tmp_path, CORV_SERVER_QUERY_CONCURRENCY="1") as server:
 
-        def begin_long_query():
+        def begin_long_query(query=LONG_QUERY):
             client, _ = open_client(server)
-            client.sendall(2 * message(b"Q", LONG_QUERY.encode() + b"\0"))
+            client.sendall(2 * message(b"Q", query.encode() + b"\0"))
             time.sleep(0.3)
             return client
 
         begin_long_query().close()
         with connect(server) as other:
             assert other.execute("SELECT COUNT(*) FROM n").fetchone() == (3000,)
+        begin_long_query(LONG_CATALOG_QUERY).close()
         client = begin_long_query()
         assert server.interrupt().endswith("returned None\n")
         client.close()

@@ -43,6 +43,11 @@ def test_statements_of_one_group_happen_together(server):
             connection.execute(insert, [1])
             assert connection.execute("SELECT i FROM grouped").fetchall() == [(1,)]  # which ends the group
             connection.execute(insert, [2])
+        with connection.pipeline():
+            connection.execute("DELETE FROM grouped WHERE i = 5")
+            connection.execute("SAVEPOINT s")
+            connection.execute("ROLLBACK TO SAVEPOINT s")
+        assert connection.info.transaction_status == psycopg.pq.TransactionStatus.IDLE
         assert count() == 2
         # The pieces of a simple query stand alone.
         with pytest.raises(psycopg.Error):
