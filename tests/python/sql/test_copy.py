@@ -113,7 +113,10 @@ def test_an_export_keeps_links_pipes_and_permissions(db):
     db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (7)")
     Path("private").touch(0o600)
     Path("link.csv").symlink_to("private")
-    db.execute("COPY t TO 'link.csv'")
+    Path("early.csv").symlink_to("link to later.csv")
+    Path("link to later.csv").symlink_to("later.csv")
+    db.execute("COPY t TO 'link.csv'; COPY t TO 'early.csv'")
+    assert Path("later.csv").read_text() == "_id,n\n1,7\n" and not Path("later.csv").is_symlink()
     assert Path("private").read_text() == "_id,n\n1,7\n" and Path("private").stat().st_mode & 0o777 == 0o600
     db.execute(f"COPY t TO '{'n' * 251}.csv'")  # the longest name there is
     assert Path("n" * 251 + ".csv").read_text() == "_id,n\n1,7\n"
