@@ -83,6 +83,8 @@ def test_what_an_export_looks_like(db):
 
     db.execute("CREATE VIEW v AS SELECT s FROM t; UPDATE t SET s = ''; COPY v TO 'x.csv'")
     assert Path("x.csv").read_text() == 's\n""\n""\n'  # an empty line is no row
+    db.execute("UPDATE t SET s = '\ufeff'; COPY v TO 'x' (FORMAT csv, HEADER false); UPDATE t SET s = ''")
+    assert rows(db, "SELECT f0 FROM READ_CSV('x', header = false)") == [("\ufeff",)] * 2
     db.execute("CREATE VIEW w AS SELECT a.s, b.f, b.s FROM t a JOIN t b ON a._id = b._id; COPY w TO 'x.jsonl'")
     assert Path("x.jsonl").read_text().splitlines()[0] == '{"f":1.0,"s":"","s_1":""}'
 
