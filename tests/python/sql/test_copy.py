@@ -83,6 +83,8 @@ def test_what_an_export_looks_like(db):
 
     db.execute("CREATE VIEW v AS SELECT s FROM t; UPDATE t SET s = ''; COPY v TO 'x.csv'")
     assert Path("x.csv").read_text() == 's\n""\n""\n'  # an empty line is no row
+    db.execute("UPDATE t SET s = '\ufeff'; COPY v TO 'x' (FORMAT csv, HEADER false); UPDATE t SET s = ''")
+    assert rows(db, "SELECT f0 FROM READ_CSV('x', header = false)") == [("\ufeff",)] * 2
     db.execute("CREATE VIEW w AS SELECT a.s, b.f, b.s FROM t a JOIN t b ON a._id = b._id; COPY w TO 'x.jsonl'")
     assert Path("x.jsonl").read_text().splitlines()[0] == '{"f":1.0,"s":"","s_1":""}'
 
@@ -113,7 +115,10 @@ def test_an_export_keeps_links_pipes_and_permissions(db):
     db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (7)")
     Path("private").touch(0o600)
     Path("link.csv").symlink_to("private")
-    db.execute("COPY t TO 'link.csv'")
+    Path("early.csv").symlink_to("link to later.csv")
+    Path("link to later.csv").symlink_to("later.csv")
+    db.execute("COPY t TO 'link.csv'; COPY t TO 'early.csv'")
+    assert Path("later.csv").read_text() == "_id,n\n1,7\n" and not Path("later.csv").is_symlink()
     assert Path("private").read_text() == "_id,n\n1,7\n" and Path("private").stat().st_mode & 0o777 == 0o600
     db.execute(f"COPY t TO '{'n' * 251}.csv'")  # the longest name there is
     assert Path("n" * 251 + ".csv").read_text() == "_id,n\n1,7\n"

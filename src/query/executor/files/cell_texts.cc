@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "query/executor/files/byte_marks.h"
+#include "query/executor/files/input_file.h"
 
 namespace corvane {
 namespace {
@@ -81,7 +82,8 @@ inline char* CellWriter::write_text(std::string_view padded, char* out) const {
     delimiters |= matches(block, delimiter_[0]) & inside;
   }
   const bool has_delimiter = delimiters && (delimiter_.size() == 1 || padded.contains(delimiter_));
-  const bool is_plain = padded.empty() ? !fills_line_ : padded != kNull;
+  // A byte order mark at the beginning of a file would be none of its text.
+  const bool is_plain = padded.empty() ? !fills_line_ : padded != kNull && !padded.starts_with(kByteOrderMark);
   if (!quotes && !breaks && !has_delimiter && is_plain) return CellTexts::copy(padded, out);
   *out++ = '"';
   out = quotes ? write_with_doubled_quotes(padded, out) : CellTexts::copy(padded, out);

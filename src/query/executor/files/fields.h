@@ -48,7 +48,7 @@ struct FieldColumn {
 
 SchemaPtr schema_of(std::span<const FieldColumn> columns);
 
-// And behind them each column once more, with its type of `types`, which may be null.
+// `columns`, and behind them each once more, with its type of `types`, which may be null.
 std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types);
 
 // A field that its column cannot take.

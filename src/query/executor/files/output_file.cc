@@ -46,7 +46,12 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
     File file = TRY(open_stream(path, is_fifo(old)));
     if (!is_regular_file(old)) return OutputFile(std::move(file), Sync::None);
   }
-  const Path target = fs::weakly_canonical(fs::absolute(path, error), error);  // a link stays one
+  // A link stays one, also where its target is still missing.
+  Path target = fs::absolute(path, error);
+  for (int links = 0; links < 40 && fs::is_symlink(fs::symlink_status(target, error)); ++links) {
+    target = target.parent_path() / fs::read_symlink(target, error);
+  }
+  target = fs::weakly_canonical(target, error);
   if (error) return file_error(error.value(), path);
   if (is_databases_own(target)) {
     return invalid_input("Cannot export to '", path, "': only databases have files of such names");
