@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "data/bitmap.h"
-#include "data/in_place.h"
 #include "data/keys/row_keys.h"
 
 namespace corvane {
@@ -112,14 +111,9 @@ BufferPtr patched_validity(const arrow::Array& stored, const arrow::Array& value
 }
 
 Result<ArrayPtr> with_words(const ArrayPtr& stored, const arrow::Array& values, const Patches& patches) {
-  BufferPtr words;
-  if (is_only_holder(stored)) {
-    words = stored->data()->buffers[1];
-  } else {
-    const std::span<const int64_t> old = values_of<int64_t>(*stored);
-    words = TRY(allocate<int64_t>(old.size()));
-    std::ranges::copy(old, words->mutable_data_as<int64_t>());
-  }
+  const std::span<const int64_t> old = values_of<int64_t>(*stored);
+  const BufferPtr words = TRY(allocate<int64_t>(old.size()));
+  std::ranges::copy(old, words->mutable_data_as<int64_t>());
   const std::span<const int64_t> changed = values_of<int64_t>(values);
   for (size_t i = 0; i < patches.places.size(); ++i) {
     words->mutable_data_as<int64_t>()[patches.places[i]] = changed[patches.entries[i]];

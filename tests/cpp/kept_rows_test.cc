@@ -1,4 +1,4 @@
-#include "data/in_place.h"
+#include "data/kept_rows.h"
 
 #include <arrow/compute/api.h>
 
@@ -9,7 +9,7 @@
 namespace corvane {
 namespace {
 
-// Every seventh row is NULL. Nobody else holds the buffers.
+// Every seventh row is NULL.
 ArrayPtr numbered(const TypePtr& type, size_t rows) {
   Vector<int64_t> values(rows);
   Bitmap valid(rows, true);
@@ -22,7 +22,7 @@ ArrayPtr numbered(const TypePtr& type, size_t rows) {
   return must(must(arrow::compute::Cast(*numbers, arrow::int32()))->View(type));
 }
 
-TEST_CASE("gaps are closed for every type, and only in buffers that nobody else holds") {
+TEST_CASE("gaps are closed for every type, and the array stays as it was") {
   std::mt19937 random;
   const TypePtr dictionary = dictionary_text_type();
   for (const TypePtr& type :
