@@ -122,7 +122,8 @@ void FtsEngine::drop_if_shortened(const FtsFiles& files) {
   const uint64_t generation = files.state().generation, bytes = files.snapshot_bytes();
   Known dropped;
   const std::lock_guard lock(mutex_);
-  if (!newest_.index || newest_.state.generation != generation || newest_.file_bytes <= bytes) return;
+  const bool is_of_other_file = generation != 0 && generation != newest_.state.generation;  // 0 can't be read
+  if (!newest_.index || is_of_other_file || newest_.file_bytes <= bytes) return;
   std::swap(newest_, dropped);
   known_.clear();
 }

@@ -18,7 +18,8 @@ Status write_note(const Path& parent, const alter::RenameColumn& rename) {
 // The rename of the note, if there is one and `parent` has come so far.
 Result<std::optional<alter::RenameColumn>> noted_rename(const TableSnapshot& parent) {
   const Path path = note_path(parent.path());
-  const std::optional<BufferPtr> file = parent.in_memory() ? std::nullopt : TRY(read_file(path));
+  if (parent.in_memory() || !TRY(stamp_of(path))) return std::nullopt;  // most writes end here, in a microsecond
+  const std::optional<BufferPtr> file = TRY(read_file(path));
   if (!file) return std::nullopt;
   const std::string truncated = concat("rename note ", path, " is truncated");
   ByteReader note((*file)->span_as<uint8_t>());
