@@ -202,17 +202,10 @@ constexpr std::string_view kEmptyCatalogs =
     "shmem_allocations shseclabel subscription subscription_rel tablespace timezone_abbrevs timezone_names transform "
     "trigger ts_config ts_config_map ts_dict ts_parser ts_template user user_mapping user_mappings views ";
 constexpr std::string_view kEmptyInformation =
-    " administrable_role_authorizations applicable_roles attributes character_sets check_constraint_routine_usage "
-    "check_constraints collation_character_set_applicability collations column_column_usage column_domain_usage "
-    "column_options column_privileges column_udt_usage constraint_column_usage constraint_table_usage "
-    "data_type_privileges domain_constraints domain_udt_usage domains element_types enabled_roles "
-    "foreign_data_wrapper_options foreign_data_wrappers foreign_server_options foreign_servers foreign_table_options "
-    "foreign_tables information_schema_catalog_name key_column_usage parameters referential_constraints "
-    "role_column_grants role_routine_grants role_table_grants role_udt_grants role_usage_grants routine_column_usage "
-    "routine_privileges routine_routine_usage routine_sequence_usage routine_table_usage routines sequences "
-    "sql_features sql_implementation_info sql_parts sql_sizing table_constraints table_privileges transforms "
-    "triggered_update_columns triggers udt_privileges usage_privileges user_defined_types user_mapping_options "
-    "user_mappings view_column_usage view_routine_usage view_table_usage views ";
+    " applicable_roles character_sets check_constraints collations column_privileges constraint_column_usage "
+    "constraint_table_usage domain_constraints domains element_types enabled_roles foreign_tables key_column_usage "
+    "parameters referential_constraints role_table_grants routines sequences table_constraints table_privileges "
+    "triggers user_defined_types view_column_usage view_table_usage views ";
 
 // Columns that have one value in every row, or functions that are called after a type, as `int8recv` and `date_recv`.
 struct WantedColumn {

@@ -199,6 +199,7 @@ Setting find_setting(std::string_view name, const SessionModes& modes) {
       {"transaction_isolation", {"transaction_isolation", name_of(modes.present.isolation)}},
       {"default_transaction_read_only", {"default_transaction_read_only", on_or_off(modes.next)}},
       {"transaction_read_only", {"transaction_read_only", on_or_off(modes.present)}},
+      {"server_version_num", {"server_version_num", "150000"}},
       {"server_version", {"server_version", "15.0"}},
       {"standard_conforming_strings", {"standard_conforming_strings", "on"}},
       {"search_path", {"search_path", "public"}},
