@@ -9,15 +9,16 @@ namespace {
 
 PyObject* new_text(std::string_view text) { return PyUnicode_DecodeUTF8(text.data(), std::ssize(text), "replace"); }
 
-// Lets equal numbers of a column share one object, as long as that pays.
-class SharedNumbers {
+// Lets equal values of a column share one object, as long as that pays.
+template <class Key>
+class SharedObjects {
  public:
-  explicit SharedNumbers(int64_t rows) : slots_(rows >= kFewestRows ? kSlots : 0) {}
+  explicit SharedObjects(int64_t rows) : slots_(rows >= kFewestRows ? kSlots : 0) {}
 
   // A new reference to the object for `key`, which `make` gives when there is none.
-  PyObject* get(uint64_t key, auto make) {
+  PyObject* get(Key key, auto make) {
     if (slots_.empty()) return make();
-    Slot& slot = slots_[key * 0x9E37'79B9'7F4A'7C15 >> (64 - kSlotBits)];
+    Slot& slot = slots_[std::hash<Key>()(key) * 0x9E37'79B9'7F4A'7C15 >> (64 - kSlotBits)];
     ++asked_;
     if (slot.object && slot.key == key) return Py_NewRef(slot.object);
     PyObject* object = make();
@@ -27,12 +28,12 @@ class SharedNumbers {
   }
 
  private:
-  static constexpr int64_t kFewestRows = 64;
+  static constexpr int64_t kFewestRows = std::is_integral_v<Key> ? 64 : 32;
   static constexpr int kSlotBits = 12;
   static constexpr size_t kSlots = size_t{1} << kSlotBits;
 
   struct Slot {
-    uint64_t key;
+    Key key;
     PyObject* object = nullptr;  // borrowed from the list that is being filled
   };
 
@@ -44,7 +45,7 @@ class SharedNumbers {
 // Fills a list with the values of a column, array after array. The arrays outlive it.
 class ListFiller {
  public:
-  explicit ListFiller(int64_t rows) : list_(owned<nb::list>(PyList_New(rows))), numbers_(rows) {}
+  explicit ListFiller(int64_t rows) : list_(owned<nb::list>(PyList_New(rows))), numbers_(rows), texts_(rows) {}
 
   nb::list finish() { return std::move(list_); }
 
@@ -88,8 +89,9 @@ class ListFiller {
     add_rows(array, [&](int64_t row) { return numbers_.get(values[row], [&] { return new_number(values[row]); }); });
   }
 
-  static PyObject* text_at(const arrow::Array& texts, int64_t row) {
-    return new_text(static_cast<const arrow::StringArray&>(texts).GetView(row));
+  PyObject* text_at(const arrow::Array& texts, int64_t row) {
+    const std::string_view text = static_cast<const arrow::StringArray&>(texts).GetView(row);
+    return texts_.get(text, [&] { return new_text(text); });
   }
 
   void add_coded_text(const arrow::DictionaryArray& array) {
@@ -108,7 +110,8 @@ class ListFiller {
 
   nb::list list_;
   Py_ssize_t filled_ = 0;
-  SharedNumbers numbers_;
+  SharedObjects<uint64_t> numbers_;
+  SharedObjects<std::string_view> texts_;
 };
 
 nb::list column_list(const Batches& batches, int column) {
