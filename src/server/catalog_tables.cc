@@ -14,14 +14,14 @@ constexpr int64_t kSystemSchema = 11;
 constexpr int64_t kOwner = 10;
 
 constexpr CatalogType kTypes[] = {
-    {16, "boolean"},
-    {17, "bytea"},
     {20, "bigint"},
+    {23, "integer"},
     {25, "text"},
     {701, "double precision"},
-    {1082, "date"},
-    {23, "integer"},
+    {16, "boolean"},
+    {17, "bytea"},
     {1043, "character varying"},
+    {1082, "date"},
     {1114, "timestamp without time zone"},
 };
 
@@ -135,11 +135,12 @@ ValueRows schemata(const Tables&) { return {row("corvane", "pg_catalog", "corv")
 ValueRows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
 
 ValueRows pg_type(const Tables&) {
-  return {row(20, "int8", kSystemSchema, 8),       row(23, "int4", kSystemSchema, 4),
-          row(25, "text", kSystemSchema, -1),      row(701, "float8", kSystemSchema, 8),
-          row(16, "bool", kSystemSchema, 1),       row(17, "bytea", kSystemSchema, -1),
-          row(1043, "varchar", kSystemSchema, -1), row(1082, "date", kSystemSchema, 4),
-          row(1114, "timestamp", kSystemSchema, 8)};
+  ValueRows rows;
+  for (const CatalogType& type : kTypes) {
+    const auto wire_type = static_cast<WireType>(type.oid);
+    rows.push_back(row(type.oid, name_of(wire_type), kSystemSchema, size_of(wire_type)));
+  }
+  return rows;
 }
 
 ValueRows pg_settings(const Tables&) {

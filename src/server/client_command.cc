@@ -63,17 +63,11 @@ Result<ModeChange> read_modes(Words& words) {
   ModeChange modes;
   while (!words.at_end()) {
     if (words.accept("isolation level")) {
-      if (words.accept("serializable")) {
-        modes.isolation = Isolation::Serializable;
-      } else if (words.accept("repeatable read")) {
-        modes.isolation = Isolation::RepeatableRead;
-      } else if (words.accept("read committed")) {
-        modes.isolation = Isolation::ReadCommitted;
-      } else if (words.accept("read uncommitted")) {
-        modes.isolation = Isolation::ReadUncommitted;
-      } else {
-        return words.unexpected();
-      }
+      using enum Isolation;
+      constexpr Isolation kLevels[] = {ReadUncommitted, ReadCommitted, RepeatableRead, Serializable};
+      const auto* level = std::ranges::find_if(kLevels, [&](Isolation each) { return words.accept(name_of(each)); });
+      if (level == std::end(kLevels)) return words.unexpected();
+      modes.isolation = *level;
     } else if (words.accept("read only")) {
       modes.read_only = true;
     } else if (words.accept("read write")) {
