@@ -12,8 +12,6 @@ void check(const arrow::Status& status) {
     raise_error(from_arrow(status).error(), Work::Storage);
 }
 
-constexpr auto kUnknownTypes = [](std::string_view) { return std::optional<ColumnType>(); };
-
 // What a sequence is in a column of `type`, if that decides, and else `otherwise`.
 Sequences sequences_in(std::optional<ColumnType> type, Sequences otherwise) {
   if (type == ColumnType::Blob) return Sequences::OwnBytes;
@@ -134,19 +132,14 @@ class ColumnBuilder {
   std::vector<Value> cells_;
 };
 
-bool is_plain(const Value& cell) {
-  return cell.is_number() || cell.kind() == ValueKind::String || cell.kind() == ValueKind::Bool;
-}
-
 // The columns that a list of dicts has shown so far.
 class RowCollector {
  public:
   RowCollector(int64_t expected_rows, Sequences sequences, TypeOfColumn type_of)
       : expected_rows_(expected_rows), sequences_(sequences), type_of_(type_of) {}
 
-  // Answers whether the row is plain: it has cells, and all are numbers, texts or booleans.
-  bool add(const nb::dict& row) {
-    size_t next = 0, cells = 0, plain_cells = 0;
+  void add(const nb::dict& row) {
+    size_t next = 0;
     for_each_entry(row, [&](nb::handle key, nb::handle value) {
       // Most rows have the very keys of the first, in its order.
       const size_t position = next < columns_.size() && columns_[next].key.is(key) ? next : find_column(key, next);
@@ -155,17 +148,13 @@ class RowCollector {
       if (column.name == kIdColumn) return;
       if (column.cells.size() > row_count_) raise(PyExc_ValueError, "Column '", column.name, "' is given twice");
       fill_omitted(column);
-      ++cells;
-      if (column.cells.append_plain(value.ptr())) return void(++plain_cells);
-      Value cell = value_of(value, [&] {
+      if (column.cells.append_plain(value.ptr())) return;
+      column.cells.append(value_of(value, [&] {
         if (!column.sequences) column.sequences = sequences_in(type_of_(column.name), sequences_);
         return *column.sequences;
-      });
-      plain_cells += is_plain(cell);
-      column.cells.append(std::move(cell));
+      }));
     });
     ++row_count_;
-    return cells > 0 && plain_cells == cells;
   }
 
   ColumnBatch finish() {
@@ -209,16 +198,6 @@ class RowCollector {
   std::vector<Column> columns_;
   std::unordered_map<std::string_view, size_t> positions_;
 };
-
-std::optional<ColumnBatch> collect_rows(const nb::list& rows, bool only_plain, TypeOfColumn type_of) {
-  const Py_ssize_t count = PyList_GET_SIZE(rows.ptr());
-  RowCollector collector(count, only_plain ? Sequences::UncheckedVectors : Sequences::Vectors, type_of);
-  for (Py_ssize_t row = 0; row < count; ++row) {
-    if (!collector.add(read<nb::dict>(PyList_GET_ITEM(rows.ptr(), row))) && only_plain) return std::nullopt;
-    if (PyList_GET_SIZE(rows.ptr()) != count) raise(PyExc_RuntimeError, "list changed size during iteration");
-  }
-  return collector.finish();
-}
 
 // An array, list or tuple as the next vector of a column.
 Value vector_cell(nb::handle item, std::string_view name, const ColumnBuilder& column) {
@@ -289,16 +268,14 @@ ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences, TypeOfColumn 
   return batch;
 }
 
-ColumnBatch batch_of_rows(const nb::list& rows, TypeOfColumn type_of) { return *collect_rows(rows, false, type_of); }
-
-std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows) { return collect_rows(rows, true, kUnknownTypes); }
-
-std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row) {
-  ColumnBatch batch = batch_of_row(row, Sequences::UncheckedVectors, kUnknownTypes);
-  for (const InputColumn& column : batch.columns) {
-    if (!is_plain(std::get<std::vector<Value>>(column.cells)[0])) return std::nullopt;
+ColumnBatch batch_of_rows(const nb::list& rows, Sequences sequences, TypeOfColumn type_of) {
+  const Py_ssize_t count = PyList_GET_SIZE(rows.ptr());
+  RowCollector collector(count, sequences, type_of);
+  for (Py_ssize_t row = 0; row < count; ++row) {
+    collector.add(read<nb::dict>(PyList_GET_ITEM(rows.ptr(), row)));
+    if (PyList_GET_SIZE(rows.ptr()) != count) raise(PyExc_RuntimeError, "list changed size during iteration");
   }
-  return batch;
+  return collector.finish();
 }
 
 ColumnBatch batch_of_columns(const nb::dict& columns, TypeOfColumn type_of) {

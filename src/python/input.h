@@ -17,12 +17,7 @@ void for_each_entry(const nb::dict& dict, FunctionRef<void(nb::handle key, nb::h
 ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences, TypeOfColumn type_of);
 
 // A list of dicts. Columns stand in the order of their first appearance.
-ColumnBatch batch_of_rows(const nb::list& rows, TypeOfColumn type_of);
-
-// Fast conversions for rows of numbers, texts and booleans alone. They return nothing if a row has any other cell, or
-// if a row of the list has none.
-std::optional<ColumnBatch> batch_of_plain_row(const nb::dict& row);
-std::optional<ColumnBatch> batch_of_plain_rows(const nb::list& rows);
+ColumnBatch batch_of_rows(const nb::list& rows, Sequences sequences, TypeOfColumn type_of);
 
 // A dict of lists of one length.
 ColumnBatch batch_of_columns(const nb::dict& columns, TypeOfColumn type_of);

@@ -14,14 +14,14 @@ constexpr int64_t kSystemSchema = 11;
 constexpr int64_t kOwner = 10;
 
 constexpr CatalogType kTypes[] = {
-    {16, "boolean"},
-    {17, "bytea"},
     {20, "bigint"},
+    {23, "integer"},
     {25, "text"},
     {701, "double precision"},
-    {1082, "date"},
-    {23, "integer"},
+    {16, "boolean"},
+    {17, "bytea"},
     {1043, "character varying"},
+    {1082, "date"},
     {1114, "timestamp without time zone"},
 };
 
@@ -135,11 +135,12 @@ ValueRows schemata(const Tables&) { return {row("corvane", "pg_catalog", "corv")
 ValueRows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
 
 ValueRows pg_type(const Tables&) {
-  return {row(20, "int8", kSystemSchema, 8),       row(23, "int4", kSystemSchema, 4),
-          row(25, "text", kSystemSchema, -1),      row(701, "float8", kSystemSchema, 8),
-          row(16, "bool", kSystemSchema, 1),       row(17, "bytea", kSystemSchema, -1),
-          row(1043, "varchar", kSystemSchema, -1), row(1082, "date", kSystemSchema, 4),
-          row(1114, "timestamp", kSystemSchema, 8)};
+  ValueRows rows;
+  for (const CatalogType& type : kTypes) {
+    const auto wire_type = static_cast<WireType>(type.oid);
+    rows.push_back(row(type.oid, name_of(wire_type), kSystemSchema, size_of(wire_type)));
+  }
+  return rows;
 }
 
 ValueRows pg_settings(const Tables&) {
@@ -202,17 +203,10 @@ constexpr std::string_view kEmptyCatalogs =
     "shmem_allocations shseclabel subscription subscription_rel tablespace timezone_abbrevs timezone_names transform "
     "trigger ts_config ts_config_map ts_dict ts_parser ts_template user user_mapping user_mappings views ";
 constexpr std::string_view kEmptyInformation =
-    " administrable_role_authorizations applicable_roles attributes character_sets check_constraint_routine_usage "
-    "check_constraints collation_character_set_applicability collations column_column_usage column_domain_usage "
-    "column_options column_privileges column_udt_usage constraint_column_usage constraint_table_usage "
-    "data_type_privileges domain_constraints domain_udt_usage domains element_types enabled_roles "
-    "foreign_data_wrapper_options foreign_data_wrappers foreign_server_options foreign_servers foreign_table_options "
-    "foreign_tables information_schema_catalog_name key_column_usage parameters referential_constraints "
-    "role_column_grants role_routine_grants role_table_grants role_udt_grants role_usage_grants routine_column_usage "
-    "routine_privileges routine_routine_usage routine_sequence_usage routine_table_usage routines sequences "
-    "sql_features sql_implementation_info sql_parts sql_sizing table_constraints table_privileges transforms "
-    "triggered_update_columns triggers udt_privileges usage_privileges user_defined_types user_mapping_options "
-    "user_mappings view_column_usage view_routine_usage view_table_usage views ";
+    " applicable_roles character_sets check_constraints collations column_privileges constraint_column_usage "
+    "constraint_table_usage domain_constraints domains element_types enabled_roles foreign_tables key_column_usage "
+    "parameters referential_constraints role_table_grants routines sequences table_constraints table_privileges "
+    "triggers user_defined_types view_column_usage view_table_usage views ";
 
 // Columns that have one value in every row, or functions that are called after a type, as `int8recv` and `date_recv`.
 struct WantedColumn {

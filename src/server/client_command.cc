@@ -63,17 +63,11 @@ Result<ModeChange> read_modes(Words& words) {
   ModeChange modes;
   while (!words.at_end()) {
     if (words.accept("isolation level")) {
-      if (words.accept("serializable")) {
-        modes.isolation = Isolation::Serializable;
-      } else if (words.accept("repeatable read")) {
-        modes.isolation = Isolation::RepeatableRead;
-      } else if (words.accept("read committed")) {
-        modes.isolation = Isolation::ReadCommitted;
-      } else if (words.accept("read uncommitted")) {
-        modes.isolation = Isolation::ReadUncommitted;
-      } else {
-        return words.unexpected();
-      }
+      using enum Isolation;
+      constexpr Isolation kLevels[] = {ReadUncommitted, ReadCommitted, RepeatableRead, Serializable};
+      const auto* level = std::ranges::find_if(kLevels, [&](Isolation each) { return words.accept(name_of(each)); });
+      if (level == std::end(kLevels)) return words.unexpected();
+      modes.isolation = *level;
     } else if (words.accept("read only")) {
       modes.read_only = true;
     } else if (words.accept("read write")) {
@@ -199,6 +193,7 @@ Setting find_setting(std::string_view name, const SessionModes& modes) {
       {"transaction_isolation", {"transaction_isolation", name_of(modes.present.isolation)}},
       {"default_transaction_read_only", {"default_transaction_read_only", on_or_off(modes.next)}},
       {"transaction_read_only", {"transaction_read_only", on_or_off(modes.present)}},
+      {"server_version_num", {"server_version_num", "150000"}},
       {"server_version", {"server_version", "15.0"}},
       {"standard_conforming_strings", {"standard_conforming_strings", "on"}},
       {"search_path", {"search_path", "public"}},

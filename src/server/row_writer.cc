@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "data/stream/query_context.h"
+#include "data/text_size.h"
 #include "query/executor/expressions/operand.h"
 #include "server/refusal.h"
 
@@ -139,30 +140,11 @@ CellWriter writer_for(const ArrayPtr& array, const WireColumn& as) {
   }
 }
 
-// The bytes in a cell of text. Those of all other types are short.
-size_t text_size(const arrow::Array& column, int64_t row) {
-  if (column.IsNull(row)) return 0;
-  if (column.type_id() == arrow::Type::DICTIONARY) {
-    const auto& coded = static_cast<const arrow::DictionaryArray&>(column);
-    return text_size(*coded.dictionary(), coded.GetValueIndex(row));
-  }
-  const bool is_text = column.type_id() == arrow::Type::STRING || column.type_id() == arrow::Type::BINARY;
-  return is_text ? static_cast<const arrow::BinaryArray&>(column).value_length(row) : 0;
-}
-
-size_t total_text_size(const arrow::Array& column) {
-  if (column.type_id() == arrow::Type::DICTIONARY) {
-    return total_text_size(*static_cast<const arrow::DictionaryArray&>(column).dictionary());
-  }
-  const bool is_text = column.type_id() == arrow::Type::STRING || column.type_id() == arrow::Type::BINARY;
-  return is_text ? static_cast<const arrow::BinaryArray&>(column).total_values_length() : 0;
-}
-
 // Bytes as text take twice their room.
 Status check_row(const arrow::RecordBatch& batch, int64_t row, uint64_t most) {
   uint64_t size = 0;
   for (const ArrayPtr& column : batch.columns()) {
-    size += (column->type_id() == arrow::Type::BINARY ? 2 : 1) * uint64_t{text_size(*column, row)};
+    size += (column->type_id() == arrow::Type::BINARY ? 2 : 1) * text_size(*column->Slice(row, 1));
   }
   if (size <= most) return {};
   return refuse(SqlState::TooLongRow, "a row of ", size, " bytes can't be sent; the most is ", most);
@@ -230,7 +212,7 @@ Status write_rows(const Batches& batches, const WireColumns& columns, MessageStr
       writers.push_back(writer_for(batch->column(column), columns[column]));
     }
     uint64_t texts = 0;
-    for (const ArrayPtr& column : batch->columns()) texts += total_text_size(*column);
+    for (const ArrayPtr& column : batch->columns()) texts += text_size(*column);
     for (int64_t row = 0; row < batch->num_rows(); ++row) {
       if (2 * texts > most) TRY(check_row(*batch, row, most));
       {

@@ -3,7 +3,6 @@
 #include "python/bindings/corv_storage.h"
 #include "python/bindings/selection.h"
 #include "python/results.h"
-#include "query/ast/tree_calls.h"
 #include "query/executor/context/table_names.h"
 #include "query/executor/operators/order.h"
 #include "query/parser/parser.h"
@@ -132,12 +131,7 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
   const std::string name(unquoted(table));
   const bool is_current = name == current.name() || equals_ignoring_case(name, "default");
 
-  Names names;
-  for (const SelectColumn& item : aggregates) {
-    const auto& aggregate = *item.get_if<item::Aggregate>();
-    names.push_back(aggregate.alias.value_or(aggregate_name(aggregate)));
-  }
-  const Answer totals = current.run([&] -> ScanOutcome<QueryOutput> {
+  return lists_or_none(current.run([&] -> ScanOutcome<QueryOutput> {
     const Result<TablePtr> known =
         is_current ? Result<TablePtr>(current.target().table) : resolve_table(name, *self.session.state());
     if (!known || !TRY((*known)->exists())) return std::nullopt;
@@ -164,15 +158,7 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
                                                static_cast<BinaryOperator>(std::to_underlying(*comparison)),
                                                SqlExpr(expr::Literal{Value::float64(value)})};
     return TRY(self.session_apart().execute(SqlStatement(std::move(query))));
-  });
-  if (!totals) return nb::none();
-  const BatchPtr row = totals->batches().at(0);
-  arrow::FieldVector fields;
-  for (size_t i = 0; i < names.size(); ++i) {
-    fields.push_back(arrow::field(names[i], row->column(static_cast<int>(i))->type()));
-  }
-  return answer("columns_dict",
-                column_lists(QueryOutput(make_batch(arrow::schema(std::move(fields)), 1, row->columns()))));
+  }));
 }
 
 }  // namespace

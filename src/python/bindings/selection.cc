@@ -60,20 +60,9 @@ Result<std::optional<Row>> Row::read(SnapshotPtr table, int64_t id, ColumnList c
 }
 
 nb::dict Row::to_dict() const {
-  // Making and hashing the keys would take as long as reading the cells, so those of the last table are kept.
-  static std::weak_ptr<arrow::Schema> named_schema;
-  static PyObject* last_names = nullptr;
-  const SchemaPtr& schema = table_->arrow_schema();
-  if (named_schema.lock() != schema) {
-    nb::list names;
-    for (const auto& field : schema->fields()) names.append(to_python(field->name()));
-    named_schema = schema;
-    Py_XSETREF(last_names, names.release().ptr());
-  }
-  const nb::object names = nb::borrow(last_names);
   nb::dict dict;
   for (size_t i = 0; i < cells_.size(); ++i) {
-    dict[nb::handle(PyList_GET_ITEM(names.ptr(), columns_[i]))] = to_python(cells_[i]);
+    dict[to_python(table_->arrow_schema()->field(columns_[i])->name())] = to_python(cells_[i]);
   }
   return dict;
 }

@@ -103,14 +103,13 @@ std::optional<PlainSelect> as_plain_select(const Session& session, std::string_v
   if (!query) return std::nullopt;
   const SelectStatement& select = query->select;
   const auto* from = select.from ? select.from->get_if<from::Table>() : nullptr;
-  if (!from || !select.where_clause || select.distinct || select.distinct_on || !select.joins.empty() ||
-      !select.group_by.empty() || select.having || !select.order_by.empty() || select.limit || select.offset) {
-    return std::nullopt;
-  }
+  const SelectStatement plain_part{.columns = select.columns, .from = select.from, .where_clause = select.where_clause};
+  if (!from || !select.where_clause || select != plain_part) return std::nullopt;
   PlainSelect plain{.statements = *statements, .condition = &*select.where_clause};
   if (select.columns != std::vector<SelectColumn>{item::All()}) {
     for (const SelectColumn& item : select.columns) {
-      if (!item.is<item::Column>()) return std::nullopt;
+      // A column that is named twice has two names in the answer.
+      if (!item.is<item::Column>() || std::ranges::count(select.columns, item) > 1) return std::nullopt;
       plain.columns.push_back(item.get_if<item::Column>()->name);
     }
   }

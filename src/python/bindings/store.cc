@@ -53,7 +53,7 @@ nb::list store_one(CorvStorage& self, const nb::dict& row) {
 
 nb::list store_batch(CorvStorage& self, const nb::list& rows) {
   Destination destination(self);
-  const ColumnBatch batch = batch_of_rows(rows, destination);
+  const ColumnBatch batch = batch_of_rows(rows, Sequences::Vectors, destination);
   return batch.row_count == 0 ? nb::list() : new_ids(insert(destination.table(), batch, kManyRows));
 }
 
@@ -122,15 +122,18 @@ bool all_cells(const InputCells& cells, FunctionRef<bool(ValueKind)> test) {
   return array.null_count() == 0 && test(or_raise(value_at(array, 0), Work::Storage).kind());
 }
 
+constexpr auto kUnknownTypes = [](std::string_view) { return std::optional<ColumnType>(); };
+
 // Stores rows that a record of the side file can hold as they are: a number, text or boolean for every column.
 nb::object store_plain_rows(CorvStorage& self, const ColumnBatch& batch, bool sync) {
-  if (batch.columns.empty()) return nb::list();
   const CalledTable table = self.current_table();
   const FileSchemaPtr schema = table.plain_schema();
   if (!schema || schema->columns.size() != batch.columns.size()) return nb::none();
   for (const InputColumn& column : batch.columns) {
     const auto index = schema->column_index(column.name);
-    const auto fits = [&](ValueKind kind) { return is_kind_of(kind, schema->columns[*index].type); };
+    const auto fits = [&](ValueKind kind) {
+      return kind != ValueKind::Binary && is_kind_of(kind, schema->columns[*index].type);
+    };
     if (!index || !all_cells(column.cells, fits)) return nb::none();
   }
   const Written written = insert(table, batch, {.coerce = {.name_rows = batch.row_count > 1}});
@@ -142,13 +145,16 @@ nb::object store_plain_rows(CorvStorage& self, const ColumnBatch& batch, bool sy
 
 template <bool kSync>
 nb::object store_one_delta(CorvStorage& self, const nb::dict& row) {
-  const std::optional<ColumnBatch> batch = batch_of_plain_row(row);
-  return batch ? store_plain_rows(self, *batch, kSync) : nb::none();
+  const ColumnBatch batch = batch_of_row(row, Sequences::UncheckedVectors, kUnknownTypes);
+  return batch.columns.empty() ? nb::list() : store_plain_rows(self, batch, kSync);
 }
 
 nb::object store_rows_delta(CorvStorage& self, const nb::list& rows) {
-  const std::optional<ColumnBatch> batch = batch_of_plain_rows(rows);
-  return batch ? store_plain_rows(self, *batch, false) : nb::none();
+  for (nb::handle row : rows) {
+    if (PyDict_Check(row.ptr()) && PyDict_GET_SIZE(row.ptr()) == 0) return nb::none();
+  }
+  const ColumnBatch batch = batch_of_rows(rows, Sequences::UncheckedVectors, kUnknownTypes);
+  return batch.row_count == 0 ? nb::list() : store_plain_rows(self, batch, false);
 }
 
 }  // namespace

@@ -141,6 +141,7 @@ def test_settings(server):
         ):
             assert refusal(connection, f"SET {setting}") == "0A000"
         assert connection.execute("SHOW TIME ZONE").fetchone() == ("UTC",)
+        assert connection.execute("SHOW server_version_num").fetchone() == ("150000",)
     for options in ("-c search_path=tenant_a", "-c TimeZone=Europe/Oslo"):
         with pytest.raises(psycopg.OperationalError, match="cannot be set"):
             connect(server, options=options)
