@@ -1,7 +1,6 @@
-#include <numeric>
-
 #include "base/parallel.h"
 #include "data/keys/key_table.h"
+#include "data/keys/sorted_by_part.h"
 
 namespace corvane {
 
@@ -19,7 +18,7 @@ class KeyTable::ListsInParts {
     TRY(reservation.grow(rows_ * sizeof(Entry)));
     const bool is_parallel = rows_ >= kParallelWords;
     TRY(parallel_ranges(runs_.size(), is_parallel ? 1 : runs_.size(), [&](size_t begin, size_t end) {
-      for (size_t run = begin; run < end; ++run) sort_by_part(runs_[run], sorted_[run]);
+      for (size_t run = begin; run < end; ++run) sorted_[run] = sorted_by_part(runs_[run]);
       return Status();
     }));
     uint64_t bytes = table_.byte_size();
@@ -40,13 +39,6 @@ class KeyTable::ListsInParts {
   struct [[gnu::packed]] Entry {
     uint64_t word;
     uint32_t row;
-  };
-  struct SortedRun {
-    RawVector<Entry> entries;
-    Vector<uint32_t> begins;
-    std::span<const Entry> of(size_t part) const {
-      return {entries.data() + begins[part], entries.data() + begins[part + 1]};
-    }
   };
 
   void lay_out() {
@@ -73,16 +65,13 @@ class KeyTable::ListsInParts {
     return is_direct_ ? (word - table_.first_word_) >> stretch_bits_ : table_.part_index(table_.hash(word));
   }
 
-  void sort_by_part(const ListedRows& run, SortedRun& sorted) const {
-    const std::span<const uint64_t> words = run.words;
-    sorted.begins.resize(parts_ + 1);
-    for (const uint64_t word : words) ++sorted.begins[part_of(word) + 1];
-    std::partial_sum(sorted.begins.begin(), sorted.begins.end(), sorted.begins.begin());
-    sorted.entries.resize(words.size());
-    Vector<uint32_t> next = sorted.begins;
-    for (uint32_t i = 0; i < words.size(); ++i) {
-      sorted.entries[next[part_of(words[i])]++] = {words[i], run.first_row + (run.rows.empty() ? i : run.rows[i])};
-    }
+  SortedByPart<Entry, kParts> sorted_by_part(const ListedRows& run) const {
+    const auto for_each_entry = [&](auto visit) {
+      for (uint32_t i = 0; i < run.words.size(); ++i) {
+        visit(Entry{run.words[i], run.first_row + (run.rows.empty() ? i : run.rows[i])});
+      }
+    };
+    return {for_each_entry, [this](const Entry& entry) { return part_of(entry.word); }};
   }
 
   Status fill_directly(size_t part) {
@@ -100,7 +89,7 @@ class KeyTable::ListsInParts {
 
   size_t rows_of(size_t part) const {
     size_t rows = 0;
-    for (const SortedRun& run : sorted_) rows += run.of(part).size();
+    for (const SortedByPart<Entry, kParts>& run : sorted_) rows += run.count(part);
     return rows;
   }
   // Of a hash table.
@@ -127,7 +116,7 @@ class KeyTable::ListsInParts {
     const size_t rows = rows_of(part);
     RawVector<Entry> further(rows + 1);  // rows of a key that has one already
     size_t count = 0;
-    for (const SortedRun& run : sorted_) {
+    for (SortedByPart<Entry, kParts>& run : sorted_) {
       const std::span<const Entry> entries = run.of(part);
       for (size_t i = 0; i < entries.size(); ++i) {
         prefetch(entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word);
@@ -185,7 +174,7 @@ class KeyTable::ListsInParts {
   KeyTable& table_;
   const std::span<const ListedRows> runs_;
   RawVector<uint32_t>& lists_;
-  std::vector<SortedRun> sorted_;
+  std::vector<SortedByPart<Entry, kParts>> sorted_;  // by run
   size_t rows_ = 0;
   size_t parts_ = 1;
   bool is_direct_ = false;

@@ -1,10 +1,10 @@
 #include "data/keys/key_table.h"
 
-#include <array>
 #include <numeric>
 #include <random>
 
 #include "base/parallel.h"
+#include "data/keys/sorted_by_part.h"
 
 namespace corvane {
 namespace {
@@ -250,9 +250,7 @@ class KeyTable::InsertionInParts {
   struct SortedRun {
     uint32_t first_ticket;
     uint32_t new_words = 0;
-    RawVector<Entry> entries;
-    std::array<uint32_t, kParts + 1> begins{};
-    std::span<Entry> of(size_t part) { return {entries.data() + begins[part], entries.data() + begins[part + 1]}; }
+    SortedByPart<Entry, kParts> by_part;
   };
 
   Status for_each_run(void (InsertionInParts::*pass)(Run&, SortedRun&)) {
@@ -263,20 +261,17 @@ class KeyTable::InsertionInParts {
   }
 
   void sort_by_part(Run& run, SortedRun& sorted) {
-    const std::span<const uint64_t> words = run.words;
-    for (const uint64_t word : words) ++sorted.begins[(table_.hash(word) >> (64 - kPartBits)) + 1];
-    std::partial_sum(sorted.begins.begin(), sorted.begins.end(), sorted.begins.begin());
-    sorted.entries.resize(words.size());
-    auto next = sorted.begins;
-    for (uint32_t i = 0; i < words.size(); ++i) {
-      sorted.entries[next[table_.hash(words[i]) >> (64 - kPartBits)]++] = {words[i], sorted.first_ticket + i};
-    }
+    const auto for_each_entry = [&](auto visit) {
+      uint32_t ticket = sorted.first_ticket;
+      for (const uint64_t word : run.words) visit(Entry{word, ticket++});
+    };
+    sorted.by_part = {for_each_entry, [&](const Entry& entry) { return table_.hash(entry.word) >> (64 - kPartBits); }};
   }
 
   void for_each_entry(size_t index, auto visit) {
     Part& part = table_.parts_[index];
     for (SortedRun& run : sorted_) {
-      const std::span<Entry> entries = run.of(index);
+      const std::span<Entry> entries = run.by_part.of(index);
       for (size_t i = 0; i < entries.size(); ++i) {
         // Two lines, since a probe often runs over the end of the first.
         const uint64_t hashed = table_.hash(entries[std::min(i + kPrefetchedWords, entries.size() - 1)].word);
@@ -308,7 +303,7 @@ class KeyTable::InsertionInParts {
 
   void hand_out_tickets(Run& run, SortedRun& sorted) {
     uint32_t new_words = 0;
-    for (const Entry& entry : sorted.entries) {
+    for (const Entry& entry : sorted.by_part.entries) {
       run.numbers[entry.ticket - sorted.first_ticket] = entry.given;
       new_words += entry.given == entry.ticket;
     }
@@ -327,7 +322,7 @@ class KeyTable::InsertionInParts {
     for (uint32_t& number : std::span(run.numbers, run.words.size())) {
       if (number >= old_size_) number = number_of_ticket_[number - old_size_];
     }
-    for (Entry& entry : sorted.entries) {
+    for (Entry& entry : sorted.by_part.entries) {
       entry.given = entry.given == entry.ticket ? run.numbers[entry.ticket - sorted.first_ticket] : kNoKey;
     }
   }

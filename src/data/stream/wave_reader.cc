@@ -56,7 +56,7 @@ class ChunkSource final : public BatchSource {
   Result<bool> run_chunk() {
     constexpr int64_t kGrowth = 8;
     constexpr uint64_t kShareOfBudget = 8, kChunkBytes = crossover(128 << 20);
-    const uint64_t limit = query_memory_limit_from_env();
+    const uint64_t limit = context_.budget.limit();
     const uint64_t most_bytes = limit == 0 ? kChunkBytes : std::min(kChunkBytes, limit / kShareOfBudget);
     MemoryReservation reservation(context_.budget);
     Batches chunk;

@@ -57,7 +57,7 @@ class Aggregator {
         batch_count_(aggregation.batch_count),
         top_(aggregation.top),
         context_(context),
-        largest_wave_(morsels_at_once()) {
+        largest_wave_(morsels_at_once(context.budget)) {
     if (sets_.empty()) {
       sets_.emplace_back(keys_.size());
       std::iota(sets_[0].begin(), sets_[0].end(), 0);

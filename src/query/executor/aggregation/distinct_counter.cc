@@ -3,11 +3,9 @@
 // One table serves what a single thread takes in: a morsel, or a partition of many groups. Many rows at once are cut by
 // hash and go into many tables on all cores, so neither a group with most of the rows nor a common value keeps them
 // waiting.
-#include <array>
-#include <numeric>
-
 #include "base/parallel.h"
 #include "data/keys/key_table.h"
+#include "data/keys/sorted_by_part.h"
 #include "query/executor/aggregation/accumulator_parts.h"
 
 namespace corvane {
@@ -31,6 +29,7 @@ struct [[gnu::packed]] Pair {
 };
 
 using Pairs = RawVector<Pair>;
+using CutPairs = SortedByPart<Pair, kTables>;
 
 const uint64_t kSeed = hash_seed();
 
@@ -100,26 +99,6 @@ class PairTable {
   Pairs slots_{busy_allocator<Pair>()};
   size_t size_ = 0;
   MemoryReservation reservation_;
-};
-
-// Pairs in the order of the tables that they belong to.
-struct CutPairs {
-  // `for_each_pair(visit)` gives the pairs, twice.
-  explicit CutPairs(auto for_each_pair) {
-    const auto table_of = [](const Pair& pair) { return hash(pair) >> (64 - kTableBits); };
-    for_each_pair([&](const Pair& pair) { ++begins[table_of(pair) + 1]; });
-    std::partial_sum(begins.begin(), begins.end(), begins.begin());
-    pairs.resize(begins.back());
-    auto next = begins;
-    for_each_pair([&](const Pair& pair) { pairs[next[table_of(pair)]++] = pair; });
-  }
-
-  std::span<const Pair> of(size_t table) const {
-    return std::span(pairs).subspan(begins[table], begins[table + 1] - begins[table]);
-  }
-
-  Pairs pairs{busy_allocator<Pair>()};
-  std::array<size_t, kTables + 1> begins{};
 };
 
 // The different values of each group, one group after another.
@@ -238,22 +217,25 @@ class DistinctCounter final : public Accumulator {
       }
       return tables_[0].insert(pairs, 0);
     }
-    std::vector<std::optional<CutPairs>> cuts(sources);
+    const auto cut = [](auto for_each) {
+      return CutPairs(for_each, [](const Pair& pair) { return hash(pair) >> (64 - kTableBits); });
+    };
+    std::vector<CutPairs> cuts(sources);
     TRY(parallel_for(sources, [&](size_t source) {
-      cuts[source].emplace([&](auto visit) { for_each_pair(source, visit); });
+      cuts[source] = cut([&](auto visit) { for_each_pair(source, visit); });
       return Status();
     }));
     if (tables_.size() == 1) {
-      cuts.emplace_back([&](auto visit) { tables_[0].for_each(visit); });
+      cuts.push_back(cut([&](auto visit) { tables_[0].for_each(visit); }));
       tables_.clear();
       for (size_t table = 0; table < kTables; ++table) tables_.emplace_back(budget_);
     }
     return parallel_for(kTables, [&](size_t table) -> Status {
       size_t more = 0;
-      for (const std::optional<CutPairs>& cut : cuts) more += cut->of(table).size();
-      for (const std::optional<CutPairs>& cut : cuts) {
-        more -= cut->of(table).size();
-        TRY(tables_[table].insert(cut->of(table), more));
+      for (const CutPairs& pairs : cuts) more += pairs.count(table);
+      for (CutPairs& pairs : cuts) {
+        more -= pairs.count(table);
+        TRY(tables_[table].insert(pairs.of(table), more));
       }
       return {};
     });

@@ -17,12 +17,12 @@ constexpr uint64_t kBytesOfMorsel = crossover(8 << 20);
 // At most so many integers for each that is there, if they are dense.
 constexpr uint64_t kDenseSpread = 16;
 
-// A limit of 0 is none.
-uint64_t budget_limit() { return query_memory_limit_from_env() - 1; }
-
 }  // namespace
 
-size_t morsels_at_once() { return std::clamp<uint64_t>(budget_limit() / kBytesOfMorsel, 1, kMostMorsels); }
+size_t morsels_at_once(const QueryMemoryBudget& budget) {
+  const uint64_t limit = budget.limit() - 1;  // a limit of 0 is none
+  return std::clamp<uint64_t>(limit / kBytesOfMorsel, 1, kMostMorsels);
+}
 
 bool PartitionedGroups::supports(std::span<const TypePtr> key_types) {
   return !key_types.empty() && std::ranges::all_of(key_types, [](const TypePtr& type) {

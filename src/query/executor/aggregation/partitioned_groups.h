@@ -22,7 +22,7 @@
 namespace corvane {
 
 // How many morsels a grouping reads at once, since each may take up some of the budget.
-size_t morsels_at_once();
+size_t morsels_at_once(const QueryMemoryBudget& budget);
 
 // Groups that are read at once.
 struct GroupRange {
