@@ -48,7 +48,7 @@ RowGroupIds ids_in_record(const RowChanges& changes, RowId first_id) {
 Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
   const SnapshotPtr table = TRY(commit.table());
   if (const BatchPtr rows = TRY(side_file_rows(*table, changes))) {
-    return commit.append_to_side_file(SnapshotBuilder(*table), *rows, ids_in_record(changes, first_id));
+    return commit.append_to_side_file(*rows, ids_in_record(changes, first_id));
   }
   TRY(commit.reread());
   SnapshotBuilder state(*TRY(commit.table()));
@@ -106,10 +106,6 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes));
   if (!has_rows) return commit.show_store(std::move(next), std::move(draft));
   // Nobody sees the new rows before the changes, and what can lack room has come first.
-  if (const BatchPtr rows = TRY(side_file_rows(*table, changes))) {
-    TRY(commit.append_to_side_file(std::move(next), *rows, ids_in_record(changes, first_id)));
-    return commit.show_store(SnapshotBuilder(*TRY(commit.table())), std::move(draft));
-  }
   TRY(append(commit, changes, first_id, false));
   SnapshotBuilder with_rows(*TRY(commit.table()));
   TRY(with_rows.apply_to_stored_rows(changes));
@@ -185,7 +181,7 @@ Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
   TRY(first_rows.apply(stream.rows(), table->next_row_id()));
   const SnapshotPtr start = first_rows.finish();
   if (start->rows_outside_row_groups() > table->stored_rows()) {
-    return FileWriter::anew(start->path(), header_for_new_rows(*start), start->schema());
+    return FileWriter::anew(start->path(), header_for_new_file(*start), start->schema());
   }
   FileWriter file = TRY(FileWriter::behind(table->files(), start->schema()));
   file.entries() = present_entries(*table);
