@@ -58,13 +58,8 @@ Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, boo
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
 
-// All in one new footer or file, without the store. `laid` has the changes to stored rows already, over the table as it
-// was last reread; it may be null.
-Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id, SnapshotBuilder* laid) {
-  if (laid && !has_changes_beside_file(*TRY(commit.table()))) {
-    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory, changes.new_ids));
-    return commit.write_in_row_groups(laid->table(), Extent::Everything);
-  }
+// All in one new footer or file, without the store.
+Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id) {
   TRY(commit.fold_first());
   SnapshotBuilder state(*TRY(commit.table()));
   TRY(state.apply(changes, first_id));
@@ -99,7 +94,7 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   const bool changes_columns = brings_columns(*table, changes) || next.table().arrow_schema() != table->arrow_schema();
   const uint64_t most_bytes = is_small ? kLongestDeltaStore : TRY(cost_of_fold(*table, next.table()));
   if (changes_columns || store_bytes > std::min(most_bytes, kLongestDeltaStore)) {
-    return write_through(commit, changes, first_id, is_small ? nullptr : &next);
+    return write_through(commit, changes, first_id);
   }
   if (has_rows && !would_be_finished) return write_mixed(commit, changes, first_id);
 
