@@ -3,7 +3,6 @@
 #include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
-#include <oneapi/tbb/task_scheduler_observer.h>
 #include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -74,39 +73,19 @@ size_t threads_with_room(size_t threads) {
   return threads;
 }
 
-// Names each worker when it first works.
-class WorkerNames final : public tbb::task_scheduler_observer {
- public:
-  explicit WorkerNames(tbb::task_arena& arena) : task_scheduler_observer(arena) { observe(true); }
-  ~WorkerNames() override { observe(false); }
-
-  void on_scheduler_entry(bool is_worker) override {
-    static std::atomic<unsigned> next_number = 0;
-    thread_local bool is_named = false;
-    if (!is_worker || std::exchange(is_named, true)) return;
-    pthread_setname_np(pthread_self(), ("corv-scan-" + std::to_string(next_number++)).c_str());
-  }
-};
-
-// Where the loops of one calling thread run. The arena that oneTBB gives a thread by itself is no larger than the
-// number of cores.
-struct CallerArena {
-  tbb::task_arena arena{static_cast<int>(pool_size())};
-  WorkerNames names{arena};
-};
-
-// Has all workers start. oneTBB would do that when it first needs them.
-void start_workers() {
+// Has all workers start, and names them. oneTBB would start each when it first needs it.
+void start_workers([[maybe_unused]] int threads) {
 #ifndef __SANITIZE_THREAD__
-  const auto latest = std::chrono::steady_clock::now() + std::chrono::milliseconds(100);
-  std::atomic<size_t> missing = pool_size().load();
+  const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  const pthread_t caller = pthread_self();
+  std::atomic<int> missing = threads, next_number = 0;
   const auto meet = [&] {
+    if (pthread_self() != caller) pthread_setname_np(pthread_self(), concat("corv-scan-", next_number++).c_str());
     for (--missing; missing > 0 && std::chrono::steady_clock::now() < latest;) std::this_thread::yield();
   };
-  CallerArena caller;
-  caller.arena.execute([&] {
+  tbb::task_arena(threads).execute([&] {
     tbb::task_group tasks;
-    for (size_t i = 1; i < pool_size(); ++i) tasks.run(meet);
+    for (int i = 1; i < threads; ++i) tasks.run(meet);
     tasks.run_and_wait(meet);
   });
 #endif
@@ -120,30 +99,32 @@ bool set_up_workers() {
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   if (is_set_up) return true;
-  const size_t threads = threads_with_room(pool_size());
-  if (threads == 1) return false;
+  const size_t workers = startable_threads(threads_with_room(pool_size()) - 1);
+  if (workers == 0) return false;
   using Control = tbb::global_control;
-  pool_size() = 1 + startable_threads(threads - 1);
+  pool_size() = 1 + workers;
   // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
   [[gnu::used]] static const Control* const controls[] = {
       new Control(Control::thread_stack_size, kWorkerStackBytes),
       new Control(Control::max_allowed_parallelism, pool_size().load())};
   [[gnu::used]] static const auto* const keeps_workers = new tbb::task_scheduler_handle(tbb::attach());
-  if (pool_size() > 1) start_workers();
+  start_workers(pool_size());
   is_set_up = true;
   return true;
 }
 
+// Where the loops of one calling thread run. The arena that oneTBB gives a thread by itself is no larger than the
+// number of cores.
 struct ArenaOfThread {
   // In a forked child it would wait for workers that only the parent has, and at the end of the process use what is being
   // destroyed.
   ~ArenaOfThread() {
     const std::optional<ExitDelay> delay = ExitDelay::begin();
-    if (!delay || process != process_number()) std::ignore = caller.release();
-    caller.reset();
+    if (!delay || process != process_number()) std::ignore = arena.release();
+    arena.reset();
   }
 
-  std::unique_ptr<CallerArena> caller = std::make_unique<CallerArena>();
+  std::unique_ptr<tbb::task_arena> arena = std::make_unique<tbb::task_arena>(static_cast<int>(pool_size()));
   const uint32_t process = process_number();
 };
 
@@ -249,7 +230,7 @@ Status parallel_for(size_t count, FunctionRef<Status(size_t)> body) {
     run();
   } else {
     thread_local ArenaOfThread own;
-    own.caller->arena.execute(run);
+    own.arena->execute(run);
   }
   return status;
 }

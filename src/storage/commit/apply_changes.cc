@@ -48,7 +48,7 @@ RowGroupIds ids_in_record(const RowChanges& changes, RowId first_id) {
 Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, bool may_rewrite) {
   const SnapshotPtr table = TRY(commit.table());
   if (const BatchPtr rows = TRY(side_file_rows(*table, changes))) {
-    return commit.append_to_side_file(SnapshotBuilder(*table), *rows, ids_in_record(changes, first_id));
+    return commit.append_to_side_file(*rows, ids_in_record(changes, first_id));
   }
   TRY(commit.reread());
   SnapshotBuilder state(*TRY(commit.table()));
@@ -58,13 +58,8 @@ Status append(FileCommit& commit, const RowChanges& changes, RowId first_id, boo
                      : commit.write_behind(state.table(), Extent::NewRows);
 }
 
-// All in one new footer or file, without the store. `laid` has the changes to stored rows already, over the table as it
-// was last reread; it may be null.
-Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id, SnapshotBuilder* laid) {
-  if (laid && !has_changes_beside_file(*TRY(commit.table()))) {
-    TRY(laid->append_rows(changes.new_rows, first_id, Source::Memory, changes.new_ids));
-    return commit.write_in_row_groups(laid->table(), Extent::Everything);
-  }
+// All in one new footer or file, without the store.
+Status write_through(FileCommit& commit, const RowChanges& changes, RowId first_id) {
   TRY(commit.fold_first());
   SnapshotBuilder state(*TRY(commit.table()));
   TRY(state.apply(changes, first_id));
@@ -99,17 +94,13 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   const bool changes_columns = brings_columns(*table, changes) || next.table().arrow_schema() != table->arrow_schema();
   const uint64_t most_bytes = is_small ? kLongestDeltaStore : TRY(cost_of_fold(*table, next.table()));
   if (changes_columns || store_bytes > std::min(most_bytes, kLongestDeltaStore)) {
-    return write_through(commit, changes, first_id, is_small ? nullptr : &next);
+    return write_through(commit, changes, first_id);
   }
   if (has_rows && !would_be_finished) return write_mixed(commit, changes, first_id);
 
   DeltaStoreChange draft = TRY(commit.draft_store(next.table(), changes));
   if (!has_rows) return commit.show_store(std::move(next), std::move(draft));
   // Nobody sees the new rows before the changes, and what can lack room has come first.
-  if (const BatchPtr rows = TRY(side_file_rows(*table, changes))) {
-    TRY(commit.append_to_side_file(std::move(next), *rows, ids_in_record(changes, first_id)));
-    return commit.show_store(SnapshotBuilder(*TRY(commit.table())), std::move(draft));
-  }
   TRY(append(commit, changes, first_id, false));
   SnapshotBuilder with_rows(*TRY(commit.table()));
   TRY(with_rows.apply_to_stored_rows(changes));
@@ -185,7 +176,7 @@ Result<FileWriter> writer_for(FileCommit& commit, StreamedRows& stream) {
   TRY(first_rows.apply(stream.rows(), table->next_row_id()));
   const SnapshotPtr start = first_rows.finish();
   if (start->rows_outside_row_groups() > table->stored_rows()) {
-    return FileWriter::anew(start->path(), header_for_new_rows(*start), start->schema());
+    return FileWriter::anew(start->path(), header_for_new_file(*start), start->schema());
   }
   FileWriter file = TRY(FileWriter::behind(table->files(), start->schema()));
   file.entries() = present_entries(*table);

@@ -47,6 +47,11 @@ size_t start_of_tail(const TableSnapshot& table, uint32_t rows_per_group) {
   return waits ? row_group_count(table) : start;
 }
 
+// How text is coded is fixed for a whole file, and should be chosen on the bulk of its rows.
+bool is_mostly_new(const TableSnapshot& state) {
+  return state.rows_outside_row_groups() > state.files().base->stored_rows;
+}
+
 bool is_mostly_waste(const TableSnapshot& table) {
   const BaseFile& base = *table.files().base;
   const uint64_t used = base.row_group_bytes, written = base.header.footer_offset - kFileHeaderSize;
@@ -117,8 +122,9 @@ std::vector<RowGroupEntry> present_entries(const TableSnapshot& table) {
   return entries;
 }
 
-FileHeader header_for_new_rows(const TableSnapshot& state) {
+FileHeader header_for_new_file(const TableSnapshot& state) {
   FileHeader header = state.files().base->header;
+  if (!is_mostly_new(state)) return header;
   const uint64_t rows = state.rows_outside_row_groups();
   const uint64_t width = rows == 0 ? 0 : state.bytes_outside_row_groups() / rows - sizeof(RowId);
   header.rows_per_row_group = state.row_count() < 65'536 ? 65'536
@@ -212,7 +218,7 @@ Status FileCommit::save_buffered_rows() {
   if (first > 0 && first + 1 == table->segment_count()) {
     const GroupRows rows = TRY(read_planned(*table, plan_as_it_is(*table, first), {}));
     if (fits_side_file(*table->schema(), rows.batches, table->files().side.end)) {
-      return append_to_side_file(SnapshotBuilder(*table), *rows.batches[0], rows.ids);
+      return append_to_side_file(*rows.batches[0], rows.ids);
     }
   }
   return fold_new_rows();
@@ -239,9 +245,10 @@ Status FileCommit::reread() {
   return {};
 }
 
-Status FileCommit::append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids) {
+Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids) {
   const SnapshotPtr table = TRY(table_);
   SideRecords records = TRY(to_side_records(*table->schema(), rows, ids));
+  SnapshotBuilder next(*table);
   next.remove_segments(Source::Memory);
   TRY(next.append_rows(rows.columns(), rows.num_rows(), ids, Source::SideFile));
 
@@ -489,14 +496,10 @@ Status FileCommit::finish(FileWriter& file) {
 
 Status FileCommit::write_in_row_groups(const TableSnapshot& state, Extent extent) {
   const SnapshotPtr table = TRY(table_);
-  const BaseFile& base = *table->files().base;
-  // How text is coded is fixed for a whole file, and should be chosen on the bulk of its rows.
-  if (state.rows_outside_row_groups() > base.stored_rows)
-    return rewrite(state, header_for_new_rows(state), state.schema());
-  if (extent == Extent::Everything && TRY(bytes_to_write_anew(*table, state)) > base.row_group_bytes / 4 * 3) {
-    return rewrite(state, base.header, state.schema());
-  }
-  return write_behind(state, extent);
+  const bool changes_most = extent == Extent::Everything &&
+                            TRY(bytes_to_write_anew(*table, state)) > table->files().base->row_group_bytes / 4 * 3;
+  if (!changes_most && !is_mostly_new(state)) return write_behind(state, extent);
+  return rewrite(state, header_for_new_file(state), state.schema());
 }
 
 Status FileCommit::fold() {
@@ -517,9 +520,7 @@ Status FileCommit::fold_first() {
 Status FileCommit::compact() {
   TRY(reread());
   const SnapshotPtr table = TRY(table_);
-  const BaseFile& base = *table->files().base;
-  const bool is_mostly_new = table->rows_outside_row_groups() > base.stored_rows;
-  return rewrite(*table, is_mostly_new ? header_for_new_rows(*table) : base.header, table->schema());
+  return rewrite(*table, header_for_new_file(*table), table->schema());
 }
 
 Status FileCommit::fold_new_rows() {

@@ -38,8 +38,8 @@ class FileCommit {
 
   // Small steps, which cost what they change.
 
-  // For rows that `fits_side_file`. `next` is `table()`, or has changes over it that a draft of the store holds.
-  Status append_to_side_file(SnapshotBuilder next, const arrow::RecordBatch& rows, RowGroupIds ids);
+  // For rows that `fits_side_file`.
+  Status append_to_side_file(const arrow::RecordBatch& rows, RowGroupIds ids);
   // In the table file or the side file where that is enough, else through the store.
   Status delete_one(RowId id);
   // Changes to stored rows: `draft_store` writes them, and nobody sees them before `show_store`. In both, `next` is
@@ -111,8 +111,8 @@ class FileCommit {
 bool has_changes_beside_file(const TableSnapshot& table);
 // The directory of the table's footer, with counts that are up to the deletion bits.
 std::vector<RowGroupEntry> present_entries(const TableSnapshot& table);
-// The header for a file that is written anew for the rows of `state`.
-FileHeader header_for_new_rows(const TableSnapshot& state);
+// The header for a file that is written anew with the rows of `state`.
+FileHeader header_for_new_file(const TableSnapshot& state);
 // What folding `state` would cost, in bytes written or their equal in time. `stored` is what the files say.
 Result<uint64_t> cost_of_fold(const TableSnapshot& stored, const TableSnapshot& state);
 

@@ -205,19 +205,14 @@ Result<RowId> TableBackend::reserve_row_ids(TableFileLock& file, RowId least, ui
 }
 
 Result<RowId> TableBackend::reserve_row_ids(RowId least, uint64_t count) {
-  for (;;) {
-    std::unique_lock lock(mutex_);
-    const std::shared_ptr<TableFileLock> file = impl_->view.lock;
-    lock.unlock();
-    if (file && file->check_writable()) return reserve_row_ids(*file, least, count);
-    if (file) {
-      // What it failed for may be over. The next write keeps the file open.
-      TableFileLock present(path_);
-      TRY(present.check_writable());
-      return reserve_row_ids(present, least, count);
-    }
-    TRY(snapshot());  // which opens the table
-  }
+  std::unique_lock lock(mutex_);
+  std::shared_ptr<TableFileLock> file = impl_->view.lock;
+  lock.unlock();
+  if (!file) TRY(snapshot());  // fails if there is no table
+  // What the file at hand has failed for may be over. The next write keeps the new one open.
+  if (!file || !file->check_writable()) file = std::make_shared<TableFileLock>(path_);
+  TRY(file->check_writable());
+  return reserve_row_ids(*file, least, count);
 }
 
 Status WriteScope::keep_row_ids() {

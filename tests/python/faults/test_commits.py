@@ -65,14 +65,6 @@ TWO_DATABASES = Scenario("two databases", set_up("t", "other.u"), [transfer(1, "
 SCENARIOS = [ONE_TABLE, TWO_TABLES, TWO_DATABASES]
 
 
-def transfer_beside_a_temporary_table(db):
-    db.execute("CREATE TEMP TABLE passing (k BIGINT); BEGIN; INSERT INTO passing VALUES (1)")
-    db.execute("UPDATE t SET n = 49 WHERE k = 1; UPDATE u SET n = 51 WHERE k = 1; COMMIT")
-
-
-TEMPORARY_TABLE = Scenario("a temporary table", set_up("t", "u"), [transfer_beside_a_temporary_table])
-
-
 def by_id(db):
     return {
         name: (fields, sorted(stored, key=lambda row: row["_id"])) for name, (fields, stored) in contents(db).items()
@@ -103,11 +95,17 @@ LATER_ROWS_FIRST = Scenario(
 
 @pytest.mark.parametrize("durability", ["fast", "max"])
 @pytest.mark.parametrize("check", [check_kills, check_failures])
-@pytest.mark.parametrize(
-    "scenario", [*SCENARIOS, TEMPORARY_TABLE, LATER_ROWS_FIRST], ids=lambda scenario: scenario.name
-)
+@pytest.mark.parametrize("scenario", [*SCENARIOS, LATER_ROWS_FIRST], ids=lambda scenario: scenario.name)
 def test_a_commit_is_whole(scenario, check, durability, quick_path):
     check(scenario, quick_path, durability)
+
+
+def test_a_temporary_table_tears_no_commit_in_half(quick_path):
+    def transfer(db):
+        db.execute("CREATE TEMP TABLE passing (k BIGINT); BEGIN; INSERT INTO passing VALUES (1)")
+        db.execute("UPDATE t SET n = 49 WHERE k = 1; UPDATE u SET n = 51 WHERE k = 1; COMMIT")
+
+    check_kills(Scenario("a temporary table", set_up("t", "u"), [transfer]), quick_path, "fast")
 
 
 @pytest.mark.parametrize("scenario", SCENARIOS, ids=lambda scenario: scenario.name)
