@@ -6,7 +6,7 @@
 #include "base/environment.h"
 #include "base/numbers.h"
 #include "base/parallel.h"
-#include "data/in_place.h"
+#include "data/close_gaps.h"
 #include "storage/on_demand/format/stored_column.h"
 #include "storage/on_demand/format/unpacked_size.h"
 #include "storage/on_demand/mmap_scan/gather.h"
@@ -90,13 +90,6 @@ class MorselColumns final : public ScanPredicate::Columns {
       if (rows) return *std::move(rows);
     }
     return Columns::passing(column, test);
-  }
-
-  // A whole column that is not kept, so that the caller may be the only one to hold it.
-  Result<ArrayPtr> release(int column) {
-    ArrayPtr array = TRY(read(column, nullptr, false));
-    std::erase_if(whole_, [&](const auto& known) { return known.first == column; });
-    return array;
   }
 
  private:
@@ -291,7 +284,7 @@ class SegmentScan final : public BatchSource {
     if (count == 0) return {};
     if (count == morsel.count || request_.columns.empty()) return give(count, whole_column, sink);
     if (count == found && count >= kShareWorthDecodingAll * morsel.count && may_close_gaps_) {
-      const auto read = [&](int column) -> Result<ArrayPtr> { return keep(TRY(columns.release(column)), passing); };
+      const auto read = [&](int column) -> Result<ArrayPtr> { return keep(TRY(whole_column(column)), passing); };
       return give(count, read, sink);
     }
     Selection rows = passing.rows();

@@ -1,4 +1,4 @@
-#include "data/in_place.h"
+#include "data/close_gaps.h"
 
 #include <arrow/util/bit_run_reader.h>
 
@@ -46,14 +46,16 @@ BufferPtr keep_validity(const arrow::Array& array, const Bitmap& rows, size_t co
   return to_buffer(std::move(words));
 }
 
-// Moves the values whose bit is set to the front.
+// The values whose bit is set.
 template <class T>
-void close_gaps(T* values, const Bitmap& rows) {
-  T* out = values;
+Result<BufferPtr> keep_values(const arrow::ArrayData& array, const Bitmap& rows, size_t count) {
+  BufferPtr kept = TRY(allocate<T>(count + 1));  // a value that is left out may stand behind the last
+  const T* values = array.GetValues<T>(1);
+  T* out = kept->mutable_data_as<T>();
   for (size_t first = 0; first < rows.size(); first += 64) {
     const auto word = load<uint64_t>(rows.bytes() + first / 8);
     if (word == UINT64_MAX) {
-      std::memmove(out, values + first, 64 * sizeof(T));
+      std::memcpy(out, values + first, 64 * sizeof(T));
       out += 64;
       continue;
     }
@@ -62,6 +64,7 @@ void close_gaps(T* values, const Bitmap& rows) {
       out += word >> row % 64 & 1;
     }
   }
+  return kept;
 }
 
 // What lies between two gaps is copied at once.
@@ -85,45 +88,25 @@ Result<arrow::BufferVector> keep_texts(const arrow::ArrayData& array, const Bitm
   return arrow::BufferVector{nullptr, std::move(ends), std::move(texts)};
 }
 
-// The values of a fixed-width array, for writing. They are copied only if somebody else can see them.
-Result<BufferPtr> writable_values(ArrayPtr array) {
-  const arrow::ArrayData& data = *array->data();
-  if (is_only_holder(array)) return data.buffers[1];
-  const size_t width = value_width(*data.type);
-  BufferPtr copy = TRY(allocate<uint8_t>(data.length * width));
-  std::memcpy(copy->mutable_data(), data.buffers[1]->data() + data.offset * width, data.length * width);
-  return copy;
-}
-
 }  // namespace
 
-bool is_only_holder(const ArrayPtr& array) {
-  const std::shared_ptr<arrow::ArrayData>& data = array->data();
-  const BufferPtr& values = data->buffers[1];
-  const long holders = data->dictionary ? 2 : 1;  // a dictionary array holds an array of its codes besides
-  return array.use_count() == 1 && data.use_count() == 1 && values.use_count() == holders && data->offset == 0 &&
-         values->is_mutable();
-}
-
-Result<ArrayPtr> keep(ArrayPtr array, const Bitmap& rows) {
-  const TypePtr type = array->type();
+Result<ArrayPtr> keep(const ArrayPtr& array, const Bitmap& rows) {
+  const TypePtr& type = array->type();
   const size_t width = value_width(*type), count = rows.count();
   const bool is_text = arrow::is_binary_like(type->id());
   if (!is_text && width != sizeof(uint32_t) && width != sizeof(uint64_t)) return take(array, rows.rows());
 
   BufferPtr validity = keep_validity(*array, rows, count);
-  const std::shared_ptr<arrow::ArrayData> dictionary = array->data()->dictionary;
   arrow::BufferVector buffers(2);
   if (is_text) {
     buffers = TRY(keep_texts(*array->data(), rows, count));
   } else {
-    buffers[1] = TRY(writable_values(std::move(array)));
-    width == sizeof(uint32_t) ? close_gaps(buffers[1]->mutable_data_as<uint32_t>(), rows)
-                              : close_gaps(buffers[1]->mutable_data_as<uint64_t>(), rows);
+    buffers[1] = TRY(width == sizeof(uint32_t) ? keep_values<uint32_t>(*array->data(), rows, count)
+                                               : keep_values<uint64_t>(*array->data(), rows, count));
   }
   buffers[0] = std::move(validity);
   const auto kept = arrow::ArrayData::Make(type, count, std::move(buffers));
-  kept->dictionary = dictionary;
+  kept->dictionary = array->data()->dictionary;
   return arrow::MakeArray(kept);
 }
 

@@ -1,4 +1,4 @@
-#include "data/in_place.h"
+#include "data/close_gaps.h"
 
 #include <arrow/compute/api.h>
 
@@ -9,7 +9,7 @@
 namespace corvane {
 namespace {
 
-// Every seventh row is NULL. Nobody else holds the buffers.
+// Every seventh row is NULL.
 ArrayPtr numbered(const TypePtr& type, size_t rows) {
   Vector<int64_t> values(rows);
   Bitmap valid(rows, true);
@@ -22,7 +22,7 @@ ArrayPtr numbered(const TypePtr& type, size_t rows) {
   return must(must(arrow::compute::Cast(*numbers, arrow::int32()))->View(type));
 }
 
-TEST_CASE("gaps are closed for every type, and only in buffers that nobody else holds") {
+TEST_CASE("gaps are closed for every type") {
   std::mt19937 random;
   const TypePtr dictionary = dictionary_text_type();
   for (const TypePtr& type :
@@ -34,13 +34,10 @@ TEST_CASE("gaps are closed for every type, and only in buffers that nobody else 
         return type == dictionary ? must(arrow::compute::DictionaryEncode(plain)).make_array() : plain;
       };
       const Bitmap rows = Bitmap::from(kRows, [&](size_t) { return random() % one_in != 0; });
-      const ArrayPtr shared = make(), untouched = make(), expected = must(take(shared, rows.rows()));
+      const ArrayPtr whole = make(), expected = must(take(whole, rows.rows()));
       CAPTURE(type->ToString());
       CAPTURE(one_in);
-      CHECK(must(keep(shared, rows))->Equals(*expected));
-      CHECK(shared->Equals(*untouched));
-      CHECK(must(keep(shared->Slice(0), rows))->Equals(*expected));
-      CHECK(must(keep(make(), rows))->Equals(*expected));
+      CHECK(must(keep(whole, rows))->Equals(*expected));
     }
   }
 }
