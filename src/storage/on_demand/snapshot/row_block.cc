@@ -122,7 +122,7 @@ Result<ArrayPtr> without_unnamed_texts(const ArrayPtr& column) {
   Selection numbers(dictionary->length);  // from 1 on
   for (int64_t row = 0; row < column->length(); ++row) {
     if (column->IsNull(row)) continue;
-    const uint32_t entry = values_of<uint32_t>(*column)[row];
+    const uint32_t entry = column->data()->GetValues<uint32_t>(1)[row];
     if (numbers[entry] == 0) {
       named.push_back(entry);
       numbers[entry] = named.size();
