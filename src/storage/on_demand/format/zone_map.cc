@@ -1,7 +1,5 @@
 #include "storage/on_demand/format/zone_map.h"
 
-#include <cmath>
-
 #include "data/predicates/short_text.h"
 
 namespace corvane {

@@ -129,7 +129,7 @@ Result<ArrayPtr> without_unnamed_texts(const ArrayPtr& column) {
     }
     codes[row] = numbers[entry] - 1;
   }
-  if (std::ssize(named) == dictionary->length) return column;
+  if (named.empty() || std::ssize(named) == dictionary->length) return column;
   const auto encoded = [](Vector<uint32_t> own, BufferPtr validity, const ArrayPtr& texts) {
     return std::make_shared<arrow::DictionaryArray>(
         dictionary_text_type(), make_array(arrow::uint32(), std::move(own), std::move(validity)), texts);
