@@ -192,12 +192,8 @@ Status append_stream(FileCommit& commit, StreamedRows& stream) {
   for (;; TRY(stream.pull())) {
     const Batches rows = stream.take(file.rows_per_group());
     TRY(wave.append_rows(rows, TRY(stream.reserve_ids(rows)), Source::Memory));
-    const std::vector<PlannedGroup> groups = TRY(plan_row_groups(wave.table(), 0, file.rows_per_group()));
-    if (stream.has_ended()) {
-      TRY(file.write_groups(wave.table(), groups));
-      return commit.finish(file);
-    }
-    TRY(file.begin_groups(wave.table(), groups));
+    TRY(file.write_groups(wave.table(), TRY(plan_row_groups(wave.table(), 0, file.rows_per_group()))));
+    if (stream.has_ended()) return commit.finish(file);
     wave.remove_segments(Source::RowGroup);
   }
 }

@@ -239,6 +239,35 @@ def test_one_long_text_counts_for_the_rows_that_name_it(tmp_path, monkeypatch):
         assert pc.sum(pc.utf8_length(result.read_all()["body"])).as_py() == 1_000_000 + 5 * (ROWS - 1)
 
 
+def test_rows_found_by_their_ids_may_be_larger_than_the_budget(tmp_path, monkeypatch):
+    monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "16")
+    db = open_database(tmp_path)
+    db.create_table("t")
+    db.store_columnar({"s": [f"{i:07}" * (40_000 if i < 100 else 1) for i in range(3200)]})
+    assert len(rows(db, f"SELECT s FROM t WHERE _id IN ({', '.join(map(str, range(1, 101)))})")) == 100
+
+
+@pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
+def test_replaced_texts_leave_the_memory(tmp_path):
+    """Also where several rows name them, and share them."""
+    growth = run_python(
+        """
+        import re
+        from support import open_memory_database
+        db = open_memory_database()
+        db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('a'), ('b'), ('c')")
+        def megabytes():
+            return int(re.search(r"RssAnon:\\s*(\\d+)", open("/proc/self/status").read())[1]) // 1024
+        before = megabytes()
+        for i in range(100):
+            db.execute(f"UPDATE t SET s = '{i:03000000}'")
+        print(megabytes() - before)
+        """,
+        tmp_path,
+    )
+    assert int(growth) < 150
+
+
 def test_statistics_hold_the_beginnings_of_long_texts(db, tmp_path):
     db.create_table("t")
     db.store_columnar({"s": [f"{'é' * 100_000}{i % 10}" for i in range(50)]})

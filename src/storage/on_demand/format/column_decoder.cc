@@ -13,8 +13,6 @@ namespace {
 
 // A value of up to this width lies within the eight bytes from its first on.
 constexpr size_t kWidestInOneWord = 56;
-// And one of up to this width within four.
-constexpr size_t kWidestInHalfAWord = 25;
 // Fewer rows than these are not worth a dictionary array: whoever gets it mostly makes plain text of it at once.
 constexpr size_t kFewestRowsToKeepCodes = 64;
 
@@ -43,31 +41,6 @@ void unpack_groups(const uint8_t* packed, size_t width, uint64_t base, size_t gr
 #else
   for (size_t i = 0; i < 8 * groups; ++i) {
     out[i] = base + (load<uint64_t>(packed + i * width / 8) >> i * width % 8 & mask);
-  }
-#endif
-}
-
-// The same for days, which have 32 bits, of at most `kWidestInHalfAWord`.
-void unpack_groups(const uint8_t* packed, size_t width, uint64_t base, size_t groups, int32_t* out) {
-  const uint32_t mask = (1u << width) - 1;
-#ifdef __AVX2__
-  // Each half of a register loads the bytes of four values.
-  const size_t middle = 4 * width / 8;
-  alignas(32) uint32_t moves[8], shifts[8];
-  for (size_t i = 0; i < 8; ++i) {
-    moves[i] = 0x03020100 + 0x01010101 * (i * width / 8 - (i < 4 ? 0 : middle));
-    shifts[i] = i * width % 8;
-  }
-  const auto move = load<__m256i>(moves), shift = load<__m256i>(shifts);
-  const __m256i masks = _mm256_set1_epi32(mask), bases = _mm256_set1_epi32(base);
-  for (size_t group = 0; group < groups; ++group, packed += width, out += 8) {
-    __m256i days = _mm256_set_m128i(load<__m128i>(packed + middle), load<__m128i>(packed));
-    days = _mm256_add_epi32(_mm256_srlv_epi32(_mm256_shuffle_epi8(days, move), shift) & masks, bases);
-    std::memcpy(out, &days, sizeof days);
-  }
-#else
-  for (size_t i = 0; i < 8 * groups; ++i) {
-    out[i] = base + (load<uint32_t>(packed + i * width / 8) >> i * width % 8 & mask);
   }
 #endif
 }
@@ -221,14 +194,11 @@ Result<BufferPtr> StoredColumn::decode_fixed_width(RowChoice rows) const {
 // Four bytes for each row.
 Result<BufferPtr> StoredColumn::decode_days(RowChoice rows) const {
   BufferPtr days = TRY(allocate<int32_t>(rows.size()));
-  int32_t* out = days->mutable_data_as<int32_t>();
-  uint32_t unpacked = 0;
-  if (layout_ == Layout::Packed && value_bits_ <= kWidestInHalfAWord && rows.is_range() && rows.first() % 8 == 0) {
-    unpacked = rows.size() / 8 * 8;
-    unpack_groups(values_.data() + rows.first() / 8 * value_bits_, value_bits_, base_, unpacked / 8, out);
-    rows = {rows.first() + unpacked, rows.size() - unpacked};
+  constexpr uint32_t kRowsAtOnce = 4096;  // whose words stay in a core's cache
+  for (uint32_t first = 0; first < rows.size(); first += kRowsAtOnce) {
+    const RowChoice some = rows.part(first, std::min(kRowsAtOnce, rows.size() - first));
+    std::ranges::copy(TRY(decode_fixed_width(some))->span_as<int64_t>(), days->mutable_data_as<int32_t>() + first);
   }
-  if (rows.size() > 0) std::ranges::copy(TRY(decode_fixed_width(rows))->span_as<int64_t>(), out + unpacked);
   return days;
 }
 

@@ -17,6 +17,9 @@ class RowChoice {
   uint32_t first() const { return first_; }
   uint32_t size() const { return count_; }
   RowSpan list() const { return {list_, count_}; }
+  RowChoice part(uint32_t begin, uint32_t count) const {
+    return list_ ? RowChoice(list().subspan(begin, count), first_) : RowChoice(first_ + begin, count);
+  }
   uint32_t operator[](size_t index) const {
     DCHECK(index < count_);
     return first_ + (list_ ? list_[index] : index);

@@ -1,7 +1,5 @@
 #include "storage/on_demand/format/zone_map.h"
 
-#include <cmath>
-
 #include "data/predicates/short_text.h"
 
 namespace corvane {
@@ -22,8 +20,8 @@ struct Extremes {
   }
 };
 
-template <class Stored>
-Extremes<int64_t> integer_extremes(const arrow::Array& array) {
+template <class Stored, class T>
+Extremes<T> extremes_of(const arrow::Array& array) {
   Extremes<Stored> extremes;
   for_each_valid_run(array, [&](int64_t first, int64_t count) {
     Extremes<Stored> local = extremes;
@@ -31,32 +29,6 @@ Extremes<int64_t> integer_extremes(const arrow::Array& array) {
     extremes = local;
   });
   return {extremes.least, extremes.greatest};
-}
-
-// In lanes of their own, because the compiler may not reorder comparisons of floats.
-Extremes<double> float_extremes(const arrow::Array& array) {
-  using Lanes = double __attribute__((vector_size(16)));
-  Extremes<double> extremes;
-  for_each_valid_run(array, [&](int64_t first, int64_t count) {
-    const double* values = values_of<double>(array).data() + first;
-    Lanes least[4], greatest[4];
-    std::ranges::fill(least, Lanes{extremes.least, extremes.least});
-    std::ranges::fill(greatest, Lanes{extremes.greatest, extremes.greatest});
-    int64_t row = 0;
-    for (; row + 8 <= count; row += 8) {
-      for (int i = 0; i < 4; ++i) {
-        const auto pair = load<Lanes>(values + row + 2 * i);
-        least[i] = pair < least[i] ? pair : least[i];
-        greatest[i] = pair > greatest[i] ? pair : greatest[i];
-      }
-    }
-    for (int i = 0; i < 8 && row > 0; ++i) {
-      extremes.least = std::min(extremes.least, least[i / 2][i % 2]);
-      extremes.greatest = std::max(extremes.greatest, greatest[i / 2][i % 2]);
-    }
-    for (; row < count; ++row) extremes.add(values[row]);
-  });
-  return extremes;
 }
 
 int64_t word_of(std::string_view text, size_t offset) {
@@ -125,11 +97,11 @@ void write_zone_map(uint16_t column, const arrow::Array& values, ByteWriter& out
     const auto& booleans = static_cast<const arrow::BooleanArray&>(values);
     write(Extremes<int64_t>{booleans.false_count() == 0, booleans.true_count() > 0}, 0);
   } else if (id == arrow::Type::INT64 || id == arrow::Type::TIMESTAMP) {
-    write(integer_extremes<int64_t>(values), 0);
+    write(extremes_of<int64_t, int64_t>(values), 0);
   } else if (id == arrow::Type::DATE32) {
-    write(integer_extremes<int32_t>(values), 0);
+    write(extremes_of<int32_t, int64_t>(values), 0);
   } else if (id == arrow::Type::DOUBLE) {
-    write(float_extremes(values), kFloats);
+    write(extremes_of<double, double>(values), kFloats);
   } else if (is_text(*values.type())) {
     const arrow::Array& texts =
         id == arrow::Type::STRING ? values : *static_cast<const arrow::DictionaryArray&>(values).dictionary();

@@ -1,6 +1,7 @@
 #include "storage/on_demand/mmap_scan/estimate.h"
 
 #include "storage/on_demand/format/stored_column.h"
+#include "storage/on_demand/format/unpacked_size.h"
 #include "storage/on_demand/format/zone_map.h"
 #include "storage/on_demand/mmap_scan/gather.h"
 #include "storage/on_demand/mmap_scan/segment_extremes.h"
@@ -14,11 +15,7 @@ constexpr uint64_t kStretches = 16, kStretchesOfCompressed = 4;
 // Where a condition can't be tested on a sample.
 constexpr double kUnknownShare = 0.25;
 
-bool is_compressed(const Segment& segment) {
-  const Result<Bytes> record = segment.group() ? segment.group()->record() : Result<Bytes>(Bytes());
-  constexpr size_t kCodec = 28;  // in the head
-  return record && record->size() > kCodec && (*record)[kCodec] != 0;
-}
+bool is_compressed(const Segment& segment) { return segment.group() && unpacked_size(*segment.group()) > 0; }
 
 // Live rows at even distances in `segments`, which hold `rows` rows, deleted ones included.
 Vector<RowPosition> sample(const TableSnapshot& table, std::span<const uint32_t> segments, uint64_t rows) {

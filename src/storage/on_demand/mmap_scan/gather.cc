@@ -82,28 +82,7 @@ Result<arrow::ArrayVector> scattered_columns(const TableSnapshot& table, std::sp
   return arrays;
 }
 
-// Calls `use(index, cell)` for each of `columns`. A blob is its descriptor.
-Status for_each_cell(const TableSnapshot& table, RowPosition position, std::span<const int> columns, auto use) {
-  const Segment& segment = table.segment(position.segment);
-  const RowGroupViewPtr view = segment.group() ? TRY(segment.group()->view()) : nullptr;
-  for (const int column : columns) {
-    if (view && column > 0) view->prefetch(column - 1, position.row);
-  }
-  for (size_t i = 0; i < columns.size(); ++i) TRY(use(i, TRY(segment.cell(view.get(), columns[i], position.row))));
-  return {};
-}
-
-Result<arrow::ArrayVector> single_row_columns(const TableSnapshot& table, RowPosition position,
-                                              std::span<const int> columns) {
-  arrow::ArrayVector arrays(columns.size());
-  TRY(for_each_cell(table, position, columns, [&](size_t i, const Cell& cell) -> Status {
-    arrays[i] = TRY(naming(table.path(), array_of(table.arrow_schema()->field(columns[i])->type(), {&cell, 1})));
-    return {};
-  }));
-  return arrays;
-}
-
-// Nothing where a row group is compressed, since all of them would have to stay in memory together.
+// Nothing where several row groups may be compressed, since all of them would have to stay in memory together.
 ScanOutcome<arrow::ArrayVector> few_rows_columns(const TableSnapshot& table, std::span<const RowPosition> positions,
                                                  std::span<const int> columns) {
   std::vector<RowGroupViewPtr> views(positions.size());
@@ -111,7 +90,7 @@ ScanOutcome<arrow::ArrayVector> few_rows_columns(const TableSnapshot& table, std
     const RowGroupPtr& group = table.segment(positions[i].segment).group();
     if (!group) continue;
     views[i] = i > 0 && positions[i - 1].segment == positions[i].segment ? views[i - 1] : TRY(group->view());
-    if (!views[i]->deletion_bits_offset()) return std::nullopt;
+    if (!views[i]->deletion_bits_offset() && positions.size() > 1) return std::nullopt;
     for (const int column : columns) {
       if (column > 0) views[i]->prefetch(column - 1, positions[i].row);
     }
@@ -172,13 +151,9 @@ Result<arrow::ArrayVector> gather_columns(const TableSnapshot& table, std::span<
     }
     return arrays;
   }
-  if (positions.size() == 1) {
-    arrays = TRY(single_row_columns(table, positions[0], columns));
-  } else {
-    std::optional<arrow::ArrayVector> few =
-        positions.size() <= kFewRows ? TRY(few_rows_columns(table, positions, columns)) : std::nullopt;
-    arrays = few ? std::move(*few) : TRY(scattered_columns(table, positions, columns));
-  }
+  std::optional<arrow::ArrayVector> few =
+      positions.size() <= kFewRows ? TRY(few_rows_columns(table, positions, columns)) : std::nullopt;
+  arrays = few ? std::move(*few) : TRY(scattered_columns(table, positions, columns));
   for (size_t i = 0; i < columns.size(); ++i) {
     if (is_blob_column(table, columns[i])) arrays[i] = TRY(resolve_blobs(table.path(), arrays[i]));
   }
@@ -192,18 +167,22 @@ Result<BatchPtr> gather(const TableSnapshot& table, std::span<const RowPosition>
 }
 
 Result<std::vector<Value>> read_row(const TableSnapshot& table, RowPosition position, std::span<const int> columns) {
-  const arrow::FieldVector& fields = table.arrow_schema()->fields();
+  const Segment& segment = table.segment(position.segment);
+  const RowGroupViewPtr view = segment.group() ? TRY(segment.group()->view()) : nullptr;
+  for (const int column : columns) {
+    if (view && column > 0) view->prefetch(column - 1, position.row);
+  }
   std::vector<Value> values;
   values.reserve(columns.size());
-  TRY(for_each_cell(table, position, columns, [&](size_t i, Cell cell) -> Status {
+  for (const int column : columns) {
+    Cell cell = TRY(segment.cell(view.get(), column, position.row));
     ByteWriter blob;
-    if (cell.valid && is_blob_column(table, columns[i])) {
+    if (cell.valid && is_blob_column(table, column)) {
       TRY(BlobReader(table.path()).read(cell.view(), std::nullopt, blob));
       cell = Cell::of_bytes(as_text(blob.view()));
     }
-    values.push_back(TRY(naming(table.path(), value_of(cell, *fields[columns[i]]->type()))));
-    return {};
-  }));
+    values.push_back(TRY(naming(table.path(), value_of(cell, *table.arrow_schema()->field(column)->type()))));
+  }
   return values;
 }
 

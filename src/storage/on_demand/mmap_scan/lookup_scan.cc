@@ -39,7 +39,9 @@ class LookupScan final : public BatchSource {
       positions = passing;
     }
     arrow::ArrayVector arrays = TRY(gather_columns(*table_, positions, request_.columns));
-    return sink(make_batch(schema(), positions.size(), std::move(arrays)));
+    const BatchPtr batch = make_batch(schema(), positions.size(), std::move(arrays));
+    if (request_.context) request_.context->scanned_bytes += byte_size(*batch);
+    return sink(batch);
   }
 
  private:

@@ -56,13 +56,6 @@ Selection last_entries(RowSpan log, RowChoice rows) {
 
 // The last entry of each row that the log names, by row.
 Selection present_entries(RowSpan log) {
-  constexpr size_t kRowsPerEntryWorthSorting = 32;
-  const auto [least, greatest] = std::ranges::minmax(log);
-  if (greatest - least < log.size() * kRowsPerEntryWorthSorting) {
-    Selection entries = last_entries(log, least, greatest - least + 1);
-    std::erase(entries, kNoEntry);
-    return entries;
-  }
   Selection entries(log.size());
   std::iota(entries.begin(), entries.end(), 0);
   std::ranges::sort(entries, {}, [&](uint32_t entry) { return uint64_t{log[entry]} << 32 | ~entry; });
@@ -108,18 +101,6 @@ BufferPtr patched_validity(const arrow::Array& stored, const arrow::Array& value
     values.IsValid(patches.entries[i]) ? valid.set(patches.places[i]) : valid.clear(patches.places[i]);
   }
   return std::move(valid).into_buffer();
-}
-
-Result<ArrayPtr> with_words(const ArrayPtr& stored, const arrow::Array& values, const Patches& patches) {
-  const std::span<const int64_t> old = values_of<int64_t>(*stored);
-  const BufferPtr words = TRY(allocate<int64_t>(old.size()));
-  std::ranges::copy(old, words->mutable_data_as<int64_t>());
-  const std::span<const int64_t> changed = values_of<int64_t>(values);
-  for (size_t i = 0; i < patches.places.size(); ++i) {
-    words->mutable_data_as<int64_t>()[patches.places[i]] = changed[patches.entries[i]];
-  }
-  return arrow::MakeArray(
-      arrow::ArrayData::Make(stored->type(), stored->length(), {patched_validity(*stored, values, patches), words}));
 }
 
 // The changed texts go behind those of the dictionary, so that the column stays dictionary-encoded.
@@ -219,8 +200,6 @@ Result<ArrayPtr> Overlay::lay_over(int column, const ArrayPtr& stored, RowChoice
   const Patches patches = patches_among(changed, rows);
   if (patches.places.empty()) return stored;
   if (patches.places.size() == rows.size()) return take(values, patches.entries);
-  const TypePtr& type = stored->type();
-  if (arrow::is_primitive(type->id()) && type->byte_width() == 8) return with_words(stored, *values, patches);
   const auto& dictionary = stored->data()->dictionary;
   if (dictionary && dictionary->length / kEntriesPerRow <= stored->length()) {
     return with_texts(stored, values, patches);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "data/bitmap.h"
 #include "data/text_size.h"
 
 namespace corvane {
@@ -32,7 +33,10 @@ uint64_t text_bytes(const ArrayData* column, uint64_t rows) {
 }
 
 uint64_t column_bytes(const ArrayData* column, uint64_t rows) {
-  return column ? (rows * bit_width(*column->type) + 7) / 8 + text_bytes(column, rows) : 0;
+  if (!column) return 0;
+  const ArrayData* dictionary = column->dictionary.get();
+  return (rows * bit_width(*column->type) + 7) / 8 + text_bytes(column, rows) +
+         (dictionary ? text_bytes(dictionary, dictionary->length) : 0);
 }
 
 Result<BufferPtr> zeroed_bits(uint64_t count) {
@@ -108,6 +112,30 @@ bool names_long_texts(const std::shared_ptr<ArrayData>& column) {
   constexpr uint64_t kMuchText = 1 << 20, kLongText = 1 << 10;
   return column->dictionary &&
          text_size(*arrow::MakeArray(column)) > std::max<uint64_t>(kMuchText, kLongText * column->length);
+}
+
+// Without the texts of a dictionary that no row names: earlier changes and deleted rows may have left most of them.
+Result<ArrayPtr> without_unnamed_texts(const ArrayPtr& column) {
+  const std::shared_ptr<ArrayData>& dictionary = column->data()->dictionary;
+  if (!dictionary) return column;
+  Vector<uint32_t> codes(column->length()), named;
+  Selection numbers(dictionary->length);  // from 1 on
+  for (int64_t row = 0; row < column->length(); ++row) {
+    if (column->IsNull(row)) continue;
+    const uint32_t entry = column->data()->GetValues<uint32_t>(1)[row];
+    if (numbers[entry] == 0) {
+      named.push_back(entry);
+      numbers[entry] = named.size();
+    }
+    codes[row] = numbers[entry] - 1;
+  }
+  if (named.empty() || std::ssize(named) == dictionary->length) return column;
+  const auto encoded = [](Vector<uint32_t> own, BufferPtr validity, const ArrayPtr& texts) {
+    return std::make_shared<arrow::DictionaryArray>(
+        dictionary_text_type(), make_array(arrow::uint32(), std::move(own), std::move(validity)), texts);
+  };
+  const ArrayPtr texts = TRY(plain(encoded(std::move(named), nullptr, arrow::MakeArray(dictionary))));
+  return encoded(std::move(codes), validity_buffer(*column), texts);
 }
 
 }  // namespace
@@ -201,7 +229,9 @@ Result<RowBlock> RowBlock::joined(std::span<const ArrayPtr> columns, uint32_t ro
 Result<RowBlock> RowBlock::appended(std::span<const ArrayPtr> columns, uint32_t rows) const {
   const auto repeats = [](const ArrayPtr& column) { return names_long_texts(column->data()); };
   if (repeats_long_texts() || std::ranges::any_of(columns, repeats)) {
-    return rows_ == 0 ? RowBlock(columns, rows) : joined(columns, rows);
+    arrow::ArrayVector compact;
+    for (const ArrayPtr& column : columns) compact.push_back(TRY(without_unnamed_texts(column)));
+    return rows_ == 0 ? RowBlock(compact, rows) : joined(compact, rows);
   }
   const auto is_dictionary_encoded = [](const ArrayPtr& column) {
     return column->type_id() == arrow::Type::DICTIONARY;

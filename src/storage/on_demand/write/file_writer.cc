@@ -111,17 +111,7 @@ uint32_t FileWriter::rows_per_group(const FileHeader& header) {
 
 Status FileWriter::write_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups,
                                 const ColumnPlan& columns) {
-  return encode_and_place(table, groups, columns, false);
-}
-
-Status FileWriter::begin_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups) {
-  return encode_and_place(table, groups, {}, true);
-}
-
-Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const PlannedGroup> groups,
-                                    const ColumnPlan& columns, bool more_follow) {
-  std::vector<Encoded> earlier = std::exchange(unplaced_, {});
-  if (is_anew() && entries().empty() && earlier.empty() && !groups.empty()) {
+  if (is_anew() && entries().empty() && !groups.empty()) {
     const GroupRows sample =
         TRY(read_planned(table, *std::ranges::max_element(groups, {}, &PlannedGroup::rows), columns));
     const std::vector<Batches> records = cut_into_row_groups(sample.batches, sample.ids.size());
@@ -135,22 +125,14 @@ Status FileWriter::encode_and_place(const TableSnapshot& table, std::span<const 
   std::atomic<uint64_t> written = end_;
   const std::atomic_ref written_back(written_back_);
   const auto make = [&](size_t index) -> Result<Encoded> {
-    if (index < earlier.size()) return std::move(earlier[index]);
     uint64_t begin = written_back;
     const uint64_t end = written;
     if (end > begin + kLargeRecord && written_back.compare_exchange_strong(begin, end)) {
       file().start_writeback(begin, end - begin);
     }
-    return encode(table, groups[index - earlier.size()], columns);
+    return encode(table, groups[index], columns);
   };
-  const size_t count = earlier.size() + groups.size();
-  size_t to_place = count - (more_follow ? std::min(groups.size(), ahead / 2) : 0);
-  return make_and_consume<Encoded>(count, ahead, make, [&](Encoded& group) -> Status {
-    if (to_place == 0) {
-      unplaced_.push_back(std::move(group));
-      return {};
-    }
-    --to_place;
+  return make_and_consume<Encoded>(groups.size(), ahead, make, [&](Encoded& group) -> Status {
     TRY(place(group));
     written = end_;
     return {};

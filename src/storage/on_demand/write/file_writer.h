@@ -29,10 +29,6 @@ class FileWriter {
   // Encodes groups of `table` in parallel, writes them in order and adds their entries. A new file codes its text as
   // suits the largest group of the first call.
   Status write_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups, const ColumnPlan& columns = {});
-
-  // As `write_groups`, where another call follows: that call writes the last of these groups while it encodes its
-  // first.
-  Status begin_groups(const TableSnapshot& table, std::span<const PlannedGroup> groups);
   Status write_footer(Trailers trailers);
 
   Status create(Sync sync);
@@ -50,8 +46,6 @@ class FileWriter {
   FileWriter(FileHeader header, FileSchemaPtr schema, bool is_temporary);
   Result<StoredColumns> unchanged_columns(const TableSnapshot& table, const PlannedGroup& group) const;
   Result<Encoded> encode(const TableSnapshot& table, const PlannedGroup& group, const ColumnPlan& columns) const;
-  Status encode_and_place(const TableSnapshot& table, std::span<const PlannedGroup> groups, const ColumnPlan& columns,
-                          bool more_follow);
   Status place(Encoded& group);
   Status write_record(Bytes record, RowGroupEntry entry);
 
@@ -64,7 +58,6 @@ class FileWriter {
   uint64_t end_ = kFileHeaderSize;
   uint64_t written_back_ = 0;  // up to here the disk has been asked to begin
   std::vector<ColumnTotals> statistics_;
-  std::vector<Encoded> unplaced_;  // by `begin_groups`
 };
 
 }  // namespace corvane

@@ -119,11 +119,6 @@ Result<BatchPtr> read_columns(const TableSnapshot& table, uint32_t segment, RowC
   return make_batch(arrow::schema(std::move(fields)), rows.size(), std::move(columns));
 }
 
-RowChoice part_of(RowChoice rows, uint32_t begin, uint32_t count) {
-  return rows.is_range() ? RowChoice(rows.first() + begin, count)
-                         : RowChoice(rows.list().subspan(begin, count), rows.first());
-}
-
 // In several batches where one column has too much text for an array.
 Status read_piece(const TableSnapshot& table, uint32_t segment, RowChoice rows, const ColumnPlan& plan,
                   GroupRows& out) {
@@ -131,8 +126,8 @@ Status read_piece(const TableSnapshot& table, uint32_t segment, RowChoice rows, 
   for (int column = 1; column < table.arrow_schema()->num_fields(); ++column) {
     if (rows.size() == 1 || !TRY(table.segment(segment).is_too_long(column, first, count))) continue;
     const uint32_t half = rows.size() / 2;
-    TRY(read_piece(table, segment, part_of(rows, 0, half), plan, out));
-    return read_piece(table, segment, part_of(rows, half, rows.size() - half), plan, out);
+    TRY(read_piece(table, segment, rows.part(0, half), plan, out));
+    return read_piece(table, segment, rows.part(half, rows.size() - half), plan, out);
   }
   const ArrayPtr ids = TRY(table.column(segment, 0, rows));
   out.ids.insert(out.ids.end(), values_of<RowId>(*ids).begin(), values_of<RowId>(*ids).end());
