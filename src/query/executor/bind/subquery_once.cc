@@ -16,7 +16,8 @@ const Result<SubqueryOnce::Outcome>& SubqueryOnce::outcome() const {
     }
     OuterValues none(subquery_.references, {});
     SourcePtr rows = TRY(subquery_.open(subquery_.select, &none));
-    return Outcome{nullptr, TRY(SubqueryAnswers::collect(subquery_, std::move(rows), {}, nullptr))};
+    SubqueryAnswers members = TRY(SubqueryAnswers::collect(subquery_, std::move(rows), {}, nullptr));
+    return Outcome{nullptr, std::move(members)};
   });
 }
 
