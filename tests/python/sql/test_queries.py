@@ -208,6 +208,16 @@ def test_an_outer_join_holds_its_smaller_side(db, monkeypatch, sql):
     assert sorted(rows(db, sql)) == [(n + ("q.h" in sql), rows_of_each) for n in range(10)]
 
 
+def test_chance_decides_once_for_each_row(db):
+    """Neither may a page read its rows a second time, nor a join group them first."""
+    store(db, "t", k=range(100_000), one=[1] * 100_000)
+    store(db, "u", k=range(1000), one=[1] * 1000)
+    condition = "k > (SELECT COUNT(*) * RAND() * 1000 FROM u WHERE u.k < t.k % 10 + 1)"
+    assert len(rows(db, f"SELECT k, one FROM t WHERE {condition} ORDER BY k LIMIT 5")) == 5
+    pairs = scalar(db, "SELECT COUNT(*) FROM u LEFT JOIN t ON u.one = t.one AND RAND() < 0.5 WHERE u.k < 11")
+    assert 540_000 < pairs < 560_000
+
+
 def test_an_equality_in_where_makes_a_join_of_a_product(db):
     store(db, "t", a=range(300_000))
     assert scalar(db, "SELECT COUNT(*) FROM t x, t y, t z WHERE y.a = x.a + 1 AND (z.a = y.a AND z.a > 9)") == 299_990

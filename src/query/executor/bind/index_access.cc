@@ -40,16 +40,13 @@ void coerce_constants(const TableSnapshot& table, IndexTerm& term) {
              term.lookup);
 }
 
-// `k = -5` with the sign in the literal; nothing where there is no sign. The planner doesn't weigh indexes for it.
-std::optional<SqlExpr> with_signed_literals(const SqlExpr& condition) {
+// `k = -5` with the sign in the literal.
+SqlExpr with_signed_literals(const SqlExpr& condition) {
   const auto signed_literal = [](const SqlExpr& tree) -> std::optional<Value> {
     const auto* minus = tree.get_if<expr::UnaryOp>();
     const auto* literal = minus && minus->op == UnaryOperator::Minus ? minus->expr->get_if<expr::Literal>() : nullptr;
     return literal ? negated(literal->value) : std::nullopt;
   };
-  bool has_sign = false;
-  for_each_child(condition, [&](const SqlExpr& operand) { has_sign |= signed_literal(operand).has_value(); });
-  if (!has_sign) return std::nullopt;
   SqlExpr joined = condition;
   for_each_child(joined, [&](SqlExpr& operand) {
     if (const std::optional<Value> value = signed_literal(operand)) operand = expr::Literal{*value};
@@ -64,11 +61,10 @@ void sort_unique(RowIds& ids) {
 
 class IndexReader {
  public:
-  IndexReader(const KeyedTable& table, const Scope& scope, IndexCatalogPtr indexes, KeySources sources)
+  IndexReader(const KeyedTable& table, const Scope& scope, IndexCatalogPtr indexes)
       : table_(table),
         scope_(scope),
         indexes_(std::move(indexes)),
-        sources_(sources),
         limits_{.most_ids = most_ids(table.snapshot()->row_count()), .builds_index = false, .any_keys = true} {}
 
   ScanOutcome<RowIds> find(const SqlExpr& condition) const {
@@ -83,18 +79,10 @@ class IndexReader {
     }
     const std::vector<const SqlExpr*> conjuncts = conjuncts_of(condition);
     std::vector<IndexTerm> terms;
-    for (const SqlExpr* conjunct : conjuncts) collect_terms(*conjunct, terms);
-    if (sources_ == KeySources::Unplanned) {
-      std::erase_if(terms, [&](const IndexTerm& term) {
-        return std::ranges::any_of(*indexes_, [&](const IndexMeta& index) { return is_candidate(index, term); });
-      });
-    }
-    for (const SqlExpr* conjunct : conjuncts) {
-      if (const std::optional<SqlExpr> joined = with_signed_literals(*conjunct)) collect_terms(*joined, terms);
-    }
+    for (const SqlExpr* conjunct : conjuncts) collect_terms(with_signed_literals(*conjunct), terms);
     for (IndexTerm& term : terms) coerce_constants(*table_.snapshot(), term);
 
-    std::optional<RowIds> found = sources_ == KeySources::All ? TRY(find_by_composite(terms)) : std::nullopt;
+    std::optional<RowIds> found = TRY(find_by_composite(terms));
     for (const IndexTerm& term : terms) {
       if (found && found->size() <= 1) return found;
       intersect(found, TRY(range_lookup(table_, term.column, term.lookup, limits_)));
@@ -118,13 +106,6 @@ class IndexReader {
       return !column || column->name == kIdColumn;
     };
     terms.erase(std::remove_if(terms.begin() + first_new, terms.end(), is_foreign), terms.end());
-  }
-
-  // Whether the planner weighs this index for the comparison.
-  static bool is_candidate(const IndexMeta& index, const IndexTerm& term) {
-    const bool is_equality =
-        std::holds_alternative<lookup::Eq>(term.lookup) || std::holds_alternative<lookup::In>(term.lookup);
-    return index.columns == Names{term.column} && (is_equality || index.kind == IndexKind::BTree);
   }
 
   static void intersect(std::optional<RowIds>& found, std::optional<RowIds> other) {
@@ -163,7 +144,6 @@ class IndexReader {
   const KeyedTable& table_;
   const Scope& scope_;
   const IndexCatalogPtr indexes_;
-  const KeySources sources_;
   const LookupLimits limits_;
 };
 
@@ -176,11 +156,10 @@ bool has_key_or_index(const KeyedTable& table, const IndexCatalog& indexes) {
 
 }  // namespace
 
-ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, const Scope& scope,
-                             KeySources sources) {
+ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, const Scope& scope) {
   IndexCatalogPtr indexes = TRY(table.secondary_indexes());
   if (!has_key_or_index(table, *indexes)) return std::nullopt;
-  return IndexReader(table, scope, std::move(indexes), sources).find(condition);
+  return IndexReader(table, scope, std::move(indexes)).find(condition);
 }
 
 Result<Expression> has_id_among(const RowIds& ids) {
@@ -203,17 +182,14 @@ ScanOutcome<Expression> choose_rows(const SelectStatement& select, const BoundQu
   const Result<IndexCatalogPtr> catalog = table.secondary_indexes();
   if (!catalog) return std::nullopt;  // a damaged one keeps nobody from reading the table
   const IndexCatalogPtr& indexes = *catalog;
-  bool chose_index = false, chose_scan = false;
+  bool chose_index = false;
   if (!indexes->empty()) {
     const AccessPlan plan = choose_access_path(select, *source.table, *source.snapshot, *indexes);
     if (plan.route.kind == QueryRouteKind::OltpPrimaryKey) return std::nullopt;  // the scan goes to its row
     chose_index = plan.route.kind == QueryRouteKind::OltpIndexLookup;
-    // Without statistics, or with a scan as its only candidate, that is no choice. Too many ids lead to a scan anyway.
-    chose_scan = !chose_index && plan.has_statistics &&
-                 std::ranges::any_of(plan.candidates, is_index_route, &PlanCandidate::route);
   }
-  const std::optional<RowIds> ids =
-      TRY(find_ids(table, *select.where_clause, scope, chose_scan ? KeySources::Unplanned : KeySources::All));
+  // Whatever it has chosen, too many ids lead to a scan.
+  const std::optional<RowIds> ids = TRY(find_ids(table, *select.where_clause, scope));
   if (chose_index) {
     if (ids)
       note_route(binding.context(), "index_accelerated_read");

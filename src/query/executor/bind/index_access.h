@@ -8,14 +8,9 @@
 
 namespace corvane {
 
-enum class KeySources : uint8_t {
-  Unplanned,  // those that are no candidates of the planner: UNIQUE columns without an index, hash indexes for ranges
-  All
-};
-
 // The ids of all rows that can meet `condition`, in any order, once or more often. Nothing where no key or index serves
 // it, or where a scan is faster. `scope` has the columns of the table, and no others.
-ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, const Scope& scope, KeySources sources);
+ScanOutcome<RowIds> find_ids(const KeyedTable& table, const SqlExpr& condition, const Scope& scope);
 
 // That a row has one of `ids`, for a scan whose first column is `_id`.
 Result<Expression> has_id_among(const RowIds& ids);

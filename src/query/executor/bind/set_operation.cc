@@ -69,7 +69,9 @@ Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Bind
     for (int i = 0; i < schema->num_fields(); ++i) columns.push_back(Expression::column(i, schema->field(i)->type()));
     rows = without_duplicates(std::move(rows), std::move(columns), binding.context());
   }
-  if (binding.together && (compound.limit || compound.offset)) return unsupported("LIMIT counts for one outer row");
+  if (binding.together && (compound.limit || compound.offset || !compound.order_by.empty())) {
+    return unsupported("ORDER BY and LIMIT are for the rows of one outer row");
+  }
   BoundQuery all = with_columns_of(*schema, std::move(rows));
   if (binding.together) {
     all.outer_number = all.columns.back().column;

@@ -74,6 +74,15 @@ class SubqueryNode final : public Node {
   mutable std::atomic<uint64_t> outer_rows_ = 0;
 };
 
+// A correlated subquery that calls RAND: no plan may count on the same answer for the same row.
+class RandomSubquery final : public Node {
+ public:
+  explicit RandomSubquery(NodePtr subquery)
+      : Node(subquery->type(), {subquery}, Effort::Query, Kind::Random, subquery->can_fail()) {}
+
+  Result<Operand> evaluate(const Rows& rows) const override { return children()[0]->evaluate(rows); }
+};
+
 // See `Subquery::rows_for_all_keys`. This is done whenever a subquery is bound, so it must be cheap.
 std::optional<double> count_rows_for_all_keys(const Subquery& subquery, const Scope& scope) {
   constexpr double kFewRows = 1 << 17;
@@ -89,49 +98,52 @@ std::optional<double> count_rows_for_all_keys(const Subquery& subquery, const Sc
   return left.columns.empty() ? std::optional(*rows) : std::nullopt;
 }
 
-Result<Subquery> bind_subquery(SubqueryUse use, const SelectStatement& select, const Scope& scope,
-                               QueryContext& context) {
+// `operand` is that of IN, else null.
+Result<NodePtr> bind_subquery(SubqueryUse use, NodePtr operand, const SelectStatement& select, const Scope& scope,
+                              QueryContext& context) {
   if (!scope.open_subquery()) {
     return unsupported("Subqueries require storage path - use evaluate_predicate_with_storage");
   }
   References references;
   ReferenceFinder finder(scope, references);
+  const size_t random_calls = context.random_calls;
   const SchemaPtr schema = TRY(scope.open_subquery()(select, &finder))->schema();
+  const bool is_random = context.random_calls != random_calls;
+  Nodes children = references.columns;
   NodePtr value;
   if (use != SubqueryUse::Exists) {
     if (schema->num_fields() == 0) return invalid_data("Subquery must return at least one column");
     if (schema->num_fields() > 1) return invalid_data("Subquery must return only one column");
     value = std::make_shared<ColumnNode>(0, schema->field(0)->type());
   }
+  if (use == SubqueryUse::In) {
+    const NodePair keys = TRY(as_keys(std::move(operand), value));
+    children.push_back(keys.first);
+    value = keys.second;
+  }
   Subquery subquery{use, select, scope.open_subquery(), context, std::move(references), std::move(value)};
+  const bool is_correlated = subquery.is_correlated();
   // Within another subquery this may be bound for each outer row, so it has to be cheap.
-  if (subquery.is_correlated() && !scope.outer() && rewrites_enabled()) {
+  if (is_correlated && !scope.outer() && rewrites_enabled()) {
     subquery.rows_for_all_keys = count_rows_for_all_keys(subquery, scope);
   }
-  return subquery;
+  NodePtr node = std::make_shared<SubqueryNode>(std::move(children), std::move(subquery));
+  if (is_correlated && is_random) node = std::make_shared<RandomSubquery>(std::move(node));
+  return node;
 }
 
 }  // namespace
 
 Result<NodePtr> exists_subquery(const SelectStatement& select, const Scope& scope, QueryContext& context) {
-  Subquery subquery = TRY(bind_subquery(SubqueryUse::Exists, select, scope, context));
-  Nodes children = subquery.references.columns;
-  return std::make_shared<SubqueryNode>(std::move(children), std::move(subquery));
+  return bind_subquery(SubqueryUse::Exists, nullptr, select, scope, context);
 }
 
 Result<NodePtr> in_subquery(NodePtr operand, const SelectStatement& select, const Scope& scope, QueryContext& context) {
-  Subquery subquery = TRY(bind_subquery(SubqueryUse::In, select, scope, context));
-  Nodes children = subquery.references.columns;
-  const NodePair keys = TRY(as_keys(std::move(operand), subquery.value));
-  children.push_back(keys.first);
-  subquery.value = keys.second;
-  return std::make_shared<SubqueryNode>(std::move(children), std::move(subquery));
+  return bind_subquery(SubqueryUse::In, std::move(operand), select, scope, context);
 }
 
 Result<NodePtr> scalar_subquery(const SelectStatement& select, const Scope& scope, QueryContext& context) {
-  Subquery subquery = TRY(bind_subquery(SubqueryUse::Scalar, select, scope, context));
-  Nodes children = subquery.references.columns;
-  return std::make_shared<SubqueryNode>(std::move(children), std::move(subquery));
+  return bind_subquery(SubqueryUse::Scalar, nullptr, select, scope, context);
 }
 
 }  // namespace corvane

@@ -2,7 +2,6 @@
 #include "query/executor/bind/decorrelation.h"
 #include "query/executor/bind/subquery_plans.h"
 #include "query/executor/expressions/comparison.h"
-#include "query/executor/operators/distinct.h"
 
 namespace corvane {
 namespace {
@@ -40,13 +39,13 @@ ScanOutcome<SubqueryByKeys::Answers> SubqueryByKeys::run() const {
     ++column;
   }
 
-  if (!subquery_.value && !has_groups(select)) source = with_few_repeats(std::move(source), subquery_.context);
   ArrayPtr otherwise;
   if (rewritten->is_one_group) otherwise = TRY(subquery_.run(over_no_rows(select), TRY(subquery_.row_of_nulls())));
-  if (otherwise && otherwise->length() > 0 && select.having) {
-    return std::nullopt;  // a key that HAVING drops would look like one without rows
+  if (otherwise && otherwise->length() > 0 && (select.having || !subquery_.value)) {
+    return std::nullopt;  // a key that HAVING drops would look like one without rows, for which EXISTS holds too
   }
-  SubqueryAnswers by_key = TRY(SubqueryAnswers::collect(subquery_, *source, std::move(inner_keys), otherwise));
+  SubqueryAnswers by_key =
+      TRY(SubqueryAnswers::collect(subquery_, std::move(source), std::move(inner_keys), otherwise));
   return Answers{std::move(outer_keys), std::move(by_key)};
 }
 

@@ -20,7 +20,7 @@ void SubqueryForEach::AnswerCache::add(const std::string& key, const ArrayPtr& a
 }
 
 Result<ArrayPtr> SubqueryForEach::answer(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
-  const KeyBatch distinct = TRY(RowKeys(types_of(subquery_.references.columns)).insert(outer));
+  const KeyBatch distinct = TRY(subquery_.distinct_rows(outer));
   const size_t count = distinct.first_rows.size();
   if (!operand) {
     arrow::ArrayVector answers(count);

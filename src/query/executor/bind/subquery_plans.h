@@ -24,12 +24,11 @@ class SubqueryOnce {
 
  private:
   struct Outcome {
-    ArrayPtr row;                        // the answer of EXISTS or a scalar subquery
-    std::optional<AnswerTable> members;  // that of IN
+    ArrayPtr row;                            // the answer of EXISTS or a scalar subquery
+    std::optional<SubqueryAnswers> members;  // that of IN
   };
 
   const Result<Outcome>& outcome() const;
-  Result<AnswerTable> members() const;
 
   const Subquery& subquery_;
   Once<Result<Outcome>> outcome_;

@@ -1,8 +1,8 @@
 // What is known of a subquery in an expression once it is bound, and one run of it.
 #pragma once
 
+#include "data/keys/row_lists.h"
 #include "query/executor/bind/outer_references.h"
-#include "query/executor/bind/subquery_table.h"
 
 namespace corvane {
 
@@ -29,29 +29,40 @@ struct Subquery {
   Result<ArrayPtr> as_one_row(const ArrayPtr& answer) const;
 
   Result<ArrayPtr> values_in(const BatchPtr& batch) const;
+  // Numbers the sets of values in the columns of outer rows. Those with 0.0 and with -0.0 may have other answers.
+  Result<KeyBatch> distinct_rows(arrow::ArrayVector outer) const;
   // An outer row with NULL in each column.
   Result<arrow::ArrayVector> row_of_nulls() const;
 };
 
-// The rows of one run for many outer rows, found by their keys.
+// The rows of one run, found by their keys, which match as by `=`. Immutable.
 class SubqueryAnswers {
  public:
   // The keys are computed over the rows of `source`. `otherwise` is the value for a key without rows, if there is one;
   // else it is null or empty.
-  static Result<SubqueryAnswers> collect(const Subquery& subquery, BatchSource& source, Nodes inner_keys,
+  static Result<SubqueryAnswers> collect(const Subquery& subquery, SourcePtr source, Nodes inner_keys,
                                          const ArrayPtr& otherwise);
 
   // For each outer row, given its keys, what the subquery stands for. `operand` is that of IN.
   Result<ArrayPtr> look_up(arrow::ArrayVector keys, const ArrayPtr& operand) const;
 
  private:
-  SubqueryAnswers(SubqueryUse use, bool has_row_for_any_key, AnswerTable table)
-      : use_(use), has_row_for_any_key_(has_row_for_any_key), table_(std::move(table)) {}
+  struct Values {
+    RowKeys keys;
+    ArrayPtr of_keys;                   // by the number of the key, and that for a key without rows last
+    std::optional<Bitmap> is_repeated;  // likewise; nothing when no key is
+    MemoryReservation reservation;
+
+    Result<ArrayPtr> look_up(const arrow::ArrayVector& sought) const;
+  };
+
+  SubqueryAnswers(SubqueryUse use, std::variant<RowLists, Values> table) : use_(use), table_(std::move(table)) {}
 
   SubqueryUse use_;
-  bool has_row_for_any_key_;
-  AnswerTable table_;
+  std::variant<RowLists, Values> table_;  // the keys alone where the rows have no other values
 };
+
+Failure more_than_one_row();
 
 std::vector<TypePtr> types_of(const Nodes& nodes);
 // A value of each node for each row.

@@ -45,18 +45,18 @@ Result<ArrayPtr> SubqueryTogether::run_within_budget(const arrow::ArrayVector& o
 Result<ArrayPtr> SubqueryTogether::run(const arrow::ArrayVector& outer, const ArrayPtr& operand) const {
   const SelectStatement& select = subquery_.select;
   const References& references = subquery_.references;
-  const KeyBatch distinct = TRY(RowKeys(types_of(references.columns)).insert(outer));
+  const KeyBatch distinct = TRY(subquery_.distinct_rows(outer));
   const size_t count = distinct.first_rows.size();
   if (count <= kFewOuterRows) return for_each_.answer(outer, operand);
   const bool needs_rows = subquery_.use != SubqueryUse::Exists || has_groups(select);
   OuterSource sets(references, TRY(numbered_rows(outer, distinct.first_rows)), !needs_rows);
   const SelectStatement asked = needs_rows ? select : for_existence(select);  // outlives the source
-  const SourcePtr source = TRY(subquery_.open(asked, &sets));
+  SourcePtr source = TRY(subquery_.open(asked, &sets));
   const int number_column = source->schema()->num_fields() - 1;
   if (!needs_rows) return mark_numbers(*source, number_column, distinct);
 
   const NodePtr number = std::make_shared<ColumnNode>(number_column, arrow::int64());
-  const SubqueryAnswers answers = TRY(SubqueryAnswers::collect(subquery_, *source, {number}, nullptr));
+  const SubqueryAnswers answers = TRY(SubqueryAnswers::collect(subquery_, std::move(source), {number}, nullptr));
   Vector<int64_t> numbers(distinct.numbers.begin(), distinct.numbers.end());
   return answers.look_up({make_array(arrow::int64(), std::move(numbers))}, operand);
 }

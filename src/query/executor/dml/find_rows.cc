@@ -89,8 +89,7 @@ Result<SourcePtr> open_found_rows(const KeyedTable& table, std::string_view name
   scope.set_text_search(
       std::make_shared<TextSearch>(execution, std::string(name), table.table(), snapshot, &*condition));
   const Expression predicate = TRY(bind_predicate(*condition, scope, execution.context));
-  const std::optional<RowIds> ids =
-      rewrites_enabled() ? TRY(find_ids(table, *condition, scope, KeySources::All)) : std::nullopt;
+  const std::optional<RowIds> ids = rewrites_enabled() ? TRY(find_ids(table, *condition, scope)) : std::nullopt;
   Expressions conditions;
   if (ids) conditions.push_back(TRY(has_id_among(*ids)));
   std::ranges::move(predicate.conjuncts(), std::back_inserter(conditions));

@@ -436,7 +436,10 @@ SourcePtr aggregate_below_join(const RelationPtr& input, const Expressions& cond
     if (only_left_matters(*outer, aggregation)) return aggregate_left(*std::move(outer), aggregation, context);
     join = read_outer_join(*std::move(outer));
   }
-  if (std::ranges::any_of(join.late, &Expression::is_random)) return nullptr;
+  if (std::ranges::any_of(join.late, &Expression::is_random) ||
+      std::ranges::any_of(join.pairs, &Expression::is_random)) {
+    return nullptr;
+  }
   std::vector<Part> parts = PartChooser(join, aggregation).choose();
   if (std::ranges::none_of(parts, [](const Part& part) { return part.keys.has_value(); })) return nullptr;
   return JoinOfParts(join, std::move(parts), aggregation, context).aggregate_all();
