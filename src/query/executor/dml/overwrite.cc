@@ -49,7 +49,9 @@ Result<ScanPredicate> partition_filter(const TableSnapshot& table, const Partiti
     const int field = *table.schema()->column_index(name) + 1;
     const TypePtr& type = table.arrow_schema()->field(field)->type();
     const Value value = TRY(value_at(*stored.values[0], 0));
-    tests.push_back(ScanPredicate::test(field, TRY(ColumnPredicate::compare(type, Comparison::Eq, value))));
+    tests.push_back(ScanPredicate::test(field, value.is_null()
+                                                   ? ColumnPredicate::is_null()
+                                                   : TRY(ColumnPredicate::compare(type, Comparison::Eq, value))));
   }
   return ScanPredicate::all_of(std::move(tests));
 }
