@@ -23,6 +23,7 @@ bool is_worth_listing(const TableSnapshot& table) {
 Result<uint64_t> delete_in_parts(const statement::Delete& statement, const WriteTarget& target, Execution& execution) {
   TableLocks locks = TRY(TableLocks::take(target.table, target.durability));
   WriteScope& scope = locks.scope(target.table);
+  TRY(ForeignKeys({}).check_no_children(locks.before(target.table)));  // one may have come since
   TRY(replay_and_truncate_wal(scope));
   if (scope.snapshot()->buffered_rows() > 0) TRY(save_buffered_rows(scope));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));
