@@ -152,6 +152,13 @@ def test_the_table_says_how_fields_are_read(db):
     db.execute("COPY t FROM 'named.csv'; COPY t FROM 'bare.csv' (HEADER false); COPY t FROM 'x.json'")
     stored = [(1, "01234", 3, "none"), (2, "007", 4, "given"), (3, "1.50", 5, "none")]
     assert rows(db, "SELECT * FROM t") == stored
+    db.execute("CREATE TABLE both (n BIGINT, zip VARCHAR)")
+    db.execute("INSERT INTO both SELECT f0, f0 FROM READ_CSV('bare.csv', header = false)")
+    Path("x.csv").write_text("n,zip\n08,08\nN/A,none\n9,09\n")
+    db.execute("INSERT INTO both SELECT n, zip FROM 'x.csv' WHERE zip <> 'none'")
+    with pytest.raises(RuntimeError, match="CSV row 2: BIGINT column 'n' cannot take 'N/A'"):
+        db.execute("INSERT INTO both SELECT n, zip FROM 'x.csv' WHERE zip <> '09'")
+    assert rows(db, "SELECT n, zip FROM both") == [(7, "007"), (8, "08"), (9, "09")]
 
     Path("x.csv").write_text("b\nt\nF\nTRUE\n0\n")  # PostgreSQL writes letters
     db.execute("CREATE TABLE flags (b BOOLEAN); COPY flags FROM 'x.csv'")

@@ -57,7 +57,9 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
     const TypePtr type = is_dropped(output) ? arrow::null() : *next++;
     const bool is_of_file = output.column < width;
     texts.push_back(!is_of_file && type->id() == arrow::Type::STRING);
-    if (is_of_file && !is_dropped(output) && !wanted[output.column]) wanted[output.column] = type;
+    // A file's column may go into several. Its number does for the others, but a text is what was written.
+    const bool keeps_spelling = type->id() == arrow::Type::STRING && output.type->id() != arrow::Type::STRING;
+    if (is_of_file && !is_dropped(output) && (!wanted[output.column] || keeps_spelling)) wanted[output.column] = type;
   }
 
   std::vector<TypePtr> types = wanted;

@@ -99,23 +99,47 @@ class RecordScan {
         format.split(text, in_text_, scan_.request().filter.keeps_all() ? rows_left_ : UINT64_MAX, piece);
     arrow::ArrayVector arrays(needed.size());
     std::optional<Misfit> first_misfit;
+    const std::vector<int> tested = scan_.request().filter.columns();
+    std::vector<std::pair<size_t, Fields>> unfit;  // with their places in `arrays`
+    const auto build = [&](size_t place, std::span<const Field> values, bool may_wait) {
+      auto built = build_column(values, contents_.columns[needed[place]]);
+      if (built) {
+        arrays[place] = std::move(*built);
+      } else if (may_wait) {
+        unfit.emplace_back(place, Fields(values.begin(), values.end()));
+      } else if (!first_misfit || built.error().row < first_misfit->row) {
+        first_misfit = std::move(built).error();
+      }
+    };
     for (size_t index = 0; index < in_text_.size(); ++index) {
       const std::span<const Field> values = fields->column(index);
       for (const int column : {in_text_[index], in_text_[index] + contents_.width}) {
         const auto place = std::ranges::lower_bound(needed, column);
         if (place == needed.end() || *place != column) continue;
-        auto built = build_column(values, contents_.columns[column]);
-        if (built) {
-          arrays[place - needed.begin()] = std::move(*built);
-        } else if (!first_misfit || built.error().row < first_misfit->row) {
-          first_misfit = std::move(built).error();
-        }
+        build(place - needed.begin(), values,
+              contents_.columns[column].declared && !std::ranges::binary_search(tested, column));
+      }
+    }
+    // What a column of the table cannot take is no fault in a row that the filter leaves out.
+    std::optional<Selection> passing;
+    if (!first_misfit && !unfit.empty()) {
+      Result<Selection> found = scan_.passing(fields->rows(), arrays);
+      if (!found) {
+        piece.rows = Failure(found.error());
+        return piece;
+      }
+      passing = std::move(*found);
+      for (const auto& [place, values] : unfit) {
+        Fields kept(values.size(), kNullField);
+        for (const uint32_t row : *passing) kept[row] = values[row];
+        build(place, kept, /*may_wait=*/false);
       }
     }
     if (first_misfit) {
       piece.error = {std::string(format.row_name()), fields->record_of(first_misfit->row), ": " + first_misfit->reason};
     } else if (fields->rows() > 0) {
-      piece.rows = scan_.answer(fields->rows(), arrays);
+      piece.rows =
+          passing ? take(scan_.arranged(fields->rows(), arrays), *passing) : scan_.answer(fields->rows(), arrays);
     }
     return piece;
   }
