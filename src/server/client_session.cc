@@ -123,9 +123,7 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
   }
   const StatementSlots::Slot slot = TRY(slots_.take());
   const auto run = [&] { return session_.execute(statement); };
-  Result<QueryOutput> output = effect == StatementTraits::Reads ? read(run) : run();
-  if (output && last) TRY(end_group(true));
-  return output;
+  return effect == StatementTraits::Reads ? read(run) : run();
 }
 
 Result<QueryOutput> ClientSession::read(FunctionRef<Result<QueryOutput>()> query) {

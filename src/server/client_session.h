@@ -44,7 +44,7 @@ class ClientSession {
   Status begin(const ModeChange& modes);
   // Says whether the transaction was committed.
   Result<bool> end(const command::End& end);
-  // Without BEGIN, a statement can be undone until its group ends. Some clients expect no error after the `last` one.
+  // Without BEGIN, a statement can be undone until its group ends. Of the group, nothing follows the `last` one.
   Result<QueryOutput> execute(const SqlStatement& statement, bool last);
   Status end_group(bool commits);
   // Runs what changes nothing: nobody misses it once the client has gone.

@@ -104,18 +104,19 @@ void Connection::serve() {
       return;
     }
     if (message->type == 'X') return;
+    // Behind a Query, a FunctionCall or Sync the client waits until the server is ready.
+    const bool waits = message->type == 'Q' || message->type == 'F' || message->type == 'S';
     if (const Status handled = handle(*message); !handled) {
       if (!stream_.is_open()) return;
       write_error(handled.error());
       undescribed_ = nullptr;
-      if (message->type == 'Q' || message->type == 'S') {
+      if (waits) {
         write_ready();
       } else {
         skips_to_sync_ = true;
       }
     }
-    const bool is_awaited = message->type == 'Q' || message->type == 'S' || message->type == 'H' || skips_to_sync_;
-    if (!(is_awaited ? stream_.flush() : stream_.flush_if_full())) return;
+    if (!(waits || message->type == 'H' || skips_to_sync_ ? stream_.flush() : stream_.flush_if_full())) return;
   }
 }
 
@@ -231,12 +232,17 @@ void Connection::write_columns(const std::optional<WireColumns>& columns) {
   MessageWriter(stream_.out(), 'n');
 }
 
-Status Connection::write_answer(Answer& answer, uint32_t limit) {
-  if (!answer.rows) return MessageWriter(stream_.out(), 'C').text(answer.tag), Status();
-  const Batches rows = take_rows(*answer.rows, limit == 0 ? INT64_MAX : limit);
-  TRY(write_rows(rows, answer.columns, stream_));
-  if (!answer.rows->empty()) return MessageWriter(stream_.out(), 's'), Status();
-  MessageWriter(stream_.out(), 'C').text(concat("SELECT ", count_rows(rows)));
+Status Connection::write_answer(Answer& answer, uint32_t limit, bool last) {
+  const Batches rows = answer.rows ? take_rows(*answer.rows, limit == 0 ? INT64_MAX : limit) : Batches();
+  TRY(check_rows(rows));
+  const bool is_complete = !answer.rows || answer.rows->empty();
+  if (is_complete && last) TRY(session_.end_group(true));
+  if (answer.rows) {
+    TRY(write_rows(rows, answer.columns, stream_));
+    answer.tag = concat("SELECT ", count_rows(rows));
+  }
+  if (!is_complete) return MessageWriter(stream_.out(), 's'), Status();
+  MessageWriter(stream_.out(), 'C').text(answer.tag);
   return {};
 }
 
@@ -483,10 +489,11 @@ Status Connection::execute(MessageBody body) {
     MessageWriter(stream_.out(), 'I');
     return {};
   }
+  const bool last = stream_.is_before_sync();
   if (!portal->answer) {
     // DEALLOCATE may take the statement away meanwhile.
     const std::shared_ptr<PreparedStatement> prepared = portal->prepared;
-    Answer answer = TRY(run(*prepared->statement, portal->parameters, stream_.is_before_sync()));
+    Answer answer = TRY(run(*prepared->statement, portal->parameters, last));
     if (answer.rows && !describes) {
       // Who wants binary values knows their types, if from another connection: a pooler may stand between.
       const bool is_binary = std::ranges::count(portal->formats, WireFormat::Binary) > 0;
@@ -501,7 +508,7 @@ Status Connection::execute(MessageBody body) {
     if (!portal->answer->rows) return refuse(SqlState::UsedPortal, "a portal cannot make its change again");
   }
   if (describes) write_columns(portal->answer->rows ? std::optional(portal->answer->columns) : std::nullopt);
-  TRY(write_answer(*portal->answer, limit));
+  TRY(write_answer(*portal->answer, limit, last));
   return hold_rows(*portal);
 }
 

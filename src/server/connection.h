@@ -89,8 +89,9 @@ class Connection {
   Status describe(PreparedStatement& prepared);
   Status describe_portal(Portal& portal);
   void write_columns(const std::optional<WireColumns>& columns);
-  // At most `limit` rows, unless that is 0. The others stay in the answer.
-  Status write_answer(Answer& answer, uint32_t limit = 0);
+  // At most `limit` rows, unless that is 0. The others stay in the answer. That of the `last` statement ends the group
+  // first: some clients expect no error after it.
+  Status write_answer(Answer& answer, uint32_t limit = 0, bool last = false);
   // Charges `owner` for `bytes` in all.
   static Status hold(MemoryReservation& owner, uint64_t bytes);
   // Charges a portal that has run for the rows that are left. It gives them up when that is too much.

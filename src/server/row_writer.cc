@@ -203,18 +203,24 @@ Batches take_rows(Batches& rows, int64_t count) {
   return taken;
 }
 
+Status check_rows(const Batches& batches) {
+  const uint64_t most = longest_row();
+  for (const BatchPtr& batch : batches) {
+    uint64_t texts = 0;
+    for (const ArrayPtr& column : batch->columns()) texts += text_size(*column);
+    for (int64_t row = 0; 2 * texts > most && row < batch->num_rows(); ++row) TRY(check_row(*batch, row, most));
+  }
+  return {};
+}
+
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream) {
   ByteWriter& out = stream.out();
-  const uint64_t most = longest_row();
   for (const BatchPtr& batch : batches) {
     std::vector<CellWriter> writers;
     for (size_t column = 0; column < columns.size(); ++column) {
       writers.push_back(writer_for(batch->column(column), columns[column]));
     }
-    uint64_t texts = 0;
-    for (const ArrayPtr& column : batch->columns()) texts += text_size(*column);
     for (int64_t row = 0; row < batch->num_rows(); ++row) {
-      if (2 * texts > most) TRY(check_row(*batch, row, most));
       {
         MessageWriter message(out, 'D');
         message.number<uint16_t>(writers.size());

@@ -31,7 +31,11 @@ void write_row_description(const WireColumns& columns, ByteWriter& out);
 // The first `count` rows of `rows`, which keeps the others.
 Batches take_rows(Batches& rows, int64_t count);
 
-// A DataRow for each row. A column that was announced as `Varchar` is sent as text whatever its type.
+// Fails for a row that is too long to be sent.
+Status check_rows(const Batches& batches);
+
+// A DataRow for each row, which `check_rows` has passed. A column that was announced as `Varchar` is sent as text
+// whatever its type.
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream);
 
 }  // namespace corvane

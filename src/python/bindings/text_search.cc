@@ -188,7 +188,7 @@ nb::object get_fts_stats(CorvStorage& self) {
 bool is_fts_enabled(CorvStorage& self) { return self.has_fts; }
 
 nb::object get_fts_config(CorvStorage& self) {
-  const OptionalName& table = self.session.state()->table;
+  const OptionalName table = self.session.state()->table;
   const auto fields = table ? self.fts_fields.find(*table) : self.fts_fields.end();
   return fields == self.fts_fields.end() ? nb::none() : nb::cast(fields->second);
 }

@@ -122,6 +122,8 @@ def test_protocol(tmp_path):
         assert [kind for kind, _ in read_messages(client)] == [b"C", b"C", b"E", b"Z"]
         client.sendall(message(b"Q", b" ;; \0"))
         assert [kind for kind, _ in read_messages(client)] == [b"I", b"Z"]
+        client.sendall(message(b"F", bytes(10)))  # a call of a function has no Sync behind it
+        assert [kind for kind, _ in read_messages(client)] == [b"E", b"Z"]
 
         # After an error everything up to Sync is skipped.
         parse = message(b"P", b"\0SELECT i FROM t WHERE i = $1\0\0\0")

@@ -229,8 +229,11 @@ def test_a_client_knows_what_it_was_told(server):
     run(parse(b"SELECT * EXCLUDE (_id) FROM told WHERE n > $1"), bind(b"2"), message(b"D", b"P\0"), execute)
     client.sendall(message(b"Q", b"ALTER TABLE told DROP COLUMN stock; ALTER TABLE told ADD COLUMN more BIGINT\0"))
     read_messages(client)
-    error = run(bind(b"2"), execute)[b"E"]
+    insert = message(b"P", b"\0INSERT INTO told VALUES (9, 9, 9)\0\0\0") + message(b"B", bytes(8)) + execute
+    error = run(insert, bind(b"2"), execute)[b"E"]
     assert b"C0A000\0" in error and b"RRevalidateCachedQuery\0" in error
+    client.sendall(message(b"Q", b"SELECT COUNT(*) FROM told\0"))  # the insert of that group is undone
+    assert dict(read_messages(client))[b"D"].endswith(b"1")
 
     # Told of no type for `$1`, a client sends a text, if in the binary format. Its eight bytes are no integer.
     untyped = message(b"C", b"Ss\0") + message(b"P", b"s\0SELECT n FROM told WHERE n > $1\0\0\0")
