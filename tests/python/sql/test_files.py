@@ -652,7 +652,7 @@ def test_a_file_that_is_shortened_meanwhile_is_no_shorter_answer(db, monkeypatch
 
 def test_a_count_of_json_objects_by_a_member(db):
     lines = [{"x": value} for value in [1, 2.5, "3", " 3", "4.5", "text", None, True, [5], 2**53 + 1]]
-    lines += [{"a": {"x": 3}}, {"p": {"x": 1}, "x": 5}] + [{"a": 1}] * 100 + [{"late": "7"}]
+    lines += [{"a": {"x": 3}}, {"p": {"x": 1}, "x": 5}] + [{"a": 1}] * 100 + [{"late": "7", "late.x": 5}]
     write("t.jsonl", "\n".join(map(json.dumps, lines)) + "\n\n")
     count = "SELECT COUNT(*) FROM read_json('t.jsonl') WHERE "
     for condition, expected in [
@@ -664,6 +664,8 @@ def test_a_count_of_json_objects_by_a_member(db):
         ("x = 9007199254740992", 0),
         ("late <= 7", 1),
         ("-1.5 < late", 1),
+        ('"late.x" > 4', 1),
+        ('read_json."late.x" < 4', 0),
     ]:
         assert scalar(db, count + condition) == expected, condition
     db.execute("CREATE TABLE o (x BIGINT); INSERT INTO o VALUES (1), (2), (3), (4)")

@@ -131,6 +131,8 @@ def test_a_search_is_a_source_like_any_other(db):
     assert rows(db, f"{exploded} FROM t WHERE n >= 100 ORDER BY id DESC LIMIT 2 OFFSET 1") == sorted(among)[::-1][1:3]
     # Without an `_id`, the rows' positions.
     assert rows(db, f"{exploded} FROM (SELECT v FROM t WHERE n >= 100) s") == [(id - 101, d) for id, d in among]
+    entry = "WITH s AS (SELECT _id, n, v FROM t WHERE n >= 100)"
+    assert rows(db, f"{entry} SELECT id, d FROM ({exploded} FROM s) x WHERE d >= (SELECT MIN(n) - 100 FROM s)") == among
 
     for_each = f"SELECT n, (SELECT s.id FROM ({exploded} FROM t WHERE t.n >= o.n LIMIT 1) s) FROM t o WHERE n"
     assert rows(db, f"{for_each} < 9") == [rows(db, f"{for_each} = {n}")[0] for n in range(9)]

@@ -236,11 +236,14 @@ bool can_stream(const CommonTable& table, const Binding& mention) {
   return (table.recursive || is_plain(table)) && table.mentions == 1 && !mention.repeated;
 }
 
-// Whatever reads the entry has no use for other columns than those that it names.
+// Whatever reads the entry has no use for other columns than those that it names, and `_id`, which a search for the
+// nearest rows reads unnamed.
 void drop_unnamed_columns(BoundQuery& query, const statement::Cte& entry) {
   const auto names = column_names_in(&*entry.main);
   if (!names) return;
-  const auto is_named = [&](const OutputColumn& column) { return names->contains(column.name); };
+  const auto is_named = [&](const OutputColumn& column) {
+    return column.name == kIdColumn || names->contains(column.name);
+  };
   if (std::ranges::any_of(query.columns, is_named)) {
     std::erase_if(query.columns, std::not_fn(is_named));
   } else if (!query.columns.empty()) {

@@ -1,5 +1,6 @@
 #include "query/executor/bind/decorrelation.h"
 
+#include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/nearest_rows.h"
 #include "query/executor/expressions/expression.h"
@@ -65,6 +66,9 @@ bool has_groups(const SelectStatement& select) {
   Contents contents;
   for (const SelectColumn& column : select.columns) contents.add(column);
   if (select.having) contents.add(*select.having);
+  for (const OrderByClause& key : select.order_by) {
+    contents.add(key.expr ? *key.expr : aggregate_call_named(key.column).value_or(expr::Column{key.column}));
+  }
   return contents.aggregate || !select.group_by.empty() || select.grouping_sets;
 }
 
@@ -72,6 +76,7 @@ SelectStatement for_existence(SelectStatement select) {
   if (exploded_search(select)) return select;  // it passes over rows without a vector
   select.order_by.clear();
   if (select.offset && (select.distinct || select.distinct_on)) return select;  // it may pass over all distinct rows
+  if (select.having) return select;                                             // it may name the items
   select.columns.clear();
   select.columns.push_back(item::Expression{expr::Literal{Value::int64(1)}, "found"});
   select.distinct = false;

@@ -19,7 +19,7 @@ struct Decorrelated {
 // DISTINCT ON, windows). With `for_existence` only the keys are asked for.
 std::optional<Decorrelated> decorrelate(const SelectStatement& select, const Names& references, bool for_existence);
 
-// Whether it has aggregates or GROUP BY.
+// Whether it has aggregates, if only in ORDER BY, or GROUP BY.
 bool has_groups(const SelectStatement& select);
 
 // What has a row where `select`, which has no groups, has one.

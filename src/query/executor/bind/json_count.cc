@@ -13,13 +13,11 @@ struct MemberTest {
   Value number;
 };
 
-std::string member_name(std::string_view reference) {
-  const auto without_quotes = [](std::string_view name) {
-    while (name.starts_with('"')) name.remove_prefix(1);
-    while (name.ends_with('"')) name.remove_suffix(1);
-    return name;
-  };
-  return std::string(without_quotes(unqualified(without_quotes(reference))));
+// `reference` without a qualifier that is `source`.
+std::string member_name(std::string_view reference, std::string_view source) {
+  const size_t dot = reference.find('.');
+  const bool is_qualified = dot != reference.npos && equals_ignoring_case(reference.substr(0, dot), source);
+  return std::string(is_qualified ? reference.substr(dot + 1) : reference);
 }
 
 // Of a number, which may have a sign.
@@ -30,7 +28,7 @@ std::optional<Value> number_in(const SqlExpr& tree, QueryContext& context) {
   return value && (value->is_signed() || value->is_float()) ? std::optional(*value) : std::nullopt;
 }
 
-// `scope` knows the columns of outer rows, which are no members.
+// `scope` knows the name of the source, and the columns of outer rows, which are no members.
 std::optional<MemberTest> member_test(const SqlExpr& condition, const Scope& scope, QueryContext& context) {
   const auto* comparison = condition.get_if<expr::BinaryOp>();
   if (!comparison || comparison->op > BinaryOperator::Ge) return std::nullopt;
@@ -39,7 +37,8 @@ std::optional<MemberTest> member_test(const SqlExpr& condition, const Scope& sco
   const std::optional<Value> number = number_in(number_first ? *comparison->left : *comparison->right, context);
   if (!column || !number || scope.find_outer(column->name)) return std::nullopt;
   const auto written = static_cast<Comparison>(comparison->op);
-  return MemberTest{member_name(column->name), number_first ? mirrored(written) : written, *number};
+  return MemberTest{member_name(column->name, scope.columns()[0].qualifier), number_first ? mirrored(written) : written,
+                    *number};
 }
 
 }  // namespace

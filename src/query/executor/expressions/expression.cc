@@ -248,6 +248,7 @@ std::vector<Expression> Expression::disjuncts() const {
 Expression Expression::as_hint() const { return can_fail() ? Expression(std::make_shared<HintNode>(root_)) : *this; }
 
 Expression Expression::retested_after(const Expression& hint) const {
+  if (!can_fail()) return constant(Value::boolean(true));
   return Expression(std::make_shared<RetestNode>(root_, hint.root_));
 }
 

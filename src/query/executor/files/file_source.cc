@@ -192,15 +192,17 @@ Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& executi
   return narrowed(std::move(file), spec);
 }
 
-Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
+Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& reference, Comparison comparison,
                                         const Value& number, const QueryContext& context) {
   TRY(check_options(spec, FileUse::Read));
   ExternalFilePtr file = TRY(open_json(spec, context));
-  if (file->schema()->GetFieldIndex(member) < 0) {
+  if (file->schema()->GetFieldIndex(reference) < 0) {
     if (ExternalFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
   }
   const int width = file->schema()->num_fields();
-  int column = file->schema()->GetFieldIndex(member);
+  int column = file->schema()->GetFieldIndex(reference);
+  const std::string member = reference.substr(reference.rfind('.') + 1);
+  if (column < 0) column = file->schema()->GetFieldIndex(member);
   if (width == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
   if (column < 0) return not_found("Column '", member, "' not found");
   const auto is_boolean = [&] { return file->schema()->field(column)->type()->id() == arrow::Type::BOOL; };

@@ -19,8 +19,9 @@ struct FileNeeds {
 // As the options `filter` and `columns` leave it. Within a statement it is the same file at every mention.
 Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs);
 
-// Without columns, the objects of a JSON file of which `member` compares so with `number`, as `bind_json_count` says.
-Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& member, Comparison comparison,
+// Without columns, the objects of a JSON file of which a member compares so with `number`, as `bind_json_count` says.
+// Its name is `reference`, or what stands there behind the last dot.
+Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& reference, Comparison comparison,
                                         const Value& number, const QueryContext& context);
 
 // After a statement has failed with `error`: whether a guess at the types or columns of a file was wrong. Then
