@@ -70,8 +70,13 @@ Status PendingWrite::log_commit(uint64_t transaction) {
   return scope_.log().append(records, next_row_id(), syncs());
 }
 
-Status PendingWrite::apply() {
-  return caught([&] { return apply_changes(scope_, changes_, written_.first_id, is_logged_); });
+Status PendingWrite::apply(BufferedRows new_rows) {
+  const Status applied = caught([&] {
+    return new_rows == BufferedRows::Keep ? buffer_rows(scope_, changes_, written_.first_id)
+                                          : apply_changes(scope_, changes_, written_.first_id, is_logged_);
+  });
+  is_applied_ = applied.has_value();
+  return applied;
 }
 
 void PendingWrite::conclude() {
@@ -83,7 +88,7 @@ void PendingWrite::conclude() {
 }
 
 void PendingWrite::maintain() {
-  if (is_empty() || scope_.is_guarded()) return;
+  if (!is_applied_ || scope_.is_guarded()) return;
   indexes_->finish(changes_, written_.first_id);
   if (was_guarded_) std::ignore = maintain_table(scope_);
   if (new_rows_) auto_flush(scope_);
@@ -91,7 +96,7 @@ void PendingWrite::maintain() {
 
 Status PendingWrite::undo() {
   if (is_logged_) TRY(scope_.log().empty(syncs()));
-  if (indexes_ && !scope_.has_partial_write()) indexes_->cancel();
+  if (indexes_ && !is_applied_ && !scope_.has_partial_write()) indexes_->cancel();
   return scope_.is_guarded() ? scope_.end_guarded() : Status();
 }
 

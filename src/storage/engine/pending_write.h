@@ -32,11 +32,13 @@ class PendingWrite {
   Status log_transaction(uint64_t transaction, std::optional<uint64_t> token);
   Status log_commit(uint64_t transaction);
 
-  // Makes the changes. From here on nothing is thrown: whoever calls these knows the outcome, and has to tell it.
-  Status apply();
+  // Makes the changes, or keeps new rows in memory. From here on nothing is thrown: whoever calls these knows the
+  // outcome, and has to tell it.
+  Status apply(BufferedRows new_rows = BufferedRows::Save);
   // After `apply`: notes in the log that they were made, and lowers the guard. A failure only leaves work to a replay.
   void conclude();
-  // After the guards of all tables: indexes, folds and rewrites. What fails is done when it is next needed.
+  // After the guards of all tables: indexes, folds and rewrites. What fails is done when it is next needed. Nothing is
+  // due where the changes were not made.
   void maintain();
 
   // After a failure, as long as nobody can have seen the changes: makes sure that no replay brings them.
@@ -51,6 +53,7 @@ class PendingWrite {
   Written written_;
   uint64_t new_rows_;
   bool is_logged_ = false;
+  bool is_applied_ = false;
   bool was_guarded_ = false;
   std::optional<IndexMaintenance> indexes_;
 };

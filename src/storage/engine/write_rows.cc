@@ -66,7 +66,7 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
   const bool has_index = has_secondary_indexes(scope.table()) || scope.table().slot<FtsEngine>()->is_current();
   if (mode == WriteMode::Buffered && write.only_inserts() && !has_index) {
     TRY(write.prepare(BufferedRows::Keep));
-    TRY(buffer_rows(scope, changes, write.written().first_id));
+    TRY(write.apply(BufferedRows::Keep));
     write.maintain();
     return write.written();
   }

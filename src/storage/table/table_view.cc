@@ -83,8 +83,9 @@ ScanOutcome<TableView> read_view(const Path& path, Catalog& catalog, const Table
   // The table may have been dropped, and made anew, since the last look at its lock file. From here on its life tells.
   if (writers == Writers::Possible && !view.lock->is_in_place()) return std::nullopt;
   if (writers == Writers::Possible && view.life.life.is_guarded()) return std::nullopt;
-  view.shown = moment_of_last_write(*view.lock);
+  // First the epoch: a write that ends after it is noticed. Else its rows might pass for those of an earlier moment.
   view.epoch = view.lock->epoch();
+  view.shown = moment_of_last_write(*view.lock);
   view.modified_ns = TRY(stamp_of(path)).value_or(FileStamp()).modified_ns;
 
   // Another process may have dropped the table and made a new one. Or someone has copied other files over the table's:

@@ -555,7 +555,7 @@ def test_a_write_at_max_saves_what_it_builds_on(write, quick_path):
 
 
 def test_an_unlogged_share_is_never_called_undone(quick_path):
-    """The share of a table whose rows the log can't hold shows before the decision."""
+    """The share of a table that the log can't hold shows before the decision. Indexes follow what has happened."""
     start, place = quick_path / "start", quick_path / "run"
     start.mkdir()
     db = open_database(start)
@@ -567,17 +567,20 @@ def test_an_unlogged_share_is_never_called_undone(quick_path):
         shutil.rmtree(place, ignore_errors=True)
         shutil.copytree(start, place)
         db = open_database(place)
+        db.execute("CREATE UNIQUE INDEX by_n ON a (n)")
         testing.fail_at(number)
         try:
-            db.execute("BEGIN; INSERT INTO a VALUES (2); INSERT INTO b VALUES (2, [3, 4]); COMMIT")
+            db.execute("BEGIN; UPDATE a SET n = 2; INSERT INTO b VALUES (2, [3, 4]); COMMIT")
             error = ""
         except (OSError, RuntimeError) as caught:
             error = str(caught)
         finally:
             was_reached = testing.end_faults()
+        with pytest.raises((OSError, RuntimeError), match="Duplicate key"):
+            db.execute("INSERT INTO a SELECT n FROM a")
         db.close()
         if "not_committed" in error:
-            assert scalar(db, "SELECT COUNT(*) FROM a") == scalar(db, "SELECT COUNT(*) FROM b") == 1, number
+            assert scalar(db, "SELECT n FROM a") == scalar(db, "SELECT COUNT(*) FROM b") == 1, number
         db.close()
         if not was_reached:
             break
