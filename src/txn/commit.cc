@@ -63,6 +63,16 @@ Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, 
   return {};
 }
 
+// The same for all rows, of which there must be no others.
+Status check_all_unchanged(const SnapshotPtr& base, const TableSnapshot& present, ColumnRename rename) {
+  const auto check = [&](const BatchPtr& rows) -> Result<Flow> {
+    const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
+    TRY(check_unchanged(*base, present, RowIds(ids.begin(), ids.end()), rename));
+    return Flow::Continue;
+  };
+  return for_each_batch(*TRY(scan(base, {.columns = {0}})), QueryContext(), check);
+}
+
 }  // namespace
 
 Status Transaction::check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present,
@@ -79,6 +89,10 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
     const auto shared = std::ranges::find_if(*other.ids, is_ours);
     if (shared != other.ids->end()) return conflict_error(*shared, base.path(), other.transaction);
   }
+  if (holds_reads_ && table.is_read && !has_same_rows(base, present)) {
+    if (base.row_count() != present.row_count()) return read_conflict(base.path());
+    return check_all_unchanged(table.changes.base().snapshot(), present, rename);
+  }
   return check_unchanged(base, present, ids, rename);
 }
 
@@ -87,13 +101,24 @@ Status Transaction::check_new_keys(const Table& table, const KeyedTable& present
   const KeyedTable& base = table.changes.base();
   if (base.snapshot() == present.snapshot()) return {};
   for (const std::vector<std::string>& names : table.new_keys) {
-    const std::optional<KeyColumns> now = positions_in(present.schema(), names);
-    if (!now || !TRY(present.would_repeat_key(*now, changes))) continue;
-    // Rows of its own that have one key are no conflict, since they would have it at the next try too.
     const std::optional<KeyColumns> before = positions_in(base.schema(), names);
-    if (before && TRY(base.would_repeat_key(*before, TRY(table.changes.net())))) continue;
-    return fail(ErrorKind::WouldBlock, "Write-write conflict: a new key in column '", names[0], "' of table '",
-                table_name_of_path(base.table()->path()), "' was also inserted by another");
+    const std::optional<KeyColumns> now = positions_in(present.schema(), names);
+    if (!before || !now) continue;
+    KeyList keys;
+    arrow::ArrayVector first_column;
+    for (const BatchPtr& rows : changes.new_rows) {
+      const arrow::ArrayVector cells = columns_of(*rows, *now);
+      keys.add(cells, RowId{0}, KeyList::Nulls::Skip);
+      first_column.push_back(cells[0]);
+    }
+    const KeyIndexPtr known = TRY(base.index_for(*before, first_column));
+    const KeyIndexPtr stored = TRY(present.index_for(*now, first_column));
+    for (size_t position = 0; position < keys.size(); ++position) {
+      // Further rows of a key that was there at the start are no conflict, since they would be at the next try too.
+      if (!stored->find(keys.key(position)) || known->find(keys.key(position))) continue;
+      return fail(ErrorKind::WouldBlock, "Write-write conflict: a new key in column '", names[0], "' of table '",
+                  table_name_of_path(base.table()->path()), "' was also inserted by another");
+    }
   }
   return {};
 }
@@ -102,8 +127,10 @@ Status Transaction::check_new_keys(const Table& table, const KeyedTable& present
 Status Transaction::check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present) {
   for (const auto& [name, first, last] : table.numbers) {
     const std::optional<size_t> column = present.schema().column_index(name);
+    const SchemaColumn* const definition = column ? &present.schema().columns[*column] : nullptr;
     // Another column of this name may have taken the place of the one that was numbered.
-    if (!column || !present.schema().columns[*column].constraints.autoincrement) continue;
+    if (!definition || !definition->constraints.autoincrement) continue;
+    if (info(definition->type).arrow_id != arrow::Type::INT64) continue;  // in an older file
     if (TRY(present.greatest(*column, {})).value_or(0) < first) continue;
     Vector<int64_t> given;
     for (const BatchPtr& rows : net.new_rows) {

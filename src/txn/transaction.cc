@@ -249,7 +249,8 @@ void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
 
 void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   Table* const kept = find(table->path());
-  if (!kept || kept->changes.size() == 0) return forget(table->path(), std::nullopt);
+  const bool holds_read = kept && kept->is_read && holds_reads_;
+  if (!kept || (kept->changes.size() == 0 && !holds_read)) return forget(table->path(), std::nullopt);
   const auto carry_over = [&]() -> Status {
     Table present = TRY(Table::now(table));
     TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
@@ -257,15 +258,21 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     for (const auto& [column, first, last] : kept->numbers) {
       present.numbers.push_back({std::string(rename(column)), first, last});
     }
-    present.new_keys = kept->new_keys;
-    for (std::vector<std::string>& columns : present.new_keys) {
+    for (std::vector<std::string>& columns : kept->new_keys) {
       for (std::string& column : columns) column = std::string(rename(column));
     }
+    // From here on, a key that another has inserted meanwhile would pass for one of the base.
+    if (!kept->new_keys.empty()) TRY(check_new_keys(*kept, present.changes.base(), TRY(present.changes.net())));
+    present.new_keys = std::move(kept->new_keys);
+    present.is_read = holds_read;
     const std::lock_guard lock(tables_mutex_);
     *kept = std::move(present);
     return {};
   };
-  if (const Status carried = carry_over(); !carried) forget(table->path(), carried.error());
+  if (const Status carried = carry_over(); !carried) {
+    if (holds_read) steps_.push_back({kept, 0, {}});  // COMMIT fails also if the table was only read
+    forget(table->path(), carried.error());
+  }
 }
 
 void Transaction::table_cleared(const Path& path) { forget(path, std::nullopt); }

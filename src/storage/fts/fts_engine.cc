@@ -281,15 +281,19 @@ Status FtsEngine::set_columns(WriteScope& scope, const IndexedColumns& columns) 
 
 // Before the first file is replaced: a search that reads the files meanwhile then sees that they no longer belong to
 // its state, also when this process is killed. With the last one their names are synced, at every durability: the state
-// is written in place, and might reach the disk before them.
+// is written in place, and might reach the disk before them. Meanwhile generation 0 says that the whole log counts,
+// however much of it there was before.
 void FtsEngine::begin_generation(WriteScope& scope) {
-  state_.generation = new_generation();
+  if (state_.generation != FtsState::kEmptied) state_.generation = 0;
   mark_stale(scope);
+  state_.generation = new_generation();
 }
 
 Status FtsEngine::restart(WriteScope& scope, const IndexedColumns& columns, const DocumentRecords& documents) {
   TRY(set_columns(scope, columns));
   begin_generation(scope);
+  // They may lie in the snapshot alone.
+  if (documents.count > 0) TRY(held_->replace_log(documents.bytes.view(), true));
   TRY(held_->remove_snapshot());
   TRY(held_->replace_log(documents.bytes.view(), true));
   state_.log_bytes = documents.bytes.size();

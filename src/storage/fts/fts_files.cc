@@ -146,8 +146,8 @@ class StoredFiles final : public FtsFiles {
   }
 
   Status replace_log(Bytes records, bool sync) override {
-    TRY(remove_file(log_path()));
     if (!records.empty()) return replace_file(log_path(), records, sync ? Sync::All : Sync::None, table_);
+    TRY(remove_file(log_path()));
     return sync ? sync_directory(log_path().parent_path()) : Status();
   }
 

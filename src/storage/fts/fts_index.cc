@@ -105,9 +105,11 @@ Result<DocumentRecords> documents_without_row(WriteScope& scope, const FtsState&
   FtsIndex index;
   // A build that was killed or has failed leaves them in the log alone.
   if (const std::optional<BufferPtr> file = TRY(files.snapshot())) index = FtsIndex(TRY(FtsSnapshot::open(*file)));
-  BufferPtr log = TRY(state.generation ? files.read_log(state, 0, state.log_bytes) : files.read_whole_log());
-  Bytes records(log->data(), log->size());
-  if (!state.generation) records = records.first(intact_length(records));
+  Result<BufferPtr> log = files.read_log(state, 0, state.log_bytes);
+  const bool is_counted = log && state.generation != 0;
+  if (!is_counted) log = files.read_whole_log();  // after a power cut it may be another than the state says
+  Bytes records(TRY(log)->data(), (*log)->size());
+  if (!is_counted) records = records.first(intact_length(records));
   if (!records.empty()) index = TRY(index.with_changes(records));
   const std::string kept = TRY(index.export_documents(TRY(scope.reserve_row_ids(0))));
   documents.add(as_bytes(kept), count_records(as_bytes(kept)));
@@ -348,8 +350,8 @@ Status compact_fts_index(const TablePtr& table, DurabilityLevel durability) {
     }
     const auto write = [&]() -> Result<FtsFiles::NextSnapshot> {
       const FtsIndex index = TRY(engine_of(table)->load(*files, begun, demand_of(table).file));
-      return files->write_snapshot([&](ByteSink sink) { return index.write_snapshot(sink); },
-                                   durability == DurabilityLevel::Max);
+      // Documents that are no rows can't be made anew, so they are synced at every durability.
+      return files->write_snapshot([&](ByteSink sink) { return index.write_snapshot(sink); }, true);
     };
     Result<FtsFiles::NextSnapshot> next = write();
     WriteScope scope = TRY(WriteScope::begin(table, durability));

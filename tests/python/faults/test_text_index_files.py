@@ -59,6 +59,16 @@ def sql(text):
 INDEXED = setup("CREATE FTS INDEX ON t", "INSERT INTO t (s) VALUES ('owl')")
 
 
+def index_documents(db):
+    """One lies in the index as it was last compacted, one in the log."""
+    setup()(db)
+    db.use_table("t")
+    db._init_fts(["s"])
+    db._fts_index(500, "fox")
+    db._fts_compact()
+    db._fts_index(501, "owl")
+
+
 def scenario(name, setup, *steps):
     return Scenario(name, setup, list(steps), observe=observe, write_again=write_again)
 
@@ -100,6 +110,13 @@ SCENARIOS = [
         write_again=write_again,
     ),
     scenario("compaction", INDEXED, lambda db: db._init_fts() or db._fts_compact()),
+    Scenario(
+        "documents that are no rows",
+        index_documents,
+        [lambda db: db._init_fts() or db._fts_compact()],
+        observe=found_by_searches,
+        write_again=write_again,
+    ),
     scenario("drop", INDEXED, sql("DROP TABLE t")),
 ]
 

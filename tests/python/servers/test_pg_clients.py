@@ -366,6 +366,25 @@ def test_of_two_doctors_on_call_one_stays(server, level, name, left):
         assert first.execute(count).fetchone() == (left,)
 
 
+@pytest.mark.parametrize("change_comes", ["first", "last", "never"])
+def test_what_was_read_before_a_definition_is_held_too(server, change_comes):
+    with connect(server, autocommit=True) as other, connect(server, autocommit=True) as connection:
+        other.execute("DROP TABLE IF EXISTS held; CREATE TABLE held (n BIGINT); INSERT INTO held VALUES (1)")
+        other.execute("DROP TABLE IF EXISTS sums; CREATE TABLE sums (n BIGINT)")
+        connection.execute("BEGIN ISOLATION LEVEL SERIALIZABLE")
+        assert connection.execute("SELECT SUM(n) FROM held").fetchone() == (1,)
+        if change_comes == "first":
+            other.execute("INSERT INTO held VALUES (2)")
+        connection.execute("ALTER TABLE held RENAME COLUMN n TO m; INSERT INTO sums VALUES (1)")
+        if change_comes == "last":
+            other.execute("INSERT INTO held VALUES (2)")
+        if change_comes == "never":
+            connection.execute("COMMIT")
+        else:
+            with pytest.raises(psycopg.Error, match="Read-write conflict"):
+                connection.execute("COMMIT")
+
+
 def test_temporary_tables_end_with_their_connection(server, database):
     for number in range(2):
         with connect(server, autocommit=True) as connection:
