@@ -115,7 +115,7 @@ std::string without_exponent(std::string_view number) {
   constexpr int64_t kMostPlaces = 400;
   std::string digits(number);
   const size_t mark = std::min(number.find_first_of("eE"), number.size());
-  const std::optional<int64_t> exponent = parse_integer(number.substr(std::min(mark + 1, number.size())));
+  const std::optional<int64_t> exponent = mark < number.size() ? parse_integer(number.substr(mark + 1)) : 0;
   if (!exponent || *exponent > kMostPlaces || *exponent < -kMostPlaces) return digits;
   digits.resize(mark);
   const size_t sign = digits.starts_with('-');
@@ -131,7 +131,7 @@ std::string without_exponent(std::string_view number) {
 }
 
 std::string number_text(std::string_view number) {
-  std::string text = without_exponent(number);
+  std::string text = without_exponent(number.substr(number.starts_with('+')));
   if (!text.contains('.') || text.find_first_of("eE") != text.npos) return text;
   text.erase(text.find_last_not_of('0') + 1);
   if (text.ends_with('.')) text.pop_back();

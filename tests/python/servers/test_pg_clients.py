@@ -128,6 +128,8 @@ def test_parameters(server):
         assert ask("SELECT a, b, c, d, e, f, g FROM p") == [(9, 1.5, True, "007", b"\0\xff", day, "9.5")]
         connection.execute("CREATE VIEW bound AS SELECT IF(a > 9, a, %s) AS x FROM p", [Decimal("20.0")])
         assert ask("SELECT x FROM bound") == [(20.0,)]
+        connection.execute("UPDATE p SET g = '+.1234567890123456789'::NUMERIC")
+        assert ask("SELECT g FROM p") == [("0.1234567890123456789",)]
         for condition, value in [
             ("a = %s", "9"),
             ("a > %s", Decimal("8.5")),
