@@ -266,7 +266,7 @@ Value constant_default(const Value& value, DataType type) {
   const bool is_time = value.kind() == Date || value.kind() == Timestamp;
   if (is_time && type == DataType::Float64) return Value::int64(value.as_int64());
   if (value.kind() != Timestamp) return value;
-  if (type == DataType::Date) return Value::date(value.as_int64() / kMicrosPerDay);
+  if (type == DataType::Date) return Value::date(day_of(value.as_int64()));
   return type == DataType::String ? Value::string(timestamp_text(value.as_int64())) : value;
 }
 

@@ -617,12 +617,14 @@ def test_definitions(server):
                 connection.execute(insert, [*row[:place], value, *row[place + 1 :]])
         assert connection.execute("SELECT id, code, size FROM defined").fetchall() == [(1, "ab", 1.5)]
         fallbacks = "n BIGINT DEFAULT '5', b BOOLEAN DEFAULT 'yes', d DATE DEFAULT '2024-03-01', s TEXT DEFAULT '07'"
+        fallbacks += ", eve DATE DEFAULT '1969-12-31 23:00'"
         connection.execute(f"CREATE TABLE fallbacks (x BIGINT, {fallbacks}, CHECK (x > CAST('2' AS INT)))")
         for x in (3, 4):
             connection.execute("INSERT INTO fallbacks (x) VALUES (%s)", [x])
         with pytest.raises(psycopg.errors.CheckViolation):
             connection.execute("INSERT INTO fallbacks (x) VALUES (2)")
         assert connection.execute("SELECT n, b, d, s FROM fallbacks").fetchall() == 2 * [(5, True, DAY, "07")]
+        assert connection.execute("SELECT eve FROM fallbacks").fetchone() == (datetime.date(1969, 12, 31),)
         for refused in (
             "CREATE TABLE refused (a BIGINT, b BIGINT, PRIMARY KEY (a, b))",
             "CREATE TABLE refused (a BIGINT, PRIMARY KEY (b))",
