@@ -167,6 +167,16 @@ def test_a_chain_of_joins_in_any_order():
     ]
 
 
+def test_a_key_that_may_overflow_finds_partners_behind_another():
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"region": [n % 4 for n in range(100_000)], "day": [n // 4 for n in range(100_000)]})
+    start = time.process_time()
+    pairs = "t LEFT JOIN t p ON p.region = t.region AND p.day = t.day - 1"
+    assert rows(db, f"SELECT COUNT(*), COUNT(p.day) FROM {pairs}") == [(100_000, 99_996)]
+    assert time.process_time() - start < 2
+
+
 @pytest.mark.parametrize("key", ["a", "k{}"], ids=["one-key", "many-keys"])
 def test_a_join_of_many_tables_is_planned_soon(key):
     db = open_memory_database()

@@ -13,9 +13,7 @@ std::optional<JoinBound> as_bound(const Expression& condition, const Join& join)
   const int probe_width = join.probe_width;
   if (condition.is_random() || condition.has_subquery()) return std::nullopt;
   std::optional<ComparedValues> compared = condition.as_comparison();
-  if (!compared || compared->comparison == Comparison::Eq || compared->comparison == Comparison::NotEq) {
-    return std::nullopt;
-  }
+  if (!compared || compared->comparison == Comparison::NotEq) return std::nullopt;
   const auto is_of_build = [&](const Expression& value) -> std::optional<bool> {
     const std::vector<int> columns = value.columns();
     if (columns.empty() || (columns.front() < probe_width && columns.back() >= probe_width)) return std::nullopt;

@@ -16,20 +16,18 @@ Result<std::vector<RankRange>> ranks_within(const RankedValues& values, std::spa
                                             const BatchPtr& probe) {
   std::vector<RankRange> ranges(probe->num_rows(), {0, static_cast<uint32_t>(values.rows().size())});
   for (const JoinBound& bound : all) {
+    const Result<ArrayPtr> evaluated = bound.probe.evaluate(probe);
+    if (!evaluated && bound.is_hint) continue;
+    const ArrayPtr bounds = TRY(evaluated);
     const Comparison comparison = bound.comparison;
-    const bool is_upper = comparison == Comparison::Lt || comparison == Comparison::Le;
-    const bool with_equal = comparison == Comparison::Le || comparison == Comparison::Gt;
-    const Result<ArrayPtr> bounds = bound.probe.evaluate(probe);
-    if (!bounds && bound.is_hint) continue;
-    const Selection below = TRY(values.count_below(TRY(bounds), with_equal));
-    for (size_t row = 0; row < ranges.size(); ++row) {
-      RankRange& range = ranges[row];
-      if (below[row] == kNoRow) {
-        range.end = 0;
-      } else if (is_upper) {
-        range.end = std::min(range.end, below[row]);
-      } else {
-        range.begin = std::max(range.begin, below[row]);
+    if (comparison != Comparison::Lt && comparison != Comparison::Le) {
+      const Selection below = TRY(values.count_below(bounds, comparison == Comparison::Gt));
+      for (size_t row = 0; row < ranges.size(); ++row) ranges[row].begin = std::max(ranges[row].begin, below[row]);
+    }
+    if (comparison != Comparison::Gt && comparison != Comparison::Ge) {
+      const Selection below = TRY(values.count_below(bounds, comparison != Comparison::Lt));
+      for (size_t row = 0; row < ranges.size(); ++row) {
+        ranges[row].end = below[row] == kNoRow ? 0 : std::min(ranges[row].end, below[row]);
       }
     }
   }

@@ -14,7 +14,8 @@
 
 namespace corvane {
 
-// `build <comparison> probe`, which is no equality; each side is over the batches of its own.
+// `build <comparison> probe`, each side over the batches of its own. An equality is here where it is no key, since an
+// earlier condition may keep it from failing.
 struct JoinBound {
   Expression build;
   Comparison comparison;
