@@ -86,6 +86,11 @@ ArrayPtr decimals_as_floats(const arrow::Array& decimals) {
 // Whatever its zone, a timestamp counts from the epoch in UTC.
 Result<ArrayPtr> timestamps(const ArrayPtr& array) {
   const arrow::TimeUnit::type unit = static_cast<const arrow::TimestampType&>(*array->type()).unit();
+  if (unit == arrow::TimeUnit::NANO) {  // which Arrow's cast rounds up before 1970
+    Vector<int64_t> micros(array->length());
+    std::ranges::transform(values_of<int64_t>(*array), micros.begin(), floor_divided<1000>);
+    return make_array(timestamp_type(), std::move(micros), validity_buffer(*array));
+  }
   return cast(TRY(array->View(arrow::timestamp(unit))), timestamp_type());
 }
 

@@ -110,7 +110,8 @@ bool is_regular(std::string_view pattern) {
 
 Result<Regexp> Regexp::compile(std::string_view pattern) {
   // PCRE2 10.42 passes over some places where a match begins. `(?=a)b*?a` misses "a", `(.*?)++b` that in " b".
-  const bool is_misread = pattern.contains("(?=") || pattern.contains(")++");
+  const bool has_possessive_count = pattern.contains("}+");
+  const bool is_misread = pattern.contains("(?=") || pattern.contains(")++") || has_possessive_count;
   const uint32_t options = kOptions | PCRE2_MATCH_INVALID_UTF | (is_misread ? PCRE2_NO_START_OPTIMIZE : 0);
   std::shared_ptr<pcre2_code> code = TRY(compiled(pattern, options));
   // Its native code does so as well where a repetition follows a choice: `(k|)[a-c]*k` misses "k". An idle callout in
@@ -120,7 +121,9 @@ Result<Regexp> Regexp::compile(std::string_view pattern) {
     auto careful = compiled(concat("(?C)(?:", pattern, ')'), options);
     code = careful ? std::move(*careful) : TRY(compiled(pattern, options | PCRE2_NO_START_OPTIMIZE));
   }
-  pcre2_jit_compile(code.get(), PCRE2_JIT_COMPLETE);  // where that fails, the pattern is interpreted
+  // Where that fails, the pattern is interpreted. So is a counted possessive group, into which native code doesn't go back
+  // while it still counts: `(.*b|.){2,}+` misses "ab".
+  if (!has_possessive_count) pcre2_jit_compile(code.get(), PCRE2_JIT_COMPLETE);
   return Regexp(std::move(code), pattern);
 }
 

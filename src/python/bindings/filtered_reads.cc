@@ -4,6 +4,7 @@
 #include "python/bindings/selection.h"
 #include "python/results.h"
 #include "query/executor/context/table_names.h"
+#include "query/executor/dml/update.h"
 #include "query/executor/operators/order.h"
 #include "query/parser/parser.h"
 #include "storage/on_demand/mmap_scan/scan.h"
@@ -94,12 +95,16 @@ std::optional<Comparison> comparison_named(std::string_view name) {
   return found == std::end(kNames) ? std::nullopt : std::optional(found->second);
 }
 
-nb::object retrieve_range(CorvStorage& self, const std::string& filter_column, std::string_view op, double value,
+Value bound_of(const Number& number) {
+  return number.integer ? Value::int64(*number.integer) : Value::float64(number.real);
+}
+
+nb::object retrieve_range(CorvStorage& self, const std::string& filter_column, std::string_view op, const Number& value,
                           uint64_t limit, uint64_t offset) {
   const std::optional<Comparison> comparison = comparison_named(op);
   if (filter_column.empty() || !comparison) return nb::none();
   return lists_or_none(self.current_table().read([&](const SnapshotPtr& table) {
-    return read_page(table, filter_column, *comparison, Value::float64(value), all_columns(*table), {offset, limit});
+    return read_page(table, filter_column, *comparison, bound_of(value), all_columns(*table), {offset, limit});
   }));
 }
 
@@ -123,7 +128,7 @@ std::vector<SelectColumn> aggregates_of(std::string_view sql) {
 }
 
 nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_view table,
-                           const std::string& filter_column, std::string_view op, double value) {
+                           const std::string& filter_column, std::string_view op, const Number& value) {
   const std::optional<Comparison> comparison = comparison_named(op);
   std::vector<SelectColumn> aggregates = aggregates_of(sql);
   if (table.empty() || filter_column.empty() || !comparison || aggregates.empty()) return nb::none();
@@ -156,7 +161,7 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
     query.select.from = from::Table{is_current ? current.name() : name};
     query.select.where_clause = expr::BinaryOp{SqlExpr(expr::Column{filter_column}),
                                                static_cast<BinaryOperator>(std::to_underlying(*comparison)),
-                                               SqlExpr(expr::Literal{Value::float64(value)})};
+                                               SqlExpr(expr::Literal{bound_of(value)})};
     return TRY(self.session_apart().execute(SqlStatement(std::move(query))));
   }));
 }

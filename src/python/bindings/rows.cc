@@ -10,7 +10,6 @@
 
 namespace corvane {
 
-// An integer, or whatever has a float value. Found by `Signature` through its type.
 void read(nb::handle object, Number& out) {
   if (PyIndex_Check(object.ptr())) {
     int overflow = 0;

@@ -8,6 +8,10 @@
 
 namespace corvane {
 
+// An integer, or whatever has a float value. Found by `Signature` through its type.
+struct Number;
+void read(nb::handle object, Number& out);
+
 // Positions in a table's `arrow_schema`.
 using ColumnList = std::vector<int>;
 

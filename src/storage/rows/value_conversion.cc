@@ -261,13 +261,10 @@ Value clock_default(DefaultFunctionKind kind, DataType type, int64_t now) {
   return type == DataType::String && !is_unix ? Value::string(timestamp_text(now)) : Value::int64(seconds);
 }
 
-// Defaults take a few ways that values don't.
+// A default that is a time may stand in a column of floats, where a value may not.
 Value constant_default(const Value& value, DataType type) {
   const bool is_time = value.kind() == Date || value.kind() == Timestamp;
-  if (is_time && type == DataType::Float64) return Value::int64(value.as_int64());
-  if (value.kind() != Timestamp) return value;
-  if (type == DataType::Date) return Value::date(day_of(value.as_int64()));
-  return type == DataType::String ? Value::string(timestamp_text(value.as_int64())) : value;
+  return is_time && type == DataType::Float64 ? Value::int64(value.as_int64()) : value;
 }
 
 ColumnType own_column_type(const Value& value) {

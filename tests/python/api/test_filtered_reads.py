@@ -30,10 +30,13 @@ def test_pages_and_totals(table):
     by_number = table.retrieve_by_numeric_range_limit
     assert columns(by_number("x", ">=", 1.5, 2, 0)) == {"_id": [2, 4], "s": ["b", None], "n": [2, 4], "x": [1.5, 2.5]}
     assert columns(by_number("n", ">", 2.0**53, 9, 0))["n"] == [2**53 + 1]
+    assert columns(by_number("n", "=", 2**53 + 1, 9, 0))["n"] == [2**53 + 1]
 
     sql = "SELECT COUNT(*), SUM(n) AS total, AVG(x), MIN(n), COUNT(x) FROM whatever"
     totals = table.execute_filtered_numeric_agg(sql, "t", "n", "<=", 4)
     assert columns(totals) == {"COUNT(*)": [3], "total": [7], "AVG(x)": [1.5], "MIN(n)": [1], "COUNT(x)": [3]}
+    exact = table.execute_filtered_numeric_agg("SELECT COUNT(*)", "t", "n", "=", 2**53 + 1)
+    assert columns(exact) == {"COUNT(*)": [1]}
     none = table.execute_filtered_numeric_agg(sql, '"t"', "n", "<", 0)
     assert columns(none) == {"COUNT(*)": [0], "total": [None], "AVG(x)": [None], "MIN(n)": [None], "COUNT(x)": [0]}
 

@@ -429,6 +429,7 @@ def test_what_parquet_columns_become(db):
         (pa.dictionary(pa.int8(), pa.string()), "a", "a"),
         (pa.date64(), date(1960, 1, 2), date(1960, 1, 2)),
         (pa.timestamp("ns", "Asia/Tokyo"), pd.Timestamp(noon, tz=UTC) + pd.Timedelta(7, "ns"), noon),
+        (pa.timestamp("ns"), pd.Timestamp(-1), datetime(1969, 12, 31, 23, 59, 59, 999999)),
         (pa.timestamp("s"), datetime(1960, 1, 2), datetime(1960, 1, 2)),
         (pa.list_(pa.float32(), 2), [1.0, 2.5], [1.0, 2.5]),
         (pa.binary(2), b"\xff\0", b"\xff\0"),

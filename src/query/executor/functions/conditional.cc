@@ -70,15 +70,17 @@ Result<NodePtr> decode(Call& call) {
   }
 
   if (arguments.size() % 2 != 0) arguments.push_back(null_of(arrow::utf8()));
+  // An integer and a float are compared as they are, since not every integer is a float.
+  const auto comparable = [&](const NodePtr& value) { return is_number(*value) ? value : widened(value, type); };
   std::vector<Branch> branches;
   for (size_t pair = 0; pair <= pairs; ++pair) {
     const NodePtr& answer = arguments[std::min(2 * pair + 2, arguments.size() - 1)];
-    branches.push_back({pair < pairs ? widened(arguments[2 * pair + 1], type) : nullptr, as_text(answer)});
+    branches.push_back({pair < pairs ? comparable(arguments[2 * pair + 1]) : nullptr, as_text(answer)});
     if (!branches.back().value) {
       return invalid_data("DECODE cannot answer with a value of type ", type_name(*answer->type()));
     }
   }
-  return choice(call.name, std::move(branches), widened(arguments[0], type));
+  return choice(call.name, std::move(branches), comparable(arguments[0]));
 }
 
 class RandomNode final : public Node {
