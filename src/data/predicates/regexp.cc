@@ -106,11 +106,20 @@ bool is_regular(std::string_view pattern) {
   return true;
 }
 
+// Whether there is a `){2,}+` or the like, which a `\p{L}+` is not.
+bool counts_possessive_group(std::string_view pattern) {
+  for (size_t end = pattern.find("}+"); end != pattern.npos; end = pattern.find("}+", end + 1)) {
+    const size_t begin = pattern.rfind('{', end);
+    if (begin != pattern.npos && begin > 0 && pattern[begin - 1] == ')') return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 Result<Regexp> Regexp::compile(std::string_view pattern) {
   // PCRE2 10.42 passes over some places where a match begins. `(?=a)b*?a` misses "a", `(.*?)++b` that in " b".
-  const bool has_possessive_count = pattern.contains("}+");
+  const bool has_possessive_count = counts_possessive_group(pattern);
   const bool is_misread = pattern.contains("(?=") || pattern.contains(")++") || has_possessive_count;
   const uint32_t options = kOptions | PCRE2_MATCH_INVALID_UTF | (is_misread ? PCRE2_NO_START_OPTIMIZE : 0);
   std::shared_ptr<pcre2_code> code = TRY(compiled(pattern, options));
