@@ -32,8 +32,14 @@ bool is_current(const TableView& view) {
   if (view.lock->is_still_at(view.epoch)) {
     return view.snapshot->has_file() && table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
   }
-  return view.shown != kUnknownMoment && view.lock->last_shown() == view.shown && view.lock->epoch() == view.epoch &&
-         TableFileLock::is_held(view.snapshot->path());
+  const Path& path = view.snapshot->path();
+  const bool is_as_shown = view.shown != kUnknownMoment && view.lock->last_shown() == view.shown &&
+                           view.lock->epoch() == view.epoch && TableFileLock::is_held(path);
+  // The system takes the locks of a killed process one after the other. So while this one is held, or held again, others
+  // may have its COMMIT in another table already, or the lock of a parent whose new child lies here.
+  if (!is_as_shown || view.snapshot->schema()->has_foreign_keys()) return false;
+  const Result<LifeFile> now = LifeFile::read(path, view.life);
+  return now && now->life.token == view.life.life.token;
 }
 
 bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {

@@ -23,7 +23,7 @@ struct TableView {
 };
 
 // Whether a reader may go on with `view`: a look at the epoch and one `stat`. Beside a writer who has not shown his
-// work yet, a look at the lock.
+// work yet, a look at the lock, and whether what he writes is of this table alone.
 bool is_current(const TableView& view);
 
 // Tells a writer that has just taken the lock whether it may go on with its view. A killed writer never raised the

@@ -1,6 +1,7 @@
 """COMMITs that are killed, fail or race, and what other threads and processes see of them."""
 
 import contextlib
+import fcntl
 import os
 import random
 import shutil
@@ -160,6 +161,38 @@ def test_a_killed_commit_leaves_no_table_half_changed_that_is_not_logged(durabil
         if not was_killed:
             break
     assert len(outcomes) == 2
+
+
+@contextlib.contextmanager
+def still_locked(directory, table):
+    """The system takes the locks of a killed process one after the other. Inside, this one is yet to go."""
+    with open(directory / f"{table}.corv.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        release = threading.Timer(0.05, fcntl.flock, [lock, fcntl.LOCK_UN])
+        release.start()
+        try:
+            yield
+        finally:
+            release.join()
+
+
+@pytest.mark.parametrize(("first", "last"), ["ab", "ba"])
+def test_a_commit_is_whole_while_its_writer_loses_its_locks(first, last, quick_path):
+    db = open_database(quick_path)
+    db.execute(
+        "CREATE TABLE a (n BIGINT); CREATE TABLE b (n BIGINT); INSERT INTO a VALUES (0); INSERT INTO b VALUES (0)"
+    )
+    for number in range(100):
+        assert scalar(db, "SELECT a.n + b.n FROM a CROSS JOIN b") == 0
+        move = sql(f"BEGIN; UPDATE a SET n = {number + 1}; UPDATE b SET n = {-number - 1}; COMMIT")
+        was_killed = run_killed(number, quick_path, "fast", move)
+        with still_locked(quick_path, last):
+            db.execute("BEGIN")
+            assert sum(scalar(db, f"SELECT n FROM {table}") for table in (first, last)) == 0, number
+            db.execute("COMMIT")
+        if not was_killed:
+            break
+    assert number > 10
 
 
 def run_failing(number, directory, durability, work) -> bool:
@@ -411,7 +444,8 @@ def test_a_join_sees_no_half_of_another_threads_commit(db, tmp_path):
         moves.result()
 
 
-def test_a_parent_stays_under_the_child_that_a_killed_writer_has_logged(quick_path):
+@pytest.mark.parametrize("is_dead", [lambda *_: contextlib.nullcontext(), still_locked], ids=["dead", "dying"])
+def test_a_parent_stays_under_the_child_that_a_killed_writer_has_logged(is_dead, quick_path):
     db = open_database(quick_path, durability="safe")
     db.execute(
         "CREATE TABLE p (k BIGINT PRIMARY KEY); CREATE TABLE c (k BIGINT REFERENCES p (k)); INSERT INTO p VALUES (1)"
@@ -421,7 +455,8 @@ def test_a_parent_stays_under_the_child_that_a_killed_writer_has_logged(quick_pa
         if not run_killed(number, quick_path, "safe", sql("INSERT INTO c VALUES (1), (1)")):
             break
         try:
-            db.execute("DELETE FROM p")
+            with is_dead(quick_path, "c"):
+                db.execute("DELETE FROM p")
             assert rows(db, "SELECT * FROM c") == []
             db.execute("INSERT INTO p VALUES (1)")
         except RuntimeError as error:
