@@ -91,7 +91,8 @@ const TestingFunctions file_faults_functions([](nb::module_& module) {
       "stop_at", [](int64_t n) { countdown = n, stops_at_maps = true, set_file_hook(stop_hook); },
       "Stops the process once, before change n. Maps of files count as changes here, so that readers stop too.");
   module.def(
-      "end_faults", [] { return set_file_hook(nullptr), countdown < 0; }, "Says whether the fault was reached.");
+      "end_faults", [] { return set_file_hook(nullptr), stops_at_maps = false, countdown < 0; },
+      "Says whether the fault was reached.");
   module.def("begin_trace", [] { set_file_hook(trace_hook); });
   module.def(
       "take_trace", take_trace,

@@ -21,6 +21,7 @@
 #include "query/parser/statement_cache.h"
 #include "storage/engine/database.h"
 #include "storage/engine/temporary_folder.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 namespace {
@@ -152,6 +153,12 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
 }
 
 void Session::drop_temporary_tables() {
+  const std::shared_ptr<const SessionState> before = state();
+  if (Transaction* const transaction = before->transaction.get()) {
+    if (const Result<Transaction::Turn> turn = transaction->take_turn()) {
+      for (const auto& [name, path] : before->temporary_tables) transaction->table_cleared(path);
+    }
+  }
   state_.update([&](SessionState& state) {
     if (state.table && state.temporary_tables.contains(*state.table)) state.table.reset();
     if (state.temp_dir.empty()) state.temporary_tables.clear();

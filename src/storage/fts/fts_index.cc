@@ -403,7 +403,7 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
   const auto change_with_list = [&]() -> Status {
     if (!is_listed(column)) return change();
     std::vector<std::string> names = *columns;
-    if (new_name) {
+    if (new_name && !is_listed(*new_name)) {
       // Were this process killed, one of the two would be a column that the table lacks.
       names.insert(std::ranges::find(names, column) + 1, *new_name);
       TRY(list(names));

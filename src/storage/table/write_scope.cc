@@ -110,6 +110,8 @@ Status WriteScope::open() {
     view->snapshot = state.working;
     view->life = state.life;
     adopt(std::move(*view));
+    // A reader may still wait for a write that the killed writer had taken back.
+    state.undid_write = state.published;
     announce();
     reveal(present_moment());
   }

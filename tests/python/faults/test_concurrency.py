@@ -308,29 +308,57 @@ def test_durability_and_epoch_belong_to_the_write(tmp_path):
     assert synced_by(lambda: fast.store_batch([{"n": 5}, {"n": 6}])) == []
 
 
-def test_a_row_is_synced_before_another_process_sees_it(tmp_path):
-    """Its writer is killed before the sync, so whoever finds the row makes up for it."""
-    db = open_database(tmp_path, durability="max")
+STORE_WITH_FAULT = """
+    import sys, support
+    from support.engine import testing
+    db = support.open_database(sys.argv[1], durability="max")
+    db.use_table("t")
+    db.store({"n": 3})
+    getattr(testing, sys.argv[2])(int(sys.argv[3]))
+    db.store({"n": 4})
+"""
+
+
+def fill_and_find_sync(db) -> int:
+    """Which change of a later `store` is the sync of its row."""
     db.create_table("t")
     db.store_batch([{"n": 0}] * 10)
     db.store({"n": 1})
     testing.begin_trace()
     db.store({"n": 2})
-    sync = [kind for kind, *_ in testing.take_trace()].index("sync")
-    store = """
-        import sys, support
-        from support.engine import testing
-        db = support.open_database(sys.argv[1], durability="max")
-        db.use_table("t")
-        db.store({"n": 3})
-        testing.kill_at(int(sys.argv[2]))
-        db.store({"n": 4})
-    """
-    assert start_python(store, tmp_path, sync).wait() == testing.KILLED
+    return [kind for kind, *_ in testing.take_trace()].index("sync")
+
+
+def test_a_row_is_synced_before_another_process_sees_it(tmp_path):
+    """Its writer is killed before the sync, so whoever finds the row makes up for it."""
+    db = open_database(tmp_path, durability="max")
+    sync = fill_and_find_sync(db)
+    assert start_python(STORE_WITH_FAULT, tmp_path, "kill_at", sync).wait() == testing.KILLED
     testing.begin_trace()
     seen = scalar(db, "SELECT MAX(n) FROM t")
     synced = [path.rpartition("/")[2] for kind, path, *_ in testing.take_trace() if kind == "sync"]
     assert seen == 4 and "t.corv.delta" in synced
+
+
+def test_no_reader_shows_a_row_that_its_killed_writer_has_taken_back(tmp_path):
+    """Its sync had failed. Before the first reader looks again, another has found the table without the row."""
+    db = open_database(tmp_path, durability="max")
+    sync = fill_and_find_sync(db)
+    side_file = tmp_path / "t.corv.delta"
+    record_size = side_file.stat().st_size // 2
+    writer = start_python(STORE_WITH_FAULT, tmp_path, "stop_at", sync)
+    os.waitpid(writer.pid, os.WUNTRACED)
+    look = "import sys, support; db = support.open_database(sys.argv[1]); print(flush=True)\n"
+    reader = start_python(look + "print(support.scalar(db, 'SELECT MAX(n) FROM t'))", tmp_path)
+    reader.stdout.readline()
+    time.sleep(0.5)
+    reader.send_signal(signal.SIGSTOP)
+    os.truncate(side_file, 3 * record_size)
+    writer.kill()
+    writer.communicate()
+    assert scalar(db, "SELECT MAX(n) FROM t") == 3
+    reader.send_signal(signal.SIGCONT)
+    assert finish(reader) == "3\n"
 
 
 @pytest.mark.parametrize("killed_write", ["db.store({'n': 7})", "db.replace(1, {'n': 7})"])

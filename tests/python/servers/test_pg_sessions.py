@@ -160,6 +160,11 @@ def test_a_session_goes_back_to_its_start(server):
         assert connection.execute("DEALLOCATE old").statusmessage == "DEALLOCATE"  # only DISCARD ALL takes it away
         connection.execute("BEGIN")
         assert refusal(connection, "DISCARD ALL") == "25001"
+        connection.execute("ROLLBACK")
+        fill = "CREATE TEMP TABLE passing (i BIGINT); INSERT INTO passing VALUES (1); INSERT INTO home VALUES (9)"
+        for sql in ("BEGIN", *fill.split("; "), "DISCARD TEMP", "COMMIT"):
+            connection.execute(sql)
+        assert connection.execute("SELECT MAX(i) FROM home").fetchone() == (9,)
 
 
 def test_times_as_clients_send_them(server):

@@ -127,6 +127,11 @@ def test_an_export_keeps_links_pipes_and_permissions(db):
         received = threads.submit(Path("pipe.csv").read_text)
         db.execute("COPY t TO 'pipe.csv'")
         assert received.result() == "_id,n\n1,7\n"
+    with open("open.txt", "w") as file:  # as `/dev/stdout` is
+        print("before", file=file, flush=True)
+        db.execute(f"COPY t TO '/dev/fd/{file.fileno()}' (FORMAT csv)")
+        print("after", file=file)
+    assert Path("open.txt").read_text() == "before\n_id,n\n1,7\nafter\n"
 
 
 @pytest.mark.parametrize("name", ["out.csv", "out.parquet"])

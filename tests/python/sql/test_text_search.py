@@ -226,6 +226,9 @@ def test_settings_belong_to_the_table(tmp_path):
     assert json.loads(config.read_text())["docs"]["index_fields"] == ["body"]
     assert rows(db, "SELECT title FROM docs WHERE MATCH('den')") == [("fox",)]
     assert rows(db, "SELECT title FROM docs WHERE MATCH('fox')") == []
+    config.write_text(config.read_text().replace('"body"', '"body","text"'))  # as a killed rename leaves it
+    db.execute("ALTER TABLE docs RENAME COLUMN body TO text")
+    assert json.loads(config.read_text())["docs"]["index_fields"] == ["text"]
 
     config.write_text("[]")
     for sql in ("SELECT 1 FROM docs WHERE MATCH('den')", "CREATE FTS INDEX ON docs", "ALTER FTS INDEX ON docs ENABLE"):

@@ -46,6 +46,30 @@ class CommonTable {
 
 namespace {
 
+// Gives the WITH entries inside a statement names that no text can spell, since a quoted name ends at its quote. What is
+// put into the statement later, as the body of a view, then means by its names what it meant where it was written.
+class EntryRenaming {
+ public:
+  template <class Node>
+  requires TreeLevel<Node>
+  void operator()(Node& node) {
+    for_each_child(node, *this);
+    if constexpr (std::same_as<Node, SqlStatement>) {
+      if (auto* const entry = node.template get_if<statement::Cte>(); entry && status) status = rename(*entry);
+    }
+  }
+
+  Status status;
+
+ private:
+  static Status rename(statement::Cte& entry) {
+    const std::string name = std::exchange(entry.name, entry.name + "\"`");
+    TRY(substitute_table_references(*entry.main, name, entry.name));
+    if (entry.recursive) TRY(substitute_table_references(*entry.body, name, entry.name));
+    return {};
+  }
+};
+
 // A recursion that still finds rows after so many rounds is taken for an endless one.
 constexpr int kMostRounds = 1'000'000;
 
@@ -332,10 +356,17 @@ Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const
 Status inline_common_tables(SqlStatement& query, const Execution& execution) {
   for (const CommonTable* table = execution.common_tables.get(); table; table = table->outer.get()) {
     const statement::Cte& entry = table->entry;
-    const SqlStatement whole_entry = statement::Cte{
-        entry.name, entry.column_aliases, entry.body,
-        SqlStatement(statement::Select{{.columns = {item::All{}}, .from = from::Table{entry.name}}}), entry.recursive};
-    TRY(substitute_table_references(query, entry.name, is_plain(*table) ? &*entry.body : &whole_entry));
+    SqlStatement rows = *entry.body;
+    if (!is_plain(*table)) {
+      rows =
+          statement::Cte{entry.name, entry.column_aliases, entry.body,
+                         SqlStatement(statement::Select{{.columns = {item::All{}}, .from = from::Table{entry.name}}}),
+                         entry.recursive};
+    }
+    EntryRenaming renaming;
+    renaming(rows);
+    TRY(renaming.status);
+    TRY(substitute_table_references(query, entry.name, &rows));
   }
   return {};
 }

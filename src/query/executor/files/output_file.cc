@@ -1,8 +1,12 @@
 #include "query/executor/files/output_file.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <thread>
 
 #include "base/cancellation.h"
+#include "base/numbers.h"
 #include "query/executor/files/input_file.h"
 #include "storage/catalog/catalog_files.h"
 #include "storage/table_paths.h"
@@ -41,20 +45,30 @@ Result<OutputFile> OutputFile::create(const std::string& path, DurabilityLevel d
   if (path.empty() || path.contains('\0')) return invalid_input("Invalid file name '", path, "'");
   std::error_code error;
   const fs::file_status old = fs::status(path, error);
+  std::optional<File> present;
   if (exists(old)) {
     // Opening it also refuses what may not be written.
-    File file = TRY(open_stream(path, is_fifo(old)));
-    if (!is_regular_file(old)) return OutputFile(std::move(file), Sync::None);
+    present = TRY(open_stream(path, is_fifo(old)));
+    if (!is_regular_file(old)) return OutputFile(std::move(*present), Sync::None);
   }
   // A link stays one, also where its target is still missing.
+  const Path descriptors = fs::canonical("/proc/self/fd", error);
+  std::optional<uint64_t> descriptor;  // of this process, to which `path` leads, as `/dev/stdout` does
   Path target = fs::absolute(path, error);
   for (int links = 0; links < 40 && fs::is_symlink(fs::symlink_status(target, error)); ++links) {
+    if (fs::canonical(target.parent_path(), error) == descriptors)
+      descriptor = parse_unsigned(target.filename().native());
     target = target.parent_path() / fs::read_symlink(target, error);
   }
   target = fs::weakly_canonical(target, error);
   if (error) return file_error(error.value(), path);
   if (is_databases_own(target)) {
     return invalid_input("Cannot export to '", path, "': only databases have files of such names");
+  }
+  // Whoever has opened the file goes on writing behind the export.
+  if (present && descriptor) {
+    if (dup3(*descriptor, present->descriptor(), O_CLOEXEC) < 0) return file_error(errno, path);
+    return OutputFile(std::move(*present), Sync::None);
   }
   Result<AtomicFile> created = AtomicFile::create(target);
   if (!created) return fail(created.error().kind, system_text(created.error()), ": ", path);

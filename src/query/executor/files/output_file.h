@@ -6,7 +6,8 @@
 
 namespace corvane {
 
-// A file appears, or takes the place of the old one, only when it is finished. A pipe or a device is written directly.
+// A file appears, or takes the place of the old one, only when it is finished. A pipe, a device or an open file of this
+// process, as `/dev/stdout` may be, is written directly.
 class OutputFile {
  public:
   static Result<OutputFile> create(const std::string& path, DurabilityLevel durability);
