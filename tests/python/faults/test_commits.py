@@ -562,10 +562,12 @@ def test_a_process_may_end_while_a_daemon_thread_is_inside_a_method(tmp_path):
     [
         lambda db: db.store({"n": 2}),
         lambda db: db.execute("INSERT INTO t VALUES (2), (3)"),
+        lambda db: db.execute("UPDATE t SET n = 2 WHERE n = 1"),
         lambda db: db.execute("BEGIN; UPDATE t SET n = 2; INSERT INTO u VALUES (2); COMMIT"),
     ],
 )
-def test_a_write_at_max_saves_what_it_builds_on(write, quick_path):
+@pytest.mark.parametrize("is_first", [True, False])
+def test_a_write_at_max_saves_what_it_builds_on(write, is_first, quick_path):
     start, place = quick_path / "start", quick_path / "run"
     start.mkdir()
     db = open_database(start)
@@ -575,6 +577,8 @@ def test_a_write_at_max_saves_what_it_builds_on(write, quick_path):
     testing.begin_trace()
     try:
         careless, careful = open_database(place), open_database(place, durability="max")
+        if not is_first:
+            careful.execute("INSERT INTO t VALUES (7); INSERT INTO t VALUES (8); UPDATE t SET n = 9 WHERE n = 8")
         careless.execute("INSERT INTO t VALUES (0); INSERT INTO t VALUES (1)")
         careful.use_table("t")
         write(careful)
