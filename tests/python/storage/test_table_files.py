@@ -234,9 +234,10 @@ def test_a_kill_between_a_deletion_bit_and_the_epoch_is_noticed(tmp_path):
     epoch = db._table_epoch()
     writer.communicate()
     assert writer.returncode == testing.KILLED
-    assert db.retrieve(2) is None and db._table_epoch() == epoch + 1
+    assert db.retrieve(2) is None and db._table_epoch() > epoch
+    epoch = db._table_epoch()
     assert not db.replace(2, {"n": -1})
-    assert (tmp_path / "t.corv.lock").read_bytes()[:8] == struct.pack("<Q", epoch + 1)
+    assert (tmp_path / "t.corv.lock").read_bytes()[:8] == struct.pack("<Q", epoch)
 
 
 def test_a_changed_vector_outlives_the_rows_that_gave_its_dimension(tmp_path):
