@@ -122,10 +122,12 @@ def test_directories(db, tmp_path):
         LONG_QUERY,
         "SELECT a.i + b.i + c.i AS s, COUNT(*) FROM n a CROSS JOIN n b CROSS JOIN n c GROUP BY a.i + b.i + c.i",
         "SELECT a.i FROM n a CROSS JOIN n b CROSS JOIN n c ORDER BY a.i * b.i * c.i LIMIT 5",
+        "WITH m AS (SELECT a.i * 3000 + b.i AS x, (a.i * 7919 + b.i * 104729) % 1000003 AS y "
+        "FROM n a CROSS JOIN n b WHERE a.i < 400) SELECT COUNT(*) FROM m a JOIN m b ON a.x < b.x AND a.y < b.y",
         "CREATE TABLE checked (s TEXT CHECK (s REGEXP '^(?!(a+)+b)')); "
-        "INSERT INTO checked SELECT CONCAT(REPEAT('a', 25), i) FROM n",
+        "INSERT INTO checked SELECT CONCAT(REPEAT('a', 20), i) FROM n",
     ],
-    ids=["subquery", "join", "grouping", "sort", "check"],
+    ids=["subquery", "join", "grouping", "sort", "comparisons", "check"],
 )
 def test_cancel(table_path, query):
     """`cancel` stops a statement while another thread waits for it, and other threads go on meanwhile."""
@@ -141,7 +143,7 @@ def test_cancel(table_path, query):
         outcome = []
         waiter = threading.Thread(target=lambda: outcome.append(handle.wait()))
         waiter.start()
-        time.sleep(0.1)
+        time.sleep(1)
         assert not outcome
         handle.cancel()
         waiter.join(20)

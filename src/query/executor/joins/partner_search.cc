@@ -1,5 +1,6 @@
 #include "query/executor/joins/partner_search.h"
 
+#include "base/cancellation.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/operators/sort_rows.h"
 
@@ -145,7 +146,10 @@ Status PartnerSearch::narrow(std::vector<Partners>& lists, const BatchPtr& probe
       lists[row].end_mark = std::max(ranges[row].begin, ranges[row].end);
     }
   }
-  for (Partners& partners : lists) count(partners);
+  for (Partners& partners : lists) {
+    if (marked_) TRY(check_cancelled());  // a list may be as long as the build side, and is looked through for each row
+    count(partners);
+  }
   return {};
 }
 

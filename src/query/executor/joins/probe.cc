@@ -133,7 +133,7 @@ size_t PairMaker::next_partners(const Partners& partners, Cursor& cursor, size_t
   return count;
 }
 
-void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const {
+Status PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const {
   const uint32_t* lists = probed.lists.data();
   const size_t most = (cursor.end - cursor.row) * build_side_->longest_list();
   const size_t room = std::clamp<size_t>(most, 1, probed.block_pairs);
@@ -162,6 +162,7 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
         count += lists[row] != kNoKey;
         continue;
       }
+      TRY(context_.check_cancelled());  // few partners may stand in a long list
       const size_t fitting = next_partners(partners_of(probed, row), cursor, room - count, build + count);
       std::fill_n(probe + count, fitting, row);
       count += fitting;
@@ -170,6 +171,7 @@ void PairMaker::next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pai
   }
   cursor.row = row;
   pairs.resize(count);
+  return {};
 }
 
 // Calls `use` with pairs that one batch can hold: all at once, unless the build side has very much text.
@@ -267,11 +269,11 @@ Status PairMaker::find_first_partners(const ProbedBatch& probed, uint32_t begin,
   Pairs pairs;
   for (size_t tried = kFirstPartners; !open.empty(); tried = std::min(tried * kGrowth, probed.block_pairs)) {
     for (size_t first = 0, next; first < open.size(); first = next) {
-      TRY(context_.check_cancelled());
       const size_t rows = std::clamp<size_t>(probed.block_pairs / tried, 1, open.size() - first);
       pairs.resize(rows * tried);
       size_t count = 0;
       for (next = first; next < first + rows; ++next) {
+        TRY(context_.check_cancelled());
         auto& [row, position, missing] = open[next];
         const size_t found =
             build_side_->copy_partners(partners_of(probed, row), position, tried, pairs.build.data() + count);
@@ -302,7 +304,7 @@ Status PairMaker::emit(const ProbedBatch& probed, uint32_t begin, uint32_t end, 
   uint32_t first_open = begin;
   for (Cursor cursor{begin, end}; cursor.row < end;) {
     TRY(context_.check_cancelled());
-    next_pairs(probed, cursor, pairs);
+    TRY(next_pairs(probed, cursor, pairs));
     TRY(apply_residual(probed.batch, pairs));
     if (keeps_build_rows()) {
       for (const uint32_t row : pairs.build) {

@@ -60,7 +60,7 @@ class PairMaker {
   bool needs_few_partners() const;
   Partners partners_of(const ProbedBatch& probed, size_t row) const;
   size_t next_partners(const Partners& partners, Cursor& cursor, size_t room, uint32_t* rows) const;
-  void next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const;
+  Status next_pairs(const ProbedBatch& probed, Cursor& cursor, Pairs& pairs) const;
   Status apply_residual(const BatchPtr& batch, Pairs& pairs) const;
   Status for_each_part(std::span<const PairColumn> columns, const Pairs& pairs,
                        FunctionRef<Status(const Pairs&)> use) const;
