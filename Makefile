@@ -75,7 +75,7 @@ debug: setup
 
 # The algorithms for large tables begin at sizes that small tests reach: here the random tests, or those of ARGS.
 small: setup
-	$(call install,build-small,--config-settings cmake.define.CORVANE_SMALL_SIZES=ON)
+	$(call install,build-small,--config-settings cmake.define.CORVANE_SMALL_SIZES=ON --config-settings build.targets=_core)
 	python -m pytest -n auto -m "not sizes" $(or $(ARGS),$(shell grep -lrE 'Random|random\.seed|default_rng' tests/python))
 
 build: setup

@@ -1,5 +1,6 @@
 """What many tests need: answers in plain forms, other processes, and the states that a table can be in."""
 
+import multiprocessing
 import os
 import subprocess
 import sys
@@ -42,6 +43,12 @@ def scalar(db, sql):
     return value
 
 
+def seeds(count) -> range:
+    """Those of a random test, which stand in its name. RANDOM_SEEDS=100:200 takes others, RANDOM_SEEDS=107 one alone."""
+    first, _, end = os.environ.get("RANDOM_SEEDS", f"0:{count}").partition(":")
+    return range(int(first), int(end or int(first) + 1))
+
+
 @contextmanager
 def without_rewrites():
     """Inside, queries run as they are written: no condition moves, no join is reordered, no index is read."""
@@ -69,6 +76,38 @@ def finish(process) -> str:
 
 def run_python(code, *arguments, **options) -> str:
     return finish(start_python(code, *arguments, **options))
+
+
+class Elsewhere:
+    """An object of another process, which has the methods of any."""
+
+    def __init__(self, directory):
+        self._pipe, other = multiprocessing.Pipe()
+        multiprocessing.get_context("spawn").Process(target=answer_calls, args=(other, directory), daemon=True).start()
+        other.close()
+
+    def __getattr__(self, name):
+        def call(*arguments):
+            self._pipe.send((name, arguments))
+            answer = self._pipe.recv()
+            if isinstance(answer, Exception):
+                raise answer
+            return answer
+
+        return call
+
+
+def answer_calls(pipe, directory):
+    db = open_database(directory)
+    while True:
+        try:
+            name, arguments = pipe.recv()
+        except EOFError:
+            return
+        try:
+            pipe.send(getattr(db, name)(*arguments))
+        except (RuntimeError, OSError) as error:
+            pipe.send(error)
 
 
 @dataclass(frozen=True)

@@ -27,10 +27,21 @@ import corvane
 import psycopg
 
 from support import open_database, rows
+from support.engine import testing
 from support.servers import free_port, wait_for_port
 
 TEXTS, TABLES = "ab", "abcd"  # a list is one text in the first two tables, and several rows in the others
 SECONDS_PER_LIST, LISTS = 0.2, 500
+UPKEEP = [  # of which no list tells
+    "CREATE INDEX IF NOT EXISTS by_v ON {} (v)",
+    "DROP INDEX IF EXISTS by_v ON {}",
+    "REINDEX {}",
+    "ANALYZE {}",
+    "ALTER TABLE {} ADD COLUMN extra BIGINT",
+    "ALTER TABLE {} DROP COLUMN extra",
+    "INSERT INTO {0} (k) VALUES (-1); DELETE FROM {0} WHERE k = -1",
+    "INSERT OVERWRITE {0} SELECT * FROM {0}",
+]
 
 
 def set_up(directory):
@@ -55,7 +66,16 @@ class Client:
     def run(self, start, stop):
         numbers = count()
         while not stop.exists():
+            if self.dice.random() < 0.02:
+                self.keep_up(self.dice.choice(UPKEEP).format(self.dice.choice(TABLES)))
             self.run_one(f"{self.name}.{next(numbers)}", int((time.time() - start) / SECONDS_PER_LIST) % LISTS)
+
+    def keep_up(self, sql):
+        try:
+            self.execute(sql)
+        except (RuntimeError, psycopg.Error) as error:
+            if not any(text in str(error) for text in ("conflict", "already exists", "not found")):
+                self.note(name="upkeep", error=f"{sql}: {error}")
 
     def run_one(self, name, k):
         dice, appends, steps = self.dice, defaultdict(list), []
@@ -96,9 +116,11 @@ class Client:
             text = " ".join([*reads[-1][f"{table}{k}"], value])
             self.execute(f"UPDATE {table} SET v = '{text}' WHERE k = {k}")
         elif self.dice.random() < 0.97:
-            self.execute(f"INSERT INTO {table} VALUES ({k}, '{value}')")
+            self.execute(f"INSERT INTO {table} (k, v) VALUES ({k}, '{value}')")
         else:  # it takes longer
-            self.execute(f"INSERT INTO {table} SELECT {k} AS k, '{value}' AS v UNION ALL SELECT k, v FROM others")
+            self.execute(
+                f"INSERT INTO {table} (k, v) SELECT {k} AS k, '{value}' AS v UNION ALL SELECT k, v FROM others"
+            )
 
     def note(self, **event):
         os.write(self.log, json.dumps(event).encode() + b"\n")
@@ -107,6 +129,8 @@ class Client:
 def work(kind, number, directory, log, durability, start):
     """One process of clients: threads with objects of their own, or sessions of its PostgreSQL server."""
     signal.alarm(60)  # whatever becomes of the parent
+    if kind == "threads":  # it dies inside of a write
+        signal.signal(signal.SIGUSR1, lambda *_: testing.kill_at(random.randrange(100)))
     log = os.open(log, os.O_WRONLY | os.O_APPEND | os.O_CREAT)
 
     def run(thread):

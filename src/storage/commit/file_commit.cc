@@ -102,6 +102,21 @@ Status write_marks(const File& table, const Segment& segment) {
   return table.write_at(*view->deletion_bits_offset(), bits);
 }
 
+// A power cut may leave any pages of what isn't synced, and a record has no checksum. So one that spans several pages
+// begins, before the rest can be there, with more rows than a file holds, which a single byte takes back at the end.
+Status write_synced_records(const File& side, uint64_t place, ByteWriter& records) {
+  constexpr uint64_t kPageBytes = 4096, kHighByte = 3;  // of the number of rows, which is small
+  const auto write = [&](uint64_t from, Bytes bytes) -> Status {
+    TRY(side.write_at(place + from, bytes));
+    return side.sync();
+  };
+  if (place % kPageBytes + records.size() <= kPageBytes) return write(0, records.view());
+  records.patch<uint8_t>(kHighByte, UINT8_MAX);
+  TRY(write(0, records.view().first(sizeof(uint64_t))));
+  TRY(write(sizeof(uint64_t), records.view().subspan(sizeof(uint64_t))));
+  return write(kHighByte, std::array<uint8_t, 1>{0});
+}
+
 // The companion of the side file only tells damage from a record that isn't whole, so no failure counts.
 void note_last_id(const FilePaths& paths, HeldFilePtr& meta, RowId last_id) {
   (void)caught([&]() -> Status {
@@ -262,8 +277,8 @@ Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupI
   const File& file = *TRY(side.seen.held->writable());
   if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
   scope_.hide_files();
-  Status written = file.write_at(side.end, records.bytes.view());
-  if (written && durability_ == Max) written = file.sync();
+  const Status written = durability_ == Max ? write_synced_records(file, side.end, records.bytes)
+                                            : file.write_at(side.end, records.bytes.view());
   if (!written) {
     (void)file.resize(side.end);
     return written;

@@ -532,9 +532,9 @@ def test_others_get_their_turn_beside_a_process_that_commits_without_pause(db, t
         assert busy.stdout.readline() == "ready\n"
         db.use_table("t")
         for work in [lambda: db.store({"k": 0}), lambda: rows(db, "SELECT SUM(t.n) FROM t JOIN u ON t.n = u.n")] * 10:
-            start = time.monotonic()
+            before = scalar(db, "SELECT n FROM u")
             work()
-            assert time.monotonic() - start < 1
+            assert scalar(db, "SELECT n FROM u") - before < 500  # most often it waits for fewer than ten
             time.sleep(0.02)
     finally:
         busy.kill()

@@ -6,6 +6,7 @@ A longer search: ISOLATION_SECONDS=600 pytest tests/python/faults/test_histories
 import json
 import os
 import random
+import signal
 import time
 from itertools import count
 
@@ -39,6 +40,8 @@ def play_round(directory, durability, dice):
         kind, victim = workers.pop(dice.randrange(len(workers)))
         assert victim.stdout.readline()  # it has begun
         time.sleep(dice.random())
+        victim.send_signal(signal.SIGUSR1)
+        time.sleep(dice.random() / 5)
         victim.kill()
         victim.communicate()
         workers.append(begin(kind))

@@ -1,9 +1,12 @@
 """Every way in which a table's files change, interrupted at every step."""
 
+import itertools
+import random
+
 import pytest
-from support import compact
+from support import compact, rows, seeds, without_rewrites
 from support.engine import testing
-from support.faults import Scenario, check_failures, check_kills, check_power_cuts
+from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents, store_in_every_table
 
 
 def row(number):
@@ -68,6 +71,11 @@ SCENARIOS = [
             lambda db: db.store_batch([{"n": 8}, {"s": "nine"}]),  # several records
             lambda db: db.store_batch([{"n": 10}, {"s": "long " * 2000}]),  # a row group, with the side file's rows
         ],
+    ),
+    Scenario(
+        "new rows on several pages",
+        fill,
+        [lambda db, n=n: db.store_batch([{"n": n, "s": "long " * 4000}] * 2) for n in range(4)],
     ),
     Scenario(
         "more rows than the file holds",
@@ -153,10 +161,94 @@ def test_writes_happen_wholly_or_not_at_all(check, scenario, durability, quick_p
     check(scenario, quick_path, durability)
 
 
-@pytest.mark.parametrize("scenario", SCENARIOS[:6], ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("scenario", SCENARIOS[:7], ids=lambda scenario: scenario.name)
 @pytest.mark.parametrize(("check", "durability"), [(check_kills, "safe"), (check_failures, "fast")])
 def test_changes_of_rows_at_the_other_durabilities(check, scenario, durability, quick_path):
     check(scenario, quick_path, durability)
+
+
+def random_scenario(dice):
+    """Three writes, each of which changes something whatever came before it, to a table with indexes."""
+    others = ["x"]  # columns beside `n` and `s`; the first has a unique index
+    fresh = itertools.count(1)
+
+    def row():
+        return {"n": dice.randrange(9), "s": dice.choice(["7", "", "long " * 2000]), others[0]: 1000 * next(fresh)}
+
+    def define():
+        new = "xy"[others[0] == "x"]
+        if len(others) == 2:
+            return f"ALTER TABLE t DROP COLUMN {others.pop(dice.randrange(2))}"
+        if dice.random() < 0.4:
+            others.append(new)
+            return f"ALTER TABLE t ADD COLUMN {new} BIGINT"
+        [old], others[:] = others, [new]
+        return f"ALTER TABLE t RENAME COLUMN {old} TO {new}"
+
+    def change():
+        some = dice.choice(
+            [f"WHERE _id <= (SELECT MIN(_id) FROM t) + {number}" for number in (0, 9)]
+            + ["WHERE _id = (SELECT MAX(_id) FROM t)"]
+        )
+        return dice.choice(
+            [
+                f"INSERT INTO t (n, {others[0]}) VALUES (7, {1000 * next(fresh)}), (8, NULL)",
+                f"INSERT INTO t (s, {others[0]}) SELECT s, _id + {1000 * next(fresh)} FROM t {some}",
+                f"UPDATE t SET {others[0]} = NULL, s = '7' {some}",
+                f"DELETE FROM t {some}",
+            ]
+        )
+
+    def step():
+        kind = dice.choice(["define", "define", "transaction", "transaction", "store", "fold", "bring", "overwrite"])
+        if kind == "transaction":
+            return transaction(*(change() for _ in range(dice.choice([1, 2, 3]))))
+        if kind == "store":
+            new = [row() for _ in range(dice.choice([1, 3, 200]))]
+            return lambda db: db.store_batch(new)
+        if kind in ("fold", "bring"):
+            return fold_with(row()) if kind == "fold" else lambda db: db.store({"brought": 7})
+        sql = define() if kind == "define" else "INSERT OVERWRITE t SELECT * FROM t"
+        return lambda db: db.execute(sql)
+
+    compression, has_words = dice.choice(["none", "lz4"]), dice.random() < 0.5
+
+    def setup(db):
+        fill_every_file(db, compression)
+        db.execute("ALTER TABLE t ADD COLUMN x BIGINT; UPDATE t SET x = n WHERE n < 9")
+        db.execute("CREATE UNIQUE INDEX on_x ON t (x); CREATE INDEX on_n ON t (n)")
+        if has_words:
+            db.execute("CREATE FTS INDEX ON t (s)")
+
+    def observe(db):
+        """All rows, and which of them an index finds."""
+        tables = contents(db)
+        conditions = [f"{name} = '7'" for name in tables["t"][0]] + ["MATCH('long')"] * has_words
+        return tables, {text: rows(db, f"SELECT _id FROM t WHERE {text} ORDER BY _id") for text in conditions}
+
+    def write_again(db):
+        """A new column has nothing of one that had its name before."""
+        for name in [name for name in "xy" if name not in db.list_fields()]:
+            db.execute(f"ALTER TABLE t ADD COLUMN {name} BIGINT; INSERT INTO t ({name}) VALUES (7), (7)")
+        store_in_every_table(db)
+        with without_rewrites():
+            expected = observe(db)
+        assert observe(db) == expected
+
+    steps = [step() for _ in range(3)]
+    return Scenario("random", setup, steps, observe=observe, write_again=write_again, may_be_split=True)
+
+
+@pytest.mark.parametrize("seed", seeds(10))
+def test_a_random_series_of_writes(seed, quick_path):
+    check, durability = [
+        (check_kills, "fast"),
+        (check_failures, "fast"),
+        (check_kills, "safe"),
+        (check_failures, "max"),
+        (check_power_cuts, "max"),
+    ][seed % 5]
+    check(random_scenario(random.Random(seed)), quick_path, durability)
 
 
 def test_buffered_rows_outlive_a_failed_flush(db):

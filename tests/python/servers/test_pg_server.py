@@ -74,9 +74,10 @@ def test_busy_slots(tmp_path):
 
         thread = threading.Thread(target=work)
         thread.start()
-        time.sleep(0.3)
         with pytest.raises(psycopg.errors.TooManyConnections) as refusal:
-            other.execute("SELECT COUNT(*) FROM n")
+            while True:  # until the long query has begun
+                other.execute("SELECT COUNT(*) FROM n")
+                time.sleep(0.1)
         assert refusal.value.diag.message_primary == "too many concurrent statements: all 1 query slots are busy"
         assert other.execute("SELECT version()").fetchone() == ("PostgreSQL 15.0 (Corvane)",)
         assert thread.is_alive()
@@ -182,8 +183,8 @@ def test_both_servers_and_storage_in_one_process(tmp_path):
         flight_server = threading.Thread(target=corvane.start_flight_server, args=[data_dir], kwargs={"port": ports[1]})
         flight_server.start()
         wait_for_port(ports[1])
-        threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
         try:
+            threading.Timer(0.3, os.kill, (os.getpid(), signal.SIGINT)).start()
             time.sleep(20)
         except KeyboardInterrupt:
             flight_server.join()

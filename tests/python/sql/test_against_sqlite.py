@@ -5,7 +5,7 @@ import sqlite3
 from collections import Counter
 
 import pytest
-from support import arrow, rows, without_rewrites
+from support import TABLE_STATES, arrow, rows, seeds, without_rewrites
 
 TABLES = {"p": 14, "q": 9, "r": 5, "empty": 0}
 TEXTS = ["''", "'a'", "'ab'", "'B'"]
@@ -20,6 +20,7 @@ class Generator:
     def __init__(self, seed):
         self.random = random.Random(seed)
         self.aliases = 0
+        self.outer = []  # what a query in FROM sees of those around it
 
     def one_of(self, *choices):
         """A choice that is a function is called only when it is taken."""
@@ -83,9 +84,17 @@ class Generator:
         )
 
     def subquery_rows(self, outer, depth):
+        before, self.outer = self.outer, self.one_of([], outer)
         source, name = self.source(depth)
-        link = f"{name}.k = {self.column(outer, 'k')}"
-        where = self.one_of(link, f"{link} AND {self.condition([name, *outer], depth)}", self.comparison([name]))
+        sources = [name]
+        if self.chance(0.3):
+            other, beside = self.source(depth)
+            sources.append(beside)
+            on = f"{name}.k = {beside}.{self.one_of('k', 'n')} AND {self.comparison([*sources, *outer])}"
+            source += f" {self.one_of('JOIN', 'LEFT JOIN', 'FULL JOIN')} {other} ON {on}"
+        self.outer = before
+        link = f"{self.column(sources, 'k')} = {self.column(outer, 'k')}"
+        where = self.one_of(link, f"{link} AND {self.condition([*sources, *outer], depth)}", self.comparison(sources))
         return f"FROM {source} WHERE {where}", name
 
     def scalar_subquery(self, outer, depth):
@@ -108,9 +117,13 @@ class Generator:
     def subquery_condition(self, outer, depth):
         body, name = self.subquery_rows(outer, depth)
         no, n = self.one_of("", "NOT "), self.column(outer, "n")
+        offset = f"LIMIT 9 OFFSET {self.one_of(0, 1, 2)}"
         return self.one_of(
             f"{no}EXISTS (SELECT 1 {body})",
+            f"{no}EXISTS (SELECT {name}.s {body} {self.one_of('', f'GROUP BY {name}.s')} {offset})",
+            f"{no}EXISTS (SELECT {name}.n AS m {body} GROUP BY {name}.n HAVING {self.one_of('COUNT(*) > 1', 'm > 2')})",
             f"({n} IS NOT NULL AND {n} {no}IN (SELECT COALESCE({name}.n, 3) {body}))",
+            f"{n} IN (SELECT {name}.n {body} ORDER BY {name}.n {self.direction()} {offset})",
             lambda: f"{n} < {self.scalar_subquery(outer, depth)}",
         )
 
@@ -136,7 +149,8 @@ class Generator:
             key, other = " = ".join(key), self.condition(sources, 0)
             text += f" {kind} {source}"
             text += "" if kind == "CROSS JOIN" else f" ON {self.one_of(key, key, f'{key} AND {other}', other)}"
-        conditions = [self.condition(sources, depth) for _ in range(self.one_of(0, 1, 1, 2))]
+        seen = [*sources, *self.outer]
+        conditions = [self.condition(seen, depth) for _ in range(self.one_of(0, 1, 1, 2))]
         return f"FROM {text} WHERE {' AND '.join(conditions or ['1 = 1'])}{GUARD}", sources
 
     def plain_select(self, depth):
@@ -195,12 +209,25 @@ class Generator:
         body = f"FROM {self.one_of(*TABLES)} {name} WHERE {self.one_of('1 = 1', self.condition([name], depth))}{GUARD}"
         return [f"{name}.k", window("n"), window("x"), window("s")], body
 
+    def first_rows_select(self, depth):
+        name, place = self.alias(), self.alias()
+        order = (
+            f"PARTITION BY {name}.{self.one_of(*'knxs')} ORDER BY {self.integer([name])} {self.direction()}, {name}.id"
+        )
+        numbered = f"SELECT *, ROW_NUMBER() OVER ({order}) AS place FROM {self.one_of(*TABLES)} {name}"
+        body = f"FROM ({numbered}) {place} WHERE {place}.place {self.one_of('<= 2', '= 1', '< 4')}{GUARD}"
+        return [f"{place}.{column}" for column in "knxs"], body
+
     def direction(self):
         return f"{self.one_of('ASC', 'DESC')} NULLS {self.one_of('FIRST', 'LAST')}"
 
     def select(self, depth):
         items, body = self.random.choice(
-            [self.plain_select, self.plain_select, self.grouped_select, self.window_select]
+            [
+                *[self.plain_select, self.grouped_select, self.window_select] * 2,
+                self.plain_select,
+                self.first_rows_select,
+            ]
         )(depth)
         named = ", ".join(f"{item} AS {name}" for item, name in zip(items, "knxs", strict=True))
         return f"SELECT {'DISTINCT ' if self.chance(0.15) else ''}{named} {body}"
@@ -220,20 +247,21 @@ class Generator:
 
     def statement(self):
         self.named = ["p", "p", "q", "q", "r", *TABLES, "v"]
-        entry = ""
-        if self.chance(0.2):
-            entry = f"WITH c AS ({self.query(1)}) "
-            self.named += ["c"] * 5
-        return entry + self.query(2)
+        entries = []
+        for name in ["c", "d"][: self.one_of(0, 0, 0, 1, 2)]:
+            entries.append(f"{name} AS ({self.query(1)})")
+            self.named += [name] * 5
+        return (f"WITH {', '.join(entries)} " if entries else "") + self.query(2)
 
 
-def open_both(db, generator):
+def open_both(db, generator, scale=1):
     peer = sqlite3.connect(":memory:")
+    peer.set_progress_handler(lambda: 1, 2_000_000)  # steps that a query may take, about 50 ms
     statements = []
     for name, count in TABLES.items():
         statements.append(f"CREATE TABLE {name} (id BIGINT, k BIGINT, n BIGINT, x DOUBLE, s TEXT)")
         if count:
-            statements.append(f"INSERT INTO {name} VALUES {', '.join(generator.table_rows(count))}")
+            statements.append(f"INSERT INTO {name} VALUES {', '.join(generator.table_rows(scale * count))}")
     statements.append("CREATE VIEW v AS SELECT n AS k, k + 1 AS n, x, s FROM p WHERE id > 3")
     for sql in statements:
         db.execute(sql)
@@ -242,26 +270,30 @@ def open_both(db, generator):
 
 
 @pytest.mark.skipif(sqlite3.sqlite_version_info < (3, 39), reason="SQLite has no RIGHT and FULL joins")
-@pytest.mark.parametrize("seed", range(5))
-def test_random_queries(db, seed):
-    generator = Generator(seed)
-    peer = open_both(db, generator)
-    for _ in range(400):
+@pytest.mark.parametrize("seed", seeds(9))
+def test_random_queries(tmp_path, seed):
+    generator, state = Generator(seed), TABLE_STATES[seed % len(TABLE_STATES)]
+    db = state.open(tmp_path)
+    peer = open_both(db, generator, scale=1 if seed % 4 else 10)
+    state.settle(tmp_path)
+    for _ in range(300):
         template = generator.statement()
         sql = template.replace(GUARD, "")
         try:
             expected = peer.execute(sql).fetchall()
         except sqlite3.OperationalError as error:
-            assert "references tables to its right" in str(error)  # of its own rewriting of some RIGHT joins
+            # Of its own rewriting of some RIGHT joins, and after those steps.
+            assert "references tables to its right" in str(error) or "interrupted" in str(error)
             continue
         comparable = list if generator.ordered else Counter
         assert comparable(rows(db, sql)) == comparable(expected), sql
         with without_rewrites():
             assert comparable(rows(db, sql)) == comparable(expected), f"as it is written: {sql}"
         assert arrow(db, template.replace(GUARD, " AND 1 = 0")).schema == arrow(db, sql).schema, sql
+    db.close()
 
 
-@pytest.mark.parametrize("seed", range(2))
+@pytest.mark.parametrize("seed", seeds(2))
 def test_semi_and_anti_joins_are_exists(db, seed):
     generator = Generator(seed)
     peer = open_both(db, generator)

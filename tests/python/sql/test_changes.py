@@ -3,12 +3,13 @@
 import random
 import sqlite3
 import threading
+from collections import Counter
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
-from support import finish, open_database, rows, scalar, start_python
+from support import Elsewhere, finish, open_database, rows, scalar, seeds, start_python
 
-EVERYTHING = "SELECT k, u, n, s FROM t"
+EVERYTHING = "SELECT k, u, n, m, s FROM t"
 OTHER = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
 
 
@@ -18,16 +19,57 @@ def random_change(rng):
     number = lambda: rng.choice(["NULL", rng.randrange(20)])  # noqa: E731
     text = lambda: rng.choice(["NULL", "''", f"'a long common beginning {rng.randrange(5)}'"])  # noqa: E731
     values = ", ".join(f"({k}, {10 * k}, {number()}, {text()})" for k in [key() for _ in range(rng.choice([1, 3, 60]))])
+    is_free = "NOT EXISTS (SELECT 1 FROM t b WHERE b.k = t.k + 1)"
     where = rng.choice(
         [f"k = {key()}", f"u = {10 * key()}", f"n = {rng.randrange(20)}", f"s = {text()} AND k < {key()}"]
     )
     return rng.choice(
         [
-            f"INSERT INTO t VALUES {values} ON CONFLICT (k) DO NOTHING",
-            f"INSERT INTO t VALUES {values} ON CONFLICT (u) DO UPDATE SET n = excluded.n, s = n",
+            f"INSERT INTO t (k, u, n, s) VALUES {values} ON CONFLICT (k) DO NOTHING",
+            f"INSERT INTO t (k, u, n, s) VALUES {values} ON CONFLICT (u) DO UPDATE SET n = excluded.n, s = n",
+            f"INSERT INTO t (k, u, m, s) SELECT k + 1, u + 10, n, s FROM t WHERE {where} AND {is_free}",
             f"UPDATE t SET n = {number()} WHERE {where}",
             f"UPDATE t SET s = {text()}, n = k WHERE {where}",
+            f"UPDATE t SET m = n, s = {text()} WHERE n IN (SELECT m + {rng.randrange(3)} FROM t WHERE {where})",
             f"DELETE FROM t WHERE {where}",
+        ]
+    )
+
+
+def random_definition(rng):
+    """Statements that leave the names of the columns."""
+    return rng.choice(
+        [
+            ["ALTER TABLE t DROP COLUMN m", "ALTER TABLE t ADD COLUMN m BIGINT"],
+            [f"ALTER TABLE t RENAME COLUMN {old} TO {new}" for old, new in ("nx", "mn", "xm")],
+            ["DELETE FROM t WHERE k >= 0"],
+        ]
+    )
+
+
+def random_question(rng):
+    """It has one answer, the same as in SQLite."""
+    one, other = rng.choices("kunms", k=2)
+    low = rng.randrange(400)
+    where = rng.choice(
+        [
+            *["", "", f"WHERE {one} IS NOT NULL", "WHERE s LIKE 'a long%3'", "WHERE m = n"],
+            f"WHERE k BETWEEN {low} AND {low + rng.choice([0, 30, 300])}",
+            f"WHERE n < {rng.randrange(20)} OR {one} IS NULL",
+            f"WHERE u IN ({10 * low}, {10 * low + 10}, {10 * low + 50})",
+            f"WHERE k IN (SELECT n + {low} FROM t)",
+        ]
+    )
+    order = f"{one} {rng.choice(['ASC', 'DESC'])} NULLS {rng.choice(['FIRST', 'LAST'])}, k"
+    numbered = f"SELECT *, ROW_NUMBER() OVER (PARTITION BY {other} ORDER BY {order}) AS r FROM t {where}"
+    return rng.choice(
+        [
+            f"SELECT {other}, k FROM t {where} ORDER BY {order} LIMIT {rng.choice([1, 9, 200])} OFFSET {rng.choice([0, 7])}",
+            f"SELECT COUNT(*), COUNT({one}), MIN({one}), MAX({other}), SUM(n) FROM t {where}",
+            f"SELECT {one}, COUNT(*), MAX({other}) FROM t {where} GROUP BY {one}",
+            f"SELECT DISTINCT {one}, {other} FROM t {where}",
+            f"SELECT a.{one}, b.{other} FROM t a {rng.choice(['', 'LEFT '])}JOIN (SELECT * FROM t {where}) b ON a.n = b.k",
+            f"SELECT k, r FROM ({numbered}) q WHERE r < {rng.choice([2, 4])}",
         ]
     )
 
@@ -37,7 +79,7 @@ def random_gamble(rng):
     k, other = rng.randrange(400), rng.randrange(400)
     return rng.choice(
         [
-            f"INSERT INTO t VALUES ({k}, {10 * k}, 1, 'x'), ({other}, {10 * other}, 2, 'y')",
+            f"INSERT INTO t (k, u, n, s) VALUES ({k}, {10 * k}, 1, 'x'), ({other}, {10 * other}, 2, 'y')",
             f"UPDATE t SET k = {other}, u = {10 * other} WHERE k = {k}",
         ]
     )
@@ -51,19 +93,25 @@ def outcome(run, sql):
         return "refused"
 
 
-@pytest.mark.parametrize("seed", range(2))
+@pytest.mark.parametrize("seed", seeds(2))
 def test_random_statements_leave_the_rows_that_sqlite_has(state, tmp_path, seed):
+    """Two processes change the table in turn."""
     rng = random.Random(seed)
     db, model = state.open(tmp_path), sqlite3.connect(":memory:", isolation_level=None)
-    for sql in ["CREATE TABLE t (k BIGINT PRIMARY KEY, u BIGINT, n BIGINT, s TEXT)", "CREATE UNIQUE INDEX i ON t (u)"]:
+    for sql in [
+        "CREATE TABLE t (k BIGINT PRIMARY KEY, u BIGINT, n BIGINT, m BIGINT, s TEXT)",
+        "CREATE UNIQUE INDEX i ON t (u)",
+    ]:
         db.execute(sql)
         model.execute(sql)
-    savepoints = []
+    databases, savepoints = [db] if state.in_memory else [db, Elsewhere(tmp_path)], []
     for step in range(500):
         roll = rng.random()
+        if not model.in_transaction:
+            db = rng.choice(databases)
         if roll < 0.75:
             sql = random_gamble(rng) if roll < 0.25 and not model.in_transaction else random_change(rng)
-            count = outcome(lambda sql: db.execute(sql)["rows"][0][0], sql)
+            count = outcome(lambda sql, db=db: db.execute(sql)["rows"][0][0], sql)
             assert count == outcome(lambda sql: model.execute(sql).rowcount, sql), sql
         else:
             if not model.in_transaction:
@@ -77,10 +125,16 @@ def test_random_statements_leave_the_rows_that_sqlite_has(state, tmp_path, seed)
                 sql, savepoints = rng.choice(["COMMIT", "COMMIT", "ROLLBACK"]), []
             db.execute(sql)
             model.execute(sql)
-        if step % 60 == 0 and not model.in_transaction:
+        if rng.random() < 0.03 and not model.in_transaction:
             state.settle(tmp_path)
-        assert sorted(rows(db, EVERYTHING)) == sorted(model.execute(EVERYTHING)), sql
-    db.close()
+            for definition in random_definition(rng):
+                rng.choice(databases).execute(definition)
+                model.execute(definition)
+        for question in EVERYTHING, random_question(rng):
+            comparable = list if "LIMIT" in question else Counter
+            assert comparable(rows(db, question)) == comparable(model.execute(question)), (question, sql)
+    for db in databases:
+        db.close()
 
 
 @pytest.mark.parametrize(

@@ -334,6 +334,7 @@ def test_hostile_input(empty):
     assert scalar(empty, "SELECT LENGTH(s) FROM t") == 20_000
 
 
+@pytest.mark.sizes
 def test_text_far_beyond_its_arguments_is_charged_to_the_budget(empty, monkeypatch):
     empty.create_table("big")
     empty.store_columnar({"n": [1] * 1_000_000, "s": ["x" * 40] * 1_000_000})

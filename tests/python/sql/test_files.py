@@ -18,7 +18,7 @@ import polars as pl
 import pyarrow as pa
 import pyarrow.parquet as pq
 import pytest
-from support import SANITIZED, arrow, rows, run_python, scalar
+from support import SANITIZED, arrow, rows, run_python, scalar, seeds
 
 
 @pytest.fixture(autouse=True)
@@ -174,7 +174,7 @@ QUESTIONS = [
 ]
 
 
-@pytest.mark.parametrize("seed", range(12))
+@pytest.mark.parametrize("seed", seeds(12))
 def test_a_file_answers_as_its_copy_in_a_table_does(db, seed):
     chance = random.Random(seed)
     values = {name: chance.sample(some, chance.randint(1, len(some))) for name, some in AWKWARD.items()}

@@ -7,7 +7,7 @@ from copy import deepcopy
 from itertools import count
 
 import pytest
-from support import open_database, start_python
+from support import open_database, seeds, start_python
 
 WORDS = ["fox", "hare", "owl", "red", "quick"]
 
@@ -239,7 +239,7 @@ class Interleaving:
         self.check(self.rng.randrange(4))
 
 
-@pytest.mark.parametrize("seed", range(4))
+@pytest.mark.parametrize("seed", seeds(4))
 def test_sessions_see_what_the_model_says(tmp_path, seed):
     sessions = Sessions(tmp_path)
     interleaving = Interleaving(sessions, seed)

@@ -458,19 +458,27 @@ def test_rows_may_be_deleted_that_are_too_many_to_list(tmp_path, monkeypatch):
     reader = open_database(tmp_path)
     reader.execute("BEGIN")
     before = rows(reader, "SELECT COUNT(*), SUM(n) FROM t")
+
+    def check_reader():  # often enough that its transaction is never idle for long
+        assert rows(reader, "SELECT COUNT(*), SUM(n) FROM t") == before
+
     assert rows(db, "DELETE FROM t WHERE n % 3 <> 0 OR n < -5") == [(733_334,)]
+    check_reader()
     left = (1_099_998 // 3 + 2, sum(range(0, 1_100_000, 3)) - 3)
     assert rows(db, "SELECT COUNT(*), SUM(n) FROM t") == [left]
     assert rows(db, "SELECT _id FROM t WHERE n IN (-7, -3, 3, 4)") == [(2,), (4,)]
     db.execute("INSERT INTO t SELECT n + 2000000 FROM t UNION ALL SELECT n + 4000000 FROM t")
+    check_reader()
     db.execute("CREATE TABLE child (n BIGINT REFERENCES t (n)); INSERT INTO child VALUES (3)")
     with pytest.raises(RuntimeError, match="child"):
         db.execute("DELETE FROM t")
     db.execute("DROP TABLE child")
+    check_reader()
     assert rows(db, "DELETE FROM t") == [(3 * left[0],)]
+    check_reader()
     db.execute("INSERT INTO t VALUES (5)")
     assert rows(db, "SELECT _id, n FROM t") == [(1_100_003 + 2 * left[0], 5)]
-    assert rows(reader, "SELECT COUNT(*), SUM(n) FROM t") == before
+    check_reader()
 
 
 def test_an_offset_beyond_the_first_batches(db):

@@ -6,7 +6,7 @@ import time
 from collections import Counter
 
 import pytest
-from support import compress, finish, open_memory_database, rows, scalar, start_python, without_rewrites
+from support import compress, finish, open_memory_database, rows, scalar, seeds, start_python, without_rewrites
 
 TABLES = "abcdef"
 
@@ -85,7 +85,7 @@ def fill(db, generator):
             db.execute(f"INSERT INTO {name} VALUES ({', '.join(map(str, row))})")
 
 
-@pytest.mark.parametrize("seed", range(4))
+@pytest.mark.parametrize("seed", seeds(4))
 def test_plans_change_no_answer(seed):
     generator = JoinGenerator(seed)
     db = open_memory_database()
@@ -104,7 +104,7 @@ def test_plans_change_no_answer(seed):
     assert succeeded > 100
 
 
-@pytest.mark.parametrize("seed", range(2))
+@pytest.mark.parametrize("seed", seeds(2))
 def test_all_readers_of_an_entry_see_the_same_rows(db, seed):
     """There are enough pairs that a reader with a condition might read the entry by itself."""
     choose = random.Random(seed).choice

@@ -11,7 +11,7 @@ import psycopg
 import pyarrow as pa
 import pyarrow.parquet as pq
 import pytest
-from support import arrow, rows
+from support import arrow, rows, seeds
 from support.servers import serving
 
 COUNT = 60
@@ -188,7 +188,7 @@ def fill_table(db, seed):
         db.execute(f"INSERT INTO t VALUES ({', '.join(map(literal, [*numbers, dice.choice(texts), *moments]))})")
 
 
-@pytest.mark.parametrize("seed", range(4))
+@pytest.mark.parametrize("seed", seeds(4))
 def test_an_outer_column_is_what_it_is_in_its_own_query(db, seed):
     """Whether the subquery runs for each of a few rows or for many at once."""
 

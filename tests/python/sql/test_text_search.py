@@ -410,6 +410,7 @@ def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
 
 
+@pytest.mark.sizes
 @pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
 def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
     db = open_database(tmp_path)

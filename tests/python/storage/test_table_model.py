@@ -3,7 +3,7 @@
 import random
 
 import pytest
-from support import compact, open_database, open_memory_database
+from support import Elsewhere, compact, open_database, open_memory_database, rows, seeds
 
 VECTORS = ["float32", "float16", "bfloat16", "int8", "uint8", "bit1", "turboquant2", "turboquant3", "turboquant4"]
 PLAIN_TYPES = ["int64", "float64", "bool", "string", "timestamp", "date"]
@@ -34,11 +34,12 @@ def samples() -> dict[str, list[tuple]]:
 
 
 class Model:
-    def __init__(self, db, dice, samples, types):
-        self.db, self.dice, self.samples, self.types = db, dice, samples, types
+    def __init__(self, db, other, dice, samples, types):
+        self.db, self.other, self.dice, self.samples, self.types = db, other, dice, samples, types
         self.columns = {f"c{number}": type for number, type in enumerate(types)}
         self.rows, self.last_id, self.names = {}, 0, (f"c{number}" for number in range(100, 10_000))
         db.create_table("t", self.columns)
+        other.use_table("t")
 
     def cells(self, nulls, names=None) -> tuple[dict, dict]:
         """As given, and as expected."""
@@ -63,6 +64,8 @@ class Model:
     def store_buffered(self):
         given, expected = self.cells(0)
         self.stored(self.db.store_one_memtable(given) or [self.db.store(given)], [expected])
+        for _ in range(self.dice.choice([0, 0, 4])):  # while the row lies in memory
+            self.dice.choice([Model.add_column, Model.drop_column, Model.rename_column])(self, self.other)
 
     def store_many(self):
         nulls = self.dice.choice([0, 0.2])
@@ -98,23 +101,25 @@ class Model:
             row[name] = row.get(name) if id % divisor else None
         self.stored(self.db._execute_pylist("SELECT MAX(_id) AS id FROM t")["id"], [{}])
 
-    def add_column(self):
+    def add_column(self, db=None):
         name = self.dice.choice([next(self.names), "reused"])
         if name not in self.columns:
             self.columns[name] = self.dice.choice(self.types)
-            self.db.add_column(name, self.columns[name])
+            (db or self.db).add_column(name, self.columns[name])
 
-    def drop_column(self):
+    def drop_column(self, db=None):
         if len(self.columns) > 2:
             name = self.dice.choice(list(self.columns))
-            self.db.drop_column(name)
+            (db or self.db).drop_column(name)
             del self.columns[name]
             for row in self.rows.values():
                 row.pop(name, None)
 
-    def rename_column(self):
-        old, new = self.dice.choice(list(self.columns)), next(self.names)
-        self.db.rename_column(old, new)
+    def rename_column(self, db=None):
+        old, new = self.dice.choice(list(self.columns)), self.dice.choice([next(self.names), "reused"])
+        if new in self.columns:
+            return
+        (db or self.db).rename_column(old, new)
         self.columns = {new if name == old else name: type for name, type in self.columns.items()}
         for row in self.rows.values():
             row[new] = row.pop(old, None)
@@ -134,6 +139,10 @@ class Model:
         assert self.db.row_count() == len(self.rows)
         for id in [*self.some_ids(5), self.dice.randint(1, self.last_id + 1)]:
             assert self.db.retrieve(id) == (self.expected(id) if id in self.rows else None)
+        for name in [name for name, type in self.columns.items() if type == "string"][:1]:
+            _, text = self.dice.choice(self.samples["string"])
+            expected = [(id,) for id, row in self.rows.items() if row.get(name) == text]
+            assert rows(self.db, f"SELECT _id FROM t WHERE {name} = '{text}'") == expected
         if wholly:
             assert self.db.retrieve_all() == [self.expected(id) for id in self.rows]
 
@@ -156,11 +165,13 @@ STEPS = {
 
 @pytest.mark.parametrize("types", [PLAIN_TYPES, ALL_TYPES], ids=["side file", "all types"])
 @pytest.mark.parametrize("place", ["fast", "safe", "zstd", "memory"])
-def test_a_table_reads_like_its_model(tmp_path, samples, place, types, seed=1):
+@pytest.mark.parametrize("seed", seeds(2))
+def test_a_table_reads_like_its_model(tmp_path, samples, place, types, seed):
+    """Another process has a share in its definition."""
     durability = "safe" if place == "safe" else "fast"
     db = open_memory_database() if place == "memory" else open_database(tmp_path, durability=durability)
     dice = random.Random(f"{seed} {place}")
-    model = Model(db, dice, samples, types)
+    model = Model(db, db if place == "memory" else Elsewhere(tmp_path), dice, samples, types)
     if place == "zstd":
         db.set_compression("zstd")
     for number, step in enumerate(dice.choices(list(STEPS), list(STEPS.values()), k=200), 1):
