@@ -56,7 +56,7 @@ sanitize: export ARROW_DEFAULT_MEMORY_POOL = system
 sanitize: setup
 	$(call install,build-sanitize,--config-settings cmake.define.CORVANE_SANITIZE=ON)
 	build-sanitize/engine_tests
-	ulimit -s 65536; LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
+	ulimit -Ss 65536; LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
 	ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 python -m pytest -n auto $(ARGS)
 
 # Data races, in the C++ tests and in those Python tests that use threads. A race ends the process. So does an import of

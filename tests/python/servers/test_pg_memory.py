@@ -8,7 +8,7 @@ import time
 import asyncpg
 import psycopg
 import pytest
-from support import open_database
+from support import SANITIZED, open_database
 from support.servers import message, open_client, read_messages, serving
 
 ROWS = 1 << 18
@@ -74,6 +74,7 @@ def test_a_row_that_does_not_fit(server):
         assert connection.execute("SELECT LENGTH(a) FROM documents ORDER BY 1").fetchall() == [(1,), (9_000_000,)]
 
 
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer keeps what is freed")
 def test_memory_goes_back_while_clients_idle(server):
     with connect(server) as connection:
         for _ in range(3):

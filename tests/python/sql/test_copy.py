@@ -302,7 +302,7 @@ def test_files_are_not_held_in_memory(tmp_path):
     # Tables are mapped, and the system takes those pages back when it needs them. This limit counts all others.
     limited = """
         import os, resource
-        resource.setrlimit(resource.RLIMIT_DATA, [os.path.getsize("x.csv") // 2] * 2)
+        resource.setrlimit(resource.RLIMIT_DATA, [os.path.getsize("x.csv") * 9 // 20] * 2)
         from support import *
         db = open_database(".")
         assert rows(db, "SELECT k, COUNT(s) FROM 'x.csv' GROUP BY k")[0] == (0, 714_500)
