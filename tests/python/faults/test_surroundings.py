@@ -10,7 +10,7 @@ from pathlib import Path
 
 import pytest
 from corvane import CorvStorage
-from support import finish, open_database, rows, run_python, start_python
+from support import SANITIZED, finish, open_database, rows, run_python, start_python
 
 
 @pytest.fixture(params=["btrfs", "vfat"])
@@ -53,6 +53,7 @@ def test_standard_streams_that_are_closed(tmp_path):
     assert rows(open_database(tmp_path), "SELECT n FROM t") == [(1,), (2,)]
 
 
+@pytest.mark.skipif(SANITIZED, reason="a fork may leave the sanitizer's own memory locked")
 def test_children_of_a_busy_process(tmp_path):
     """Each is forked while other threads are anywhere in the engine. A daemon also closes all descriptors."""
     run_python(

@@ -77,9 +77,10 @@ def test_a_row_that_does_not_fit(server):
 @pytest.mark.skipif(SANITIZED, reason="the sanitizer keeps what is freed")
 def test_memory_goes_back_while_clients_idle(server):
     with connect(server) as connection:
-        for _ in range(3):
+        used = 0
+        for _ in range(5):
             connection.execute("SELECT i, i + 1, i + 2, i * 2, i * 3, s FROM t")
-        used = server.memory()
+            used = max(used, server.memory())  # which may go back at once
         deadline = time.monotonic() + 20
         while server.memory() > 0.8 * used and time.monotonic() < deadline:
             time.sleep(0.1)
