@@ -60,8 +60,8 @@ sanitize: setup
 	ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 python -m pytest -n auto $(ARGS)
 
 # Data races, in the C++ tests and in those Python tests that use threads. Deadlocks aren't looked for, since a fork holds
-# more locks than that search can follow. A race ends the process. So does an import of
-# Polars, which can't be loaded beside the sanitizer.
+# more locks than that search can follow. A race ends the process. So does an import of Polars, which can't be loaded beside
+# the sanitizer.
 races: export ARROW_DEFAULT_MEMORY_POOL = system
 races: export TSAN_OPTIONS = halt_on_error=1 die_after_fork=0 detect_deadlocks=0 suppressions=$(CURDIR)/tools/thread-sanitizer.supp
 races: setup
