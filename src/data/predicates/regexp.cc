@@ -121,7 +121,10 @@ Result<Regexp> Regexp::compile(std::string_view pattern) {
   // PCRE2 10.42 passes over some places where a match begins. `(?=a)b*?a` misses "a", `(.*?)++b` that in " b".
   const bool has_possessive_count = counts_possessive_group(pattern);
   const bool is_misread = pattern.contains("(?=") || pattern.contains(")++") || has_possessive_count;
-  const uint32_t options = kOptions | PCRE2_MATCH_INVALID_UTF | (is_misread ? PCRE2_NO_START_OPTIMIZE : 0);
+  // It also forgets that a possessive group may be missing: `b+(c)?+b` misses "bb".
+  const bool may_miss_group = pattern.contains(")?+") || has_possessive_count;
+  const uint32_t options = kOptions | PCRE2_MATCH_INVALID_UTF | (is_misread ? PCRE2_NO_START_OPTIMIZE : 0) |
+                           (may_miss_group ? PCRE2_NO_AUTO_POSSESS : 0);
   std::shared_ptr<pcre2_code> code = TRY(compiled(pattern, options));
   // Its native code does so as well where a repetition follows a choice: `(k|)[a-c]*k` misses "k". An idle callout in
   // front prevents that, and keeps most of the speed. It can't stand before "(*UTF)" and the like.
