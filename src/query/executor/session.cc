@@ -154,7 +154,8 @@ ScanOutcome<uint64_t> Session::stream(std::string_view sql, FunctionRef<Result<F
 
 void Session::drop_temporary_tables() {
   const std::shared_ptr<const SessionState> before = state();
-  if (Transaction* const transaction = before->transaction.get()) {
+  Transaction* const transaction = before->transaction.get();
+  if (transaction && !before->temporary_tables.empty()) {  // else nobody need wait for a statement of another thread
     if (const Result<Transaction::Turn> turn = transaction->take_turn()) {
       for (const auto& [name, path] : before->temporary_tables) transaction->table_cleared(path);
     }

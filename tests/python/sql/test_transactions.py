@@ -1,5 +1,6 @@
 """What transactions of several connections see of each other."""
 
+import os
 import random
 from concurrent.futures import ThreadPoolExecutor
 
@@ -208,3 +209,18 @@ def test_numbers_of_a_column_whose_place_another_has_taken(db, other):
     other.execute("ALTER TABLE t DROP COLUMN k; ALTER TABLE t ADD COLUMN k TEXT; UPDATE t SET k = 'text'")
     db.execute("COMMIT")
     assert scalar(db, "SELECT COUNT(*) FROM t WHERE n = -1") == 1
+
+
+def test_closing_waits_for_no_statement_of_another_thread(db, tmp_path):
+    db.execute("CREATE TABLE t (n BIGINT)")
+    db.store_columnar({"n": [*range(30_000)]})
+    os.mkfifo(tmp_path / "pipe.csv")
+    db.execute("BEGIN")
+    with ThreadPoolExecutor() as threads:
+        export = threads.submit(db.execute, f"COPY t TO '{tmp_path}/pipe.csv'")
+        with open(tmp_path / "pipe.csv") as pipe:  # which is full until it is read
+            try:
+                threads.submit(db.close).result(timeout=30)
+            finally:
+                assert len(pipe.readlines()) == 30_001
+        export.result()
