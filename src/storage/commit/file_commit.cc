@@ -275,7 +275,11 @@ Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupI
     after.names_synced &= durability_ == Max;
   }
   const File& file = *TRY(side.seen.held->writable());
-  if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
+  if (side.seen.size > side.end) {
+    TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
+    // Else a power cut could leave the new record and what is cut off behind it.
+    if (durability_ == Max) TRY(file.sync());
+  }
   scope_.hide_files();
   const Status written = durability_ == Max ? write_synced_records(file, side.end, records.bytes)
                                             : file.write_at(side.end, records.bytes.view());
