@@ -275,12 +275,17 @@ Status FileCommit::append_to_side_file(const arrow::RecordBatch& rows, RowGroupI
     after.names_synced &= durability_ == Max;
   }
   const File& file = *TRY(side.seen.held->writable());
-  if (side.seen.size > side.end) TRY(file.resize(side.end));  // rows behind a torn record would be lost to all
+  // Without the sync, a power cut could leave the next record and behind it some of what was cut off.
+  const auto cut_torn_end = [&]() -> Status {
+    TRY(file.resize(side.end));
+    return durability_ == Max ? file.sync() : Status();
+  };
+  if (side.seen.size > side.end) TRY(cut_torn_end());  // rows behind a torn record would be lost to all
   scope_.hide_files();
   const Status written = durability_ == Max ? write_synced_records(file, side.end, records.bytes)
                                             : file.write_at(side.end, records.bytes.view());
   if (!written) {
-    (void)file.resize(side.end);
+    (void)cut_torn_end();
     return written;
   }
   side.last_record = side.end + records.last;

@@ -258,7 +258,7 @@ class TablePass {
     // The next write would cut it off.
     if (side.end + rows.end == 0 && !may_begin_record(bytes))
       return invalid_data("Not a side file: ", files_.paths->side);
-    if (rows.end < bytes.size()) TRY(check_torn_end(bytes.subspan(rows.end)));
+    if (rows.end < bytes.size()) TRY(check_torn_end(bytes.subspan(rows.end), rows.ids));
     if (rows.end == 0) return UINT64_MAX;
     side.last_record = side.end + rows.last_record;
     side.last_record_id = load<RowId>(&bytes[rows.last_record + sizeof(uint64_t)]);
@@ -277,9 +277,11 @@ class TablePass {
   }
 
   // A record that is not whole may be one that is being written, or was when its writer died. But it must be the last.
-  Status check_torn_end(Bytes rest) const {
+  Status check_torn_end(Bytes rest, const RowIds& ids_before) {
     const std::optional<RowId> last_id = last_appended_id();
     if (!last_id || !has_later_record(rest, *last_id)) return {};
+    // Values of the torn record may look like another that ends with a row before it.
+    if (std::ranges::count(ids_before, *last_id) > 0 || TRY(builder().table().holds(*last_id))) return {};
     return invalid_data("Corrupt side file: a record before the last is damaged: ", files_.paths->side);
   }
 

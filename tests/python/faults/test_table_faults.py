@@ -4,9 +4,10 @@ import itertools
 import random
 
 import pytest
-from support import compact, rows, seeds, without_rewrites
+from support import compact, rows, seeds, table_path, without_rewrites
 from support.engine import testing
 from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents, store_in_every_table
+from support.side_formats import side_record
 
 
 def row(number):
@@ -28,6 +29,14 @@ def fill_every_file(db, compression="none"):
     db.replace(2, row(-2))
     db.replace(41, row(-41))
     db.delete(42)
+
+
+def leave_torn_end(db):
+    """One row in the side file, and behind it a record that isn't whole, but for a part as long as the next row."""
+    fill(db)
+    db.store(row(41))
+    with open(table_path(db) + ".delta", "ab") as side:
+        side.write(b"\xff" * side.tell() + side_record([99], n=[99]))
 
 
 def transaction(*statements):
@@ -77,6 +86,7 @@ SCENARIOS = [
         fill,
         [lambda db, n=n: db.store_batch([{"n": n, "s": "long " * 4000}] * 2) for n in range(4)],
     ),
+    Scenario("a row in place of a torn one", leave_torn_end, [lambda db: db.store(row(42))]),
     Scenario(
         "more rows than the file holds",
         fill_every_file,

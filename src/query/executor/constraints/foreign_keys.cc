@@ -212,9 +212,10 @@ Result<std::vector<ForeignKeys::Child>> ForeignKeys::children(const KeyedTable& 
       if (!key || parent_path(child->path(), *key) != table.table()->path()) continue;
       const std::string parent_column = TRY(referenced_column(*table.snapshot(), *key));
       if (!matters(parent_column)) continue;
-      KeyedTable state = TRY(after(child));
-      if (const auto position = state.schema().column_index(columns[column].name)) {
-        found.push_back({std::move(state), *position, parent_column});
+      Result<KeyedTable> state = after(child);
+      if (!state && state.error().kind == ErrorKind::NotFound) break;  // dropped since the look at its columns
+      if (const auto position = TRY(state).schema().column_index(columns[column].name)) {
+        found.push_back({std::move(*state), *position, parent_column});
       }
     }
   }
