@@ -59,16 +59,18 @@ sanitize: setup
 	ulimit -Ss 65536; LD_PRELOAD="$$(g++ -print-file-name=libasan.so) $$(g++ -print-file-name=libstdc++.so)" \
 	ASAN_OPTIONS=detect_leaks=0:allocator_may_return_null=1 python -m pytest -n auto $(ARGS)
 
-# Data races, in the C++ tests and in those Python tests that use threads. Deadlocks aren't looked for, since a fork holds
-# more locks than that search can follow. A race ends the process. So does an import of Polars, which can't be loaded beside
-# the sanitizer.
+# Data races, in the C++ tests and in those Python tests that use threads. A race ends the process. So does an import of
+# Polars or DuckDB, which can't be loaded beside the sanitizer. Deadlocks aren't looked for, since a fork holds more locks
+# than that search can follow, nor threads that are left, as some tests leave a server, nor odd uses of a mutex, since it
+# misses some calls of Arrow's.
 races: export ARROW_DEFAULT_MEMORY_POOL = system
-races: export TSAN_OPTIONS = halt_on_error=1 die_after_fork=0 detect_deadlocks=0 suppressions=$(CURDIR)/tools/thread-sanitizer.supp
+races: export TSAN_OPTIONS = halt_on_error=1 die_after_fork=0 detect_deadlocks=0 \
+	report_thread_leaks=0 report_mutex_bugs=0 suppressions=$(CURDIR)/tools/thread-sanitizer.supp
 races: setup
 	$(call install,build-threads,--config-settings cmake.define.CORVANE_SANITIZE=thread)
 	build-threads/engine_tests
 	LD_PRELOAD="$$(g++ -print-file-name=libtsan.so) $$(g++ -print-file-name=libstdc++.so)" \
-	python -m pytest -n auto $(or $(ARGS),$(shell grep -lrE 'Thread|threading' tests/python | xargs grep -L 'import polars'))
+	python -m pytest -n auto $(or $(ARGS),$(shell grep -lrE 'Thread|threading' tests/python | xargs grep -LE 'import (polars|duckdb)'))
 
 # Without optimisation, for a debugger, and with DCHECK on. The next `make build` installs the ordinary module again.
 debug: setup
