@@ -32,10 +32,11 @@ RowIds written_ids(const RowChanges& changes) {
   return ids;
 }
 
-std::optional<KeyColumns> positions_in(const FileSchema& schema, const std::vector<std::string>& names) {
+std::optional<KeyColumns> positions_in(const FileSchema& schema, const std::vector<std::string>& names,
+                                       ColumnRename rename = {}) {
   KeyColumns key;
   for (const std::string& name : names) {
-    const std::optional<size_t> column = schema.column_index(name);
+    const std::optional<size_t> column = schema.column_index(rename(name));
     if (!column) return std::nullopt;
     key.push_back(*column);
   }
@@ -97,12 +98,13 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
 }
 
 // `changes` are conformed to `present`.
-Status Transaction::check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes) {
+Status Transaction::check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes,
+                                   ColumnRename rename) {
   const KeyedTable& base = table.changes.base();
   if (base.snapshot() == present.snapshot()) return {};
   for (const std::vector<std::string>& names : table.new_keys) {
     const std::optional<KeyColumns> before = positions_in(base.schema(), names);
-    const std::optional<KeyColumns> now = positions_in(present.schema(), names);
+    const std::optional<KeyColumns> now = positions_in(present.schema(), names, rename);
     if (!before || !now) continue;
     KeyList keys;
     arrow::ArrayVector first_column;
@@ -177,7 +179,7 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       scope = &locks->scope(tables[i]);
       TRY(check_conflicts(table, changes, *scope->snapshot(), {}));
       changes = TRY(conform(std::move(changes), *table.changes.base().snapshot(), *scope->snapshot()));
-      TRY(check_new_keys(table, locks->before(tables[i]), changes));
+      TRY(check_new_keys(table, locks->before(tables[i]), changes, {}));
       TRY(check_numbers(table, changes, locks->before(tables[i])));
       auto ids = std::make_shared<const RowIds>(written_ids(changes));
       if (!ids->empty()) locks->report(tables[i], {id_, std::move(ids)});

@@ -258,12 +258,12 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     for (const auto& [column, first, last] : kept->numbers) {
       present.numbers.push_back({std::string(rename(column)), first, last});
     }
-    for (std::vector<std::string>& columns : kept->new_keys) {
+    // From here on, a key that another has inserted meanwhile would pass for one of the base.
+    if (!kept->new_keys.empty()) TRY(check_new_keys(*kept, present.changes.base(), TRY(present.changes.net()), rename));
+    present.new_keys = std::move(kept->new_keys);
+    for (std::vector<std::string>& columns : present.new_keys) {
       for (std::string& column : columns) column = std::string(rename(column));
     }
-    // From here on, a key that another has inserted meanwhile would pass for one of the base.
-    if (!kept->new_keys.empty()) TRY(check_new_keys(*kept, present.changes.base(), TRY(present.changes.net())));
-    present.new_keys = std::move(kept->new_keys);
     present.is_read = holds_read;
     const std::lock_guard lock(tables_mutex_);
     *kept = std::move(present);

@@ -167,7 +167,8 @@ class Transaction {
 
   // Both in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
-  static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes);
+  static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes,
+                               ColumnRename rename);
   static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
   std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 

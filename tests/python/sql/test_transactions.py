@@ -110,7 +110,9 @@ def test_a_key_that_another_inserts_before_the_commit(db, other, insert, error):
         assert scalar(db, "SELECT n FROM t WHERE k = 9") == 1
 
 
-@pytest.mark.parametrize("definition", ["SELECT 1", "ALTER TABLE t ADD COLUMN later BIGINT"])
+@pytest.mark.parametrize(
+    "definition", ["SELECT 1", "ALTER TABLE t ADD COLUMN later BIGINT", "ALTER TABLE t RENAME COLUMN n TO m"]
+)
 def test_a_new_key_of_a_column_that_may_repeat_others(db, other, definition):
     db.execute("BEGIN; INSERT INTO t (n) VALUES (10); INSERT INTO t (n) VALUES (9) ON CONFLICT (n) DO NOTHING")
     other.execute("INSERT INTO t (n) VALUES (9)")
