@@ -105,12 +105,12 @@ Status write_marks(const File& table, const Segment& segment) {
 // A power cut may leave any pages of what isn't synced, and a record has no checksum. So one that spans several pages
 // begins, before the rest can be there, with more rows than a file holds, which a single byte takes back at the end.
 Status write_synced_records(const File& side, uint64_t place, ByteWriter& records) {
-  constexpr uint64_t kPageBytes = 4096, kHighByte = 3;  // of the number of rows, which is small
+  constexpr uint64_t kHighByte = 3;  // of the number of rows, which is small
   const auto write = [&](uint64_t from, Bytes bytes) -> Status {
     TRY(side.write_at(place + from, bytes));
     return side.sync();
   };
-  if (place % kPageBytes + records.size() <= kPageBytes) return write(0, records.view());
+  if (is_on_one_page(place, records.size())) return write(0, records.view());
   records.patch<uint8_t>(kHighByte, UINT8_MAX);
   TRY(write(0, records.view().first(sizeof(uint64_t))));
   TRY(write(sizeof(uint64_t), records.view().subspan(sizeof(uint64_t))));

@@ -14,7 +14,6 @@ namespace {
 // Beyond these, row groups are the cheaper way in spite of their sync.
 constexpr int64_t kMostRows = crossover(4096);
 constexpr uint64_t kMostBytes = 4 << 20;
-constexpr uint64_t kPageBytes = 4096;
 
 // In the order of the sections, each with the type that a column gets when only the side file knows it.
 constexpr ColumnType kSections[] = {ColumnType::Int64, ColumnType::Float64, ColumnType::String, ColumnType::Bool};
@@ -198,10 +197,10 @@ bool fits_side_file(const FileSchema& schema, const Batches& rows, uint64_t end)
     takes_several |= values > 0 && values < row_count;
   }
   if (!takes_several) return true;
-  if (bytes > kPageBytes) return false;
+  if (!is_on_one_page(0, bytes)) return false;
   const Result<BatchPtr> joined = rows.size() == 1 ? rows[0] : concatenate(rows[0]->schema(), rows);
   const Result<SideRecords> records = joined ? to_side_records(schema, **joined, RowId{0}) : Failure(joined.error());
-  return records && end % kPageBytes + records->bytes.size() <= kPageBytes;
+  return records && is_on_one_page(end, records->bytes.size());
 }
 
 Result<SideRecords> to_side_records(const FileSchema& schema, const arrow::RecordBatch& rows, RowGroupIds ids) {

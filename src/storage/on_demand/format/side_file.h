@@ -19,8 +19,14 @@
 
 namespace corvane {
 
-// Whether records behind `end` can hold these rows exactly, and they are few enough for it. Several records must fit
-// into the page there: one write then brings all of them or none, whatever ends it.
+// Whether so many bytes at `place` lie on one page: a write then brings all of them or none, whatever ends it.
+inline bool is_on_one_page(uint64_t place, uint64_t bytes) {
+  constexpr uint64_t kPageBytes = 4096;
+  return place % kPageBytes + bytes <= kPageBytes;
+}
+
+// Whether records behind `end` can hold these rows exactly, and they are few enough for it. Several records must lie on
+// one page.
 bool fits_side_file(const FileSchema& schema, const Batches& rows, uint64_t end);
 
 struct SideRecords {
