@@ -356,9 +356,9 @@ def test_no_reader_shows_a_row_that_its_killed_writer_has_taken_back(tmp_path):
     os.truncate(side_file, 3 * record_size)
     writer.kill()
     writer.communicate()
-    assert scalar(db, "SELECT MAX(n) FROM t") == 3
+    seen = scalar(db, "SELECT MAX(n) FROM t")
     reader.send_signal(signal.SIGCONT)
-    assert finish(reader) == "3\n"
+    assert (seen, finish(reader)) == (3, "3\n")
 
 
 @pytest.mark.parametrize("killed_write", ["db.store({'n': 7})", "db.replace(1, {'n': 7})"])

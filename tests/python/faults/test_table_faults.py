@@ -171,7 +171,7 @@ def test_writes_happen_wholly_or_not_at_all(check, scenario, durability, quick_p
     check(scenario, quick_path, durability)
 
 
-@pytest.mark.parametrize("scenario", SCENARIOS[:7], ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("scenario", SCENARIOS[:8], ids=lambda scenario: scenario.name)
 @pytest.mark.parametrize(("check", "durability"), [(check_kills, "safe"), (check_failures, "fast")])
 def test_changes_of_rows_at_the_other_durabilities(check, scenario, durability, quick_path):
     check(scenario, quick_path, durability)

@@ -75,7 +75,7 @@ def test_busy_slots(tmp_path):
         thread = threading.Thread(target=work)
         thread.start()
         with pytest.raises(psycopg.errors.TooManyConnections) as refusal:
-            while True:  # until the long query has begun
+            while thread.is_alive():  # until the long query has begun
                 other.execute("SELECT COUNT(*) FROM n")
                 time.sleep(0.1)
         assert refusal.value.diag.message_primary == "too many concurrent statements: all 1 query slots are busy"

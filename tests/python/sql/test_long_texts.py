@@ -248,7 +248,7 @@ def test_rows_found_by_their_ids_may_be_larger_than_the_budget(tmp_path, monkeyp
 
 
 @pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
-def test_replaced_texts_leave_the_memory(tmp_path):
+def test_replaced_texts_leave_the_memory():
     """Also where several rows name them, and share them."""
     growth = run_python(
         """
@@ -263,7 +263,6 @@ def test_replaced_texts_leave_the_memory(tmp_path):
             db.execute(f"UPDATE t SET s = '{i:03000000}'")
         print(megabytes() - before)
         """,
-        tmp_path,
     )
     assert int(growth) < 150
 
