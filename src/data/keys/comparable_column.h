@@ -11,8 +11,7 @@
 
 namespace corvane {
 
-// Booleans, dates and bare NULLs as Int64, vectors as Binary, dictionary-encoded text without NULL among its
-// entries. Anything else is as it was.
+// Booleans, dates and bare NULLs as Int64, vectors as Binary. Anything else is as it was.
 Result<ArrayPtr> comparable(const ArrayPtr& array);
 
 // The bits of a float, the same for 0.0 and -0.0 and for every NaN.
