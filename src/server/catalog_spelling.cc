@@ -2,6 +2,8 @@
 
 #include "base/numbers.h"
 #include "query/ast/tree_calls.h"
+#include "query/executor/bind/scope.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {

@@ -1,6 +1,7 @@
 #include "server/client_command.h"
 
 #include "server/refusal.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {

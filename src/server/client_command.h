@@ -1,6 +1,7 @@
 // What a client's statement asks of its connection or session, and not of the engine's SQL.
 #pragma once
 
+#include "query/executor/context/query_output.h"
 #include "server/client_text.h"
 #include "server/transaction_modes.h"
 

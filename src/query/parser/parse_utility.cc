@@ -1,4 +1,5 @@
 // Statements that neither read nor define data: transactions, variables, COPY, listings and maintenance.
+#include "query/parser/file_format.h"
 #include "query/parser/grammar.h"
 
 namespace corvane {

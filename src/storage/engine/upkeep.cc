@@ -7,6 +7,7 @@
 #include "storage/fts/fts_index.h"
 #include "storage/fts/fts_settings.h"
 #include "storage/index/index_maintenance.h"
+#include "storage/on_demand/snapshot/file_state.h"
 
 namespace corvane {
 namespace {

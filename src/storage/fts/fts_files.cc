@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "base/fork.h"
 #include "storage/table_paths.h"
 
 namespace corvane {

@@ -1,6 +1,7 @@
 #include "query/executor/dml/delete.h"
 
 #include "query/executor/constraints/foreign_keys.h"
+#include "query/executor/context/statement_state.h"
 #include "query/executor/dml/find_rows.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"

@@ -1,6 +1,7 @@
 #include "query/executor/expressions/kernel.h"
 
 #include "data/keys/row_keys.h"
+#include "query/executor/expressions/cast.h"
 
 namespace corvane {
 namespace {

@@ -4,6 +4,7 @@
 
 #include "base/parallel.h"
 #include "data/stream/wave_reader.h"
+#include "query/executor/expressions/node.h"
 #include "query/executor/joins/partner_rules.h"
 #include "query/executor/joins/probe.h"
 #include "query/executor/operators/materialized_rows.h"
