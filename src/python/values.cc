@@ -106,7 +106,21 @@ bool is_raw(nb::handle object) {
          (PyMemoryView_Check(plain) && PyMemoryView_GET_BUFFER(plain)->itemsize == 1);
 }
 
+// An array of unsigned integers of one byte.
+bool is_array_of_bytes(nb::handle object) {
+  if (!is_ndarray(object)) return false;
+  Py_buffer view;
+  if (PyObject_GetBuffer(object.ptr(), &view, PyBUF_FULL_RO) != 0) return forget_error(), false;
+  const bool has_bytes = view.format && view.format == std::string_view("B");
+  PyBuffer_Release(&view);
+  return has_bytes;
+}
+
 std::optional<Value> sequence_value(nb::handle object, Sequences sequences) {
+  if (sequences == Sequences::BytesOrVectors) {
+    if (is_array_of_bytes(object)) return Value::binary(bytes_in_memory(object).value());
+    sequences = Sequences::Vectors;
+  }
   const bool is_array = is_ndarray(object), may_be_any = sequences <= Sequences::UncheckedVectors;
   if (sequences >= Sequences::Bytes) {
     std::optional<std::string> bytes;
