@@ -99,7 +99,7 @@ def replacements():
 
 def statement(code):
     """An expression or a condition stands for a query of `t`."""
-    if re.match("(SELECT|WITH|INSERT|UPDATE|DELETE|CREATE|DROP|ALTER|COPY) ", code):
+    if re.match(r"\(?(SELECT|WITH|INSERT|UPDATE|DELETE|CREATE|DROP|ALTER|COPY) ", code):
         return code
     return f"SELECT id FROM t {code}" if code.startswith("WHERE") else f"SELECT {code} FROM t"
 
@@ -129,7 +129,7 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
     for engine in (db, peer):
         engine.execute("".join(code for _, code in blocks(DIFFERENCES, "sql")) + COMPARED_ROWS)
 
-    if statement(theirs).startswith(("SELECT", "WITH")):
+    if statement(theirs).startswith(("SELECT", "(SELECT", "WITH")):
         queries = [(statement(theirs), statement(ours))]
         if queries[0][0] == f"SELECT {theirs} FROM t" and peer.execute(f"{queries[0][0]} WHERE FALSE").fetchall():
             # An aggregate, which answers even for no rows, answers for groups too.
