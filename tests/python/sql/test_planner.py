@@ -9,6 +9,7 @@ import pytest
 from support import compress, finish, open_memory_database, rows, scalar, seeds, start_python, without_rewrites
 
 TABLES = "abcdef"
+SIZE = 1_000_000  # of a table whose product with itself is never made
 
 
 class JoinGenerator:
@@ -255,6 +256,24 @@ def test_totals_of_pairs_that_are_never_made(join):
     assert sorted(rows(db, f"SELECT DISTINCT a.k, c.k FROM t a {join} t b ON a.k = b.k {join} t c ON b.k = c.k")) == [
         (k, k) for k in range(keys)
     ]
+
+
+@pytest.mark.parametrize(
+    ("source", "counts"),
+    [
+        ("t a CROSS JOIN t b WHERE a.n > 5", ((SIZE - 6) * SIZE, SIZE)),
+        ("t a CROSS JOIN t b WHERE a.n < 0", (0, None)),
+        ("t a LEFT JOIN t b ON a.n > 5", ((SIZE - 6) * SIZE + 6, SIZE)),
+        ("t a CROSS JOIN empty b", (0, None)),
+        ("t a LEFT JOIN empty b ON 1 = 1", (SIZE, None)),
+    ],
+)
+def test_a_product_is_counted_by_its_sides(source, counts):
+    db = open_memory_database()
+    db.execute("CREATE TABLE empty (n INT)")
+    db.create_table("t")
+    db.store_columnar({"n": list(range(SIZE))})
+    assert rows(db, f"SELECT COUNT(*), MAX(b.n) + 1 FROM {source}") == [counts]
 
 
 @pytest.mark.parametrize(("size", "is_analyzed"), [(100_000, False), (100_000, True), (2000, False)])
