@@ -152,6 +152,24 @@ def test_nested_queries_are_planned_soon(level):
     assert time.process_time() - start < 5
 
 
+@pytest.mark.parametrize(
+    "query",
+    [
+        "SELECT {} FROM t".format(", ".join(f"AVG(c{n} + 1) AS m{n}" for n in range(2000))),
+        "SELECT {0}, COUNT(*) FROM t GROUP BY {0}".format(", ".join(f"c{n}" for n in range(2000))),
+        "SELECT {} FROM t".format(", ".join(f"SUM(t.c{n}) OVER (ORDER BY c0) AS s{n}" for n in range(2000))),
+    ],
+    ids=["aggregates", "keys", "windows"],
+)
+def test_a_query_of_many_columns_is_bound_soon(query):
+    db = open_memory_database()
+    db.create_table("t")
+    db.store({f"c{n}": n for n in range(2000)})
+    start = time.process_time()
+    assert rows(db, query)[0][1999] in (1999, 2000)
+    assert time.process_time() - start < 5
+
+
 def test_a_chain_of_joins_in_any_order():
     """Written as it comes, such a query passes through products of many tables."""
     db = open_memory_database()
