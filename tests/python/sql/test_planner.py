@@ -170,6 +170,17 @@ def test_a_query_of_many_columns_is_bound_soon(query):
     assert time.process_time() - start < 5
 
 
+def test_a_union_of_many_parts_removes_duplicates_once():
+    """To do so after each part would be 5 * 10^8 look-ups."""
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"n": list(range(10_000))})
+    parts = " UNION ".join(f"SELECT n + {5000 * part} AS n FROM t" for part in range(400))
+    start = time.process_time()
+    assert scalar(db, f"SELECT COUNT(*) FROM ({parts}) q") == 401 * 5000
+    assert time.process_time() - start < 3
+
+
 def test_a_chain_of_joins_in_any_order():
     """Written as it comes, such a query passes through products of many tables."""
     db = open_memory_database()
