@@ -33,6 +33,7 @@ class JoinGenerator:
                 f"{self.column(names)} IN (0, 2)",
                 f"{self.column(names)} IS NULL",
                 f"{self.column(names)} <= {self.column(names)}",
+                self.equal_or_both_null(self.column(names), self.column(names)),
                 f"({one}.z <> 0 AND 10 / {one}.z > {self.random.randrange(6)})",
                 f"{one}.z <> 0 AND 6 % {one}.z < 3",
                 f"{one}.s < 'a' AND CAST({one}.s AS INT) > 1",
@@ -43,6 +44,15 @@ class JoinGenerator:
                 f"{one}.k NOT IN (SELECT u.k FROM e u WHERE u.n = 2)",
             ]
         )
+
+    def equal_or_both_null(self, a, b):
+        """In any of its spellings."""
+        branches = [
+            f"{a} = {b}",
+            self.random.choice([f"{a} IS NULL AND {b} IS NULL", f"({b} IS NULL AND {a} IS NULL)"]),
+        ]
+        self.random.shuffle(branches)
+        return f"({' OR '.join(branches)})"
 
     def condition(self, names):
         if self.chance(0.3):
@@ -56,7 +66,8 @@ class JoinGenerator:
         text, joined = f"{names[0]}", [names[0]]
         for name in names[1:]:
             kind = self.random.choice([",", ",", "JOIN", "JOIN", "JOIN", "LEFT JOIN", "RIGHT JOIN", "FULL JOIN"])
-            key = f"{self.column([name])} = {self.column(joined)}"
+            a, b = self.column([name]), self.column(joined)
+            key = self.equal_or_both_null(a, b) if self.chance(0.2) else f"{a} = {b}"
             joined.append(name)
             on = f"{key} AND {self.condition(joined)}" if self.chance(0.2) else key
             text += f", {name}" if kind == "," else f" {kind} {name} ON {on}"
@@ -195,6 +206,34 @@ def test_a_chain_of_joins_in_any_order():
     assert rows(db, f"SELECT t20.x, t1.x FROM {', '.join(names)} WHERE {' AND '.join(links)}") == [
         ("table 20 row 2", "table 1 row 3")
     ]
+
+
+@pytest.mark.parametrize(
+    ("source", "count"),
+    [
+        ("t a JOIN t b ON a.n = b.n OR (a.n IS NULL AND b.n IS NULL)", SIZE),
+        ("t a JOIN t b ON a.s IS NULL AND b.s IS NULL OR b.s = a.s", SIZE),
+        ("t a LEFT JOIN t b ON a.n = b.even OR (b.even IS NULL AND a.n IS NULL)", SIZE),
+        ("t a WHERE NOT EXISTS (SELECT 1 FROM t b WHERE a.n = b.even OR (a.n IS NULL AND b.even IS NULL))", SIZE // 2),
+        # NULL is no 0, though both are in most rows.
+        ("t a JOIN t b ON a.zero = b.gap OR (a.zero IS NULL AND b.gap IS NULL)", 2 * SIZE - 2),
+    ],
+)
+def test_pairs_are_found_by_keys_of_any_spelling(source, count):
+    """All pairs would take minutes."""
+    db = open_memory_database()
+    db.create_table("t")
+    numbers = range(1, SIZE)
+    db.store_columnar(
+        {
+            "n": [None, *numbers],
+            "s": [None, *map(str, numbers)],
+            "even": [None, *(n if n % 2 == 0 else -n for n in numbers)],
+            "zero": [None, *(0 for _ in numbers)],
+            "gap": [0, *(None for _ in numbers)],
+        }
+    )
+    assert scalar(db, f"SELECT COUNT(*) FROM {source}") == count
 
 
 def test_a_key_that_may_overflow_finds_partners_behind_another():

@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "query/executor/plan/null_safe_equality.h"
 #include "query/planner/rewrites.h"
 
 namespace corvane {
@@ -28,6 +29,10 @@ class ConditionSorter {
       Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
       early.push_back(condition.as_hint());
       if (condition.can_fail()) all_.late.push_back(condition.retested_after(early.back()));
+      return;
+    }
+    if (const Expressions equalities = null_safe_equality(condition); !equalities.empty()) {
+      for (const Expression& equality : equalities) add_equality(equality, inputs);
       return;
     }
     const bool bounds = is_bound(condition, inputs);
