@@ -34,6 +34,7 @@ class JoinGenerator:
                 f"{self.column(names)} IS NULL",
                 f"{self.column(names)} <= {self.column(names)}",
                 self.equal_or_both_null(self.column(names), self.column(names)),
+                f"{self.column(names)} = (SELECT MAX(u.n) FROM d u WHERE u.k = {one}.k)",
                 f"({one}.z <> 0 AND 10 / {one}.z > {self.random.randrange(6)})",
                 f"{one}.z <> 0 AND 6 % {one}.z < 3",
                 f"{one}.s < 'a' AND CAST({one}.s AS INT) > 1",
@@ -217,6 +218,8 @@ def test_a_chain_of_joins_in_any_order():
         ("t a WHERE NOT EXISTS (SELECT 1 FROM t b WHERE a.n = b.even OR (a.n IS NULL AND b.even IS NULL))", SIZE // 2),
         # NULL is no 0, though both are in most rows.
         ("t a JOIN t b ON a.zero = b.gap OR (a.zero IS NULL AND b.gap IS NULL)", 2 * SIZE - 2),
+        ("t a JOIN t b ON b.n = (SELECT MAX(c.n) FROM t c WHERE c.even = a.n)", SIZE // 2 - 1),
+        ("t a JOIN t b ON b.n = (SELECT MAX(c.n) FROM t c WHERE c.even = a.n) AND a.n > b.zero", SIZE // 2 - 1),
     ],
 )
 def test_pairs_are_found_by_keys_of_any_spelling(source, count):
