@@ -34,7 +34,7 @@ Value integer_value(nb::handle object, nb::handle integer) {
   if (!overflow) return Value::int64(number);
   const nb::object text = attempt(PyObject_Str(object.ptr()));
   raise(PyExc_ValueError, "integer ", text.is_valid() ? text_of(text) : "<integer>",
-        " is out of range for an Corvane INT64 column (supported range is ", INT64_MIN, "..=", INT64_MAX,
+        " is out of range for a Corvane INT64 column (supported range is ", INT64_MIN, "..=", INT64_MAX,
         "); store it as a string, or pass an explicit float when a lossy numeric value is acceptable");
 }
 
@@ -196,7 +196,7 @@ bool all_finite(std::string_view floats) {
 
 void raise_unsupported(nb::handle object, std::string_view place) {
   raise(PyExc_ValueError, "unsupported Python value of type '", class_name(object),
-        "' for an Corvane column; convert it explicitly or pass None to store NULL", place);
+        "' for a Corvane column; convert it explicitly or pass None to store NULL", place);
 }
 
 std::optional<Value> supported_value(nb::handle object, FunctionRef<Sequences()> sequences) {

@@ -195,7 +195,7 @@ def test_a_text_column_keeps_all_digits_and_takes_nan_for_missing(db):
         ("store", {"v": []}, "^vector must be non-empty and contain only finite values$"),
         ("store", {"v": [1.0, 1e39]}, "only finite values"),
         ("store", {"v": ["x"]}, "unsupported Python value of type 'list'"),
-        ("store", {"n": datetime.date.min}, "type 'date' for an Corvane column; convert it explicitly or pass None"),
+        ("store", {"n": datetime.date.min}, "type 'date' for a Corvane column; convert it explicitly or pass None"),
         ("store", {"n": "x"}, "'n'"),
         ("store", {"n": 0.75}, "'n'"),
         ("store_columnar", {"n": np.array([1.0, 0.5])}, "'n'"),
