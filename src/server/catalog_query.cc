@@ -351,7 +351,6 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     TreeRewriter rewriter(!read.empty(), /*reads_tables=*/false, session.modes());
     rewriter.rewrite(query);
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
-    make_lists(query);  // such as `ANY (current_schemas(false))`
     std::vector<CatalogTable> catalogs;
     NamesRead names = names_in(tokens);
     std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });

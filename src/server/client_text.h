@@ -21,7 +21,8 @@ struct ClientConstant {
   Value literal;
   std::optional<WireType> type;      // behind `::`
   int64_t most_letters = INT64_MAX;  // of `varchar(20)`, which cuts a longer text
-  bool extends_last;                 // which is a pattern: `LIKE '%' || $1`
+  bool extends_last = false;         // which is a pattern: `LIKE '%' || $1`
+  bool is_list = false;              // as in `= ANY ('{1,2}')`
 };
 
 struct ClientStatement {
@@ -36,9 +37,6 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
 
 // The same statement with literals in place of parameters.
 Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters);
-
-// Clients send a list as `a = ANY ('{1,2}')`, which becomes `a IN (1, 2)`.
-void make_lists(SqlStatement& tree);
 
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.

@@ -239,7 +239,12 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   }
   std::vector<Value> values;
   while (begins_constant(parser.kind())) {
-    values.push_back(parse_literal_value(parser));
+    Value value = parse_literal_value(parser);
+    if (value.kind() == ValueKind::Array) {  // that a client has bound
+      values.insert(values.end(), value.as_array().begin(), value.as_array().end());
+    } else {
+      values.push_back(std::move(value));
+    }
     if (!parser.accept(Comma)) break;
   }
   parser.expect(RParen);

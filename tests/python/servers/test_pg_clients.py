@@ -149,6 +149,9 @@ def test_parameters(server):
             ("d = ANY(%s)", ['a,"\\', "{x}", "007"]),
             ("a = ANY(ARRAY[%s, -1])", 9),  # as psycopg2 writes a list
             ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
+            ("a <> ALL(%s)", [8, 10]),
+            ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
+            ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         binary = "SELECT a FROM p WHERE a = ANY(%b) AND f = ANY(%b) AND d = ANY(%b) AND b = ANY(%b)"
@@ -221,6 +224,47 @@ def test_a_value_is_what_its_type_says_or_refused(server, kind, written, value, 
             connection.execute(*insert)
             assert connection.execute("SELECT x FROM one").fetchall() == [(stored,)]
             assert connection.execute(f"SELECT COUNT(*) FROM one WHERE x = {written}", insert[1]).fetchone() == (1,)
+
+
+def test_an_item_of_a_list_is_what_it_is_alone(server):
+    zone = datetime.timezone(datetime.timedelta(hours=2))
+    with connect(server, autocommit=True) as connection:
+        for kind, items in [
+            ("TEXT", [uuid.UUID(int=1), uuid.UUID(int=2)]),
+            ("TIMESTAMP", [NOON.replace(tzinfo=zone), NOON]),
+            ("DECIMAL(9, 2)", [Decimal("2.50"), Decimal("7")]),
+            ("BLOB", [b"{", b'"']),
+        ]:
+            connection.execute(f"DROP TABLE IF EXISTS listed; CREATE TABLE listed (x {kind})")
+            for item in items:
+                connection.execute("INSERT INTO listed VALUES (%s)", [item])
+            assert connection.execute("DELETE FROM listed WHERE x = ANY(%s)", [items]).rowcount == 2, kind
+
+
+def test_a_list_of_numbers_is_a_vector_where_one_belongs(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE points (n BIGINT, v FLOAT32_VECTOR)")
+        connection.execute("INSERT INTO points VALUES (1, %s), (2, %b)", [[1.0, 0.0], [0.5, 2.0]])
+        nearest = "SELECT n FROM points ORDER BY l2_distance(v, %s) LIMIT 1"
+        assert connection.execute(nearest, [[0, 1]]).fetchall() == [(2,)]
+        with pytest.raises(psycopg.ProgrammingError, match="a vector of numbers"):
+            connection.execute("SELECT %s", [[True]])
+
+
+def test_inserted_items_have_the_types_of_their_columns(server):
+    """A SELECT gives them as VALUES does, whether the client has been told of the types or not."""
+    select = "SELECT {}, {} WHERE NOT EXISTS (SELECT 1 FROM visits WHERE n = 7)"
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE visits (n BIGINT, at TIMESTAMP)")
+        connection.execute(f"INSERT INTO visits (at, n) {select.format('%s', '%s')}", ["2024-03-01 12:00+02", "5"])
+
+        async def insert():
+            client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
+            await client.execute(f"INSERT INTO visits {select.format('$1', '$2')}", 6, NOON)
+            await client.close()
+
+        asyncio.run(asyncio.wait_for(insert(), 60))
+        assert connection.execute("SELECT n, at FROM visits ORDER BY n").fetchall() == [(5, NOON), (6, NOON)]
 
 
 def test_transactions(server):
