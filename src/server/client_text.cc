@@ -37,6 +37,19 @@ bool is_name_between(const Token& before, TokenKind word, const Token& after) {
                  Then, Else, Star, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent);
 }
 
+// Takes `schema` away where it stands before a dot.
+void drop_schema(Tokens& tokens, std::string_view schema) {
+  size_t kept = 0;
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    if (tokens[i].is_word(schema) && tokens[i + 1].kind == TokenKind::Dot) {
+      ++i;
+    } else {
+      tokens[kept++] = tokens[i];
+    }
+  }
+  tokens.resize(kept);
+}
+
 void free_names(Tokens& tokens) {
   for (size_t i = 1; i + 1 < tokens.size(); ++i) {
     const bool is_keyword = tokens[i].kind <= TokenKind::Recursive;
@@ -59,7 +72,7 @@ class ConstantFinder {
   explicit ConstantFinder(ClientStatement& statement) : statement_(statement) {}
 
   void add(TokenRange tokens, bool drops_public) {
-    for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
+    for (const Token* token = tokens.data(); token < tokens.data() + tokens.size();) {
       if (change_list(token)) continue;
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
@@ -68,7 +81,7 @@ class ConstantFinder {
         if (pattern.kind == StringLit) stand_in(pattern, {.literal = Value::string(pattern.unescaped())});
         token += 2;
         statement_.constants.push_back(*read_constant(token, true));
-      } else {
+      } else if (!change_operator(token)) {
         statement_.tokens.push_back(*token);
         if (std::optional<ClientConstant> constant = read_constant(token, false)) {
           stand_in(statement_.tokens.back(), std::move(*constant));
@@ -107,6 +120,35 @@ class ConstantFinder {
     if (token[0].kind == LBracket && token[1].kind == RBracket) token += 2;
     if (token->kind == RParen) ++token;  // else one is left over, which the parser refuses
     return true;
+  }
+
+  // PostgreSQL's own operators become tokens as the parser has them.
+  bool change_operator(const Token*& token) {
+    if (is_sign(token[0], ':') && is_sign(token[1], ':')) {
+      put(token[2], ToType);
+      token = type_name_at(token + 2).second;
+      for (; token[0].kind == LBracket && token[1].kind == RBracket; token += 2) {
+        Token& type = statement_.tokens.back();  // which is then `text[]`
+        type.size = token[1].start + 1 - type.start;
+      }
+      return true;
+    }
+    const bool negated = is_sign(token[0], '!');
+    if (is_sign(token[negated], '~')) {
+      if (negated) put(*token, Not);
+      return put(*token, Regexp), token += 1 + negated, true;
+    }
+    if (is_sign(token[0], '|') && is_sign(token[1], '|')) return put(*token, Concat), token += 2, true;
+    if (token->is_word("ilike")) return put(*token, ILike), ++token, true;
+    // `OPERATOR(pg_catalog.~)`
+    if (token[0].is_word("operator") && token[1].kind == LParen && token[2].kind != Identifier) {
+      token += 2;
+      if (!change_operator(token)) statement_.tokens.push_back(*token++);
+      return token += token->kind == RParen, true;
+    }
+    // All texts are in this order.
+    const bool is_order = token[0].is_word("collate") && (token[1].is_word("c") || token[1].is_word("default"));
+    return is_order && (token += 2, true);
   }
 
   // The engine has no `||`, and its patterns are constants.
@@ -268,6 +310,7 @@ std::pair<std::string, const Token*> type_name_at(const Token* token) {
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database) {
   using enum TokenKind;
   Tokens tokens = TRY(tokenize_for_client(text));
+  drop_schema(tokens, "pg_catalog");
   // Looking two tokens ahead then needs no care.
   const Token end = tokens.back();
   tokens.insert(tokens.end(), 2, end);
@@ -286,14 +329,6 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
     if (tokens[begin].kind == Eof) break;
   }
   return statements;
-}
-
-Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters) {
-  const std::vector<Value> values = TRY(constants_of(statement, parameters));
-  for (size_t i = 0; i < values.size(); ++i) {
-    statement.constants[i] = {.literal = values[i], .is_list = values[i].kind() == ValueKind::Array};
-  }
-  return statement;
 }
 
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {

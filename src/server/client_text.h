@@ -35,9 +35,6 @@ struct ClientStatement {
 // They point into `text`. `public.t` is `t` there, unless a database has the name of PostgreSQL's schema.
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database);
 
-// The same statement with literals in place of parameters.
-Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters);
-
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters);

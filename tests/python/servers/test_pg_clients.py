@@ -549,6 +549,43 @@ CATALOG_QUERIES = {
         [("public",)],
     ),
     "TypeORM asks where it is": ("SELECT * FROM current_schema()", [("public",)]),
+    "psql 17 lists databases": (
+        """SELECT d.datname as "Name", CASE WHEN pg_catalog.array_length(d.datacl, 1) = 0 THEN '(none)'
+             ELSE pg_catalog.array_to_string(d.datacl, E'\\n') END AS "Access privileges", d.datcollate as collate
+           FROM pg_catalog.pg_database d ORDER BY 1""",
+        [("corvane", None, None)],
+    ),
+    "psql 14 completes a table": (
+        """SELECT pg_catalog.quote_ident(c.relname) FROM pg_catalog.pg_class c
+           WHERE substring(pg_catalog.quote_ident(c.relname),1,5)='descr' AND pg_catalog.pg_table_is_visible(c.oid)
+           UNION SELECT pg_catalog.quote_ident(n.nspname) || '.' FROM pg_catalog.pg_namespace n
+           WHERE substring(pg_catalog.quote_ident(n.nspname) || '.',1,5)='descr' LIMIT 1000""",
+        [("described",)],
+    ),
+    "pgcli describes a table": (
+        """SELECT a.attname, (SELECT substring(pg_catalog.pg_get_expr(d.adbin, d.adrelid, true) for 128)
+             FROM pg_catalog.pg_attrdef d WHERE d.adrelid = a.attrelid AND d.adnum = a.attnum AND a.atthasdef)
+           FROM pg_catalog.pg_attribute a WHERE a.attrelid = 'described'::regclass AND a.attnum > 1 ORDER BY a.attnum""",
+        [("n", None), ("s", None)],
+    ),
+    "pgcli asks for schemas": ("SELECT * FROM unnest(current_schemas(true))", [("public",)]),
+    "Metabase looks for what it may read": (
+        """SELECT c.relname FROM pg_class c JOIN information_schema.columns k ON k.table_name = c.relname
+           WHERE has_table_privilege(c.oid, 'SELECT') AND c.relname ~ '^descr' AND (k.column_default = 'x') IS NOT TRUE""",
+        3 * [("described",)],
+    ),
+    "Npgsql loads types": (
+        """SELECT nspname, t.oid, t.typname, t.typtype, t.typnotnull, t.element FROM (
+             SELECT typ.oid, typ.typname, typ.typnamespace, typ.typnotnull,
+               CASE WHEN proc.proname='array_recv' THEN 'a' ELSE typ.typtype END AS typtype,
+               CASE WHEN typ.typtype='r' THEN rngsubtype
+                    WHEN typ.typtype='m' THEN (SELECT rngtypid FROM pg_range WHERE rngmultitypid = typ.oid) END AS element
+             FROM pg_type AS typ LEFT JOIN pg_class AS cls ON (cls.oid = typ.typrelid)
+             LEFT JOIN pg_proc AS proc ON proc.oid = typ.typreceive LEFT JOIN pg_range ON (pg_range.rngtypid = typ.oid)
+           ) AS t JOIN pg_namespace AS ns ON (ns.oid = typnamespace) WHERE typtype IN ('b', 'r') AND t.oid < 21
+           ORDER BY CASE WHEN typtype IN ('b', 'e') THEN 0 WHEN typtype = 'r' THEN 1 END, t.oid""",
+        [("pg_catalog", *known, "b", False, None) for known in [(16, "bool"), (17, "bytea"), (20, "int8")]],
+    ),
     "where am I": (
         "SELECT current_schema AS s, current_user, current_setting('server_version'), pg_catalog.pg_is_in_recovery()",
         [("public", "corv", "15.0", False)],
@@ -577,6 +614,11 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             ("SELECT lower(name), current_database() FROM cities", ("oslo,a", "corvane")),
             ("SELECT SPLIT(name, ',')[1], version() FROM cities", ("A", "PostgreSQL 15.0 (Corvane)")),
             ("SELECT lower('ABC'), current_schema", ("abc", "public")),
+            (
+                "SELECT name FROM cities WHERE lower(name) LIKE 'os!_%' ESCAPE '!' OR name ILIKE 'OS%' LIMIT ALL",
+                ("Oslo,A",),
+            ),
+            ("SELECT name FROM cities WHERE pg_count::text IN ('1') AND (name = 'x') IS NOT TRUE", ("Oslo,A",)),
             ("SELECT name FROM pg_cities", ("Oslo,A",)),
             ("SELECT relname FROM pg_class WHERE lower(relname) LIKE 'old%'", ("Old_Cities",)),
             (r"SELECT relname::varchar(63) FROM pg_class WHERE relname ILIKE 'old\_c%'", ("Old_Cities",)),
