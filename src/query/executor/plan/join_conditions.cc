@@ -34,7 +34,7 @@ class ConditionSorter {
       return;
     }
     if (const Expressions equalities = null_safe_equality(condition); !equalities.empty()) {
-      for (const Expression& equality : equalities) add_equality(equality, inputs);
+      std::ranges::for_each(equalities, [&](const Expression& equality) { place(equality); });
       return;
     }
     const bool bounds = is_bound(condition, inputs);
@@ -73,8 +73,8 @@ class ConditionSorter {
     return true;
   }
 
-  // A correlated subquery is tested on few rows in the end. But where no other equality connects the inputs of
-  // `o.id = (SELECT MAX(z.id) FROM o z WHERE z.cid = c.id)`, these would be all pairs of `c` and `o`. As a key it is
+  // A correlated subquery is best tested in the end, on few rows. But where no other equality connects the inputs of
+  // `o.id = (SELECT MAX(z.id) FROM o z WHERE z.cid = c.id)`, those would be all pairs of `c` and `o`. As a key it is
   // computed for each row of `c` instead.
   void take_keys_of_subqueries() {
     for (const Expression& condition : std::exchange(all_.late, {})) {
@@ -84,18 +84,26 @@ class ConditionSorter {
     }
   }
 
-  // Whether rows of two of `inputs` find each other by a key.
+  // Whether equalities lead from each of `inputs` to all others, perhaps by way of further ones.
   bool are_connected(const JoinGraph::Inputs& inputs) const {
-    const auto connect = [&](const Columns& columns) {
-      std::set<int> met;
-      for (const int column : columns) {
-        if (std::ranges::count(inputs, all_.input_of[column]) > 0) met.insert(all_.input_of[column]);
+    if (inputs.empty()) return true;
+    std::vector<JoinGraph::Inputs> links;
+    for (const Columns& columns : all_.classes) {
+      JoinGraph::Inputs& link = links.emplace_back();
+      for (const int column : columns) link.push_back(all_.input_of[column]);
+    }
+    for (const PairCondition& pair : all_.pairs) {
+      if (pair.sides) links.push_back(pair.inputs);
+    }
+    std::set<int> reached = {inputs[0]};
+    for (size_t known = 0; known < reached.size();) {
+      known = reached.size();
+      for (const JoinGraph::Inputs& link : links) {
+        const bool is_reached = std::ranges::any_of(link, [&](int input) { return reached.contains(input); });
+        if (is_reached) reached.insert(link.begin(), link.end());
       }
-      return met.size() > 1;
-    };
-    return std::ranges::any_of(all_.classes, connect) ||
-           std::ranges::any_of(
-               all_.pairs, [&](const PairCondition& pair) { return pair.sides && connect(pair.condition.columns()); });
+    }
+    return std::ranges::includes(reached, inputs);
   }
 
   bool is_behind_other() const { return !all_.late.empty() || !all_.classes.empty(); }

@@ -255,9 +255,7 @@ class Joined final : public Relation {
     const bool keeps_left = pads_right(type) || type == JoinType::Anti;
     for (const Expression& condition : conditions_) {
       if (leave_to_side(condition, left_width, !keeps_left, !pads_left(type), placed)) continue;
-      Expressions equalities;
-      if (rewrites_enabled() && side_of(condition, left_width) == Side::Both)
-        equalities = null_safe_equality(condition);
+      Expressions equalities = rewrites_enabled() ? null_safe_equality(condition) : Expressions();
       if (equalities.empty()) equalities.push_back(condition);
       for (const Expression& equality : equalities) {
         if (!add_key(equality, left_width, placed)) placed.pairs.push_back(equality);

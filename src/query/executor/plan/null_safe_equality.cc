@@ -9,13 +9,20 @@ namespace {
 // Any value of the type will do.
 std::optional<Value> value_in_place_of_null(const arrow::DataType& type) {
   switch (type.id()) {
-    case arrow::Type::BOOL: return Value::boolean(false);
-    case arrow::Type::INT64: return Value::int64(0);
-    case arrow::Type::DOUBLE: return Value::float64(0);
-    case arrow::Type::STRING: return Value::string("");
-    case arrow::Type::DATE32: return Value::date(0);
-    case arrow::Type::TIMESTAMP: return Value::timestamp(0);
-    default: return std::nullopt;
+    case arrow::Type::BOOL:
+      return Value::boolean(false);
+    case arrow::Type::INT64:
+      return Value::int64(0);
+    case arrow::Type::DOUBLE:
+      return Value::float64(0);
+    case arrow::Type::STRING:
+      return Value::string("");
+    case arrow::Type::DATE32:
+      return Value::date(0);
+    case arrow::Type::TIMESTAMP:
+      return Value::timestamp(0);
+    default:
+      return std::nullopt;
   }
 }
 
