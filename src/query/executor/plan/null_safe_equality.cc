@@ -51,10 +51,10 @@ Result<Expressions> equalities(const Expression& equality, const Expressions& te
   if (!left || !right || left == right) return Expressions();
   const std::optional<Expression> left_test = null_test_of(*left, tests), right_test = null_test_of(*right, tests);
   if (!left_test || !right_test) return Expressions();
-  return Expressions{
-      TRY(Expression::equality(TRY(without_null(compared->left)), TRY(without_null(compared->right)))),
-      TRY(Expression::equality(*left_test, *right_test)),
-  };
+  const Expression values =
+      TRY(Expression::equality(TRY(without_null(compared->left)), TRY(without_null(compared->right))));
+  const Expression nulls = TRY(Expression::equality(*left_test, *right_test));
+  return Expressions{values, nulls};
 }
 
 }  // namespace
