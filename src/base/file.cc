@@ -225,7 +225,7 @@ Status File::sync() const {
 }
 
 Status File::lock(std::chrono::milliseconds patience) const {
-  constexpr std::chrono::microseconds kFirstPause(100), kLongestPause(5000);
+  constexpr std::chrono::microseconds kFirstPause(100), kLongestPause(500);
   const auto start = std::chrono::steady_clock::now();
   std::optional<LentSlot> lent;
   for (auto pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {

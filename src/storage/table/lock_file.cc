@@ -98,7 +98,9 @@ Status TableFileLock::lock(std::chrono::seconds patience) {
   Status locked = file_->lock({});
   if (locked || !may_wait) return locked;
   const Waiting waiting(*this);
-  return file_->lock(patience);
+  locked = file_->lock(patience);
+  last_asked_ = std::chrono::steady_clock::now();  // so that each turn is as long as the others'
+  return locked;
 }
 
 void TableFileLock::unlock() {

@@ -74,6 +74,15 @@ def test_side_file_and_store_follow_their_formats(db, tmp_path):
     }
 
 
+def test_the_records_of_a_store_are_numbered_on_where_another_writer_has_begun_one(table, tmp_path):
+    table.execute("UPDATE t SET n = 5 WHERE _id = 1")
+    store = tmp_path / "t.corv.deltastore"
+    begun = struct.pack("<Q", 10**6)  # the row id of a record that is not counted yet
+    store.write_bytes(store.read_bytes().removesuffix(struct.pack("<Q", 2)) + begun)
+    reopened(table).execute("UPDATE t SET n = 6 WHERE _id = 1")
+    assert store.read_bytes().endswith(struct.pack("<Q", 3))
+
+
 def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
     columns = [Column("n", 5), Column("f", 11), Column("s", 12)]
     groups = [RowGroup([1, 50, 100], [[1, 50, 100]]), RowGroup([7, 6], [[7, 6], [0.7, 0.6], ["seven", "six"]])]
