@@ -18,6 +18,8 @@ std::optional<FtsSettings> text_index_of(const TablePtr& table) {
 
 Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", name, "' not found"); }
 
+[[maybe_unused]] const TxnManager& kMadeWhenLoaded = TxnManager::instance();
+
 }  // namespace
 
 TxnManager& TxnManager::instance() {
