@@ -537,6 +537,21 @@ def test_a_table_far_larger_than_memory_is_streamed_in_and_compacted(db, tmp_pat
     assert rows(db, "SELECT COUNT(*), SUM(n), MAX(_id) FROM t") == [(3_996_001, 4000 * (499_500 - 7) + 7, 4_000_001)]
 
 
+def test_another_build_appends_over_the_footer(db, tmp_path):
+    db.create_table("t", {"n": "int64"})
+    db.store_columnar({"n": [*range(250)]})
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n < 100") == 100
+    table = read_table((tmp_path / "t.corv").read_bytes())
+    table.row_groups.append(RowGroup([*range(251, 1251)], [[*range(1000)]]))
+    lock = struct.pack("<QQ", db._table_epoch() + 1, 1251)
+    for name, content in (("t.corv", write_table(table)), ("t.corv.lock", lock)):
+        with (tmp_path / name).open("r+b") as file:
+            file.write(content)
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n < 100") == 200
+    db.delete_where("n < 100")
+    assert scalar(reopened(db), "SELECT COUNT(*) FROM t") == 1050
+
+
 def test_ids_are_not_given_again_without_the_lock_file(db, tmp_path):
     db.create_table("t")
     ids = [db.store({"n": n}) for n in range(3)]
