@@ -115,14 +115,17 @@ def test_text_of_the_side_file_that_is_not_utf8_is_repaired(table, tmp_path):
     assert reopened(table).retrieve(4)["s"] == "a\ufffdb"
 
 
-def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path):
+@pytest.mark.parametrize("is_there", [True, False])
+def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path, is_there):
     table.store({"n": 4})
+    if not is_there:
+        table.delete(4)
     with (tmp_path / "t.corv.delta").open("ab") as side:
         # Its numbers look like a later record, which ends with row 4.
         side.write(side_record([5, 6, 7, 8], n=[1, 4, 0, 0], s=["never acknowledged"] * 4)[:-20])
     table.store({"n": 5})
-    assert rows(reopened(table), "SELECT n FROM t WHERE n > 3") == [(4,), (5,)]
-    assert len(read_side_file((tmp_path / "t.corv.delta").read_bytes())) == 2
+    assert rows(reopened(table), "SELECT n FROM t WHERE n > 3") == [(4,), (5,)][not is_there :]
+    assert len(read_side_file((tmp_path / "t.corv.delta").read_bytes())) == 1 + is_there
 
 
 def test_where_new_rows_go(table, tmp_path):
