@@ -19,8 +19,10 @@ bool is_temporary(const TableBackend& table) { return is_temporary_directory(tab
 
 // The last step of a removal: from here on another process can make a table of this name. Whoever waits for the lock sees
 // that its file is gone, and takes the new one.
-Status remove_lock_file(const TableBackend& table) {
-  return table.in_memory() ? Status() : remove_file(with_suffix(table.path(), suffix::kLock));
+Status remove_locked_files(const TableBackend& table) {
+  if (table.in_memory()) return {};
+  TRY(remove_file(life_path(table.path())));
+  return remove_file(with_suffix(table.path(), suffix::kLock));
 }
 
 Status check_definition(std::string_view name, const FileSchema& schema) {
@@ -64,7 +66,6 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
   if (!table.in_memory()) {
     state.log.forget();
     TRY(remove_table_files(table.path()));
-    TRY(remove_life_file(table.path()));
   }
   return table.upkeep_.end_removal(scope);
 }
@@ -74,7 +75,7 @@ Status TableLifecycle::erase(WriteScope& scope) {
   TRY(remove_files(scope));
   table.impl_->catalog->sweep();
   TRY(table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability())));
-  return remove_lock_file(table);
+  return remove_locked_files(table);
 }
 
 Status TableLifecycle::enter(WriteScope& scope, std::string_view name, NameCheck check, const Fill* fill) {
@@ -172,7 +173,7 @@ Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
 Status TableLifecycle::wipe(const TablePtr& table) {
   WriteScope scope = TRY(claim(table, DurabilityLevel::Fast));
   TRY(remove_files(scope));
-  return remove_lock_file(*table);
+  return remove_locked_files(*table);
 }
 
 void TableLifecycle::finish_interrupted(const TablePtr& table) {
