@@ -108,6 +108,10 @@ class TableFileLock {
     return set_cell(2, shown);
   }
   Status set_next_row_id(uint64_t id) { return set_cell(1, id); }
+  // For a new table, whose writes count from `first` on.
+  Status begin_epochs(uint64_t first) {
+    return set_cell(0, std::max(epoch(), first) | (cell(0) & (kUnfinished | kAhead)));
+  }
   Status sync() const;
 
  private:

@@ -43,6 +43,14 @@ Result<std::optional<std::string>> record_of(const FileSchema& schema) {
   return std::string(as_text(bytes.view()));
 }
 
+// Whoever keeps answers by a table's epoch would take those of an earlier table for the new one's. So epochs begin with
+// the time, but for the first table of a database.
+Result<uint64_t> first_epoch(const TableBackend& table, Catalog& catalog) {
+  const bool has_records = !table.in_memory() && !is_temporary(table);
+  if (has_records && TRY(catalog.version()) == 0) return 0;
+  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1);
+}
+
 }  // namespace
 
 Result<WriteScope> TableLifecycle::claim(const TablePtr& table, DurabilityLevel durability) {
@@ -108,6 +116,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   }
   TRY(check_definition(name, schema));
   TRY(state.locked->check_writable());
+  TRY(state.locked->begin_epochs(TRY(first_epoch(*table, *state.catalog))));
   TRY(remove_files(scope));
   if (TRY(state.catalog->is_withdrawn(stem))) TRY(state.catalog->remove(stem, sync_for(durability)));
   TRY(state.locked->set_next_row_id(0));
