@@ -28,6 +28,8 @@ constexpr Hint kHints[] = {
     {"FUNCTION: ISODOW", "write DATE_FORMAT(day, '%u')"},
     {"FUNCTION: DAYOF", "write DATE_FORMAT(day, '%u') for the day of the week, and '%j' for that of the year"},
     {"FUNCTION: DATE_DIFF", "write DATEDIFF(later, earlier) for days"},
+    {"^DATEDIFF REQUIRES",
+     "write DATEDIFF(later, earlier) for days, and UNIX_TIMESTAMP(later) - UNIX_TIMESTAMP(earlier) for seconds"},
     {"FUNCTION: EPOCH", "write UNIX_TIMESTAMP(at)"},
     {"FUNCTION: STRFTIME", "write DATE_FORMAT(at, '%H:%M')"},
     {"STRPTIME", "write DATE_ADD(REGEXP_REPLACE(s, '^(..)/(..)/(....)$', '$3-$2-$1'), 0) for days as 31/12/2024"},
@@ -59,7 +61,8 @@ constexpr Hint kHints[] = {
     {"REQUIRES COLUMN ON LEFT SIDE",
      "name it first: SELECT ... FROM (SELECT LOWER(s) AS l FROM t) q WHERE l LIKE 'x%'"},
     {"NON-NUMERIC TYPES",
-     "write DATE_ADD(day, 7) or DATE_SUB(day, 7) for dates, and CAST(price AS DOUBLE) for a DECIMAL"},
+     "write DATE_SUB(day, 7), or DATEDIFF(later, earlier) for the days between dates, and CAST(price AS DOUBLE) for a "
+     "DECIMAL"},
     {"REQUIRES NUMERIC COLUMN",
      "write CAST(price AS DOUBLE) for a DECIMAL, and COUNT(IF(flag = TRUE, 1, NULL)) for a BOOLEAN"},
     {"FUNCTION: STARTS_WITH", "write s LIKE 'start%'"},
@@ -97,8 +100,10 @@ constexpr Hint kHints[] = {
 
     // Queries.
     {"^COLUMN '%' NOT FOUND",
-     "a text stands in single quotes, a column of an outer query needs its table's name, and WHERE doesn't know the "
-     "names that SELECT gives"},
+     "letter case counts in names; a text stands in single quotes, a column of an outer query needs its table's name, "
+     "and WHERE doesn't know the names that SELECT gives"},
+    {"^COLUMN: ", "no column of that name was found; letter case counts, so Price is not price"},
+    {"^PROJECTED COLUMN ", "no column of that name was found; letter case counts, so Price is not price"},
     {"EXPECTED ON, GOT USING", "write ON a.id = b.id"},
     {"EXPECTED RPAREN, GOT UNION", "write IN (SELECT id FROM (SELECT ... UNION SELECT ...) q)"},
     {"REQUIRES AN ALIAS", "write a name after it: FROM (SELECT ...) q"},
@@ -115,6 +120,10 @@ constexpr Hint kHints[] = {
     {"GENERATE_SERIES", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"FROM (VALUES", "write FROM (SELECT 1 AS i UNION ALL SELECT 2) v"},
     {"^FTS IS DISABLED", "write CREATE FTS INDEX ON t (title, body)"},
+    {"^COLUMN 'EXPR' ALREADY EXISTS", "name each value: id + 1 AS next"},
+    {"^CSV ROW % CANNOT TAKE 'N",
+     "if that stands for a missing value, write INSERT INTO t SELECT id, CAST(NULLIF(price, 'NA') AS DOUBLE) FROM "
+     "'file.csv'"},
     {"^CSV ROW % EXPECTED 1 ", "if another character divides the fields, write read_csv('f.csv', delimiter='auto')"},
 
     // Changes.
@@ -129,7 +138,9 @@ constexpr Hint kHints[] = {
      "to keep the rows that are there, write INSERT INTO t SELECT ... FROM u WHERE NOT EXISTS (SELECT 1 FROM t WHERE "
      "t.id = u.id); to replace them, begin with DELETE FROM t WHERE id IN (SELECT id FROM u), in one transaction"},
     {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
-    {"HIVE MULTI-TABLE FROM", "begin a query with SELECT; an UPDATE takes WHERE id IN (SELECT ...) in place of FROM"},
+    {"HIVE MULTI-TABLE FROM",
+     "begin a query with SELECT; for UPDATE ... FROM u write INSERT OVERWRITE t SELECT * REPLACE (COALESCE((SELECT "
+     "u.price FROM u WHERE u.id = t.id), price) AS price) FROM t"},
     {"DELETE FROM % USING ", "write DELETE FROM t WHERE id IN (SELECT ...)"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
@@ -139,6 +150,8 @@ constexpr Hint kHints[] = {
     {"EXPECTED IDENTIFIER (NEAR: % (COLUMNS ", "write \"columns\" in double quotes"},
     {"UNKNOWN OPTION % COLUMNS", "COPY takes \"columns\" only in double quotes"},
     {"COPY (", "write CREATE TEMP TABLE r AS SELECT ...; COPY r TO 'file.csv'"},
+    {"^CANNOT ASSIGN VARCHAR TO DATE ", "write dates as '2024-03-01'"},
+    {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP ", "write times as '2024-03-01 10:00:00'"},
     {"OF TYPE 'DATETIME'", "store str(value)"},
     {"OF TYPE 'DATE'", "store str(value)"},
     {"OF TYPE 'TIMESTAMP'", "store str(value)"},

@@ -361,7 +361,7 @@ def test_of_two_doctors_on_call_one_stays(server, level, name, left):
             doctor.execute(f"UPDATE doctors SET on_call = 0 WHERE name = '{name_of_doctor}'")
         first.execute("COMMIT")
         if left:
-            with pytest.raises(psycopg.Error, match="Read-write conflict"):
+            with pytest.raises(psycopg.errors.SerializationFailure, match="Read-write conflict"):
                 second.execute("COMMIT")
         else:
             second.execute("COMMIT")
@@ -383,7 +383,7 @@ def test_what_was_read_before_a_definition_is_held_too(server, change_comes):
         if change_comes == "never":
             connection.execute("COMMIT")
         else:
-            with pytest.raises(psycopg.Error, match="Read-write conflict"):
+            with pytest.raises(psycopg.errors.SerializationFailure, match="Read-write conflict"):
                 connection.execute("COMMIT")
 
 
