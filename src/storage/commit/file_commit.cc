@@ -119,11 +119,13 @@ Status write_synced_records(const File& side, uint64_t place, ByteWriter& record
   return write(kHighByte, std::array<uint8_t, 1>{0});
 }
 
-// The companion of the side file only tells damage from a record that isn't whole, so no failure counts.
-void note_last_id(const FilePaths& paths, HeldFilePtr& meta, RowId last_id) {
+// The companion of the side file only tells damage from a record that isn't whole, so no failure counts. Without a record
+// it is empty.
+void note_last_id(const FilePaths& paths, HeldFilePtr& meta, std::optional<RowId> last_id) {
   (void)caught([&]() -> Status {
     if (!meta) meta = TRY(HeldFile::create(paths.side_meta, paths.table));
-    return meta->file().write_at(0, std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(last_id));
+    if (!last_id) return meta->file().resize(0);
+    return meta->file().write_at(0, std::bit_cast<std::array<uint8_t, sizeof(RowId)>>(*last_id));
   });
 }
 
@@ -365,10 +367,11 @@ Result<bool> FileCommit::leave_out_of_side_file(RowId id) {
   AtomicFile file = TRY(AtomicFile::create(paths.side, paths.table));
   TRY(file.file().write_at(0, others->bytes.view()));
   TRY(scope_.keep_row_ids());
+  // First the companion: were it to name a row that is gone, values of a torn record could be taken for that row's.
+  HeldFilePtr meta = side.meta;
+  note_last_id(paths, meta, others->bytes.size() > 0 ? std::optional(others->last_id) : std::nullopt);
   scope_.hide_files();
   TRY(file.replace_target(sync_for_store(durability_)));
-  HeldFilePtr meta = side.meta;
-  if (others->last_id > 0) note_last_id(paths, meta, others->last_id);
   follow();
   return true;
 }
@@ -475,10 +478,10 @@ Status FileCommit::remove_folded_files(const TableFiles& files, bool store_too) 
     TRY(was_replaced ? sync_directory(paths.directory) : files.base->seen.held->file().sync());
   }
   if (files.side.seen) {
+    (void)remove_file(paths.side_meta);  // first, as it must name no row that is gone
     // Snapshots still hold the file, and a full disk may need its room for the next step.
     (void)caught([&]() -> Status { return TRY(files.side.seen.held->writable())->resize(0); });
     TRY(remove_file(paths.side));
-    (void)remove_file(paths.side_meta);
     // Without the store, its deleted rows would come back.
     if (store_too || durability_ != Fast) TRY(sync_directory(paths.directory));
   }

@@ -181,6 +181,8 @@ WriteScope::~WriteScope() {
   if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
 
+  // Whoever has made a new lock file in the place of one that was removed learns of this write there.
+  if (state.working && state.locked->is_removed()) std::ignore = TableFileLock(table_->path()).raise_epoch();
   state.working.reset();
   state.has_seen_table = state.view_dropped = state.wrote_part = false;
   const std::shared_ptr<TableFileLock> file = std::move(state.locked);

@@ -105,6 +105,7 @@ def test_children_of_a_busy_process(tmp_path):
                     os.closerange(3, 1000)
                 for db in databases:
                     work(db)
+                    db.close()
                 os._exit(0)
             status = os.waitpid(child, 0)[1]
             if status:

@@ -5,7 +5,7 @@ import random
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
-from support import open_database, rows, run_python, scalar
+from support import Elsewhere, open_database, rows, run_python, scalar
 
 # What a transaction has done to a table holds through its own definitions.
 RENAME_TWICE = "ALTER TABLE t RENAME COLUMN k TO id; ALTER TABLE t RENAME COLUMN id TO k"
@@ -209,6 +209,19 @@ def test_a_transaction_deletes_its_own_new_row_alone(db, tmp_path):
     open_database(tmp_path).execute("INSERT INTO t VALUES (3), (4)")
     db.execute("DELETE FROM t WHERE n = 1; COMMIT")
     assert sorted(rows(db, "SELECT n FROM t")) == [(2,), (3,), (4,)]
+
+
+def test_a_number_of_an_open_transaction_is_given_to_no_other_process(db, other, tmp_path):
+    elsewhere = Elsewhere(tmp_path)
+    db.execute("BEGIN; INSERT INTO t (n) VALUES (1)")
+    elsewhere.execute("BEGIN; INSERT INTO t (n) VALUES (2), (2)")
+    other.execute("INSERT INTO t (k, n) VALUES (-1, 0)")  # whose later id hides those that are reserved
+    elsewhere.execute("COMMIT")
+    db.execute("COMMIT")
+    elsewhere.execute("BEGIN; INSERT INTO t (n) VALUES (0)")
+    elsewhere.execute("ROLLBACK")
+    other.execute("INSERT INTO t (n) VALUES (3)")
+    assert rows(db, "SELECT k, n FROM t WHERE n < 10 ORDER BY k") == [(-1, 0), (4, 1), (5, 2), (6, 2), (7, 3)]
 
 
 def test_autoincrement_follows_a_changed_number(db):

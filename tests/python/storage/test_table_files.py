@@ -124,14 +124,17 @@ def test_text_of_the_side_file_that_is_not_utf8_is_repaired(table, tmp_path):
     assert reopened(table).retrieve(4)["s"] == "a\ufffdb"
 
 
-def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path):
+@pytest.mark.parametrize("is_there", [True, False])
+def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path, is_there):
     table.store({"n": 4})
+    if not is_there:
+        table.delete(4)
     with (tmp_path / "t.corv.delta").open("ab") as side:
         # Its numbers look like a later record, which ends with row 4.
         side.write(side_record([5, 6, 7, 8], n=[1, 4, 0, 0], s=["never acknowledged"] * 4)[:-20])
     table.store({"n": 5})
-    assert rows(reopened(table), "SELECT n FROM t WHERE n > 3") == [(4,), (5,)]
-    assert len(read_side_file((tmp_path / "t.corv.delta").read_bytes())) == 2
+    assert rows(reopened(table), "SELECT n FROM t WHERE n > 3") == [(4,), (5,)][not is_there :]
+    assert len(read_side_file((tmp_path / "t.corv.delta").read_bytes())) == 1 + is_there
 
 
 def test_where_new_rows_go(table, tmp_path):
@@ -566,6 +569,21 @@ def test_a_table_far_larger_than_memory_is_streamed_in_and_compacted(db, tmp_pat
     assert int(run_python(code, tmp_path)) < size / 3 or SANITIZED
     assert files(tmp_path) == {".stats"}
     assert rows(db, "SELECT COUNT(*), SUM(n), MAX(_id) FROM t") == [(3_996_001, 4000 * (499_500 - 7) + 7, 4_000_001)]
+
+
+def test_another_build_appends_over_the_footer(db, tmp_path):
+    db.create_table("t", {"n": "int64"})
+    db.store_columnar({"n": [*range(250)]})
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n < 100") == 100
+    table = read_table((tmp_path / "t.corv").read_bytes())
+    table.row_groups.append(RowGroup([*range(251, 1251)], [[*range(1000)]]))
+    lock = struct.pack("<QQ", db._table_epoch() + 1, 1251)
+    for name, content in (("t.corv", write_table(table)), ("t.corv.lock", lock)):
+        with (tmp_path / name).open("r+b") as file:
+            file.write(content)
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n < 100") == 200
+    db.delete_where("n < 100")
+    assert scalar(reopened(db), "SELECT COUNT(*) FROM t") == 1050
 
 
 def test_ids_are_not_given_again_without_the_lock_file(db, tmp_path):

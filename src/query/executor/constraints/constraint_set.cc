@@ -61,13 +61,19 @@ Result<int64_t> greatest_number(const KeyedTable& table, const RowChanges& chang
   return greatest.value_or(0);
 }
 
-// The present table may have come further than the transaction has seen.
+// The present table may have come further than the transaction has seen, also while the numbers are reserved.
 Result<int64_t> reserve_numbers(Transaction& transaction, const KeyedTable& seen, const std::string& name, int64_t last,
                                 int64_t count) {
-  const Result<KeyedTable> present = KeyedTable::of(seen.table());
-  const std::optional<size_t> column = present ? present->schema().column_index(name) : std::nullopt;
-  if (column) last = std::max(last, TRY(greatest_number(*present, {}, *column)));
-  return transaction.reserve_numbers(seen.table(), name, last, count);
+  std::optional<int64_t> reserved;
+  for (SnapshotPtr known;;) {
+    const Result<KeyedTable> present = KeyedTable::of(seen.table());
+    const std::optional<size_t> column = present ? present->schema().column_index(name) : std::nullopt;
+    if (column && std::exchange(known, present->snapshot()) != present->snapshot()) {
+      last = std::max(last, TRY(greatest_number(*present, {}, *column)));
+    }
+    if (reserved && last <= *reserved) return *reserved;
+    reserved = TRY(transaction.reserve_numbers(seen.table(), name, last, count));
+  }
 }
 
 Status check_unique_columns(const KeyedTable& table, RepeatsKey repeats) {
@@ -243,11 +249,13 @@ Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& ch
 
     const bool is_first_part = !last_numbers_.contains(column);
     int64_t& last = last_numbers_[column];
-    if (is_first_part) {
-      last = TRY(greatest_number(table, changes, column));
-      last = transaction
-                 ? TRY(reserve_numbers(*transaction, table, definition.name, last, missing))
-                 : std::max(last, TxnManager::instance().greatest_reserved(table.table()->path(), definition.name));
+    if (is_first_part) last = TRY(greatest_number(table, changes, column));
+    if (transaction) {
+      last = TRY(reserve_numbers(*transaction, table, definition.name, last, missing));
+    } else {
+      const Path& path = table.table()->path();
+      last = std::max(last, TxnManager::instance().greatest_reserved(path, definition.name));
+      last = TRY(table.table()->slot<GivenNumbers>()->give(path, last, missing));
     }
     for (BatchPtr& rows : changes.new_rows) {
       arrow::ArrayVector columns = rows->columns();
