@@ -10,7 +10,7 @@ from pathlib import Path
 
 import pytest
 from corvane import CorvStorage
-from support import SANITIZED, open_database, rows, run_python
+from support import SANITIZED, open_database, rows, run_python, scalar
 from support.engine import testing
 
 
@@ -271,6 +271,19 @@ def test_failed_auto_flush_waits_for_flush(db):
     db.flush()
     db.store_one_memtable({"n": 3})
     assert not db.has_pending_memtable_rows() and db.row_count() == 13
+
+
+def test_a_kill_loses_few_buffered_rows(tmp_path):
+    code = """
+        import os, sys, support
+        db = support.open_database(sys.argv[1])
+        db.create_table("t", {"n": "int64"})
+        for n in range(25_000):
+            db.store_one_memtable({"n": n})
+        os._exit(0)
+    """
+    run_python(code, tmp_path)
+    assert scalar(open_database(tmp_path), "SELECT COUNT(*) FROM t") == 20_000
 
 
 def test_only_old_leftovers_are_swept(tmp_path):
