@@ -42,8 +42,4 @@ Result<TableName> new_temporary_table(std::string_view name, const SessionState&
   return TableName{std::move(path), std::string(unquoted(name))};
 }
 
-void add_temporary_table(const TableName& table, CurrentState& session) {
-  session.update([&](SessionState& state) { state.temporary_tables[table.name] = table.path; });
-}
-
 }  // namespace corvane
