@@ -25,9 +25,10 @@ constexpr std::chrono::microseconds kStepPause(100);
 // stored its numbers since the look at the size.
 Status reserve_cells(const File& file) {
   if (TRY(file.stamp()).size < kCellBytes) TRY(file.resize(kCellBytes));
+  if (fallocate(file.descriptor(), 0, 0, kCellBytes) == 0) return {};
+  Failure failure = file_error(errno, file.path());
   // Where the system can't fill a hole, it keeps none.
-  const bool has_room = fallocate(file.descriptor(), 0, 0, kCellBytes) == 0 || errno != ENOSPC;
-  return has_room ? Status() : file_error(ENOSPC, file.path());
+  return is_out_of_space(failure.error()) ? Status(std::move(failure)) : Status();
 }
 
 // Whether a store into a map of the file needs no new room, at a quarter of the cost of a one-row write.
@@ -111,7 +112,9 @@ Status TableFileLock::lock(std::chrono::seconds patience) {
   Status locked = try_both({});
   if (locked || !may_wait) return locked;
   const Waiting waiting(*this);
-  return try_both(patience);
+  locked = try_both(patience);
+  last_asked_ = std::chrono::steady_clock::now();  // so that each turn is as long as the others'
+  return locked;
 }
 
 void TableFileLock::unlock() {

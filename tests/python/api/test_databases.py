@@ -1,5 +1,6 @@
 """Directories as databases: names, the catalog and the schema registry, creating and dropping, closing."""
 
+import contextlib
 import os
 import resource
 import shutil
@@ -203,6 +204,14 @@ def test_temporary_tables_belong_to_their_object(tmp_path):
     assert rows(other, "SELECT n FROM u") == [(7,)]
     other.close()
     assert not (tmp_path / ".corv_tmp").exists()
+
+
+def test_sql_never_makes_a_temporary_table_the_current_one(tmp_path):
+    with contextlib.closing(open_database(tmp_path)) as db:
+        db.execute("CREATE TABLE t (n INT); CREATE TEMP TABLE r AS SELECT 1 AS n; CREATE TABLE IF NOT EXISTS r (n INT)")
+        assert db.store({"n": 7}) == 1
+    with contextlib.closing(open_database(tmp_path)) as db:
+        assert rows(db, "SELECT n FROM t") == [(7,)]
 
 
 def open_locks(directory):

@@ -74,6 +74,15 @@ def test_side_file_and_store_follow_their_formats(db, tmp_path):
     }
 
 
+def test_the_records_of_a_store_are_numbered_on_where_another_writer_has_begun_one(table, tmp_path):
+    table.execute("UPDATE t SET n = 5 WHERE _id = 1")
+    store = tmp_path / "t.corv.deltastore"
+    begun = struct.pack("<Q", 10**6)  # the row id of a record that is not counted yet
+    store.write_bytes(store.read_bytes().removesuffix(struct.pack("<Q", 2)) + begun)
+    reopened(table).execute("UPDATE t SET n = 6 WHERE _id = 1")
+    assert store.read_bytes().endswith(struct.pack("<Q", 3))
+
+
 def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
     columns = [Column("n", 5), Column("f", 11), Column("s", 12)]
     groups = [RowGroup([1, 50, 100], [[1, 50, 100]]), RowGroup([7, 6], [[7, 6], [0.7, 0.6], ["seven", "six"]])]
@@ -264,6 +273,28 @@ def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
         table.replace(1, {"n": number, "s": text})
     assert sum(path.stat().st_size for path in tmp_path.glob("t.corv.deltastore")) < 20 << 20
     assert reopened(table).retrieve(1)["n"] == 399 and table.row_count() == 123
+
+
+def bytes_written(work) -> int:
+    testing.begin_trace()
+    work()
+    return sum(len(written) for *_, written in testing.take_trace())
+
+
+def test_long_rows_that_come_alone_are_seldom_written_again(db):
+    db.execute("CREATE TABLE t (n BIGINT, b BINARY)")
+    db.use_table("t")
+    size, count = 20_000, 500
+    written = bytes_written(lambda: [db.store({"n": n, "b": b"%05d" % n * (size // 5)}) for n in range(count)])
+    assert written < 6 * size * count
+    assert scalar(db, "SELECT COUNT(DISTINCT b) FROM t") == count
+
+
+def test_truncate_writes_no_row_that_it_removes(table):
+    table.store_columnar({"n": list(range(100_000))})
+    table.execute("UPDATE t SET n = -1 WHERE n % 10000 = 1; INSERT INTO t (n) VALUES (7)")
+    assert bytes_written(lambda: table.execute("TRUNCATE TABLE t")) < 10_000
+    assert table.row_count() == 0
 
 
 def test_a_fold_copies_columns_that_no_cache_keeps(db):
