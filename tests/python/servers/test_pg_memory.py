@@ -87,6 +87,18 @@ def test_memory_goes_back_while_clients_idle(server):
         assert server.memory() <= 0.8 * used
 
 
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+def test_many_rows_of_one_transaction_take_little_memory(server):
+    """`to_sql` of pandas sends each by a statement of its own."""
+    with connect(server) as connection:
+        connection.execute(f"CREATE TABLE sent ({', '.join(f'c{i} BIGINT' for i in range(8))})")
+        before = server.memory()
+        insert = f"INSERT INTO sent VALUES ({', '.join(8 * ['%s'])})"
+        connection.cursor().executemany(insert, [8 * [i] for i in range(20_000)])
+        assert server.memory() - before < 50 << 20
+        assert connection.execute("SELECT COUNT(*), SUM(c7) FROM sent").fetchone() == (20_000, 199_990_000)
+
+
 def test_silent_clients_leave_room_for_the_others(server):
     """They end after a minute, which is too long for a test."""
     with connect(server) as connection:

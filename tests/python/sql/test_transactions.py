@@ -142,6 +142,27 @@ def test_a_column_that_the_transaction_drops_itself(db, other):
     assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
 
 
+def test_savepoints_among_many_inserts(db, other):
+    def insert(first, end):
+        for n in range(first, end):
+            db.execute(f"INSERT INTO t (n) VALUES ({n})")
+
+    db.execute("DELETE FROM t; BEGIN")
+    insert(0, 300)
+    db.execute("SAVEPOINT a")
+    insert(300, 305)
+    db.execute("ALTER TABLE t ADD COLUMN later BIGINT; SAVEPOINT b")
+    insert(305, 900)
+    db.execute("ROLLBACK TO SAVEPOINT b")
+    assert scalar(db, "SELECT COUNT(*) FROM t") == 305
+    insert(900, 910)
+    db.execute("ROLLBACK TO SAVEPOINT a")
+    insert(910, 1500)
+    db.execute("UPDATE t SET s = 'own' WHERE n = 910; COMMIT")
+    assert rows(db, "SELECT n FROM t ORDER BY _id") == [(n,) for n in [*range(300), *range(910, 1500)]]
+    assert scalar(db, "SELECT n FROM t WHERE s = 'own'") == 910
+
+
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])
 def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other, drop):
     db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")
