@@ -23,14 +23,14 @@ Result<Binding> Binding::deeper(size_t levels) const {
   if (depth + levels > execution.statement.most_levels) return invalid_input("Statement is nested too deeply");
   Binding deeper = *this;
   deeper.depth += levels;
-  deeper.texts = nullptr;
+  deeper.targets = nullptr;
   return deeper;
 }
 
 Binding Binding::inside_source(const SelectStatement& select) const {
   Binding inside = *this;
   inside.together = false;
-  inside.texts = nullptr;
+  inside.targets = nullptr;
   const bool shows_columns = std::ranges::any_of(select.columns, is_star);
   const bool reads_first_rows = (file_needs.stops_early || select.limit) && select.order_by.empty();
   inside.file_needs = {.stops_early = execution.statement.only_described || (reads_first_rows && !has_groups(select)),

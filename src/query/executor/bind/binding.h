@@ -37,9 +37,9 @@ struct Binding {
   FileNeeds file_needs;
   // For each column of the file in FROM, the type of its twin: as it is wanted, and then as it is. See `with_twins`.
   std::vector<TypePtr>* twin_types = nullptr;
-  // Which columns of the result are to be texts, as their numbers go into a text column: so that literals with more
-  // digits than a float holds keep them.
-  const std::vector<bool>* texts = nullptr;
+  // For each column of the result, the type of the column that it is stored in, or null. A literal without a type takes
+  // that one, and in a text column a number keeps digits that no float holds.
+  const std::vector<TypePtr>* targets = nullptr;
 
   QueryContext& context() const { return execution.context; }
 

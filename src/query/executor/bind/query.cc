@@ -27,6 +27,19 @@ bool has_long_number(const auto& node) {
   return found;
 }
 
+// Whether an item of the select list is a text that takes the type of its place.
+bool has_untyped_item(const SqlStatement& query) {
+  if (const auto* both = query.get_if<statement::Union>()) {
+    return has_untyped_item(*both->compound.left) || has_untyped_item(*both->compound.right);
+  }
+  const auto* statement = query.get_if<statement::Select>();
+  return statement && std::ranges::any_of(statement->select.columns, [](const SelectColumn& item) {
+           const auto* computed = item.get_if<item::Expression>();
+           const auto* literal = computed ? computed->expr.get_if<expr::Literal>() : nullptr;
+           return literal && literal->value.is_untyped();
+         });
+}
+
 }  // namespace
 
 Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution) {
@@ -38,8 +51,8 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
   const auto is_dropped = [&](const OutputColumn& column) { return !with_ids && is_id(column); };
   const auto* statement = query.get_if<statement::Select>();
   const bool reads_file = statement && keeps_columns_of_file(statement->select);
-  const bool has_digits = has_long_number(query);
-  if (!reads_file && !has_digits) return open_query(query, execution);
+  const bool has_open_literals = has_long_number(query) || has_untyped_item(query);
+  if (!reads_file && !has_open_literals) return open_query(query, execution);
 
   // Without its clauses, the query tells which of its columns are the file's.
   SelectStatement bare;
@@ -52,11 +65,11 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
   const Result<std::vector<TypePtr>> targets = types_of(names);
   if (!targets || targets->size() != names.size()) return open_query(query, execution);
   std::vector<TypePtr> wanted(width);
-  std::vector<bool> texts;
+  std::vector<TypePtr> stored;
   for (auto next = targets->begin(); const OutputColumn& output : bound.columns) {
     const TypePtr type = is_dropped(output) ? arrow::null() : *next++;
     const bool is_of_file = output.column < width;
-    texts.push_back(!is_of_file && type->id() == arrow::Type::STRING);
+    stored.push_back(is_of_file ? nullptr : type);
     // A file's column may go into several. Its number does for the others, but a text is what was written.
     const bool keeps_spelling = type->id() == arrow::Type::STRING && output.type->id() != arrow::Type::STRING;
     if (is_of_file && !is_dropped(output) && (!wanted[output.column] || keeps_spelling)) wanted[output.column] = type;
@@ -64,7 +77,7 @@ Result<SourcePtr> open_query_for(const SqlStatement& query, FunctionRef<Result<s
 
   std::vector<TypePtr> types = wanted;
   if (width > 0) binding.twin_types = &types;
-  if (has_digits) binding.texts = &texts;
+  if (has_open_literals) binding.targets = &stored;
   bound = TRY(bind_query(query, binding));
   auto target = targets->begin();
   for (OutputColumn& output : bound.columns) {

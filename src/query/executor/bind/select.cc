@@ -1,5 +1,6 @@
 // One SELECT, clause by clause.
 #include "base/numbers.h"
+#include "data/text_value.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
@@ -157,6 +158,8 @@ class SelectBinder {
     return {};
   }
 
+  TypePtr target_of(size_t item) const { return binding_.targets ? (*binding_.targets)[item] : nullptr; }
+
   // Gives each item a column. One that nobody asks for is never computed.
   Status bind_items(bool with_windows) {
     Expressions added;
@@ -295,7 +298,7 @@ class SelectBinder {
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
       output.nullable |= !items_[i].tree && (stage_.has_groups || !select_.joins.empty());
-      if (binding_.texts && (*binding_.texts)[i]) {
+      if (const TypePtr target = target_of(i); target && target->id() == arrow::Type::STRING) {
         TRY(write_out(output, items_[i].tree.get(), late));
         continue;
       }
@@ -325,6 +328,15 @@ std::vector<SelectItem> all_columns(const Scope& scope) {
   return items;
 }
 
+// Gives the texts among `items` the types that their targets read them as.
+void give_types(std::span<SelectItem> items, std::span<const TypePtr> targets) {
+  for (size_t i = 0; i < items.size(); ++i) {
+    const auto* literal = items[i].tree ? items[i].tree->get_if<expr::Literal>() : nullptr;
+    if (!literal || !targets[i] || !literal->value.is_untyped()) continue;
+    items[i].tree = std::make_shared<SqlExpr>(expr::Literal{typed_as(literal->value, targets[i]->id())});
+  }
+}
+
 }  // namespace
 
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
@@ -337,6 +349,7 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   if (binding.together && !from.outer_number) return unsupported("These rows answer for one outer row");
   note_route(binding.context(), is_search ? "topk_explode" : "generic_executor");
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
+  if (binding.targets) give_types(items, *binding.targets);
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
   if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});
   return SelectBinder(select, binding, std::move(from), std::move(items)).bind();

@@ -56,7 +56,7 @@ Result<BoundQuery> order_combined_rows(BoundQuery query, const UnionStatement& c
 Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Binding& binding) {
   Binding side = binding;
   side.file_needs.stops_early = (binding.file_needs.stops_early || compound.limit) && compound.order_by.empty();
-  if (compound.set_op != SetOperation::Union || !compound.order_by.empty()) side.texts = nullptr;
+  if (compound.set_op != SetOperation::Union || !compound.order_by.empty()) side.targets = nullptr;
   BoundQuery left = TRY(bind_query(*compound.left, side));
   BoundQuery right = TRY(bind_query(*compound.right, side));
   show_outer_number(left);
