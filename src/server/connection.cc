@@ -330,7 +330,7 @@ Result<ClientCommand> Connection::read_command(const ClientStatement& statement,
 }
 
 Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters,
-                                           bool last, uint64_t most_rows) {
+                                           bool last, RowBound most_rows) {
   if (parameters.size() < statement.parameters)
     return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
@@ -338,7 +338,7 @@ Result<Connection::Answer> Connection::run(const ClientStatement& statement, std
     return Answer{"", answer->rows.batches(), std::move(answer->columns)};
   }
   ClientCommand command = TRY(read_command(statement, parameters));
-  if (auto* sql = std::get_if<SqlStatement>(&command)) limit_rows(*sql, most_rows);
+  if (auto* sql = std::get_if<SqlStatement>(&command); sql && most_rows) limit_rows(*sql, *most_rows);
   return std::visit(Overloaded{
                         [&](const SqlStatement& sql) { return execute(sql, last); },
                         [&](const auto& wanted) { return carry_out(wanted); },
@@ -521,8 +521,8 @@ Status Connection::execute(MessageBody body) {
     // DEALLOCATE may take the statement away meanwhile.
     const std::shared_ptr<PreparedStatement> prepared = portal->prepared;
     // One row more than is wanted says that there are others.
-    Answer answer =
-        TRY(run(*prepared->statement, portal->parameters, last, is_only ? uint64_t{limit} + 1 : UINT64_MAX));
+    const RowBound most_rows = is_only ? RowBound(uint64_t{limit} + 1) : std::nullopt;
+    Answer answer = TRY(run(*prepared->statement, portal->parameters, last, most_rows));
     if (answer.rows && !describes) {
       // Who wants binary values knows their types, if from another connection: a pooler may stand between.
       const bool is_binary = std::ranges::count(portal->formats, WireFormat::Binary) > 0;

@@ -73,7 +73,7 @@ class Connection {
   Result<ClientCommand> read_command(const ClientStatement& statement, std::span<const Value> parameters);
   // See `ClientSession::execute` for `last`. A query makes `most_rows` at most.
   Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters, bool last,
-                     uint64_t most_rows = UINT64_MAX);
+                     RowBound most_rows = {});
   Result<Answer> execute(const SqlStatement& sql, bool last);
   Result<Answer> carry_out(const command::Use& use);
   Result<Answer> carry_out(const command::Deallocate& deallocate);

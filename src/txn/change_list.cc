@@ -7,11 +7,10 @@
 #include "storage/rows/column_batch.h"
 
 namespace corvane {
-
 namespace {
 
 bool only_inserts(const RowChanges& changes) {
-  return changes.deleted.empty() && changes.changed.empty() && changes.new_ids.empty();
+  return !changes.new_rows.empty() && changes.deleted.empty() && changes.changed.empty() && changes.new_ids.empty();
 }
 
 // Makes one batch of the last ones once there are many short ones.
@@ -80,7 +79,7 @@ bool ChangeList::is_own(RowId id) const {
 }
 
 bool ChangeList::continues_last(const Entry& entry) const {
-  if (entries_.empty() || entries_.back().is_remembered || own_ids_.empty()) return false;
+  if (entries_.empty() || entries_.back().is_remembered) return false;
   const Entry& last = entries_.back();
   return only_inserts(last.changes) && only_inserts(entry.changes) && last.changes.schema == entry.changes.schema &&
          last.keeps_ids == entry.keeps_ids && own_ids_.back().end == entry.first_id;

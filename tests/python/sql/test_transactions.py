@@ -133,10 +133,12 @@ def test_inserts_never_conflict(db, other):
 def test_a_column_that_the_transaction_drops_itself(db, other):
     """As migrations do that fill a new column from an old one. What they have written there goes with it."""
     db.execute("BEGIN; INSERT INTO t (n, s) VALUES (40, 'new'); UPDATE t SET s = 'gone' WHERE k = 1")
-    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
+    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; UPDATE t SET s = 'gone' WHERE k = 1")
+    db.execute("SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
     db.execute("ALTER TABLE t DROP COLUMN s; ROLLBACK TO SAVEPOINT kept")
+    db.execute("INSERT INTO t (n) VALUES (50); SAVEPOINT more; DELETE FROM t; ROLLBACK TO SAVEPOINT more")
     other.execute("UPDATE t SET n = 11 WHERE k = 1")
-    changed = [(20,), (30,), (40,)]
+    changed = [(20,), (30,), (40,), (50,)]
     assert rows(db, "SELECT n FROM t WHERE k > 1 ORDER BY k") == changed
     db.execute("COMMIT")
     assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
