@@ -11,6 +11,7 @@
 #include "query/parser/classify.h"
 #include "query/parser/parser.h"
 #include "server/catalog_tables.h"
+#include "server/described_tables.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
@@ -298,9 +299,13 @@ std::string_view source_name(const SelectColumn& item, std::string_view output_n
   return item.is<item::Column>() ? output_name : "";
 }
 
-Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTable>& catalogs,
+// `read_catalogs` returns what the query reads.
+Result<CatalogAnswer> run(const SqlStatement& query,
+                          FunctionRef<Result<std::vector<CatalogTable>>(const Execution&)> read_catalogs,
                           ClientSession& session) {
-  const auto run_beside_catalogs = [&](Execution& execution) {
+  std::vector<CatalogTable> catalogs;
+  const auto run_beside_catalogs = [&](Execution& execution) -> Result<QueryOutput> {
+    catalogs = TRY(read_catalogs(execution));
     Execution inside = execution;
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);
@@ -410,7 +415,6 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     rewriter.rewrite(query);
     const std::set<std::string> read = TRY(tables_in(query, *state)).catalogs;
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
-    std::vector<CatalogTable> catalogs;
     NamesRead names = names_in(tokens);
     std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
     const std::set<std::string> all = names.all();
@@ -418,12 +422,17 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     for (const Token& token : tokens) {
       if (token.kind == TokenKind::StringLit) mentioned.insert(concat('\'', token.text(), '\''));
     }
-    for (const std::string& name : read) {
-      const std::set<std::string> own =
-          is_filled_catalog(name) ? names_of(name, names, tokens, /*is_only=*/read.size() == 1) : all;
-      catalogs.push_back(TRY(read_catalog(name, own, mentioned, session.engine())));
-    }
-    return TRY(run(query, catalogs, session));
+    const std::optional<std::set<std::string>> described = described_tables(query);
+    const auto read_catalogs = [&](const Execution& execution) -> Result<std::vector<CatalogTable>> {
+      std::vector<CatalogTable> catalogs;
+      for (const std::string& name : read) {
+        const std::set<std::string> own =
+            is_filled_catalog(name) ? names_of(name, names, tokens, /*is_only=*/read.size() == 1) : all;
+        catalogs.push_back(TRY(read_catalog(name, own, mentioned, described, execution)));
+      }
+      return catalogs;
+    };
+    return TRY(run(query, read_catalogs, session));
   };
   ScanOutcome<CatalogAnswer> result = answer();
   if (result) return result;
