@@ -299,7 +299,7 @@ class CatalogColumns {
   }
   // It has no values, and so no type, but that queries look for patterns in names. Each `name` comes once.
   void add_unknown(const std::string& name) {
-    if (known_.contains(name)) return;
+    if (known_.contains(name) || name.starts_with('\'')) return;
     fields_.push_back(arrow::field(name, name.ends_with("name") ? arrow::utf8() : arrow::null()));
   }
 
@@ -339,7 +339,6 @@ bool has_similar_column(std::string_view catalog, std::string_view column) {
 }
 
 Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
-                                  const std::set<std::string>& names,
                                   const std::optional<std::set<std::string>>& described, const Execution& execution) {
   const CatalogDefinition* catalog = find_definition(name);
   CatalogColumns columns;
@@ -349,10 +348,10 @@ Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::str
     rows = catalog->rows(TRY(Tables::of(execution, described)));
   }
   for (const WantedRow& extra : wanted_rows()) {
-    if (extra.catalog == name && names.contains(std::string(extra.literal))) rows.push_back(extra.cells);
+    if (extra.catalog == name && expected.contains(std::string(extra.literal))) rows.push_back(extra.cells);
   }
   for (const WantedColumn& extra : wanted_columns()) {
-    if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;
+    if (extra.catalog != name || !expected.contains(std::string(name_in(extra.column)))) continue;
     columns.add(extra.column);
     for (std::vector<Value>& row : rows) {
       row.push_back(extra.value_for ? extra.value_for(row[1].as_bytes()) : extra.value);

@@ -9,113 +9,104 @@ namespace {
 
 using Keys = std::optional<std::set<std::string>>;
 
-// A catalog, and the columns that say which table a row belongs to.
-struct KeyedCatalog {
-  std::string_view name, keys;
-  bool has_columns;
-};
-
-constexpr KeyedCatalog kCatalogs[] = {
-    {"pg_class", "relname oid", false},
-    {"pg_attribute", "attrelid", true},
-    {"information_schema.columns", "table_name", true},
-};
-
-struct Source {
-  const KeyedCatalog* catalog;  // null for any other
-  std::string alias;
-  std::vector<const SqlExpr*> conditions;  // that each of its rows in the result meets
-};
-
-// The sources of one SELECT.
-class Sources {
+// One SELECT from `pg_class`, from a catalog of columns, or from both.
+class DescribingSelect {
  public:
-  explicit Sources(const SelectStatement& select) {
+  explicit DescribingSelect(const SelectStatement& select) {
     if (select.from) add(*select.from);
+    if (select.where_clause) add_conditions(*select.where_clause);
     for (const JoinClause& join : select.joins) {
-      add(join.right);
-      const bool is_filter = join.join_type == JoinType::Inner || join.join_type == JoinType::Left;
-      if (is_filter) all_.back().conditions = conjuncts_of(join.on, /*open_parentheses=*/true);
+      const bool is_described = add(join.right);
+      if (join.join_type == JoinType::Inner || (join.join_type == JoinType::Left && is_described)) {
+        add_conditions(join.on);
+      } else if (join.join_type == JoinType::Right || join.join_type == JoinType::Full) {
+        is_clear_ = false;  // which rows there are then depends on the order of joins
+      }
     }
-    if (!select.where_clause) return;
-    const std::vector<const SqlExpr*> shared = conjuncts_of(*select.where_clause, /*open_parentheses=*/true);
-    for (Source& source : all_) source.conditions.insert(source.conditions.end(), shared.begin(), shared.end());
   }
 
-  // Of the tables that this SELECT describes.
+  bool shows_columns() const { return !columns_.empty(); }
+
+  // What the rows of the columns' catalog, or else those of `pg_class`, have as the name or the number of their table.
   Keys keys() const {
-    std::set<std::string> all;
-    for (const Source& source : all_) {
-      if (!source.catalog || !source.catalog->has_columns) continue;
-      Keys own = keys_of(source);
-      if (!own) return std::nullopt;
-      all.merge(*own);
+    Keys tables;
+    bool is_linked = !shows_columns();
+    for (const SqlExpr* condition : conditions_) {
+      const auto [column, values] = named_by(*condition);
+      if (values && is_of(columns_, column)) return is_clear_ ? values : std::nullopt;
+      if (values && is_of(tables_, column)) tables = values;
+      is_linked |= is_link(*condition);
     }
-    return all;
+    return is_linked && is_clear_ ? tables : std::nullopt;
   }
 
  private:
-  void add(const FromItem& item) {
-    Source& source = all_.emplace_back();
+  // Whether the source is a catalog of columns.
+  bool add(const FromItem& item) {
     const auto* table = item.get_if<from::Table>();
-    if (!table) return;
-    const auto* const known = std::ranges::find_if(
-        kCatalogs, [&](const KeyedCatalog& catalog) { return equals_ignoring_case(catalog.name, table->table); });
-    source.catalog = known == std::end(kCatalogs) ? nullptr : known;
-    source.alias = table->alias.value_or(std::string(unqualified(table->table)));
+    const auto is_it = [&](std::string_view name) { return table && equals_ignoring_case(table->table, name); };
+    const bool is_described = is_it("pg_attribute") || is_it("information_schema.columns");
+    if (!is_described && !is_it("pg_class")) return false;
+    std::string& alias = is_described ? columns_ : tables_;
+    is_clear_ &= alias.empty();
+    alias = table->alias.value_or(std::string(unqualified(table->table)));
+    return is_described;
+  }
+  void add_conditions(const SqlExpr& condition) {
+    const std::vector<const SqlExpr*> own = conjuncts_of(condition, /*open_parentheses=*/true);
+    conditions_.insert(conditions_.end(), own.begin(), own.end());
   }
 
-  bool is_key(const SqlExpr& node, const Source& source) const {
-    const auto* column = node.get_if<expr::Column>();
-    return column && is_key(column->name, source);
-  }
-  bool is_key(std::string_view column, const Source& source) const {
+  // Whether `column` is the name or the number of a table in the source that goes by `alias`.
+  bool is_of(const std::string& alias, std::string_view column) const {
+    constexpr std::string_view kOfColumns[] = {"attrelid", "table_name"}, kOfTables[] = {"oid", "relname"};
     const std::string_view name = unqualified(column);
-    const bool is_own = name.size() < column.size()
-                            ? equals_ignoring_case(column.substr(0, column.size() - name.size() - 1), source.alias)
-                            : all_.size() == 1 || name != "oid";
-    return is_own && source.catalog &&
-           std::ranges::any_of(std::views::split(source.catalog->keys, ' '), [&](const auto key) {
-             return equals_ignoring_case({key.begin(), key.end()}, name);
-           });
+    const bool is_own = name == column ? name != "oid" : column.substr(0, column.size() - name.size() - 1) == alias;
+    return is_own && !alias.empty() && std::ranges::count(&alias == &columns_ ? kOfColumns : kOfTables, name) > 0;
   }
 
-  Keys keys_of(const Source& source) const {
-    for (const SqlExpr* condition : source.conditions) {
-      if (const auto* list = condition->get_if<expr::In>(); list && !list->negated && is_key(list->column, source)) {
-        std::set<std::string> keys;
-        for (const Value& value : list->values) keys.insert(render_sql_expr(value));
-        return keys;
-      }
-      const auto* equality = condition->get_if<expr::BinaryOp>();
-      if (!equality || equality->op != BinaryOperator::Eq) continue;
-      const bool is_left = is_key(*equality->left, source);
-      if (!is_left && !is_key(*equality->right, source)) continue;
-      if (Keys keys = keys_in(without_parentheses(is_left ? *equality->right : *equality->left), source)) return keys;
-    }
-    return std::nullopt;
+  // `a.attrelid = c.oid`
+  bool is_link(const SqlExpr& condition) const {
+    const auto* equality = condition.get_if<expr::BinaryOp>();
+    const auto* left = equality ? equality->left->get_if<expr::Column>() : nullptr;
+    const auto* right = equality ? equality->right->get_if<expr::Column>() : nullptr;
+    return left && right && equality->op == BinaryOperator::Eq &&
+           ((is_of(columns_, left->name) && is_of(tables_, right->name)) ||
+            (is_of(tables_, left->name) && is_of(columns_, right->name)));
   }
 
-  // What a key of `source` equals: a constant, the number of a table that is looked for, or a key in `pg_class`.
-  Keys keys_in(const SqlExpr& node, const Source& source) const {
-    if (const auto* literal = node.get_if<expr::Literal>()) return {{render_sql_expr(literal->value)}};
-    if (const auto* search = node.get_if<expr::ScalarSubquery>()) {
-      const Sources inside(*search->stmt);
-      return inside.all_.size() == 1 ? inside.keys_of(inside.all_[0]) : std::nullopt;
+  // A column, and the only values that the condition lets it have.
+  static std::pair<std::string_view, Keys> named_by(const SqlExpr& condition) {
+    if (const auto* list = condition.get_if<expr::In>(); list && !list->negated) {
+      std::set<std::string> values;
+      for (const Value& value : list->values) values.insert(render_sql_expr(value));
+      return {list->column, std::move(values)};
     }
-    for (const Source& other : all_) {
-      const bool leads_on = source.catalog->has_columns && other.catalog && !other.catalog->has_columns;
-      if (leads_on && is_key(node, other)) return keys_of(other);
+    if (const auto* like = condition.get_if<expr::Like>(); like && !like->negated) {
+      std::string text = like->pattern;  // in which JDBC escapes each `_` of a name
+      for (size_t at = text.find('\\'); at != text.npos; at = text.find('\\', at + 1)) text.erase(at, 1);
+      const bool is_text =
+          !like->pattern.contains('%') && std::ranges::count(text, '_') == std::ranges::count(like->pattern, '\\');
+      return {like->column, is_text ? Keys({std::move(text)}) : std::nullopt};
     }
-    return std::nullopt;
+    const auto* equality = condition.get_if<expr::BinaryOp>();
+    const auto* column = equality ? equality->left->get_if<expr::Column>() : nullptr;
+    if (!column || equality->op != BinaryOperator::Eq) return {};
+    const SqlExpr& value = without_parentheses(*equality->right);
+    if (const auto* literal = value.get_if<expr::Literal>()) return {column->name, {{render_sql_expr(literal->value)}}};
+    const auto* search = value.get_if<expr::ScalarSubquery>();  // `(SELECT oid FROM pg_class WHERE relname = 't')`
+    return {column->name, search ? DescribingSelect(*search->stmt).keys() : std::nullopt};
   }
 
-  std::vector<Source> all_;
+  std::string columns_, tables_;  // the aliases
+  bool is_clear_ = true;
+  std::vector<const SqlExpr*> conditions_;  // that each row meets
 };
 
 bool add_keys(NodePointer node, std::set<std::string>& keys) {
-  if (const auto* const* select = std::get_if<const SelectStatement*>(&node)) {
-    Keys own = Sources(**select).keys();
+  if (const auto* const* written = std::get_if<const SelectStatement*>(&node)) {
+    const DescribingSelect select(**written);
+    Keys own = select.shows_columns() ? select.keys() : std::set<std::string>();
     if (!own) return false;
     keys.merge(*own);
   }
