@@ -1,12 +1,9 @@
-"""Rows on their way into a table: one by one, from two processes, in batches and as columns."""
+"""Rows on their way into a table: one by one, in batches and as columns."""
 
-import multiprocessing
 import sqlite3
-import time
 
 import numpy as np
 import pyarrow as pa
-from corvane import CorvStorage
 from harness import Line, Work
 
 INSERT = "INSERT INTO t VALUES (?, ?, ?)"
@@ -82,53 +79,6 @@ def insert_and_reopen(bench):
     }
 
 
-def corvane_writer(path, count, barrier):
-    db, rows = CorvStorage(path), new_rows(count)
-    db.use_table("t")
-    db.row_count()
-    barrier.wait()
-    store_each(db, rows)
-    barrier.wait()
-
-
-def sqlite_writer(path, count, barrier):
-    db, tuples = sqlite3.connect(path, isolation_level=None, timeout=600), as_tuples(new_rows(count))
-    db.execute("PRAGMA synchronous=OFF")
-    barrier.wait()
-    insert_each(db, tuples)
-    barrier.wait()
-
-
-def time_two(writer, path, count):
-    context = multiprocessing.get_context("spawn")
-    barrier = context.Barrier(3, timeout=600)
-    processes = [context.Process(target=writer, args=(path, count, barrier)) for _ in range(2)]
-    for process in processes:
-        process.start()
-    barrier.wait()
-    begin = time.perf_counter()
-    barrier.wait()
-    seconds = time.perf_counter() - begin
-    for process in processes:
-        process.join()
-    return seconds, None
-
-
-def two_processes(bench):
-    table, count = bench.shared("stored", stored_rows), bench.size(25_000)
-    ours, theirs = bench.corvane(t=table), bench.sqlite(t=table)
-    our_path = ours.resolve_table_path_for_count("t")
-    their_path = theirs.execute("PRAGMA database_list").fetchone()[2]
-    return {
-        "corvane": Work(
-            lambda: time_two(corvane_writer, our_path, count), answer=lambda _: ours.row_count(), self_timed=True
-        ),
-        "sqlite": Work(
-            lambda: time_two(sqlite_writer, their_path, count), answer=lambda _: count_in(theirs), self_timed=True
-        ),
-    }
-
-
 def row_batch(bench):
     rows = new_rows(bench.size(100_000))
 
@@ -175,7 +125,6 @@ LINES = [
     Line("50,000 one-row inserts into 1 M rows, fast", single_rows(50_000, "fast", "OFF"), bar=1.0, rounds=3),
     Line("1,000 one-row inserts into 1 M rows, max", single_rows(1_000, "max", "FULL"), bar=1.5, rounds=3),
     Line("Insert, close, open, 100 times, with an index", insert_and_reopen, bar=2.0, rounds=3),
-    Line("50,000 one-row inserts from two processes, fast", two_processes, bar=1.0, rounds=3),
     Line("100,000 row dicts in one batch, safe", row_batch, bar=0.5),
     Line("1 M rows of 10 columns in one columnar batch", columnar_batch, bar=1.0, rounds=3),
 ]

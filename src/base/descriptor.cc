@@ -17,14 +17,6 @@ struct OpenDescriptors {
   std::mutex mutex;
   std::vector<bool> numbers;
 
-  static OpenDescriptors& instance() {
-    static OpenDescriptors& open = []() -> OpenDescriptors& {
-      pthread_atfork(nullptr, nullptr, [] { instance().close_all(); });
-      return *new OpenDescriptors;  // threads may outlive the statics
-    }();
-    return open;
-  }
-
   void mark(size_t number, bool is_open) {
     const std::lock_guard lock(mutex);
     if (number >= numbers.size()) numbers.resize(2 * number);
@@ -39,6 +31,10 @@ struct OpenDescriptors {
   }
 };
 
+OpenDescriptors& open_descriptors = *new OpenDescriptors;  // threads may outlive the statics
+
+[[maybe_unused]] const int kDescriptorsInChild = pthread_atfork(nullptr, nullptr, [] { open_descriptors.close_all(); });
+
 int beside_standard_streams(int descriptor) {
   if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
   const int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
@@ -51,10 +47,9 @@ int beside_standard_streams(int descriptor) {
 }  // namespace
 
 Descriptor::Descriptor(FunctionRef<int()> open) : process_(process_number()) {
-  OpenDescriptors& all = OpenDescriptors::instance();  // the first call may wait for a fork
   const ForkDelay until_noted;
   number_ = beside_standard_streams(open());
-  if (number_ >= 0) all.mark(number_, true);
+  if (number_ >= 0) open_descriptors.mark(number_, true);
 }
 
 Descriptor& Descriptor::operator=(Descriptor&& other) noexcept {
@@ -67,7 +62,7 @@ Descriptor::~Descriptor() {
   // In a forked child the number may belong to somebody else by now.
   if (number_ < 0 || process_ != process_number()) return;
   const ForkDelay until_closed;
-  OpenDescriptors::instance().mark(number_, false);
+  open_descriptors.mark(number_, false);
   close(number_);
 }
 

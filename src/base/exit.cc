@@ -18,7 +18,7 @@ std::atomic<bool> exits = false;
 std::atomic<size_t> delays = 0;
 
 // Those of other threads are not for a forked child to end.
-[[maybe_unused]] const int kForkHandler = pthread_atfork(nullptr, nullptr, [] { delays = 0; });
+[[maybe_unused]] const int kExitInChild = pthread_atfork(nullptr, nullptr, [] { delays = 0; });
 
 }  // namespace
 

@@ -58,10 +58,15 @@ namespace {
 
 std::atomic<uint32_t> number = 0;
 
-[[maybe_unused]] const int kHandlers = pthread_atfork(AllForkSafeMutexes::lock, AllForkSafeMutexes::unlock, [] {
-  ++number;
-  AllForkSafeMutexes::unlock();
-});
+// All handlers are registered when the module is loaded. Were a thread to do it at its first call, while another forks, the
+// child would lack the handler, or wait for that call to end. This one comes first, so that the others find the mutexes
+// free.
+[[gnu::constructor(101)]] void register_handlers() {
+  pthread_atfork(AllForkSafeMutexes::lock, AllForkSafeMutexes::unlock, [] {
+    ++number;
+    AllForkSafeMutexes::unlock();
+  });
+}
 
 }  // namespace
 

@@ -19,6 +19,9 @@ constexpr Clock::duration kIdleTime = std::chrono::seconds(1);
 std::atomic<Clock::time_point> last_use;
 std::atomic<bool> is_much = false, is_waiting = false;
 
+// A forked child has no thread that waits.
+[[maybe_unused]] const int kIdleMemoryInChild = pthread_atfork(nullptr, nullptr, [] { is_waiting = false; });
+
 void* wait_and_release(void*) {
   for (Clock::time_point due; (due = last_use.load() + kIdleTime) > Clock::now();) std::this_thread::sleep_until(due);
   const std::optional<ExitDelay> delay = ExitDelay::begin();
@@ -39,8 +42,6 @@ void note_much_memory() {
 
 void release_memory_when_idle() {
   if (!is_much) return;
-  // A forked child has no thread that waits.
-  [[maybe_unused]] static const int watches_forks = pthread_atfork(nullptr, nullptr, [] { is_waiting = false; });
   last_use = Clock::now();
   if (is_waiting.exchange(true)) return;
   pthread_t thread;

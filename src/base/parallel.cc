@@ -53,12 +53,16 @@ size_t affordable_threads() {
   return std::max<size_t>(threads, 1);
 }
 
-std::atomic<size_t>& pool_size() {
-  static std::atomic<size_t> size = [] {
-    pthread_atfork(nullptr, nullptr, [] { pool_size() = 1; });
-    return affordable_threads();
-  }();
-  return size;
+std::atomic<size_t> known_pool_size = 0;  // 0 before anybody has asked
+
+[[maybe_unused]] const int kPoolInChild = pthread_atfork(nullptr, nullptr, [] { known_pool_size = 1; });
+
+size_t pool_size() {
+  const size_t known = known_pool_size.load(std::memory_order_relaxed);
+  if (known > 0) return known;
+  size_t none = 0;
+  known_pool_size.compare_exchange_strong(none, affordable_threads());
+  return known_pool_size;
 }
 
 // How many of `threads` the process has room for, now.
@@ -102,11 +106,10 @@ bool set_up_workers() {
   const size_t workers = startable_threads(threads_with_room(pool_size()) - 1);
   if (workers == 0) return false;
   using Control = tbb::global_control;
-  pool_size() = 1 + workers;
+  known_pool_size = 1 + workers;
   // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
-  [[gnu::used]] static const Control* const controls[] = {
-      new Control(Control::thread_stack_size, kWorkerStackBytes),
-      new Control(Control::max_allowed_parallelism, pool_size().load())};
+  [[gnu::used]] static const Control* const controls[] = {new Control(Control::thread_stack_size, kWorkerStackBytes),
+                                                          new Control(Control::max_allowed_parallelism, pool_size())};
   [[gnu::used]] static const auto* const keeps_workers = new tbb::task_scheduler_handle(tbb::attach());
   start_workers(pool_size());
   is_set_up = true;
@@ -153,7 +156,7 @@ Status check_cancelled() {
   return is_cancelled || is_exiting() ? fail(ErrorKind::Interrupted, "query cancelled") : Status();
 }
 
-size_t thread_count() { return std::min(pool_size().load(std::memory_order_relaxed), thread_limit); }
+size_t thread_count() { return std::min(pool_size(), thread_limit); }
 
 size_t startable_threads(size_t wanted) try {
   std::latch counted(1);

@@ -74,6 +74,15 @@ Status check_all_unchanged(const SnapshotPtr& base, const TableSnapshot& present
   return for_each_batch(*TRY(scan(base, {.columns = {0}})), QueryContext(), check);
 }
 
+// Ids are reserved in the table's lock file. If somebody has removed it since, rows of others may have them.
+Status check_new_ids(const RowIds& ids, const TableSnapshot& present) {
+  if (ids.empty() || ids.front() >= present.next_row_id() || TRY(locate(present, ids)).empty()) return {};
+  for (const RowId id : ids) {
+    if (TRY(present.locate(id))) return conflict_error(id, present.path(), 0);
+  }
+  return {};
+}
+
 }  // namespace
 
 Status Transaction::check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present,
@@ -179,6 +188,7 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       scope = &locks->scope(tables[i]);
       TRY(check_conflicts(table, changes, *scope->snapshot(), {}));
       changes = TRY(conform(std::move(changes), *table.changes.base().snapshot(), *scope->snapshot()));
+      TRY(check_new_ids(changes.new_ids, *scope->snapshot()));
       TRY(check_new_keys(table, locks->before(tables[i]), changes, {}));
       TRY(check_numbers(table, changes, locks->before(tables[i])));
       auto ids = std::make_shared<const RowIds>(written_ids(changes));

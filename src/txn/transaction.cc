@@ -18,6 +18,8 @@ std::optional<FtsSettings> text_index_of(const TablePtr& table) {
 
 Failure no_savepoint(std::string_view name) { return not_found("Savepoint '", name, "' not found"); }
 
+[[maybe_unused]] const TxnManager& kMadeWhenLoaded = TxnManager::instance();
+
 }  // namespace
 
 TxnManager& TxnManager::instance() {
@@ -171,11 +173,14 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   return *first_id;
 }
 
-int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count) {
+Result<int64_t> Transaction::reserve_numbers(const TablePtr& table, const std::string& column, int64_t last,
+                                             int64_t count) {
   const std::lock_guard lock(TxnManager::instance().mutex_);
   last = std::max(last, TxnManager::instance().greatest_reserved_locked(table->path(), column));
+  Table& kept = *find(table->path());
+  last = TRY(kept.marks.give(table->path(), last, count));
   if (count > INT64_MAX - last) return last;  // they won't fit, as the caller will find
-  std::vector<Numbers>& numbers = find(table->path())->numbers;
+  std::vector<Numbers>& numbers = kept.numbers;
   if (!numbers.empty() && numbers.back().column == column && numbers.back().last == last) {
     numbers.back().last += count;
   } else {
@@ -260,6 +265,7 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
     }
     // From here on, a key that another has inserted meanwhile would pass for one of the base.
     if (!kept->new_keys.empty()) TRY(check_new_keys(*kept, present.changes.base(), TRY(present.changes.net()), rename));
+    present.marks = std::move(kept->marks);
     present.new_keys = std::move(kept->new_keys);
     for (std::vector<std::string>& columns : present.new_keys) {
       for (std::string& column : columns) column = std::string(rename(column));

@@ -13,6 +13,7 @@
 #include "storage/engine/write_rows.h"
 #include "storage/fts/fts_settings.h"
 #include "storage/table/backend_cache.h"
+#include "storage/table/given_numbers.h"
 #include "txn/change_list.h"
 
 namespace corvane {
@@ -87,9 +88,8 @@ class Transaction {
   void hold_reads() { holds_reads_ = true; }
 
   // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
-  // answer, which is at least `last`. No other open transaction of the process gets them; that another process has used
-  // one is a conflict.
-  int64_t reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
+  // answer, which is at least `last`. Until the transaction ends, nobody else gets them.
+  Result<int64_t> reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
 
   // How the rows of `view(table)` are indexed for MATCH; null when they are not.
   const FtsSettings* text_index(const TablePtr& table);
@@ -138,6 +138,7 @@ class Transaction {
     bool is_read = false;
     std::optional<FtsSettings> text_index = {};
     std::vector<Numbers> numbers = {};  // that new rows were given
+    GivenNumbers marks = {};            // of them, for other processes
   };
 
   struct Step {

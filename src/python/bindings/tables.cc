@@ -106,7 +106,11 @@ bool has_buffered_rows(CorvStorage& self) {
   return self.session.state()->table && self.current_table().snapshot()->buffered_rows() > 0;
 }
 
-bool has_unwritten_state(CorvStorage& self) { return self.has_pending_overlay_writes(); }
+// An open transaction sees its own changes, and none that others have made since.
+bool has_unwritten_state(CorvStorage& self) {
+  const auto state = self.session.state();
+  return state->table && (state->transaction || self.has_pending_overlay_writes());
+}
 
 std::optional<uint64_t> stable_table_epoch(CorvStorage& self) {
   if (!self.session.state()->table || has_unwritten_state(self)) return std::nullopt;

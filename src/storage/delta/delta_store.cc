@@ -310,12 +310,12 @@ Status read_records(DeltaStore& store, SnapshotBuilder& table) {
     }
     if (!record) break;
     const uint64_t size = start + in.position() - std::exchange(store.records_end, start + in.position());
-    store.next_seq = std::max(store.next_seq, record->seq + 1);
+    store.next_seq = record->seq + 1;
     TRY(collector.add(std::move(*record), size));
   }
-  // Where more follows, these bytes begin a record that is not counted yet.
-  if (store.records == store.count && in.remaining() == sizeof store.next_seq) {
-    store.next_seq = std::max(store.next_seq, load<uint64_t>(in.rest().data()));
+  // Behind records, a writer may have begun another one in place of the number.
+  if (store.count == 0 && in.remaining() == sizeof store.next_seq) {
+    store.next_seq = load<uint64_t>(in.rest().data());
   }
   store.highest_unplaced_id = std::max(store.highest_unplaced_id, TRY(collector.finish()));
   return {};

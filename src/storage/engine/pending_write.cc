@@ -9,14 +9,23 @@
 namespace corvane {
 namespace {
 
+// A kill loses no more rows than these.
+constexpr uint64_t kMostBufferedRows = crossover(10'000);
+
 // The rows are stored by now, so a failure is not the write's.
 void auto_flush(WriteScope& scope) {
   const AutoFlush limits = scope.table().auto_flush();
   const TableSnapshot& table = *scope.snapshot();
-  const bool is_due = (limits.rows && table.rows_outside_row_groups() >= limits.rows) ||
-                      (limits.bytes && table.bytes_outside_row_groups() >= limits.bytes);
-  if (!is_due || table.in_memory()) return;
-  if (Status folded = fold_table(scope); !folded) scope.table().exchange_flush_failure(std::move(folded).error());
+  if (table.in_memory()) return;
+  const bool folds = (limits.rows && table.rows_outside_row_groups() >= limits.rows) ||
+                     (limits.bytes && table.bytes_outside_row_groups() >= limits.bytes);
+  Status flushed;
+  if (folds) {
+    flushed = fold_table(scope);
+  } else if (table.buffered_rows() >= kMostBufferedRows) {
+    flushed = save_buffered_rows(scope);
+  }
+  if (!flushed) scope.table().exchange_flush_failure(std::move(flushed).error());
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "storage/fts/fts_settings.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/on_demand/snapshot/file_state.h"
+#include "storage/table/given_numbers.h"
 
 namespace corvane {
 namespace {
@@ -40,6 +41,7 @@ class Upkeep final : public TableUpkeep {
       std::ignore = caught([&] { return compact_long_fts_log(scope), Status(); });
     }
     text_index(scope)->leave();
+    scope.table().slot<GivenNumbers>()->clear();
   }
 
   void enter_child(TableBackend& table) const override { table.slot<FtsEngine>()->enter_child(); }

@@ -9,14 +9,12 @@
 #pragma once
 
 #include "base/functional.h"
-#include "storage/rows/cells.h"
+#include "storage/index/key_changes.h"
 #include "storage/table/table_backend.h"
 
 namespace corvane {
 
 enum class IndexKind : uint8_t { BTree, Hash };
-
-using KeyColumns = ColumnPositions;
 
 struct IndexMeta {
   std::string name;

@@ -57,9 +57,7 @@ Status replace_catalog(WriteScope& scope, const IndexCatalog& catalog) {
     KeyedTable::forget(scope);
     return changed;
   }
-  const Status written = write_index_catalog(scope, catalog);
-  before.catalog_changed(scope);
-  return written;
+  return write_index_catalog(scope, catalog);
 }
 
 Failure duplicate_key(const IndexMeta& index) {
@@ -75,33 +73,30 @@ Status check_stored_keys(const KeyedTable& table, const IndexMeta& index) {
 
 }  // namespace
 
-IndexMaintenance::IndexMaintenance(WriteScope& scope, KeyedTable before)
-    : scope_(&scope), before_(std::move(before)), text_(scope.table().slot<FtsEngine>()) {}
+IndexMaintenance::IndexMaintenance(WriteScope& scope) : scope_(&scope), text_(scope.table().slot<FtsEngine>()) {}
 
 Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowChanges* changes, Rows rows) {
-  IndexMaintenance upkeep(scope, TRY(KeyedTable::of(scope)));
+  IndexMaintenance upkeep(scope);
+  const KeyedTable before = TRY(KeyedTable::of(scope));
   const auto is_affected = [&](const IndexMeta& index) {
     if (!changes || !changes->new_rows.empty() || !changes->deleted.empty()) return true;
-    const KeyColumns key = index.key_columns(upkeep.before_.schema());
+    const KeyColumns key = index.key_columns(before.schema());
     return std::ranges::any_of(changes->changed, [&](const CellChanges& changed) { return touches(changed, key); });
   };
-  upkeep.is_marked_ = std::ranges::any_of(*TRY(upkeep.before_.secondary_indexes()), is_affected);
+  upkeep.is_marked_ = std::ranges::any_of(*TRY(before.secondary_indexes()), is_affected);
   if (upkeep.is_marked_) TRY(mark_index_stale(scope));
   if (rows == Rows::Change) upkeep.text_->begin_write(scope, changes);
   return upkeep;
 }
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
-  if (scope_->has_dropped_view()) return KeyedTable::forget(*scope_);
-  std::ignore = caught([&] { return before_.hand_on(*scope_, changes, first_id); });
-  save_if_cheap(rows_of(changes));
+  if (scope_->has_dropped_view()) return;
+  follow(rows_of(changes));
   std::ignore = caught([&] { return text_->finish_write(*scope_, changes, first_id); });
 }
 
 void IndexMaintenance::finish() {
-  KeyedTable::forget(*scope_);
-  if (scope_->has_dropped_view()) return;
-  save_if_cheap(scope_->snapshot()->row_count());
+  if (!scope_->has_dropped_view()) follow(scope_->snapshot()->row_count());
 }
 
 void IndexMaintenance::finish_append(RowId first_id, RowId end_id) {
@@ -112,7 +107,8 @@ void IndexMaintenance::finish_append(RowId first_id, RowId end_id) {
 
 void IndexMaintenance::cancel() { text_->cancel_write(); }
 
-void IndexMaintenance::save_if_cheap(uint64_t rows_written) {
+void IndexMaintenance::follow(uint64_t rows_written) {
+  std::ignore = caught([&] { return KeyedTable::follow(*scope_), Status(); });
   if (!is_marked_) return;
   const uint64_t rows = scope_->snapshot()->row_count();
   if (rows <= std::max(kSmallTableRows, rows_written * kRowsPerRowWritten)) {

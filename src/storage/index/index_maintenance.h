@@ -35,12 +35,11 @@ class IndexMaintenance {
   void cancel();
 
  private:
-  IndexMaintenance(WriteScope& scope, KeyedTable before);
+  explicit IndexMaintenance(WriteScope& scope);
 
-  void save_if_cheap(uint64_t rows_written);
+  void follow(uint64_t rows_written);
 
   WriteScope* scope_;
-  KeyedTable before_;
   std::shared_ptr<FtsEngine> text_;
   bool is_marked_ = false;
 };

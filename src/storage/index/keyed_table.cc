@@ -1,15 +1,20 @@
 #include "storage/index/keyed_table.h"
 
+#include <map>
+
+#include "base/caught.h"
 #include "data/array_value.h"
 #include "data/text_size.h"
 #include "storage/on_demand/mmap_scan/scan.h"
+#include "storage/on_demand/mmap_scan/segment_extremes.h"
+#include "storage/on_demand/snapshot/file_state.h"
 
 namespace corvane {
 namespace {
 
-// An index of a million rows costs as much as some twenty scans for a few values. A process that takes turns with
-// another loses its indexes at every turn, and is better off without.
-constexpr int kScansBeforeIndex = 16;
+// To build an index takes as long as some 140 scans of a column of texts for a few values, 250 of one of random integers,
+// and 600 where the rows are in the order of the key or have few values.
+constexpr int kScansBeforeIndex = 256;
 constexpr int64_t kMostValuesPerScan = 256;
 
 // A key of several columns has the text of each, however many rows share it. So many bytes of it are held at a time.
@@ -44,48 +49,78 @@ Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& colu
   return index;
 }
 
-// Whether keys of several columns might take far more memory than the rows that bring them.
-bool repeats_much_text(const RowChanges& changes) {
-  uint64_t bytes = 0;
-  for (const BatchPtr& rows : changes.new_rows) bytes += coded_text_size(*rows);
-  for (const CellChanges& changed : changes.changed) {
-    for (const ArrayPtr& cells : changed.values) bytes += cells->data()->dictionary ? text_size(*cells) : 0;
-  }
-  return bytes > kMostKeyText;
-}
-
 // Whether a scan's test for equality is that of keys; it isn't for NaN.
 bool scans_like_a_key(const arrow::DataType& type) { return type.id() == arrow::Type::INT64 || is_text(type); }
 
 }  // namespace
 
+// What is known of one state of a table, for all who read that.
 struct KeyedTable::Knowledge {
-  struct OfKey {
+  struct KnownIndex {
     KeyColumns columns;
+    SnapshotPtr rows;  // that it holds: those of this state, or of another until somebody needs it here
     KeyIndexPtr index;
-    int scans = 0;  // that have stood in for the index
   };
 
-  OfKey& of(const KeyColumns& columns) {
-    const auto found = std::ranges::find(keys, columns, &OfKey::columns);
-    return found != keys.end() ? *found : keys.emplace_back(OfKey{columns});
+  explicit Knowledge(const SnapshotPtr& state) : state(state), basis(basis_of(*state)) {}
+
+  // What is still known when the table has come to another state.
+  std::shared_ptr<Knowledge> carried_to(const SnapshotPtr& next_state) {
+    auto next = std::make_shared<Knowledge>(next_state);
+    const std::lock_guard lock(mutex);
+    next->indexes = indexes;
+    if (has_basis_of(*next)) {
+      next->catalog = catalog;
+      next->is_settled = is_settled;
+    }
+    return next;
   }
 
+  // Without an index where none is known.
+  KnownIndex find(const KeyColumns& columns) {
+    const std::lock_guard lock(mutex);
+    const auto found = std::ranges::find(indexes, columns, &KnownIndex::columns);
+    return found == indexes.end() ? KnownIndex() : KnownIndex{{}, found->rows, found->index};
+  }
+
+  std::vector<KeyColumns> indexed_columns() {
+    const std::lock_guard lock(mutex);
+    std::vector<KeyColumns> all;
+    std::ranges::transform(indexes, std::back_inserter(all), &KnownIndex::columns);
+    return all;
+  }
+
+  void keep(const KeyColumns& columns, SnapshotPtr rows, KeyIndexPtr index) {
+    const std::lock_guard lock(mutex);
+    auto known = std::ranges::find(indexes, columns, &KnownIndex::columns);
+    if (known == indexes.end()) known = indexes.insert(known, KnownIndex{columns});
+    known->rows.swap(rows);  // what was there is let go after the mutex
+    known->index.swap(index);
+  }
+
+  bool has_basis_of(const Knowledge& other) const { return basis.lock() == other.basis.lock(); }
+
+  const std::weak_ptr<const TableSnapshot> state;
+  const std::weak_ptr<const void> basis;  // the table file's footer, or the schema of a table without a file
+
   ForkSafeMutex mutex;
-  std::vector<OfKey> keys;
-  // Whoever changes the catalog has changed the table file just before, so the next snapshot is another one.
-  IndexCatalogPtr catalog;
+  std::vector<KnownIndex> indexes;
+  IndexCatalogPtr catalog;  // Whoever changes it has changed the basis just before.
   // Whether it was read under the table's lock. A reader may have found it where a change of columns that was
   // interrupted has left it, and the next writer has to end that.
   bool is_settled = false;
+
+ private:
+  static std::shared_ptr<const void> basis_of(const TableSnapshot& state) {
+    if (state.has_file()) return state.files().base;
+    return state.schema();
+  }
 };
 
 struct KeyedTable::Slot {
   ForkSafeMutex mutex;
-  std::weak_ptr<const TableSnapshot> snapshot;
-  std::shared_ptr<Knowledge> known;
-  // Until a write has ended, readers come with this one. They must not displace what is known of the next.
-  std::weak_ptr<const TableSnapshot> previous;
+  std::shared_ptr<Knowledge> latest;  // of the state that was last asked for
+  std::map<KeyColumns, int> scans;    // that have stood in for an index
 };
 
 KeyedTable::KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known)
@@ -93,14 +128,21 @@ KeyedTable::KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Kno
 
 KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
   const auto slot = table->slot<Slot>();
-  const std::lock_guard lock(slot->mutex);
-  if (slot->snapshot.lock() == snapshot) return KeyedTable(std::move(table), std::move(snapshot), slot->known);
-  auto known = std::make_shared<Knowledge>();
-  if (slot->previous.lock() != snapshot) {
-    slot->snapshot = snapshot;
-    slot->known = known;
+  std::shared_ptr<Knowledge> known, outdated;  // which is let go after the mutex
+  {
+    const std::lock_guard lock(slot->mutex);
+    known = slot->latest;
+    if (!known || known->state.lock() != snapshot) {
+      outdated = std::exchange(known, known ? known->carried_to(snapshot) : std::make_shared<Knowledge>(snapshot));
+      slot->latest = known;
+    }
   }
-  return KeyedTable(std::move(table), std::move(snapshot), std::move(known));
+  const KeyedTable present(std::move(table), std::move(snapshot), std::move(known));
+  // An index that nobody asks for must not be the last to keep a file that was replaced, or rows in memory.
+  if (outdated && (present.snapshot_->in_memory() || !outdated->has_basis_of(*present.known_))) {
+    for (const KeyColumns& columns : outdated->indexed_columns()) present.known_index(columns);
+  }
+  return present;
 }
 
 Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of_present(table, TRY(table->snapshot())); }
@@ -109,19 +151,16 @@ Result<KeyedTable> KeyedTable::of(const TablePtr& table, const SnapshotPtr& read
   const auto slot = table->slot<Slot>();
   {
     const std::lock_guard lock(slot->mutex);
-    if (slot->snapshot.lock() == read) return KeyedTable(table, read, slot->known);
+    if (slot->latest && slot->latest->state.lock() == read) return KeyedTable(table, read, slot->latest);
   }
-  if (TRY(table->snapshot()) == read) return of_present(table, read);
-  return KeyedTable(table, read, std::make_shared<Knowledge>());
+  const KeyedTable present = TRY(of(table));
+  return present.snapshot_ == read ? present : KeyedTable(table, read, present.known_->carried_to(read));
 }
 
 Result<KeyedTable> KeyedTable::of(WriteScope& scope) {
   KeyedTable keyed = of_present(scope.table().shared_from_this(), scope.snapshot());
   if (const std::lock_guard lock(keyed.known_->mutex); keyed.known_->is_settled) return keyed;
-  auto catalog = std::make_shared<const IndexCatalog>(TRY(read_index_catalog(scope)));
-  const std::lock_guard lock(keyed.known_->mutex);
-  keyed.known_->catalog = std::move(catalog);
-  keyed.known_->is_settled = true;
+  keyed.expect_catalog(TRY(read_index_catalog(scope)));
   return keyed;
 }
 
@@ -129,24 +168,14 @@ void KeyedTable::expect_catalog(const IndexCatalog& catalog) const {
   auto next = std::make_shared<const IndexCatalog>(catalog);
   const std::lock_guard lock(known_->mutex);
   known_->catalog.swap(next);
-}
-
-void KeyedTable::catalog_changed(WriteScope& scope) const {
-  auto next = std::make_shared<Knowledge>();
-  {
-    const std::lock_guard lock(known_->mutex);
-    next->keys = known_->keys;
-  }
-  const auto slot = table_->slot<Slot>();
-  const std::lock_guard lock(slot->mutex);
-  slot->snapshot = scope.snapshot();
-  slot->known.swap(next);
+  known_->is_settled = true;
 }
 
 void KeyedTable::forget(WriteScope& scope) {
   const auto slot = scope.table().slot<Slot>();
+  std::shared_ptr<Knowledge> forgotten;
   const std::lock_guard lock(slot->mutex);
-  slot->snapshot.reset();
+  forgotten.swap(slot->latest);
 }
 
 Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
@@ -164,28 +193,54 @@ Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   return catalog;
 }
 
+KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
+  const Knowledge::KnownIndex known = known_->find(columns);
+  if (!known.index || known.rows == snapshot_) return known.index;
+  KeyIndexPtr index;
+  const Status followed = caught([&]() -> Status {
+    std::optional<KeyChanges> changes = TRY(KeyChanges::between(*known.rows, *snapshot_, columns));
+    if (changes) {
+      index = std::make_shared<const KeyIndex>(
+          known.index->with(std::move(changes->leaving), std::move(changes->entering)));
+    }
+    return {};
+  });
+  if (!followed) index = nullptr;
+  known_->keep(columns, index ? snapshot_ : nullptr, index);
+  return index;
+}
+
 Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
-  if (const std::lock_guard lock(known_->mutex); const KeyIndexPtr& kept = known_->of(columns).index) return kept;
-  KeyIndexPtr built = TRY(build_index(snapshot_, columns, ScanPredicate()));
-  const std::lock_guard lock(known_->mutex);
-  return known_->of(columns).index = std::move(built);
+  if (KeyIndexPtr known = known_index(columns)) return known;
+  const KeyIndexPtr built = TRY(build_index(snapshot_, columns, ScanPredicate()));
+  known_->keep(columns, snapshot_, built);
+  // The table may have come further meanwhile.
+  const auto slot = table_->slot<Slot>();
+  std::shared_ptr<Knowledge> latest;
+  {
+    const std::lock_guard lock(slot->mutex);
+    slot->scans.erase(columns);
+    latest = slot->latest;
+  }
+  if (latest && !latest->find(columns).index) latest->keep(columns, snapshot_, built);
+  return built;
 }
 
 Result<KeyIndexPtr> KeyedTable::index_for_file(const KeyColumns& columns) const {
   const auto holds_vectors = [&](size_t column) { return is_vector(schema().columns[column].type); };
   if (std::ranges::any_of(columns, holds_vectors)) return build_index(snapshot_, columns, {}, Vectors::AsNull);
-  if (const std::lock_guard lock(known_->mutex); const KeyIndexPtr& kept = known_->of(columns).index) return kept;
+  if (KeyIndexPtr known = known_index(columns)) return known;
   return build_index(snapshot_, columns, {});
 }
 
 Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns) const {
-  {
-    const std::lock_guard lock(known_->mutex);
-    Knowledge::OfKey& key = known_->of(columns);
-    if (key.index || ++key.scans <= kScansBeforeIndex) return key.index;
-  }
+  if (KeyIndexPtr known = known_index(columns)) return known;
+  const auto slot = table_->slot<Slot>();
+  if (const std::lock_guard lock(slot->mutex); ++slot->scans[columns] <= kScansBeforeIndex) return nullptr;
   return index(columns);
 }
+
+void KeyedTable::follow(WriteScope& scope) { of_present(scope.table().shared_from_this(), scope.snapshot()); }
 
 Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const {
   // The write that asks may bring the column itself.
@@ -209,18 +264,22 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
 
 Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {
   if (except.size() == snapshot_->row_count()) return std::nullopt;
-  if (const KeyIndexPtr whole = TRY(except.empty() ? index_if_worthwhile({column}) : index({column}))) {
+  if (const KeyIndexPtr whole = except.empty() ? known_index({column}) : TRY(index({column}))) {
     const std::optional<Key> last = whole->last(except);
     return last ? std::optional(integer_of(*last)) : std::nullopt;
   }
+  // The newest rows mostly have the greatest, and the zone maps of the others say so.
   std::optional<int64_t> greatest;
-  const SourcePtr rows = TRY(scan(snapshot_, {.columns = {static_cast<int>(column) + 1}}));
-  TRY(for_each_batch(*rows, QueryContext(), [&](const BatchPtr& batch) -> Result<Flow> {
-    for (const std::optional<int64_t> value : static_cast<const arrow::Int64Array&>(*batch->column(0))) {
-      greatest = std::max(greatest, value);
+  for (size_t place = snapshot_->segment_count(); place-- > 0;) {
+    const Segment& segment = snapshot_->segment(place);
+    const ScanPredicate::Extremes extremes = extremes_in(*snapshot_, segment, column + 1);
+    if (extremes && greatest && extremes->second.as_int64() <= *greatest) continue;
+    const ArrayPtr values = TRY(snapshot_->column(place, column + 1, {0, segment.rows()}));
+    for (uint32_t row = 0; row < segment.rows(); ++row) {
+      if (segment.is_deleted(row) || values->IsNull(row)) continue;
+      greatest = std::max(greatest, std::optional(values_of<int64_t>(*values)[row]));
     }
-    return Flow::Continue;
-  }));
+  }
   return greatest;
 }
 
@@ -247,63 +306,9 @@ Result<bool> KeyedTable::would_repeat_key(const KeyColumns& columns, const RowCh
   return keys.repeat();
 }
 
-Result<std::shared_ptr<KeyedTable::Knowledge>> KeyedTable::knowledge_after(const RowChanges& changes,
-                                                                           RowId first_id) const {
-  auto next = std::make_shared<Knowledge>();
-  {
-    const std::lock_guard lock(known_->mutex);
-    next->keys = known_->keys;
-    next->catalog = known_->catalog;
-    next->is_settled = known_->is_settled;
-  }
-  for (Knowledge::OfKey& key : next->keys) {
-    if (key.columns.size() > 1 && key.index && repeats_much_text(changes)) key.index = nullptr;
-    if (!key.index) continue;
-    KeyChanges keys = TRY(KeyChanges::of(*snapshot_, changes, first_id, key.columns, KeyList::Nulls::KeepInParts));
-    if (keys.leaving.empty() && keys.entering.size() == 0) continue;
-    key.index = std::make_shared<const KeyIndex>(key.index->with(std::move(keys.leaving), std::move(keys.entering)));
-  }
-  return next;
-}
-
 Result<KeyedTable> KeyedTable::with_changes(const RowChanges& changes, RowId first_id) const {
   SnapshotPtr next = TRY(snapshot_->with_changes(changes, first_id));
-  return KeyedTable(table_, std::move(next), TRY(knowledge_after(changes, first_id)));
-}
-
-Status KeyedTable::hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const {
-  std::shared_ptr<Knowledge> known = TRY(knowledge_after(changes, first_id));
-  const auto slot = table_->slot<Slot>();
-  const std::lock_guard lock(slot->mutex);
-  slot->previous = snapshot_;
-  slot->snapshot = scope.snapshot();
-  slot->known.swap(known);
-  return {};
-}
-
-Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
-                                  const KeyColumns& columns, KeyList::Nulls nulls) {
-  KeyChanges keys;
-  keys.leaving = changes.deleted;
-  if (const int64_t new_rows = count_rows(changes.new_rows)) keys.entering.reserve(new_rows);
-  for (const CellChanges& changed : changes.changed) {
-    if (!touches(changed, columns)) continue;
-    const arrow::ArrayVector cells = TRY(finished_cells(table, changed, columns));
-    keys.leaving.insert(keys.leaving.end(), changed.ids.begin(), changed.ids.end());
-    keys.entering.add(cells, changed.ids, nulls);
-  }
-  for (size_t row = 0; const BatchPtr& rows : changes.new_rows) {
-    const arrow::ArrayVector cells = columns_of(*rows, columns);
-    if (changes.new_ids.empty()) {
-      keys.entering.add(cells, first_id + row, nulls);
-    } else {
-      keys.entering.add(cells, std::span(changes.new_ids).subspan(row, rows->num_rows()), nulls);
-    }
-    row += rows->num_rows();
-  }
-  if (!std::ranges::is_sorted(keys.leaving)) std::ranges::sort(keys.leaving);
-  TRY(keys.entering.sort());
-  return keys;
+  return KeyedTable(table_, next, known_->carried_to(next));
 }
 
 Status WrittenKeys::add(const RowChanges& part) {

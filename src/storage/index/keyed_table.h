@@ -10,8 +10,9 @@ namespace corvane {
 using KeyIndexPtr = std::shared_ptr<const KeyIndex>;
 using IndexCatalogPtr = std::shared_ptr<const IndexCatalog>;
 
-// Cheap to copy, and safe to use from many threads. A key index is built from the table when it is worth it, and from
-// then on handed from each state to the next with the changes between them.
+// Cheap to copy, and safe to use from many threads. A key index is built from the table when it is worth it. From then on
+// it follows the table: whoever needs it for another state brings it there by the difference between the two, whichever
+// process has written it.
 class KeyedTable {
  public:
   // The table's present state, with all that is known of it.
@@ -43,12 +44,10 @@ class KeyedTable {
 
   // As `TableSnapshot::with_changes`.
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
-  // Says that `changes` have led from this state to that of `scope`.
-  Status hand_on(WriteScope& scope, const RowChanges& changes, RowId first_id) const;
+  // After a write: sees to it that no index keeps what the write has replaced.
+  static void follow(WriteScope& scope);
   // Says what the index catalog is about to be. Rows that are saved on the way have to meet that.
   void expect_catalog(const IndexCatalog& catalog) const;
-  // Says that only the index catalog has changed since this state.
-  void catalog_changed(WriteScope& scope) const;
   // Drops all that is known.
   static void forget(WriteScope& scope);
 
@@ -59,20 +58,12 @@ class KeyedTable {
   KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known);
   static KeyedTable of_present(TablePtr table, SnapshotPtr snapshot);
 
-  Result<std::shared_ptr<Knowledge>> knowledge_after(const RowChanges& changes, RowId first_id) const;
+  // Null where none is known, or it can't follow.
+  KeyIndexPtr known_index(const KeyColumns& columns) const;
 
   TablePtr table_;
   SnapshotPtr snapshot_;
   std::shared_ptr<Knowledge> known_;
-};
-
-// What a write does to one key of a table.
-struct KeyChanges {
-  RowIds leaving;    // sorted: the rows that are deleted, or whose key is written
-  KeyList entering;  // sorted: the keys that are written
-
-  static Result<KeyChanges> of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
-                               const KeyColumns& columns, KeyList::Nulls nulls);
 };
 
 // The keys that a write gives to some columns of a table. It may come in any number of parts: what is too long for

@@ -24,6 +24,8 @@ bool is_under(std::string_view path, std::string_view directory) {
   return path.size() == directory.size() || directory.ends_with('/') || path[directory.size()] == '/';
 }
 
+[[maybe_unused]] const BackendCache& kMadeWhenLoaded = BackendCache::instance();
+
 }  // namespace
 
 DatabaseState::DatabaseState(const Path& directory) : catalog_(std::make_shared<Catalog>(directory)) {}

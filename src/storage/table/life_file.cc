@@ -5,8 +5,6 @@
 namespace corvane {
 namespace {
 
-Path life_path(const Path& table) { return concat(table, ".life"); }
-
 // Little-endian, as all files are. A reader beside the writer must find the guard raised before the token changes, so
 // the bytes go out in this order, in one call.
 using LifeBytes = std::array<uint64_t, 4>;
@@ -48,7 +46,7 @@ Result<std::vector<uint32_t>> places_of_dropped_columns(const Path& table, uint3
   return places;
 }
 
-Status remove_life_file(const Path& table) { return remove_file(life_path(table)); }
+Path life_path(const Path& table) { return concat(table, ".life"); }
 
 uint64_t random_token() {
   std::random_device device;

@@ -9,6 +9,8 @@
 //
 // The holder of the table's lock writes it in place. It is never synced: after a power cut, the log alone tells of a
 // guarded write. What is missing reads as zeros. DROP TABLE removes the file.
+//
+// It is locked with the lock file.
 #pragma once
 
 #include "storage/on_demand/snapshot/file_state.h"
@@ -45,7 +47,7 @@ struct LifeFile {
 // The places that the columns numbered [first, end) of all dropped ones had, each before its loss.
 Result<std::vector<uint32_t>> places_of_dropped_columns(const Path& table, uint32_t first, uint32_t end);
 
-Status remove_life_file(const Path& table);
+Path life_path(const Path& table);
 
 // Never 0.
 uint64_t random_token();

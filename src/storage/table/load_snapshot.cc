@@ -27,7 +27,25 @@ Result<HeaderBytes> read_header_bytes(const File& file) {
   return bytes;
 }
 
-Status parse_header_and_footer(BaseFile& base) {
+// Other builds write new row groups over an old footer, so the lists in it are copied. What is as it was in `known` stays
+// where that has it.
+void own_lists(std::vector<RowGroupEntry>& entries, std::span<const RowGroupEntry> known) {
+  for (size_t i = 0; i < entries.size(); ++i) {
+    RowGroupEntry& entry = entries[i];
+    const auto same = [&](Bytes RowGroupEntry::*list) { return std::ranges::equal(entry.*list, known[i].*list); };
+    if (i < known.size() && same(&RowGroupEntry::zone_map) && same(&RowGroupEntry::column_offsets)) {
+      std::tie(entry.zone_map, entry.column_offsets, entry.lists_owner) =
+          std::tie(known[i].zone_map, known[i].column_offsets, known[i].lists_owner);
+      continue;
+    }
+    entry.lists_owner = arrow::Buffer::FromString(concat(as_text(entry.zone_map), as_text(entry.column_offsets)));
+    const Bytes both = entry.lists_owner->span_as<uint8_t>();
+    entry.column_offsets = both.last(entry.column_offsets.size());
+    entry.zone_map = both.first(entry.zone_map.size());
+  }
+}
+
+Status parse_header_and_footer(BaseFile& base, const BaseFile* known) {
   base.header = TRY(parse_file_header(base.header_bytes));
   const uint64_t offset = base.header.footer_offset, size = base.seen.size;
   if (offset == 0) return invalid_data("Unsupported legacy file format (V3). Please re-create the table.");
@@ -35,6 +53,7 @@ Status parse_header_and_footer(BaseFile& base) {
   const BufferPtr region = arrow::SliceBuffer(base.map, offset, size - offset);
   read_ahead(region->span_as<uint8_t>());
   base.footer = TRY(parse_v4_footer(region));
+  own_lists(base.footer.row_groups, known ? known->footer.row_groups : std::span<const RowGroupEntry>());
   TRY(check_header_against_footer(base.header, base.footer, size));
 
   std::erase_if(base.footer.row_groups, [](const RowGroupEntry& entry) { return entry.rows == 0; });
@@ -61,7 +80,7 @@ Result<std::shared_ptr<const BaseFile>> read_base(const Path& path, const std::s
   base->map = map_suffices ? known->map : TRY(file.map(has_grown ? seen.size + seen.size / 2 + (1 << 20) : seen.size));
   if (!map_suffices) read_sparsely(base->map);  // most of what lies around a page belongs to other columns
   base->bodies = has_grown ? known->bodies : make_body_cache();
-  TRY(naming(path, parse_header_and_footer(*base)));
+  TRY(naming(path, parse_header_and_footer(*base, known.get())));
   if (known && *base->footer.schema == *known->footer.schema) base->footer.schema = known->footer.schema;
   return base;
 }

@@ -4,10 +4,12 @@
 #include <linux/magic.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <sys/vfs.h>
 
 #include <thread>
 
+#include "storage/table/life_file.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -23,9 +25,10 @@ constexpr std::chrono::microseconds kStepPause(100);
 // stored its numbers since the look at the size.
 Status reserve_cells(const File& file) {
   if (TRY(file.stamp()).size < kCellBytes) TRY(file.resize(kCellBytes));
+  if (fallocate(file.descriptor(), 0, 0, kCellBytes) == 0) return {};
+  Failure failure = file_error(errno, file.path());
   // Where the system can't fill a hole, it keeps none.
-  const bool has_room = fallocate(file.descriptor(), 0, 0, kCellBytes) == 0 || errno != ENOSPC;
-  return has_room ? Status() : file_error(ENOSPC, file.path());
+  return is_out_of_space(failure.error()) ? Status(std::move(failure)) : Status();
 }
 
 // Whether a store into a map of the file needs no new room, at a quarter of the cost of a one-row write.
@@ -60,6 +63,7 @@ Status TableFileLock::map(OpenMode mode, const Path& table) {
   if (identity_->size > kCellBytes) return invalid_data("Not a lock file: ", path_);
   // A map keeps its open file alive, and with it a lock. So the lock gets an open file of its own.
   if (writable) file_ = TRY(File::open(path_, OpenMode::Write));
+  if (writable) life_ = TRY(File::open(life_path(table), OpenMode::Create, table));
   // A page without room on disk would end the process that touches it.
   if (writable) TRY(reserve_cells(file));
   if (!writable && (identity_->size < kCellBytes || file.is_layered())) return {};
@@ -89,18 +93,32 @@ bool TableFileLock::is_in_place() const {
   return stamp && identity_ ? stamp->same_file(*identity_) : !stamp && !identity_;
 }
 
+bool TableFileLock::is_removed() const {
+  struct stat status;
+  return file_ ? fstat(file_->descriptor(), &status) == 0 && status.st_nlink == 0 : !is_in_place();
+}
+
 Status TableFileLock::lock(std::chrono::seconds patience) {
   if (failure_ && !file_) return Failure(*failure_);
   if (!file_) return {};
+  const auto try_both = [&](std::chrono::seconds patience) -> Status {
+    TRY(file_->lock(patience));
+    const Status alone = life_ ? life_->lock(patience) : Status();
+    if (!alone) file_->unlock();
+    return alone;
+  };
   const bool may_wait = patience > std::chrono::seconds(0);
   if (may_wait) stand_back();
-  Status locked = file_->lock({});
+  Status locked = try_both({});
   if (locked || !may_wait) return locked;
   const Waiting waiting(*this);
-  return file_->lock(patience);
+  locked = try_both(patience);
+  last_asked_ = std::chrono::steady_clock::now();  // so that each turn is as long as the others'
+  return locked;
 }
 
 void TableFileLock::unlock() {
+  if (life_) life_->unlock();
   if (file_) file_->unlock();
 }
 

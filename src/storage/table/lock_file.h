@@ -13,6 +13,9 @@
 // Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on its first byte meanwhile. Writers ask for such
 // locks now and then, and stand back for a moment. Without that, a process that writes without pause would keep all
 // others out.
+//
+// Somebody may remove the file while it is locked, and others would make a new one and lock that. So writers lock the
+// table's life file (life_file.h) too.
 #pragma once
 
 #include <atomic>
@@ -58,6 +61,8 @@ class TableFileLock {
 
   // False when the path has come to name another file or none, as after the removal of the whole directory.
   bool is_in_place() const;
+  // Whether the file has lost its name. At a third of the cost of `is_in_place`, it tells of no directory that was moved.
+  bool is_removed() const;
   Status check_writable() const { return failure_ ? Status(Failure(*failure_)) : Status(); }
   // Fails if the numbers could not be had for want of descriptors or memory, which may be over by now.
   Status check_readable() const;
@@ -103,6 +108,10 @@ class TableFileLock {
     return set_cell(2, shown);
   }
   Status set_next_row_id(uint64_t id) { return set_cell(1, id); }
+  // For a new table, whose writes count from `first` on.
+  Status begin_epochs(uint64_t first) {
+    return set_cell(0, std::max(epoch(), first) | (cell(0) & (kUnfinished | kAhead)));
+  }
   Status sync() const;
 
  private:
@@ -116,6 +125,7 @@ class TableFileLock {
 
   Path path_;  // empty in memory
   std::optional<File> file_;
+  std::optional<File> life_;
   std::optional<FileStamp> identity_;
   std::optional<Error> failure_;
   BufferPtr map_;

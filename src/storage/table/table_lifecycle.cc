@@ -19,8 +19,10 @@ bool is_temporary(const TableBackend& table) { return is_temporary_directory(tab
 
 // The last step of a removal: from here on another process can make a table of this name. Whoever waits for the lock sees
 // that its file is gone, and takes the new one.
-Status remove_lock_file(const TableBackend& table) {
-  return table.in_memory() ? Status() : remove_file(with_suffix(table.path(), suffix::kLock));
+Status remove_locked_files(const TableBackend& table) {
+  if (table.in_memory()) return {};
+  TRY(remove_file(life_path(table.path())));
+  return remove_file(with_suffix(table.path(), suffix::kLock));
 }
 
 Status check_definition(std::string_view name, const FileSchema& schema) {
@@ -39,6 +41,14 @@ Result<std::optional<std::string>> record_of(const FileSchema& schema) {
   ByteWriter bytes;
   TRY(write_schema(schema, bytes));
   return std::string(as_text(bytes.view()));
+}
+
+// Whoever keeps answers by a table's epoch would take those of an earlier table for the new one's. So epochs begin with
+// the time, but for the first table of a database.
+Result<uint64_t> first_epoch(const TableBackend& table, Catalog& catalog) {
+  const bool has_records = !table.in_memory() && !is_temporary(table);
+  if (has_records && TRY(catalog.version()) == 0) return 0;
+  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::microseconds(1);
 }
 
 }  // namespace
@@ -64,7 +74,6 @@ Status TableLifecycle::remove_files(WriteScope& scope) {
   if (!table.in_memory()) {
     state.log.forget();
     TRY(remove_table_files(table.path()));
-    TRY(remove_life_file(table.path()));
   }
   return table.upkeep_.end_removal(scope);
 }
@@ -74,7 +83,7 @@ Status TableLifecycle::erase(WriteScope& scope) {
   TRY(remove_files(scope));
   table.impl_->catalog->sweep();
   TRY(table.impl_->catalog->remove(table_name_of_path(table.path()), sync_for(scope.durability())));
-  return remove_lock_file(table);
+  return remove_locked_files(table);
 }
 
 Status TableLifecycle::enter(WriteScope& scope, std::string_view name, NameCheck check, const Fill* fill) {
@@ -107,6 +116,7 @@ Result<bool> TableLifecycle::create(const TablePtr& table, std::string_view name
   }
   TRY(check_definition(name, schema));
   TRY(state.locked->check_writable());
+  TRY(state.locked->begin_epochs(TRY(first_epoch(*table, *state.catalog))));
   TRY(remove_files(scope));
   if (TRY(state.catalog->is_withdrawn(stem))) TRY(state.catalog->remove(stem, sync_for(durability)));
   TRY(state.locked->set_next_row_id(0));
@@ -172,7 +182,7 @@ Status TableLifecycle::redefine(WriteScope& scope, FileSchema schema) {
 Status TableLifecycle::wipe(const TablePtr& table) {
   WriteScope scope = TRY(claim(table, DurabilityLevel::Fast));
   TRY(remove_files(scope));
-  return remove_lock_file(*table);
+  return remove_locked_files(*table);
 }
 
 void TableLifecycle::finish_interrupted(const TablePtr& table) {

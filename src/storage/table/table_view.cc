@@ -28,7 +28,7 @@ Moment moment_of_last_write(const TableFileLock& lock) {
 }  // namespace
 
 bool is_current(const TableView& view) {
-  if (!view.snapshot || !view.lock->is_shared()) return false;
+  if (!view.snapshot || !view.lock->is_shared() || view.lock->is_removed()) return false;
   if (view.lock->is_still_at(view.epoch)) {
     return view.snapshot->has_file() && table_file_unchanged(*view.snapshot, view.modified_ns).value_or(false);
   }
@@ -45,7 +45,7 @@ bool is_current(const TableView& view) {
 bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
   const std::optional<FileStamp> before = std::exchange(directory_, std::nullopt);
   if (!view.snapshot || !view.confirmed || !view.lock->is_shared() || !view.lock->is_still_at(view.epoch) ||
-      !view.snapshot->has_file() || view.snapshot->files().base->seen.held->is_layered()) {
+      view.lock->is_removed() || !view.snapshot->has_file() || view.snapshot->files().base->seen.held->is_layered()) {
     return false;
   }
   const TableSnapshot& table = *view.snapshot;

@@ -1,4 +1,5 @@
 #include "base/check.h"
+#include "base/work_slot.h"
 #include "storage/table/backend_cache.h"
 #include "storage/table/table_internals.h"
 #include "storage/table/table_lifecycle.h"
@@ -21,7 +22,10 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   std::unique_lock<std::mutex> lock(self.mutex_);
   if (state.holder != this_thread) {
     if (state.holder != nobody && !wait) return std::nullopt;
-    state.released.wait(lock, [&] { return state.holder == nobody; });
+    if (state.holder != nobody) {
+      const LentSlot lent;
+      state.released.wait(lock, [&] { return state.holder == nobody; });
+    }
     state.holder = this_thread;
   }
   state.last_use = BackendCache::instance().tick();
@@ -177,6 +181,8 @@ WriteScope::~WriteScope() {
   if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
 
+  // Whoever has made a new lock file in the place of one that was removed learns of this write there.
+  if (state.working && state.locked->is_removed()) std::ignore = TableFileLock(table_->path()).raise_epoch();
   state.working.reset();
   state.has_seen_table = state.view_dropped = state.wrote_part = false;
   const std::shared_ptr<TableFileLock> file = std::move(state.locked);

@@ -1,5 +1,6 @@
 """Directories as databases: names, the catalog and the schema registry, creating and dropping, closing."""
 
+import contextlib
 import os
 import shutil
 import struct
@@ -9,7 +10,7 @@ from pathlib import Path
 
 import pytest
 from corvane import CorvStorage
-from support import SANITIZED, open_database, rows, run_python
+from support import SANITIZED, open_database, rows, run_python, scalar
 from support.engine import testing
 
 
@@ -204,6 +205,16 @@ def test_temporary_tables_belong_to_their_object(tmp_path):
     assert not (tmp_path / ".corv_tmp").exists()
 
 
+def test_no_new_temporary_table_takes_the_place_of_the_current_one(tmp_path):
+    with contextlib.closing(open_database(tmp_path)) as db:
+        db.execute("CREATE TABLE t (n INT); CREATE TEMP TABLE r AS SELECT 1 AS n; CREATE TABLE IF NOT EXISTS r (n INT)")
+        assert db.store({"n": 1}) == 1
+        db.execute('CREATE TABLE "my u" (n INT); CREATE TEMP TABLE "my u" (n INT)')
+        assert db.store({"n": 2}) == 1
+    with contextlib.closing(open_database(tmp_path)) as db:
+        assert [rows(db, f"SELECT n FROM {name}") for name in ("t", "my_u")] == [[(1,)], [(2,)]]
+
+
 def open_locks(directory):
     links = (os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd"))
     return sum(link.startswith(str(directory)) and link.endswith(".corv.lock") for link in links)
@@ -262,6 +273,19 @@ def test_failed_auto_flush_waits_for_flush(db):
     db.flush()
     db.store_one_memtable({"n": 3})
     assert not db.has_pending_memtable_rows() and db.row_count() == 13
+
+
+def test_a_kill_loses_few_buffered_rows(tmp_path):
+    code = """
+        import os, sys, support
+        db = support.open_database(sys.argv[1])
+        db.create_table("t", {"n": "int64"})
+        for n in range(25_000):
+            db.store_one_memtable({"n": n})
+        os._exit(0)
+    """
+    run_python(code, tmp_path)
+    assert scalar(open_database(tmp_path), "SELECT COUNT(*) FROM t") == 20_000
 
 
 def test_only_old_leftovers_are_swept(tmp_path):

@@ -129,6 +129,21 @@ def test_replace_brings_new_columns(state, tmp_path):
     db.close()
 
 
+def test_no_epoch_stands_for_two_answers(db):
+    answers = {}
+    for statement in (
+        "INSERT INTO t VALUES (7, 'x')",
+        "BEGIN",
+        "INSERT INTO t VALUES (8, 'x')",
+        "ROLLBACK",
+        "DROP TABLE t; CREATE TABLE t AS SELECT 1 AS a",
+        "DROP TABLE t; CREATE TABLE t AS SELECT 2 AS a",
+    ):
+        db.execute(statement)
+        answer = rows(db, "SELECT SUM(a) FROM t")
+        assert answers.setdefault(db._stable_table_epoch() or statement, answer) == answer
+
+
 @pytest.mark.parametrize("change", [lambda db: db.replace(1, {"a": 0, "s": ""}), lambda db: db.delete(1)])
 def test_a_change_by_id_is_pending_until_flush(db, change):
     change(db)

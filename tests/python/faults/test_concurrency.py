@@ -224,6 +224,29 @@ def test_two_processes_make_a_table_at_once(quick_path):
     assert step > 5
 
 
+def test_lock_files_that_are_removed_under_a_writer(quick_path):
+    """As somebody does who has read that a table is locked. The next writer still waits, and readers miss nothing."""
+    db = open_database(quick_path)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (0)")
+    reader = open_database(quick_path)
+    for step in itertools.count():
+        db.execute("DELETE FROM t WHERE n > 0")
+        other = start_and_stop(
+            lambda: open_database(quick_path).execute("INSERT INTO t VALUES (1), (2); UPDATE t SET n = 3 WHERE n = 1"),
+            step,
+        )
+        if not os.WIFSTOPPED(os.waitpid(other, os.WUNTRACED)[1]):
+            break
+        (quick_path / "t.corv.lock").unlink()
+        assert scalar(reader, "SELECT COUNT(*) FROM t") in (1, 3)
+        insertion = run_beside(db, "INSERT INTO t VALUES (4), (5)")
+        assert next_stop(other) == 0
+        insertion.join()
+        expected = [(n,) for n in (0, 2, 3, 4, 5)]
+        assert rows(reader, "SELECT n FROM t ORDER BY n") == expected, f"stopped before step {step}"
+    assert step > 5
+
+
 def test_a_table_is_made_anew_while_another_process_opens_it(quick_path):
     db = open_database(quick_path)
 

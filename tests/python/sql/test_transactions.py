@@ -5,7 +5,7 @@ import random
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
-from support import open_database, rows, run_python, scalar
+from support import Elsewhere, open_database, rows, run_python, scalar
 
 # What a transaction has done to a table holds through its own definitions.
 RENAME_TWICE = "ALTER TABLE t RENAME COLUMN k TO id; ALTER TABLE t RENAME COLUMN id TO k"
@@ -130,6 +130,18 @@ def test_inserts_never_conflict(db, other):
     assert stored == [(4, 4, 40, None), (5, 5, 41, "own"), (6, 6, 50, None)]
 
 
+def test_a_column_that_the_transaction_drops_itself(db, other):
+    """As migrations do that fill a new column from an old one. What they have written there goes with it."""
+    db.execute("BEGIN; INSERT INTO t (n, s) VALUES (40, 'new'); UPDATE t SET s = 'gone' WHERE k = 1")
+    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
+    db.execute("ALTER TABLE t DROP COLUMN s; ROLLBACK TO SAVEPOINT kept")
+    other.execute("UPDATE t SET n = 11 WHERE k = 1")
+    changed = [(20,), (30,), (40,)]
+    assert rows(db, "SELECT n FROM t WHERE k > 1 ORDER BY k") == changed
+    db.execute("COMMIT")
+    assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
+
+
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])
 def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other, drop):
     db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")
@@ -197,6 +209,19 @@ def test_a_transaction_deletes_its_own_new_row_alone(db, tmp_path):
     open_database(tmp_path).execute("INSERT INTO t VALUES (3), (4)")
     db.execute("DELETE FROM t WHERE n = 1; COMMIT")
     assert sorted(rows(db, "SELECT n FROM t")) == [(2,), (3,), (4,)]
+
+
+def test_a_number_of_an_open_transaction_is_given_to_no_other_process(db, other, tmp_path):
+    elsewhere = Elsewhere(tmp_path)
+    db.execute("BEGIN; INSERT INTO t (n) VALUES (1)")
+    elsewhere.execute("BEGIN; INSERT INTO t (n) VALUES (2), (2)")
+    other.execute("INSERT INTO t (k, n) VALUES (-1, 0)")  # whose later id hides those that are reserved
+    elsewhere.execute("COMMIT")
+    db.execute("COMMIT")
+    elsewhere.execute("BEGIN; INSERT INTO t (n) VALUES (0)")
+    elsewhere.execute("ROLLBACK")
+    other.execute("INSERT INTO t (n) VALUES (3)")
+    assert rows(db, "SELECT k, n FROM t WHERE n < 10 ORDER BY k") == [(-1, 0), (4, 1), (5, 2), (6, 2), (7, 3)]
 
 
 def test_autoincrement_follows_a_changed_number(db):

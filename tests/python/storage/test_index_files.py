@@ -1,9 +1,10 @@
 """The files of secondary indexes and of the planner's statistics."""
 
+import random
 import struct
 
 import pytest
-from support import arrow, open_database, rows
+from support import Elsewhere, arrow, compact, open_database, rows, seeds
 
 
 def text(value):
@@ -82,6 +83,12 @@ def test_index_files_of_a_large_table_wait_behind_the_mark_until_flush(db, tmp_p
     assert not mark.exists()
     assert file.read_bytes().endswith(struct.pack("<Q", 5001))
 
+    db.store_columnar({"n": list(range(6000))})
+    before = file.read_bytes()
+    db.store({"n": 7})
+    db.flush()  # with more rows the files would cost far more than the write, and nothing reads them
+    assert mark.exists() and file.read_bytes() == before
+
 
 def test_an_index_may_be_longer_than_the_memory_of_a_query(tmp_path, monkeypatch):
     def index_files(name):
@@ -105,6 +112,40 @@ def test_an_index_may_be_longer_than_the_memory_of_a_query(tmp_path, monkeypatch
     whole = index_files("large_budget")
     monkeypatch.setenv("CORV_QUERY_MEMORY_MB", "1")
     assert index_files("small_budget") == whole and len(whole) == 3
+
+
+@pytest.mark.parametrize("seed", seeds(4))
+def test_indexes_follow_whatever_other_processes_do_to_the_table(db, tmp_path, seed):
+    dice, number = random.Random(seed), lambda: dice.randrange(40)
+    other = Elsewhere(tmp_path)
+    processes = [db, other]
+    db.execute(
+        "CREATE TABLE t (n BIGINT, s TEXT, m BIGINT); CREATE INDEX one ON t (n); INSERT INTO t VALUES (1, 'a', 2)"
+    )
+    other.execute("CREATE INDEX two ON t (m, s)")
+    db.use_table("t")
+
+    def insert(process, count):
+        values = ", ".join(f"({dice.choice(['NULL', number()])}, 's{number()}', {number()})" for _ in range(count))
+        process.execute(f"INSERT INTO t VALUES {values}")
+
+    changes = [
+        lambda process: insert(process, 1),
+        lambda process: insert(process, dice.choice([10, 3000])),
+        lambda process: process.execute(f"UPDATE t SET n = {number()}, s = 's{number()}' WHERE _id % 97 = {number()}"),
+        lambda process: process.execute(f"UPDATE t SET m = {number()} WHERE _id % 3 = {number() % 3}"),
+        lambda process: process.execute(f"DELETE FROM t WHERE _id % {dice.choice([4, 97])} = {number()}"),
+        lambda process: process.execute("REINDEX t"),
+        lambda _: compact(db),
+    ]
+    for _ in range(60):
+        for _ in range(dice.choice([1, 1, 4])):
+            dice.choice(changes)(dice.choice(processes))
+        stored = rows(db, "SELECT _id, n, s, m FROM t")
+        n, s, m = number(), f"s{number()}", number()
+        assert rows(db, f"SELECT _id FROM t WHERE n = {n}") == [(row[0],) for row in stored if row[1] == n]
+        found = other.execute(f"SELECT _id FROM t WHERE m = {m} AND s = '{s}'")["columns_dict"]["_id"]
+        assert found == [row[0] for row in stored if (row[3], row[2]) == (m, s)]
 
 
 def test_tables_never_share_index_files(db, tmp_path):

@@ -74,6 +74,15 @@ def test_side_file_and_store_follow_their_formats(db, tmp_path):
     }
 
 
+def test_the_records_of_a_store_are_numbered_on_where_another_writer_has_begun_one(table, tmp_path):
+    table.execute("UPDATE t SET n = 5 WHERE _id = 1")
+    store = tmp_path / "t.corv.deltastore"
+    begun = struct.pack("<Q", 10**6)  # the row id of a record that is not counted yet
+    store.write_bytes(store.read_bytes().removesuffix(struct.pack("<Q", 2)) + begun)
+    reopened(table).execute("UPDATE t SET n = 6 WHERE _id = 1")
+    assert store.read_bytes().endswith(struct.pack("<Q", 3))
+
+
 def test_files_from_elsewhere_are_read_and_compacted_in_order(db, tmp_path):
     columns = [Column("n", 5), Column("f", 11), Column("s", 12)]
     groups = [RowGroup([1, 50, 100], [[1, 50, 100]]), RowGroup([7, 6], [[7, 6], [0.7, 0.6], ["seven", "six"]])]
@@ -115,14 +124,17 @@ def test_text_of_the_side_file_that_is_not_utf8_is_repaired(table, tmp_path):
     assert reopened(table).retrieve(4)["s"] == "a\ufffdb"
 
 
-def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path):
+@pytest.mark.parametrize("is_there", [True, False])
+def test_a_torn_record_is_cut_off_before_the_next(table, tmp_path, is_there):
     table.store({"n": 4})
+    if not is_there:
+        table.delete(4)
     with (tmp_path / "t.corv.delta").open("ab") as side:
         # Its numbers look like a later record, which ends with row 4.
         side.write(side_record([5, 6, 7, 8], n=[1, 4, 0, 0], s=["never acknowledged"] * 4)[:-20])
     table.store({"n": 5})
-    assert rows(reopened(table), "SELECT n FROM t WHERE n > 3") == [(4,), (5,)]
-    assert len(read_side_file((tmp_path / "t.corv.delta").read_bytes())) == 2
+    assert rows(reopened(table), "SELECT n FROM t WHERE n > 3") == [(4,), (5,)][not is_there :]
+    assert len(read_side_file((tmp_path / "t.corv.delta").read_bytes())) == 1 + is_there
 
 
 def test_where_new_rows_go(table, tmp_path):
@@ -261,6 +273,28 @@ def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
         table.replace(1, {"n": number, "s": text})
     assert sum(path.stat().st_size for path in tmp_path.glob("t.corv.deltastore")) < 20 << 20
     assert reopened(table).retrieve(1)["n"] == 399 and table.row_count() == 123
+
+
+def bytes_written(work) -> int:
+    testing.begin_trace()
+    work()
+    return sum(len(written) for *_, written in testing.take_trace())
+
+
+def test_long_rows_that_come_alone_are_seldom_written_again(db):
+    db.execute("CREATE TABLE t (n BIGINT, b BINARY)")
+    db.use_table("t")
+    size, count = 20_000, 500
+    written = bytes_written(lambda: [db.store({"n": n, "b": b"%05d" % n * (size // 5)}) for n in range(count)])
+    assert written < 6 * size * count
+    assert scalar(db, "SELECT COUNT(DISTINCT b) FROM t") == count
+
+
+def test_truncate_writes_no_row_that_it_removes(table):
+    table.store_columnar({"n": list(range(100_000))})
+    table.execute("UPDATE t SET n = -1 WHERE n % 10000 = 1; INSERT INTO t (n) VALUES (7)")
+    assert bytes_written(lambda: table.execute("TRUNCATE TABLE t")) < 10_000
+    assert table.row_count() == 0
 
 
 def test_a_fold_copies_columns_that_no_cache_keeps(db):
@@ -535,6 +569,21 @@ def test_a_table_far_larger_than_memory_is_streamed_in_and_compacted(db, tmp_pat
     assert int(run_python(code, tmp_path)) < size / 3 or SANITIZED
     assert files(tmp_path) == {".stats"}
     assert rows(db, "SELECT COUNT(*), SUM(n), MAX(_id) FROM t") == [(3_996_001, 4000 * (499_500 - 7) + 7, 4_000_001)]
+
+
+def test_another_build_appends_over_the_footer(db, tmp_path):
+    db.create_table("t", {"n": "int64"})
+    db.store_columnar({"n": [*range(250)]})
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n < 100") == 100
+    table = read_table((tmp_path / "t.corv").read_bytes())
+    table.row_groups.append(RowGroup([*range(251, 1251)], [[*range(1000)]]))
+    lock = struct.pack("<QQ", db._table_epoch() + 1, 1251)
+    for name, content in (("t.corv", write_table(table)), ("t.corv.lock", lock)):
+        with (tmp_path / name).open("r+b") as file:
+            file.write(content)
+    assert scalar(db, "SELECT COUNT(*) FROM t WHERE n < 100") == 200
+    db.delete_where("n < 100")
+    assert scalar(reopened(db), "SELECT COUNT(*) FROM t") == 1050
 
 
 def test_ids_are_not_given_again_without_the_lock_file(db, tmp_path):

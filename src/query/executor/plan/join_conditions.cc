@@ -1,7 +1,9 @@
 #include "query/executor/plan/join_conditions.h"
 
 #include <numeric>
+#include <set>
 
+#include "query/executor/plan/null_safe_equality.h"
 #include "query/planner/rewrites.h"
 
 namespace corvane {
@@ -14,6 +16,7 @@ class ConditionSorter {
   void sort(const Expressions& conditions) {
     if (rewrites_enabled()) {
       for (const Expression& condition : conditions) place(condition);
+      take_keys_of_subqueries();
       complete_classes();
     } else {
       for (const Expression& condition : conditions) place_as_written(condition);
@@ -28,6 +31,10 @@ class ConditionSorter {
       Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
       early.push_back(condition.as_hint());
       if (condition.can_fail()) all_.late.push_back(condition.retested_after(early.back()));
+      return;
+    }
+    if (const Expressions equalities = null_safe_equality(condition); !equalities.empty()) {
+      std::ranges::for_each(equalities, [&](const Expression& equality) { place(equality); });
       return;
     }
     const bool bounds = is_bound(condition, inputs);
@@ -64,6 +71,39 @@ class ConditionSorter {
     if (!are_apart) return false;
     all_.pairs.push_back({condition, inputs, std::move(sides), {left_inputs, right_inputs}, is_behind_other()});
     return true;
+  }
+
+  // A correlated subquery is best tested in the end, on few rows. But where no other equality connects the inputs of
+  // `o.id = (SELECT MAX(z.id) FROM o z WHERE z.cid = c.id)`, those would be all pairs of `c` and `o`. As a key it is
+  // computed for each row of `c` instead.
+  void take_keys_of_subqueries() {
+    for (const Expression& condition : std::exchange(all_.late, {})) {
+      const JoinGraph::Inputs inputs = all_.inputs_of(condition);
+      const bool may_be_key = condition.is_correlated() && !condition.is_random() && !are_connected(inputs);
+      if (!may_be_key || !add_equality(condition, inputs)) all_.late.push_back(condition);
+    }
+  }
+
+  // Whether equalities lead from each of `inputs` to all others, perhaps by way of further ones.
+  bool are_connected(const JoinGraph::Inputs& inputs) const {
+    if (inputs.empty()) return true;
+    std::vector<JoinGraph::Inputs> links;
+    for (const Columns& columns : all_.classes) {
+      JoinGraph::Inputs& link = links.emplace_back();
+      for (const int column : columns) link.push_back(all_.input_of[column]);
+    }
+    for (const PairCondition& pair : all_.pairs) {
+      if (pair.sides) links.push_back(pair.inputs);
+    }
+    std::set<int> reached = {inputs[0]};
+    for (size_t known = 0; known < reached.size();) {
+      known = reached.size();
+      for (const JoinGraph::Inputs& link : links) {
+        const bool is_reached = std::ranges::any_of(link, [&](int input) { return reached.contains(input); });
+        if (is_reached) reached.insert(link.begin(), link.end());
+      }
+    }
+    return std::ranges::includes(reached, inputs);
   }
 
   bool is_behind_other() const { return !all_.late.empty() || !all_.classes.empty(); }

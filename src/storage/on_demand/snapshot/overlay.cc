@@ -231,6 +231,18 @@ std::optional<Cell> Overlay::cell(int column, uint32_t row) const {
   return entry == kNoEntry ? std::nullopt : std::optional(log->entries.cell(kValueColumn, entry));
 }
 
+void Overlay::add_rows_changed_since(const Overlay& earlier, int column, Selection& rows) const {
+  const Log *now = find(column), *before = earlier.find(column);
+  // Logs of one origin begin with the same changes.
+  const bool is_same_log = now && before && now->entries.origin() == before->entries.origin();
+  const uint32_t shared = is_same_log ? std::min(now->entries.rows(), before->entries.rows()) : 0;
+  for (const Log* log : {now, before}) {
+    if (!log) continue;
+    const RowSpan changed = log->entries.values<uint32_t>(kRowColumn).subspan(shared);
+    rows.insert(rows.end(), changed.begin(), changed.end());
+  }
+}
+
 Result<Overlay::Cells> Overlay::cells(int column) const {
   const RowBlock& log = find(column)->entries;
   const RowSpan rows = log.values<uint32_t>(kRowColumn);

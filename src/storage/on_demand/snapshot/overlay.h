@@ -35,6 +35,9 @@ class Overlay {
   // `nullopt` where the cell is as it is stored.
   std::optional<Cell> cell(int column, uint32_t row) const;
 
+  // Adds the rows in which a column may have other values than with `earlier`, in no order and perhaps repeatedly.
+  void add_rows_changed_since(const Overlay& earlier, int column, Selection& rows) const;
+
   // The present value of each changed cell of a column that has some.
   Result<Cells> cells(int column) const;
 

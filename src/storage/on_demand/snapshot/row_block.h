@@ -23,6 +23,8 @@ class RowBlock {
   RowBlock(std::span<const ArrayPtr> columns, uint32_t rows);
 
   uint32_t rows() const { return rows_; }
+  // Blocks of one origin begin with the same rows. One that was copied has another.
+  const void* origin() const { return storage_.get(); }
   // Null for a column that the block lacks, or that `is_valueless`.
   ArrayPtr column(size_t column) const;
   Cell cell(size_t column, uint32_t row) const;

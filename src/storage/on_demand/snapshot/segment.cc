@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "base/check.h"
 #include "data/text_size.h"
 #include "storage/on_demand/format/stored_column.h"
 
@@ -12,6 +13,10 @@ std::shared_ptr<DeletionBits> copy_of(const DeletionBitsPtr& bits, uint32_t rows
   auto copy = bits ? std::make_shared<DeletionBits>(*bits) : std::make_shared<DeletionBits>(rows);
   copy->bytes.resize(DeletionBits::byte_size(rows));
   return copy;
+}
+
+uint64_t word_at(const DeletionBitsPtr& bits, size_t at) {
+  return bits && at < bits->bytes.size() ? load<uint64_t>(&bits->bytes[at]) : 0;
 }
 
 Result<ArrayPtr> choose(const ArrayPtr& array, RowChoice rows) {
@@ -62,6 +67,23 @@ Result<std::optional<uint32_t>> Segment::find(RowId id) const {
 
 Result<bool> Segment::has_consecutive_ids() const {
   return group_ ? TRY(group_->view())->has_consecutive_ids() : ids_.rows() == 0;
+}
+
+Selection Segment::rows_changed_since(const Segment& earlier, std::span<const int> columns) const {
+  DCHECK(origin() == earlier.origin());
+  Selection rows;
+  for (const int column : columns) overlay_.add_rows_changed_since(earlier.overlay_, column, rows);
+  const size_t deletion_bytes =
+      deleted_ == earlier.deleted_ ? 0 : DeletionBits::byte_size(std::max(rows_, earlier.rows_));
+  for (size_t at = 0; at < deletion_bytes; at += sizeof(uint64_t)) {
+    const uint64_t differing = word_at(deleted_, at) ^ word_at(earlier.deleted_, at);
+    for (uint64_t left = differing; left != 0; left &= left - 1) rows.push_back(at * 8 + std::countr_zero(left));
+  }
+  const auto [fewer, more] = std::minmax(rows_, earlier.rows_);
+  for (uint32_t row = fewer; row < more; ++row) rows.push_back(row);
+  std::ranges::sort(rows);
+  rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+  return rows;
 }
 
 Result<ArrayPtr> Segment::column(int column, const TypePtr& type, RowChoice rows) const {

@@ -56,6 +56,11 @@ class Segment {
   RowId max_id() const { return max_id_; }
   // Of a block; row groups are written in order.
   bool has_unordered_ids() const { return !ids_ascend_; }
+  // Segments of one origin are states of the same rows, of which a later one may have more.
+  const void* origin() const { return group_ ? group_.get() : block_.origin(); }
+  // The rows in which two states may differ, for one has deleted them, has other values in `columns`, or lacks them.
+  Selection rows_changed_since(const Segment& earlier, std::span<const int> columns) const;
+
   // The row with this id, deleted or not.
   Result<std::optional<uint32_t>> find(RowId id) const;
   // Whether that is always the row at the id's distance from `min_id`.

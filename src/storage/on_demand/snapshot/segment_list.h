@@ -26,6 +26,23 @@ class SegmentList {
     size_ = std::max(size_, index + 1);
   }
 
+  // The first place from `index` on at which `other` has another segment; the end of the shorter list where there is none.
+  size_t mismatch(const SegmentList& other, size_t index) const {
+    const size_t end = std::min(size_, other.size_);
+    while (index < end) {
+      const std::shared_ptr<Chunk>& chunk = chunks_[index / kChunk];
+      const std::shared_ptr<Chunk>& others = other.chunks_[index / kChunk];
+      if (chunk == others) {
+        index = (index / kChunk + 1) * kChunk;
+      } else if ((*chunk)[index % kChunk] == (*others)[index % kChunk]) {
+        ++index;
+      } else {
+        return index;
+      }
+    }
+    return end;
+  }
+
   void truncate(size_t size) {
     size_ = std::min(size, size_);
     chunks_.resize((size_ + kChunk - 1) / kChunk);

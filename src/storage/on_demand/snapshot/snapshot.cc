@@ -81,14 +81,9 @@ bool TableSnapshot::has_delta_changes() const {
 
 bool has_same_rows(const TableSnapshot& a, const TableSnapshot& b) {
   if (&a == &b) return true;
-  if (a.arrow_schema() != b.arrow_schema() || a.schema() != b.schema() || a.segment_count() != b.segment_count()) {
-    return false;
-  }
   // What stays the same is shared.
-  for (size_t index = a.segment_count(); index > 0; --index) {
-    if (&a.segment(index - 1) != &b.segment(index - 1)) return false;
-  }
-  return true;
+  return a.arrow_schema() == b.arrow_schema() && a.schema() == b.schema() && a.segment_count() == b.segment_count() &&
+         a.segments().mismatch(b.segments(), 0) == a.segment_count();
 }
 
 }  // namespace corvane

@@ -49,6 +49,7 @@ class TableSnapshot {
   // In the order of their rows.
   size_t segment_count() const { return segments_.size(); }
   const Segment& segment(size_t index) const { return segments_[index]; }
+  const SegmentList& segments() const { return segments_; }
 
   // `Segment::column` in the column's type.
   Result<ArrayPtr> column(size_t segment, int column, RowChoice rows) const {

@@ -1,0 +1,151 @@
+#include "storage/index/key_changes.h"
+
+#include "data/stream/batch_source.h"
+#include "data/text_size.h"
+#include "storage/index/key_index.h"
+#include "storage/on_demand/mmap_scan/gather.h"
+#include "storage/on_demand/snapshot/difference.h"
+
+namespace corvane {
+namespace {
+
+// Few long texts of a dictionary may be named by many rows, and a key has its own copy. So many bytes are read at a time.
+constexpr uint64_t kMostKeyText = 16 << 20;
+
+// The keys of the live ones among some rows, one after the other. They are read a part at a time.
+class KeyCursor {
+ public:
+  KeyCursor(const TableSnapshot& table, std::span<const RowsOfSegment> rows, const KeyColumns& columns)
+      : table_(table), segments_(rows) {
+    for (const size_t column : columns) fields_.push_back(column + 1);
+    fields_.push_back(0);
+  }
+
+  bool at_end() const { return next_ == keys_.size(); }
+  Key key() const { return keys_.key(next_); }
+  RowId id() const { return keys_.id(next_); }
+
+  // To be called before the first key too.
+  Status advance() {
+    if (!at_end()) ++next_;
+    while (at_end() && (!rows_.empty() || !segments_.empty())) TRY(read_part());
+    return {};
+  }
+
+ private:
+  Status read_part() {
+    if (rows_.empty()) {
+      of_segment_.clear();
+      for (const uint32_t row : segments_.front().live_in(table_)) {
+        of_segment_.push_back({segments_.front().segment, row});
+      }
+      rows_ = of_segment_;
+      segments_ = segments_.subspan(1);
+      if (rows_.empty()) return {};
+    }
+    size_t count = std::min<size_t>(rows_.size(), kBatchRows);
+    while (count > 1 && TRY(has_too_much_text(count))) count /= 2;
+    arrow::ArrayVector key = TRY(gather_columns(table_, rows_.first(count), fields_));
+    while (count > 1 && has_long_coded_texts(key)) {
+      count /= 2;
+      for (ArrayPtr& column : key) column = column->Slice(0, count);
+    }
+    rows_ = rows_.subspan(count);
+    const ArrayPtr ids = std::move(key.back());
+    key.pop_back();
+    keys_ = {};
+    next_ = 0;
+    keys_.add(key, values_of<RowId>(*ids), KeyList::Nulls::KeepInParts);
+    return {};
+  }
+
+  Result<bool> has_too_much_text(size_t count) const {
+    const auto [segment, first] = rows_.front();
+    for (const int field : fields_) {
+      if (TRY(table_.segment(segment).is_too_long(field, first, rows_[count - 1].row - first + 1))) return true;
+    }
+    return false;
+  }
+
+  static bool has_long_coded_texts(const arrow::ArrayVector& key) {
+    uint64_t size = 0;
+    for (const ArrayPtr& column : key) size += column->data()->dictionary ? text_size(*column) : 0;
+    return size > kMostKeyText;
+  }
+
+  const TableSnapshot& table_;
+  std::vector<int> fields_;
+  std::span<const RowsOfSegment> segments_;  // of which no row was read
+  Vector<RowPosition> of_segment_;
+  std::span<const RowPosition> rows_;  // of one segment, that are still to be read
+  KeyList keys_;                       // that were read last
+  size_t next_ = 0;
+};
+
+bool has_same_column(const TableSnapshot& a, const TableSnapshot& b, size_t column) {
+  if (a.schema() == b.schema()) return true;
+  const std::vector<SchemaColumn>&in_a = a.schema()->columns, &in_b = b.schema()->columns;
+  return column < in_a.size() && column < in_b.size() && in_a[column].name == in_b[column].name &&
+         in_a[column].type == in_b[column].type;
+}
+
+}  // namespace
+
+Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
+                                  const KeyColumns& columns, KeyList::Nulls nulls) {
+  KeyChanges keys;
+  keys.leaving = changes.deleted;
+  if (const int64_t new_rows = count_rows(changes.new_rows)) keys.entering.reserve(new_rows);
+  for (const CellChanges& changed : changes.changed) {
+    if (!touches(changed, columns)) continue;
+    const arrow::ArrayVector cells = TRY(finished_cells(table, changed, columns));
+    keys.leaving.insert(keys.leaving.end(), changed.ids.begin(), changed.ids.end());
+    keys.entering.add(cells, changed.ids, nulls);
+  }
+  for (size_t row = 0; const BatchPtr& rows : changes.new_rows) {
+    const arrow::ArrayVector cells = columns_of(*rows, columns);
+    if (changes.new_ids.empty()) {
+      keys.entering.add(cells, first_id + row, nulls);
+    } else {
+      keys.entering.add(cells, std::span(changes.new_ids).subspan(row, rows->num_rows()), nulls);
+    }
+    row += rows->num_rows();
+  }
+  if (!std::ranges::is_sorted(keys.leaving)) std::ranges::sort(keys.leaving);
+  TRY(keys.entering.sort());
+  return keys;
+}
+
+Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& before, const TableSnapshot& after,
+                                                      const KeyColumns& columns) {
+  constexpr uint64_t kFewRows = crossover(1024);
+  if (!std::ranges::all_of(columns, [&](size_t column) { return has_same_column(before, after, column); })) {
+    return std::nullopt;
+  }
+  std::vector<int> fields;
+  for (const size_t column : columns) fields.push_back(column + 1);
+  const SnapshotDifference rows = difference(before, after, fields);
+  if (rows.row_count > 2 * after.row_count() + kFewRows) return std::nullopt;
+
+  KeyChanges keys;
+  KeyCursor old_keys(before, rows.before, columns), new_keys(after, rows.after, columns);
+  TRY(old_keys.advance());
+  TRY(new_keys.advance());
+  // Mostly both come by id. So a row that was only moved is met on both sides at once, and stays.
+  while (!old_keys.at_end() || !new_keys.at_end()) {
+    const bool has_both = !old_keys.at_end() && !new_keys.at_end();
+    const bool is_old = new_keys.at_end() || (has_both && old_keys.id() <= new_keys.id());
+    const bool is_new = old_keys.at_end() || (has_both && new_keys.id() <= old_keys.id());
+    const bool stays = is_old && is_new && old_keys.key() == new_keys.key();
+    if (is_old && !stays) keys.leaving.push_back(old_keys.id());
+    if (is_new && !stays) keys.entering.add(new_keys.key(), new_keys.id());
+    if (is_old) TRY(old_keys.advance());
+    if (is_new) TRY(new_keys.advance());
+    if (is_too_long(keys.entering)) return std::nullopt;
+  }
+  std::ranges::sort(keys.leaving);
+  TRY(keys.entering.sort());
+  return keys;
+}
+
+}  // namespace corvane

@@ -1,0 +1,42 @@
+#include "storage/table/given_numbers.h"
+
+#include <fcntl.h>
+
+#include "storage/table_paths.h"
+
+namespace corvane {
+namespace {
+
+constexpr int64_t kLockFileBytes = 24;
+
+// The marks of the numbers behind `last`: `count` of them, or all.
+struct flock marks_behind(int64_t last, int64_t count = 0) {
+  return {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = kLockFileBytes + last + 1, .l_len = count};
+}
+
+}  // namespace
+
+Result<int64_t> GivenNumbers::give(const Path& table, int64_t last, int64_t count) {
+  if (is_memory_path(table) || last < 0) return last;
+  if (!file_) file_ = TRY(File::open(with_suffix(table, suffix::kLock), OpenMode::Write));
+  while (last < INT64_MAX - kLockFileBytes - count) {
+    struct flock others = marks_behind(last);
+    if (fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK) {
+      last = others.l_start + others.l_len - 1 - kLockFileBytes;
+      continue;
+    }
+    struct flock marks = marks_behind(last, count);
+    has_marks_ = fcntl(file_->descriptor(), F_OFD_SETLK, &marks) == 0;
+    if (has_marks_ || errno != EAGAIN) break;  // else another was faster
+  }
+  return last;
+}
+
+void GivenNumbers::clear() {
+  if (!std::exchange(has_marks_, false)) return;
+  struct flock all = marks_behind(0);
+  all.l_type = F_UNLCK;
+  fcntl(file_->descriptor(), F_OFD_SETLK, &all);
+}
+
+}  // namespace corvane
