@@ -11,6 +11,7 @@
 #include "query/parser/classify.h"
 #include "query/parser/parser.h"
 #include "server/catalog_tables.h"
+#include "server/described_tables.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
@@ -235,59 +236,42 @@ class TreeRewriter {
   bool has_changed_ = false;
 };
 
-// The names in a query that may be columns.
-struct NamesRead {
-  std::set<std::string> alone;                              // without the name of a table
-  std::map<std::string, std::set<std::string>> of_sources;  // by the name or the alias of a table, in lower case
-
-  std::set<std::string> all() const {
-    std::set<std::string> names = alone;
-    for (const auto& [source, own] : of_sources) names.insert(own.begin(), own.end());
-    return names;
-  }
-};
+// The names in a query that may be columns, each behind that of its source, in lower case, if one is written.
+using NamesRead = std::set<std::pair<std::string, std::string>>;
 
 NamesRead names_in(const Tokens& tokens) {
   using enum TokenKind;
   NamesRead names;
-  std::set<std::string> aliases, kept;
+  std::set<std::string> aliases;
   for (size_t i = 0; i < tokens.size(); ++i) {
     const TokenKind before = i == 0 ? Eof : tokens[i - 1].kind;
     if (tokens[i].kind != Identifier) continue;
-    std::string name(tokens[i].text());
+    const std::string name(tokens[i].text());
     if (before == Identifier || before == As) {
-      aliases.insert(std::move(name));
+      if (!tokens[i - 2 + (before == Identifier)].is_word(name)) aliases.insert(name);  // as in `relname AS relname`
     } else if (before == Dot && i > 1) {
-      names.of_sources[ascii_lower(tokens[i - 2].text())].insert(std::move(name));
-    } else if (tokens[i + 1].kind == As && tokens[i + 2].is_word(name)) {
-      kept.insert(std::move(name));
+      names.emplace(ascii_lower(tokens[i - 2].text()), name);
     } else if (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen) {
-      names.alone.insert(std::move(name));
+      names.emplace("", name);
     }
   }
-  for (const std::string& alias : aliases) names.alone.erase(alias);
-  names.alone.merge(kept);  // as in `relname AS relname`
+  for (const std::string& alias : aliases) names.erase({"", alias});
   return names;
 }
 
 // Those that the query expects in `catalog`: behind its name or alias, and of those that stand alone the ones that can
-// only be there.
+// only be there. One without rows may have any.
 std::set<std::string> names_of(std::string_view catalog, const NamesRead& names, const Tokens& tokens, bool is_only) {
-  std::set<std::string> found;
-  const std::string_view own_name = unqualified(catalog);
-  const auto add_behind = [&](std::string_view source) {
-    if (const auto known = names.of_sources.find(ascii_lower(source)); known != names.of_sources.end()) {
-      found.insert(known->second.begin(), known->second.end());
-    }
-  };
-  add_behind(own_name);
+  const std::string own_name = ascii_lower(unqualified(catalog));
+  std::set<std::string> sources{own_name}, found;
   for (size_t i = 0; i + 2 < tokens.size(); ++i) {
-    if (!tokens[i].is_word(own_name)) continue;
     const Token& alias = tokens[i + 1].kind == TokenKind::As ? tokens[i + 2] : tokens[i + 1];
-    if (alias.kind == TokenKind::Identifier) add_behind(alias.text());
+    if (tokens[i].is_word(own_name) && alias.kind == TokenKind::Identifier) sources.insert(ascii_lower(alias.text()));
   }
-  for (const std::string& name : names.alone) {
-    if (is_only || has_similar_column(catalog, name)) found.insert(name);
+  const bool may_have_any = !is_filled_catalog(catalog);
+  for (const auto& [source, name] : names) {
+    const bool is_likely = source.empty() ? is_only || has_similar_column(catalog, name) : sources.contains(source);
+    if (may_have_any || is_likely) found.insert(name);
   }
   return found;
 }
@@ -298,9 +282,13 @@ std::string_view source_name(const SelectColumn& item, std::string_view output_n
   return item.is<item::Column>() ? output_name : "";
 }
 
-Result<CatalogAnswer> run(const SqlStatement& query, const std::vector<CatalogTable>& catalogs,
+// `read_catalogs` returns what the query reads.
+Result<CatalogAnswer> run(const SqlStatement& query,
+                          FunctionRef<Result<std::vector<CatalogTable>>(const Execution&)> read_catalogs,
                           ClientSession& session) {
-  const auto run_beside_catalogs = [&](Execution& execution) {
+  std::vector<CatalogTable> catalogs;
+  const auto run_beside_catalogs = [&](Execution& execution) -> Result<QueryOutput> {
+    catalogs = TRY(read_catalogs(execution));
     Execution inside = execution;
     for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
     return run_query(query, inside);
@@ -410,20 +398,21 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
     rewriter.rewrite(query);
     const std::set<std::string> read = TRY(tables_in(query, *state)).catalogs;
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
-    std::vector<CatalogTable> catalogs;
     NamesRead names = names_in(tokens);
-    std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
-    const std::set<std::string> all = names.all();
-    std::set<std::string> mentioned = all;
-    for (const Token& token : tokens) {
-      if (token.kind == TokenKind::StringLit) mentioned.insert(concat('\'', token.text(), '\''));
-    }
-    for (const std::string& name : read) {
-      const std::set<std::string> own =
-          is_filled_catalog(name) ? names_of(name, names, tokens, /*is_only=*/read.size() == 1) : all;
-      catalogs.push_back(TRY(read_catalog(name, own, mentioned, session.engine())));
-    }
-    return TRY(run(query, catalogs, session));
+    for (const std::string& name : read) names.erase({"", name});
+    const std::optional<std::set<std::string>> described = described_tables(query);
+    const auto read_catalogs = [&](const Execution& execution) -> Result<std::vector<CatalogTable>> {
+      std::vector<CatalogTable> catalogs;
+      for (const std::string& name : read) {
+        std::set<std::string> expected = names_of(name, names, tokens, /*is_only=*/read.size() == 1);
+        for (const Token& token : tokens) {
+          if (token.kind == TokenKind::StringLit) expected.insert(concat('\'', token.text(), '\''));
+        }
+        catalogs.push_back(TRY(read_catalog(name, expected, described, execution)));
+      }
+      return catalogs;
+    };
+    return TRY(run(query, read_catalogs, session));
   };
   ScanOutcome<CatalogAnswer> result = answer();
   if (result) return result;

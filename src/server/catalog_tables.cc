@@ -1,5 +1,6 @@
 #include "server/catalog_tables.h"
 
+#include "query/executor/context/table_names.h"
 #include "server/wire_type.h"
 #include "storage/engine/database.h"
 
@@ -43,10 +44,10 @@ struct UserTable {
 // The tables of the session's database, which the catalogs describe.
 class Tables {
  public:
-  static Result<Tables> of(Session& session) {
-    Tables tables(session);
+  static Result<Tables> of(const Execution& execution, const std::optional<std::set<std::string>>& described) {
+    Tables tables(execution, described);
     std::set<int64_t> taken;
-    for (std::string& name : TRY(list_tables(session.state()->directory))) {
+    for (std::string& name : TRY(list_tables(execution.state->directory))) {
       // Clients ask for it first and for the columns later, while other tables come and go: the name alone decides.
       int64_t oid = kFirstTableOid + std::hash<std::string>()(name) % (INT32_MAX / 2);
       while (!taken.insert(oid).second) ++oid;
@@ -61,29 +62,41 @@ class Tables {
     return rows;
   }
 
-  // `make_row` gets the number of a column, from 1, and its field. A table that cannot be read has none.
+  // `make_row` gets the number of a column, from 1, its field, and whether it may hold NULL. A table that cannot be read
+  // has none.
   ValueRows each_column(auto make_row) const {
     ValueRows rows;
     for (const UserTable& table : all_) {
-      const SqlStatement all = statement::Select{{.columns = {item::All()}, .from = from::Table{quoted(table.name)}}};
-      const Result<SchemaPtr> schema = session_.describe(all);
-      if (!schema) continue;
-      for (int i = 0; i < (*schema)->num_fields(); ++i) rows.push_back(make_row(table, i + 1, *(*schema)->field(i)));
+      if (described_ && !described_->contains(table.name) && !described_->contains(std::to_string(table.oid))) continue;
+      const Result<TablePtr> found = resolve_table(concat('"', table.name, '"'), *execution_.state);
+      const Result<SnapshotPtr> snapshot = found ? visible_snapshot(*found, execution_) : Failure(found.error());
+      if (!snapshot) continue;
+      const arrow::Schema& fields = *(*snapshot)->arrow_schema();
+      for (int i = 0; i < fields.num_fields(); ++i) {
+        const arrow::Field& field = *fields.field(i);
+        rows.push_back(make_row(table, i + 1, field, may_be_null(field.name(), *(*snapshot)->schema())));
+      }
     }
     return rows;
   }
 
  private:
-  explicit Tables(Session& session) : session_(session) {}
+  Tables(const Execution& execution, const std::optional<std::set<std::string>>& described)
+      : execution_(execution), described_(described) {}
 
-  static std::string quoted(const std::string& name) { return concat('"', name, '"'); }
+  static bool may_be_null(const std::string& column, const FileSchema& table) {
+    if (column == kIdColumn) return false;
+    const std::optional<size_t> place = table.column_index(column);
+    return !place || !(table.columns[*place].constraints.not_null || table.columns[*place].constraints.primary_key);
+  }
 
-  Session& session_;
+  const Execution& execution_;
+  const std::optional<std::set<std::string>>& described_;
   std::vector<UserTable> all_;
 };
 
 int64_t type_oid_of(const arrow::Field& column) {
-  const WireType type = wire_type_of(*column.type());
+  const WireType type = wire_type_of(*logical_type(column.type()));
   return std::to_underlying(type == WireType::Varchar ? WireType::Text : type);
 }
 
@@ -100,15 +113,15 @@ ValueRows pg_class(const Tables& tables) {
 }
 
 ValueRows pg_attribute(const Tables& tables) {
-  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column) {
-    return row(table.oid, column.name(), number, type_oid_of(column), column.name() == kIdColumn);
+  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column, bool may_be_null) {
+    return row(table.oid, column.name(), number, type_oid_of(column), !may_be_null);
   });
 }
 
 ValueRows columns(const Tables& tables) {
-  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column) {
+  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column, bool may_be_null) {
     return row("corvane", "public", table.name, column.name(), number, type_name_of(column),
-               column.name() == kIdColumn ? "NO" : "YES");
+               may_be_null ? "YES" : "NO");
   });
 }
 
@@ -208,12 +221,19 @@ constexpr std::string_view kEmptyInformation =
     "parameters referential_constraints role_table_grants routines sequences table_constraints table_privileges "
     "triggers user_defined_types view_column_usage view_table_usage views ";
 
-// Columns that have one value in every row, or functions that are called after a type, as `int8recv` and `date_recv`.
+// Columns that have one value in every row, unless it depends on the name of what the row describes.
 struct WantedColumn {
   std::string_view catalog, column;
   Value value;
-  bool is_function = false;
+  Value (*value_for)(const std::string& name) = nullptr;
 };
+
+// `int8recv`, but `date_recv`.
+template <char... kEnding>
+Value function_of_type(const std::string& type) {
+  const std::string_view joint = type.starts_with("date") || type.starts_with("timestamp") ? "_" : "";
+  return cell(concat(type, joint, kEnding...));
+}
 
 std::span<const WantedColumn> wanted_columns() {
   static const WantedColumn columns[] = {
@@ -226,13 +246,14 @@ std::span<const WantedColumn> wanted_columns() {
       {"pg_type", "int4 typtypmod", cell(-1)},
       {"pg_type", "text typtype", cell("b")},
       {"pg_type", "bool typnotnull", cell(false)},
-      {"pg_type", "text typreceive", cell("recv"), true},
-      {"pg_type", "text typsend", cell("send"), true},
+      {"pg_type", "text typreceive", {}, function_of_type<'r', 'e', 'c', 'v'>},
+      {"pg_type", "text typsend", {}, function_of_type<'s', 'e', 'n', 'd'>},
       {"pg_database", "bool datistemplate", cell(false)},
       {"pg_database", "bool datallowconn", cell(true)},
       {"pg_attribute", "int4 atttypmod", cell(-1)},
       {"pg_attribute", "bool atthasdef", cell(false)},
-      {"pg_attribute", "bool attisdropped", cell(false)},
+      // Nobody may define or change `_id`. So tools pass over it, as over the columns that PostgreSQL has dropped.
+      {"pg_attribute", "bool attisdropped", {}, [](const std::string& name) { return cell(name == kIdColumn); }},
       {"pg_attribute", "text attidentity", cell("")},
       {"pg_attribute", "text attgenerated", cell("")},
       {"pg_attribute", "int4 attcollation", cell(0)},
@@ -278,7 +299,7 @@ class CatalogColumns {
   }
   // It has no values, and so no type, but that queries look for patterns in names. Each `name` comes once.
   void add_unknown(const std::string& name) {
-    if (known_.contains(name)) return;
+    if (known_.contains(name) || name.starts_with('\'')) return;
     fields_.push_back(arrow::field(name, name.ends_with("name") ? arrow::utf8() : arrow::null()));
   }
 
@@ -318,24 +339,22 @@ bool has_similar_column(std::string_view catalog, std::string_view column) {
 }
 
 Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
-                                  const std::set<std::string>& names, Session& session) {
+                                  const std::optional<std::set<std::string>>& described, const Execution& execution) {
   const CatalogDefinition* catalog = find_definition(name);
   CatalogColumns columns;
   ValueRows rows;
   if (catalog) {
     for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
-    rows = catalog->rows(TRY(Tables::of(session)));
+    rows = catalog->rows(TRY(Tables::of(execution, described)));
   }
   for (const WantedRow& extra : wanted_rows()) {
-    if (extra.catalog == name && names.contains(std::string(extra.literal))) rows.push_back(extra.cells);
+    if (extra.catalog == name && expected.contains(std::string(extra.literal))) rows.push_back(extra.cells);
   }
   for (const WantedColumn& extra : wanted_columns()) {
-    if (extra.catalog != name || !names.contains(std::string(name_in(extra.column)))) continue;
+    if (extra.catalog != name || !expected.contains(std::string(name_in(extra.column)))) continue;
     columns.add(extra.column);
     for (std::vector<Value>& row : rows) {
-      const std::string name = row[1].is_null() ? "" : render_sql_expr(row[1]);
-      const std::string_view joint = name.starts_with("date") || name.starts_with("timestamp") ? "_" : "";
-      row.push_back(extra.is_function ? Value::string(concat(name, joint, extra.value.as_bytes())) : extra.value);
+      row.push_back(extra.value_for ? extra.value_for(row[1].as_bytes()) : extra.value);
     }
   }
   for (const std::string& column : expected) columns.add_unknown(column);

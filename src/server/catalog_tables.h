@@ -22,10 +22,11 @@ bool is_filled_catalog(std::string_view name);
 // Whether a column of the catalog begins as `column` does: those of `pg_type` all begin with "typ".
 bool has_similar_column(std::string_view catalog, std::string_view column);
 
-// The catalog `name` of the session's database. Some columns and rows are there only when the query has them among its
-// `names`, where texts stand in single quotes. Columns that it expects, and that nothing here could fill, are NULL.
+// The catalog `name` of the session's database, as the statement sees that. Some columns and rows are there only when
+// they are `expected`: columns by their names, and rows by texts in single quotes. A column that nothing here could fill
+// is NULL. Of the tables, only those `described` have their columns listed, by name or number, unless that is all.
 Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
-                                  const std::set<std::string>& names, Session& session);
+                                  const std::optional<std::set<std::string>>& described, const Execution& execution);
 
 // "bigint" of 20.
 struct CatalogType {

@@ -76,14 +76,9 @@ class ConstantFinder {
       if (change_list(token)) continue;
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
-      } else if (extends_pattern(token)) {
-        Token& pattern = statement_.tokens.back();
-        if (pattern.kind == StringLit) stand_in(pattern, {.literal = Value::string(pattern.unescaped())});
-        token += 2;
-        statement_.constants.push_back(*read_constant(token, true));
       } else if (!change_operator(token)) {
         statement_.tokens.push_back(*token);
-        if (std::optional<ClientConstant> constant = read_constant(token, false)) {
+        if (std::optional<ClientConstant> constant = read_constant(token)) {
           stand_in(statement_.tokens.back(), std::move(*constant));
         } else {
           ++token;
@@ -93,33 +88,17 @@ class ConstantFinder {
   }
 
  private:
-  static bool is_text(const Token& token) { return token.kind == StringLit || token.kind == Parameter; }
-
   void put(const Token& place, TokenKind kind) { statement_.tokens.emplace_back(place).kind = kind; }
 
-  // `= ANY (` becomes `IN (`, and `<> ALL (` becomes `NOT IN (`. Of `ARRAY[1, 2]::INT[]` there, the items are left.
+  // `= ANY (` becomes `IN (`, and `<> ALL (` becomes `NOT IN (`.
   bool change_list(const Token*& token) {
     const bool is_any = token[0].kind == Eq && (token[1].is_word("any") || token[1].is_word("some"));
     const bool is_none = token[0].kind == NotEq && token[1].kind == All;
-    if ((is_any || is_none) && token[2].kind == LParen) {
-      if (is_none) put(*token, Not);
-      put(*token, In), put(*token, LParen);
-      const bool has_items = token[3].is_word("array") && token[4].kind == LBracket;
-      if (has_items) brackets_.push_back(true);
-      list_ = has_items ? SIZE_MAX : statement_.tokens.size();
-      token += has_items ? 5 : 3;
-      return true;
-    }
-    if (token->kind == LBracket) brackets_.push_back(false);
-    if (token->kind != RBracket || brackets_.empty()) return false;
-    const bool ends_list = brackets_.back();
-    brackets_.pop_back();
-    if (!ends_list) return false;
-    put(*token++, RParen);
-    if (is_sign(token[0], ':') && is_sign(token[1], ':')) token = type_name_at(token + 2).second;
-    if (token[0].kind == LBracket && token[1].kind == RBracket) token += 2;
-    if (token->kind == RParen) ++token;  // else one is left over, which the parser refuses
-    return true;
+    if (!(is_any || is_none) || token[2].kind != LParen) return false;
+    if (is_none) put(*token, Not);
+    put(*token, In), put(*token, LParen);
+    list_ = statement_.tokens.size();
+    return token += 3, true;
   }
 
   // PostgreSQL's own operators become tokens as the parser has them.
@@ -149,13 +128,6 @@ class ConstantFinder {
     // All texts are in this order.
     const bool is_order = token[0].is_word("collate") && (token[1].is_word("c") || token[1].is_word("default"));
     return is_order && (token += 2, true);
-  }
-
-  // The engine has no `||`, and its patterns are constants.
-  bool extends_pattern(const Token* token) const {
-    const Tokens& written = statement_.tokens;
-    return is_sign(token[0], '|') && is_sign(token[1], '|') && is_text(token[2]) && written.size() > 1 &&
-           is_text(written.back()) && written.end()[-2].kind == Like;
   }
 
   std::optional<Value> literal_at(const Token* token) const {
@@ -193,9 +165,9 @@ class ConstantFinder {
     return behind;
   }
 
-  // Moves `token` behind the constant that it begins, if it begins one. Only parameters and patterns need no type.
-  std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
-    ClientConstant constant{.extends_last = extends_last, .is_list = statement_.tokens.size() == list_ + 1};
+  // Moves `token` behind the constant that it begins, if it begins one. Only parameters and lists need no type.
+  std::optional<ClientConstant> read_constant(const Token*& token) {
+    ClientConstant constant{.is_list = statement_.tokens.size() == list_ + 1};
     const Token* written = token;
     const Token* next = token + 1;
     if (token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof && token[3].kind == As) {
@@ -215,8 +187,7 @@ class ConstantFinder {
       constant.parameter = written->integer;
       statement_.parameters = std::max(statement_.parameters, constant.parameter);
     } else {
-      std::optional<Value> literal =
-          constant.type || extends_last || constant.is_list ? literal_at(written) : std::nullopt;
+      std::optional<Value> literal = constant.type || constant.is_list ? literal_at(written) : std::nullopt;
       if (!literal) return std::nullopt;
       constant.literal = *std::move(literal);
     }
@@ -231,8 +202,7 @@ class ConstantFinder {
   }
 
   ClientStatement& statement_;
-  std::vector<bool> brackets_;  // that are open, and whether each begins a list
-  size_t list_ = SIZE_MAX;      // behind this place stands a constant that is one
+  size_t list_ = SIZE_MAX;  // behind this place stands a constant that is one
 };
 
 std::string first_letters(std::string_view text, int64_t count) {
@@ -267,16 +237,9 @@ Result<Value> value_of(const ClientConstant& constant, const Value& given) {
 // What the tokens of the kind `Parameter` stand for.
 Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
   std::vector<Value> values;
-  size_t pattern = 0;
   for (const ClientConstant& constant : statement.constants) {
     const bool is_literal = constant.parameter == 0;
-    Value value = TRY(value_of(constant, is_literal ? constant.literal : parameters[constant.parameter - 1]));
-    if (!constant.extends_last) {
-      pattern = values.size();
-    } else if (Value& start = values[pattern]; !start.is_null()) {
-      start = value.is_null() ? Value() : Value::string(render_sql_expr(start) + render_sql_expr(value));
-    }
-    values.push_back(std::move(value));
+    values.push_back(TRY(value_of(constant, is_literal ? constant.literal : parameters[constant.parameter - 1])));
   }
   return values;
 }

@@ -21,7 +21,6 @@ struct ClientConstant {
   Value literal;
   std::optional<WireType> type;      // behind `::`
   int64_t most_letters = INT64_MAX;  // of `varchar(20)`, which cuts a longer text
-  bool extends_last = false;         // which is a pattern: `LIKE '%' || $1`
   bool is_list = false;              // as in `= ANY ('{1,2}')`
 };
 

@@ -185,25 +185,33 @@ std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predi
 }
 
 // A name in quotes counts as a string; a bare one would look like a column.
-std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
-  if (parser.is_for_client() && parser.at_word("lower") && parser.peek(1).kind == LParen) {
-    parser.advance(), parser.advance();
-    const std::string pattern = parse_pattern(parser, predicate);
-    return parser.expect(RParen), ascii_lower(pattern);
+OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate) {
+  if (parser.at(Parameter)) {
+    const Value& part = parser.parameter(parser.advance());
+    return part.is_null() ? std::nullopt : std::optional(render_sql_expr(part));
   }
-  if (parser.at(Parameter)) return render_sql_expr(parser.parameter(parser.advance()));
   if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
-  return {};
+  return "";
+}
+
+// Clients also write `'%' || $1` and `lower('a%')`. Nothing if a part is NULL.
+OptionalName parse_pattern(SqlParser& parser, std::string_view predicate) {
+  const bool is_lower = parser.is_for_client() && parser.peek(1).kind == LParen && parser.accept_word("lower");
+  if (is_lower) parser.advance();
+  OptionalName pattern = parse_part_of_pattern(parser, predicate);
+  while (parser.accept(Concat)) {
+    const OptionalName part = parse_part_of_pattern(parser, predicate);
+    pattern = pattern && part ? std::optional(*pattern + *part) : std::nullopt;
+  }
+  if (is_lower) parser.expect(RParen);
+  return pattern && is_lower ? ascii_lower(*pattern) : pattern;
 }
 
 // Without a pattern the answer is NULL, as it is without the right side of an equality.
-bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
-  if (!parser.at(Parameter) || !parser.parameter(parser.current()).is_null()) return false;
+void compare_with_null(SqlParser& parser, SqlExpr& out) {
   parser.push_down(1);
-  parser.advance();
   become_binary(out, Operand(std::move(out)), BinaryOperator::Eq, Operand(SqlExpr(expr::Literal())));
-  return true;
 }
 
 void match_regexp(SqlParser& parser, SqlExpr& out, std::string pattern, bool negated) {
@@ -220,8 +228,8 @@ void match_regexp(SqlParser& parser, SqlExpr& out, std::string pattern, bool neg
 }
 
 [[gnu::noinline]] void parse_regexp(SqlParser& parser, SqlExpr& out, bool negated) {
-  if (accept_null_pattern(parser, out)) return;
-  match_regexp(parser, out, parse_pattern(parser, "REGEXP"), negated);
+  OptionalName pattern = parse_pattern(parser, "REGEXP");
+  pattern ? match_regexp(parser, out, *std::move(pattern), negated) : compare_with_null(parser, out);
 }
 
 // `a\_%` as `^a_.*$`.
@@ -241,16 +249,18 @@ std::string regexp_of_like(std::string_view like, std::string_view escape) {
 
 // Clients compare any expression with LIKE and ILIKE, and may name another character than the backslash.
 [[gnu::noinline]] void parse_like(SqlParser& parser, SqlExpr& out, bool negated, bool ignores_case) {
-  if (accept_null_pattern(parser, out)) return;
-  std::string pattern = parse_pattern(parser, "LIKE");
+  const bool is_column = without_parentheses(out).is<expr::Column>();
+  if (!parser.is_for_client() && !is_column) return parser.fail("LIKE requires column on left side");
+  OptionalName pattern = parse_pattern(parser, "LIKE");
   const bool has_escape = parser.is_for_client() && parser.accept_word("escape");
-  if (!parser.is_for_client() || (out.is<expr::Column>() && !has_escape && !ignores_case)) {
+  const std::string escape = has_escape ? parse_pattern(parser, "ESCAPE").value_or("") : "\\";
+  if (!pattern) return compare_with_null(parser, out);
+  if (is_column && !has_escape && !ignores_case) {
     std::string column = take_column(parser, out, "LIKE");
-    out.kind.emplace<expr::Like>(std::move(column), std::move(pattern), negated);
-    return;
+    out.kind.emplace<expr::Like>(std::move(column), *std::move(pattern), negated);
+  } else {
+    match_regexp(parser, out, (ignores_case ? "(?is)" : "(?s)") + regexp_of_like(*pattern, escape), negated);
   }
-  const std::string escape = has_escape ? parse_pattern(parser, "ESCAPE") : "\\";
-  match_regexp(parser, out, (ignores_case ? "(?is)" : "(?s)") + regexp_of_like(pattern, escape), negated);
 }
 
 // `a IS NOT TRUE` is `COALESCE(a, FALSE) = FALSE`.
@@ -308,6 +318,9 @@ void become_equalities(SqlParser& parser, SqlExpr& out, std::span<const Value> v
                           *out.kind.emplace<expr::InSubquery>(std::move(column), Box<SelectStatement>(), negated).stmt);
   }
   std::vector<Value> values;
+  // As clients write a list: `ARRAY[1, 2]::INT[]`.
+  const bool is_array = parser.is_for_client() && parser.accept_word("array");
+  if (is_array) parser.expect(LBracket);
   while (begins_constant(parser.kind())) {
     Value value = parse_literal_value(parser);
     if (value.kind() == ValueKind::Array) {  // that a client has bound
@@ -317,6 +330,7 @@ void become_equalities(SqlParser& parser, SqlExpr& out, std::span<const Value> v
     }
     if (!parser.accept(Comma)) break;
   }
+  if (is_array) parser.expect(RBracket), parser.accept(ToType);
   parser.expect(RParen);
   if (is_computed && !values.empty()) return become_equalities(parser, out, values, negated);
   out.kind.emplace<expr::In>(std::move(column), std::move(values), negated);

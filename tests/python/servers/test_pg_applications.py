@@ -74,7 +74,8 @@ def test_orders(engine):
             session.commit()
     found = sqlalchemy.MetaData()
     found.reflect(engine)
-    assert found.tables["orders"].columns.keys() == ["_id", *Order.__table__.columns.keys()]
+    assert found.tables["orders"].columns.keys() == Order.__table__.columns.keys()
+    assert not found.tables["orders"].columns["buyer"].nullable
     Base.metadata.drop_all(engine)
 
 

@@ -345,7 +345,7 @@ def test_changed_transactions(server):
     engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
     with engine.connect() as connection:
         connection.execute(sqlalchemy.text("INSERT INTO changed VALUES (3, 'c')"))
-        assert [column["name"] for column in sqlalchemy.inspect(connection).get_columns("changed")] == ["_id", "i", "s"]
+        assert [column["name"] for column in sqlalchemy.inspect(connection).get_columns("changed")] == ["i", "s"]
         assert list(pandas.read_sql_table("changed", connection)["i"]) == [1, 2, 3]
     engine.dispose()
 
@@ -769,7 +769,6 @@ def test_sqlalchemy_and_pandas(server, database):
     assert inspector.get_table_options("measures") == {}
     columns = {column["name"]: str(column["type"]) for column in inspector.get_columns("measures")}
     assert columns == {
-        "_id": "BIGINT",
         "name": "TEXT",
         "size": "BIGINT",
         "weight": "DOUBLE PRECISION",
