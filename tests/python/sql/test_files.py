@@ -11,6 +11,7 @@ import threading
 from datetime import UTC, date, datetime, time, timedelta
 from decimal import Decimal
 from pathlib import Path
+from uuid import UUID
 
 import duckdb
 import pandas as pd
@@ -433,6 +434,7 @@ def test_what_parquet_columns_become(db):
         (pa.timestamp("s"), datetime(1960, 1, 2), datetime(1960, 1, 2)),
         (pa.list_(pa.float32(), 2), [1.0, 2.5], [1.0, 2.5]),
         (pa.binary(2), b"\xff\0", b"\xff\0"),
+        (pa.uuid(), UUID(int=10), "00000000-0000-0000-0000-00000000000a"),
         (pa.time32("ms"), time(12, 30), "12:30:00.000"),
         (pa.duration("ms"), timedelta(seconds=1.5), "1500 ms"),
         (pa.list_(pa.uint64()), [2**64 - 1, None], f"[{2**64 - 1},null]"),
