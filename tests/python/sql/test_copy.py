@@ -1,5 +1,6 @@
 """COPY FROM, COPY TO, and temporary tables made of files."""
 
+import json
 import math
 import os
 import re
@@ -189,6 +190,37 @@ def test_the_table_says_how_fields_are_read(db):
     with pytest.raises(RuntimeError, match=r"column 'n' \(row 40001\)"):
         db.execute("COPY t FROM 'x.parquet'")
     assert rows(db, "SELECT * FROM t") == stored
+
+
+@pytest.mark.parametrize("kind", ["csv", "jsonl", "json"])
+def test_an_insert_reads_a_file_as_far_as_its_rows_go(db, kind):
+    """Values that don't fit stand in rows that are left out, and the last row has a column that the first ones lack."""
+    values = [*range(150), "N/A", *range(151, 160)]
+    records = [{"n": value, "s": f"row {row}"} for row, value in enumerate(values)]
+    match kind:
+        case "csv":
+            Path("x.csv").write_text("n,s\n" + "".join(f"{row['n']},{row['s']}\n" for row in records))
+        case "jsonl":
+            Path("x.jsonl").write_text("\n".join(map(json.dumps, [*records, {"n": 160, "s": "row 160", "late": 1}])))
+        case "json":
+            Path("x.json").write_text(
+                json.dumps({name: {n: row[name] for n, row in enumerate(records)} for name in "ns"})
+            )
+    db.execute("CREATE TABLE t (n BIGINT, s TEXT)")
+    for rest, count in [
+        ("LIMIT 10", 10),
+        ("WHERE n <> 'N/A' AND s <> 'row 160'", 159),
+        ("WHERE s > 'row 1' LIMIT 70", 70),
+    ]:
+        db.execute(f"DELETE FROM t; INSERT INTO t SELECT n, s FROM 'x.{kind}' {rest}")
+        assert rows(db, "SELECT COUNT(*), COUNT(n) FROM t") == [(count, count)]
+    with pytest.raises(RuntimeError, match="row 151: BIGINT column 'n' cannot take 'N/A'"):
+        db.execute(f"INSERT INTO t SELECT n, s FROM 'x.{kind}' LIMIT 151")
+    if kind == "jsonl":
+        with pytest.raises(RuntimeError, match="returns 3 columns but target has 2"):
+            db.execute("INSERT INTO t SELECT * FROM 'x.jsonl' LIMIT 10")
+        db.execute("INSERT INTO t SELECT (SELECT MAX(late) FROM 'x.jsonl') AS late, s FROM 'x.jsonl'")
+        assert scalar(db, "SELECT COUNT(*) FROM t WHERE n = 1") >= 161
 
 
 def test_an_import_loses_no_column_and_no_digit(db):

@@ -44,7 +44,7 @@ class SelectBinder {
       : select_(select),
         binding_(binding),
         stage_{std::move(from.rows), std::move(from.scope), std::move(from.outer_number)},
-        file_columns_(from.file_columns),
+        file_(std::move(from.file)),
         items_(std::move(items)),
         values_(items_.size()) {}
 
@@ -276,35 +276,47 @@ class SelectBinder {
     return keys;
   }
 
-  // Replaces the numbers of `output`, if they are to be texts.
-  Status write_out(OutputColumn& output, const SqlExpr* tree, Expressions& added) {
-    if (!output.type || (output.type->id() != arrow::Type::INT64 && output.type->id() != arrow::Type::DOUBLE))
-      return {};
+  // The types of the columns into which an INSERT puts the items, where these may have to be read or written for them.
+  std::vector<TypePtr> stored_types() const {
+    const Destination* destination = binding_.destination;
+    if (!destination || (!file_ && !destination->keeps_digits)) return {};
+    Names names;
+    for (const SelectItem& item : items_) names.push_back(item.output.name);
+    return destination->types_for(names).value_or(std::vector<TypePtr>());
+  }
+
+  // Makes `output` what a column of `type` takes, unless it is that already.
+  Result<bool> store_as(const TypePtr& type, OutputColumn& output, const SqlExpr* tree, Expressions& added) const {
+    const bool is_of_file = file_ && output.column < file_->width();
+    if (const std::optional<int> column = is_of_file ? file_->column_as(output.column, type) : std::nullopt) {
+      output.column = *column;
+      output.type = stage_.rows->type(*column);
+      return true;
+    }
+    const bool is_number = output.type->id() == arrow::Type::INT64 || output.type->id() == arrow::Type::DOUBLE;
+    if (!is_number || type->id() != arrow::Type::STRING || !binding_.destination->keeps_digits) return false;
     const Expression value = tree ? TRY(bind_expression(with_digits_as_text(*tree), stage_.scope, context()))
                                   : Expression::column(output.column, output.type);
     output.type = arrow::utf8();
     output.column = stage_.rows->width() + static_cast<int>(added.size());
     added.emplace_back(as_text(value.root()));
-    return {};
+    return true;
   }
 
   Result<BoundQuery> compute_remaining_items() {
     BoundQuery query;
     query.columns.reserve(items_.size());
+    const std::vector<TypePtr> stored = stored_types();
     Expressions late;
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
       output.nullable |= !items_[i].tree && (stage_.has_groups || !select_.joins.empty());
-      if (binding_.texts && (*binding_.texts)[i]) {
-        TRY(write_out(output, items_[i].tree.get(), late));
-        continue;
-      }
+      if (!stored.empty() && stored[i] && TRY(store_as(stored[i], output, items_[i].tree.get(), late))) continue;
       if (!values_[i] || values_[i]->read_early) continue;
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));
     }
     if (stage_.outer_number) query.outer_number = stage_.outer_number->as_column();
-    query.file_columns = file_columns_;
     query.rows = extended(std::move(stage_.rows), std::move(late));
     return query;
   }
@@ -312,7 +324,7 @@ class SelectBinder {
   const SelectStatement& select_;
   const Binding& binding_;
   Stage stage_;
-  const int file_columns_;
+  const ExternalFilePtr file_;
   std::vector<SelectItem> items_;
   std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
 };

@@ -225,13 +225,44 @@ SchemaPtr schema_of(std::span<const FieldColumn> columns) {
   return arrow::schema(std::move(fields));
 }
 
-std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
+Status check_names(std::span<const FieldColumn> columns) {
+  if (std::ranges::all_of(columns, is_valid_utf8, &FieldColumn::name)) return {};
+  return invalid_data("Not valid JSON: A key is not UTF-8");
+}
+
+std::vector<FieldColumn> read_as(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
+  const size_t width = columns.size();
+  columns.reserve(width * (1 + types.size()));
   for (const TypePtr& type : types) {
-    FieldColumn twin = columns[columns.size() - types.size()];
-    twin.declared = type;
-    columns.push_back(std::move(twin));
+    for (size_t column = 0; column < width; ++column) {
+      columns.push_back({columns[column].name, columns[column].guess, type});
+    }
   }
   return columns;
+}
+
+ColumnSurvey::ColumnSurvey(std::span<const FieldColumn> known) : columns_(known.begin(), known.end()) {
+  for (size_t position = 0; position < known.size(); ++position) positions_.emplace(known[position].name, position);
+}
+
+size_t ColumnSurvey::position_of(std::string_view name, size_t likely) {
+  if (likely < columns_.size() && columns_[likely].name == name) return likely;
+  if (const auto known = positions_.find(name); known != positions_.end()) return known->second;
+  columns_.push_back({std::string(name)});
+  return positions_[std::string(name)] = columns_.size() - 1;
+}
+
+size_t ColumnSurvey::add(std::string_view name, size_t likely, const Field& field) {
+  const size_t position = position_of(name, likely);
+  columns_[position].guess = widened(columns_[position].guess, field);
+  return position;
+}
+
+void ColumnSurvey::merge(std::span<const FieldColumn> found) {
+  for (size_t index = 0; index < found.size(); ++index) {
+    Guess& guess = columns_[position_of(found[index].name, index)].guess;
+    guess = widened(guess, found[index].guess);
+  }
 }
 
 std::expected<ArrayPtr, Misfit> build_column(FieldSpan fields, const FieldColumn& column) {
