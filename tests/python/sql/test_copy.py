@@ -152,7 +152,7 @@ def test_an_export_that_fails_leaves_the_old_file(db, name):
 
 def test_the_table_says_how_fields_are_read(db):
     db.execute("CREATE TABLE t (zip VARCHAR, n BIGINT CHECK (n > 0), note VARCHAR DEFAULT 'none')")
-    Path("named.csv").write_text("n,_id,zip\n3.0,x,01234\n")
+    Path("named.csv").write_text("n,_id,zip\n3.0,9,01234\n")
     Path("bare.csv").write_text("007,4,given\n")
     Path("x.json").write_text('{"columns":["zip","n"],"data":[[1.50,5]]}')
     db.execute("COPY t FROM 'named.csv'; COPY t FROM 'bare.csv' (HEADER false); COPY t FROM 'x.json'")
@@ -221,6 +221,38 @@ def test_an_insert_reads_a_file_as_far_as_its_rows_go(db, kind):
             db.execute("INSERT INTO t SELECT * FROM 'x.jsonl' LIMIT 10")
         db.execute("INSERT INTO t SELECT (SELECT MAX(late) FROM 'x.jsonl') AS late, s FROM 'x.jsonl'")
         assert scalar(db, "SELECT COUNT(*) FROM t WHERE n = 1") >= 161
+
+
+def test_the_keys_of_other_databases_are_not_lost(db):
+    """A table has an `_id` of its own. The numbers in that column of a file may go, as another table gave them."""
+    records = [{"_id": "507f1f77bcf86cd799439011", "n": 1}]
+    Path("x.json").write_text(json.dumps(records))
+    pl.DataFrame(records).write_parquet("x.parquet")
+    Path("x.csv").write_text("_id,n\n" + "1,1\n" * 200 + "507f1f77bcf86cd799439011,1\n")
+    db.execute("CREATE TABLE t (n BIGINT)")
+    for source in ["x.json", "x.parquet", "x.csv"]:
+        for load in [
+            "COPY t FROM",
+            "COPY new FROM",
+            "CREATE TABLE new AS SELECT * FROM",
+            "INSERT INTO t SELECT * FROM",
+        ]:
+            with pytest.raises(RuntimeError, match="SELECT _id AS key, "):
+                db.execute(f"{load} '{source}'")
+        db.execute(f"DROP TABLE IF EXISTS kept; CREATE TABLE kept AS SELECT _id AS key, * FROM '{source}'")
+        assert rows(db, "SELECT key, n FROM kept ORDER BY key DESC LIMIT 1") == [("507f1f77bcf86cd799439011", 1)]
+    with pytest.raises(RuntimeError, match="SELECT _id AS key, "):
+        db.execute("INSERT INTO t (_id, n) VALUES ('507f1f77bcf86cd799439011', 1)")
+    db.use_table("t")
+    for store in [
+        db.store,
+        lambda row: db.store_batch([row]),
+        lambda row: db.store_columnar({k: [row[k]] for k in row}),
+    ]:
+        with pytest.raises(ValueError, match="_id"):
+            store(records[0])
+        store({"_id": 7, "n": 2})
+    assert rows(db, "SELECT * FROM t") == [(1, 2), (2, 2), (3, 2)]
 
 
 def test_an_import_loses_no_column_and_no_digit(db):

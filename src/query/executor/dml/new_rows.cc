@@ -76,10 +76,15 @@ Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& tar
   return change;
 }
 
-SourcePtr without_ids(SourcePtr source) {
+Result<SourcePtr> without_ids(SourcePtr source) {
   Columns columns;
   for (int column = 0; column < source->schema()->num_fields(); ++column) {
-    if (source->schema()->field(column)->name() != kIdColumn) columns.push_back(column);
+    const arrow::Field& field = *source->schema()->field(column);
+    if (field.name() != kIdColumn) {
+      columns.push_back(column);
+    } else {
+      TRY(check_row_ids(*field.type()));
+    }
   }
   return pick(std::move(source), columns);
 }
