@@ -15,6 +15,7 @@
 
 #include "base/cancellation.h"
 #include "base/open_directory.h"
+#include "base/work_slot.h"
 
 namespace corvane {
 namespace {
@@ -226,6 +227,7 @@ Status File::sync() const {
 Status File::lock(std::chrono::milliseconds patience) const {
   constexpr std::chrono::microseconds kFirstPause(100), kLongestPause(5000);
   const auto start = std::chrono::steady_clock::now();
+  std::optional<LentSlot> lent;
   for (auto pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
     if (flock(descriptor(), LOCK_EX | LOCK_NB) == 0) return {};
     const std::string reason = file_error(errno, path_).error().message;
@@ -234,6 +236,7 @@ Status File::lock(std::chrono::milliseconds patience) const {
     if (waited >= patience) {
       return fail(ErrorKind::WouldBlock, "Database is locked (waited ", waited.count(), "ms): ", reason);
     }
+    if (!lent) lent.emplace();
     std::this_thread::sleep_for(pause);
   }
 }

@@ -57,6 +57,11 @@ std::string_view first_characters(std::string_view text, int64_t count) {
   return text.substr(0, end);
 }
 
+std::string quoted_start(std::string_view text) {
+  const std::string_view start = first_characters(text, 40);
+  return concat("'", start, start.size() < text.size() ? "...'" : "'");
+}
+
 std::string_view last_characters(std::string_view text, int64_t count) {
   size_t begin = text.size();
   while (count > 0 && begin > 0) count -= !is_utf8_continuation(text[--begin]);

@@ -12,6 +12,8 @@ std::string repaired_utf8(std::string_view bytes);
 
 // The first `count` characters, or all if `text` has fewer. Empty for a count below 1.
 std::string_view first_characters(std::string_view text, int64_t count);
+// For a message: `text` in quotes, cut after 40 characters.
+std::string quoted_start(std::string_view text);
 std::string_view last_characters(std::string_view text, int64_t count);
 
 // `text` must not be empty.

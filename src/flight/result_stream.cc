@@ -1,5 +1,7 @@
 #include "flight/result_stream.h"
 
+#include <arrow/util/byte_size.h>
+
 #include "base/idle_memory.h"
 #include "flight/flight_error.h"
 #include "query/parser/classify.h"
@@ -14,9 +16,12 @@ constexpr int64_t kMostBytesPerMessage = 2 << 20;
 // How often a thread that waits for rows looks whether the client is still there.
 constexpr std::chrono::milliseconds kPatience{100};
 
-int64_t rows_per_message(const arrow::RecordBatch& batch) {
-  const int64_t bytes_per_row = std::max<int64_t>(byte_size(batch) / std::max<int64_t>(batch.num_rows(), 1), 1);
-  return std::clamp<int64_t>(kMostBytesPerMessage / bytes_per_row, 1, kMostRowsPerMessage);
+// How many of the first rows make a message. They may be far longer than those behind them.
+arrow::Result<int64_t> rows_per_message(const arrow::RecordBatch& batch) {
+  for (int64_t rows = std::min(batch.num_rows(), kMostRowsPerMessage);; rows = (rows + 1) / 2) {
+    ARROW_ASSIGN_OR_RAISE(const int64_t bytes, arrow::util::ReferencedBufferSize(*batch.Slice(0, rows)));
+    if (rows <= 1 || bytes <= kMostBytesPerMessage) return rows;
+  }
 }
 
 }  // namespace
@@ -99,7 +104,7 @@ arrow::Status ResultStream::ReadNext(BatchPtr* out) {
   if (!rest_) ARROW_ASSIGN_OR_RAISE(rest_, pop());
   *out = rest_;
   if (!rest_) return arrow::Status::OK();
-  const int64_t rows = rows_per_message(*rest_);
+  ARROW_ASSIGN_OR_RAISE(const int64_t rows, rows_per_message(*rest_));
   if (rest_->num_rows() <= rows) {
     rest_ = nullptr;
   } else {

@@ -15,6 +15,7 @@ void check(const arrow::Status& status) {
 // What a sequence is in a column of `type`, if that decides, and else `otherwise`.
 Sequences sequences_in(std::optional<ColumnType> type, Sequences otherwise) {
   if (type == ColumnType::Blob) return Sequences::OwnBytes;
+  if (type == ColumnType::Binary && otherwise == Sequences::Vectors) return Sequences::BytesOrVectors;
   return type && is_vector(*type) && otherwise == Sequences::Bytes ? Sequences::Arrays : otherwise;
 }
 

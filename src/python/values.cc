@@ -34,7 +34,7 @@ Value integer_value(nb::handle object, nb::handle integer) {
   if (!overflow) return Value::int64(number);
   const nb::object text = attempt(PyObject_Str(object.ptr()));
   raise(PyExc_ValueError, "integer ", text.is_valid() ? text_of(text) : "<integer>",
-        " is out of range for an Corvane INT64 column (supported range is ", INT64_MIN, "..=", INT64_MAX,
+        " is out of range for a Corvane INT64 column (supported range is ", INT64_MIN, "..=", INT64_MAX,
         "); store it as a string, or pass an explicit float when a lossy numeric value is acceptable");
 }
 
@@ -106,7 +106,21 @@ bool is_raw(nb::handle object) {
          (PyMemoryView_Check(plain) && PyMemoryView_GET_BUFFER(plain)->itemsize == 1);
 }
 
+// An array of unsigned integers of one byte.
+bool is_array_of_bytes(nb::handle object) {
+  if (!is_ndarray(object)) return false;
+  Py_buffer view;
+  if (PyObject_GetBuffer(object.ptr(), &view, PyBUF_FULL_RO) != 0) return forget_error(), false;
+  const bool has_bytes = view.format && view.format == std::string_view("B");
+  PyBuffer_Release(&view);
+  return has_bytes;
+}
+
 std::optional<Value> sequence_value(nb::handle object, Sequences sequences) {
+  if (sequences == Sequences::BytesOrVectors) {
+    if (is_array_of_bytes(object)) return Value::binary(bytes_in_memory(object).value());
+    sequences = Sequences::Vectors;
+  }
   const bool is_array = is_ndarray(object), may_be_any = sequences <= Sequences::UncheckedVectors;
   if (sequences >= Sequences::Bytes) {
     std::optional<std::string> bytes;
@@ -182,7 +196,7 @@ bool all_finite(std::string_view floats) {
 
 void raise_unsupported(nb::handle object, std::string_view place) {
   raise(PyExc_ValueError, "unsupported Python value of type '", class_name(object),
-        "' for an Corvane column; convert it explicitly or pass None to store NULL", place);
+        "' for a Corvane column; convert it explicitly or pass None to store NULL", place);
 }
 
 std::optional<Value> supported_value(nb::handle object, FunctionRef<Sequences()> sequences) {

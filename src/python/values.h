@@ -36,6 +36,7 @@ bool all_finite(std::string_view floats);
 
 // What a sequence of numbers is, such as a list, an array or a column of a frame. Its numbers alone don't tell.
 enum class Sequences : uint8_t {
+  BytesOrVectors,    // the bytes of an array of bytes, else as for `Vectors`
   Vectors,           // a vector, not empty and finite
   UncheckedVectors,  // a vector, whatever it holds
   Arrays,            // a vector if it is an array, else nothing

@@ -1,5 +1,6 @@
 #include "server/catalog_query.h"
 
+#include "base/numbers.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/cte.h"
 #include "query/executor/bind/query.h"
@@ -9,12 +10,33 @@
 #include "query/executor/functions/functions.h"
 #include "query/parser/classify.h"
 #include "query/parser/parser.h"
-#include "server/catalog_spelling.h"
 #include "server/catalog_tables.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
 namespace {
+
+// What functions answer of the server.
+constexpr std::pair<std::string_view, std::string_view> kServerFacts[] = {
+    {"version", "PostgreSQL 15.0 (Corvane)"},
+    {"current_database", "corvane"},
+    {"current_schema", "public"},
+    {"current_schemas", "{public}"},
+    {"current_catalog", "corvane"},
+    {"current_user", "corv"},
+    {"session_user", "corv"},
+    {"pg_get_userbyid", "corv"},
+    {"pg_advisory_unlock_all", ""},  // there are none
+    {"current_setting", ""},         // unless it is known
+    {"to_regclass", ""},             // unless its table is looked for
+};
+
+// Null for any other function.
+const std::string_view* server_fact(std::string_view name) {
+  const auto* const known =
+      std::ranges::find_if(kServerFacts, [&](const auto& fact) { return equals_ignoring_case(fact.first, name); });
+  return known == std::end(kServerFacts) ? nullptr : &known->second;
+}
 
 // Also without parentheses, though not beside tables, which may have columns of these names.
 constexpr std::string_view kBareFacts[] = {"current_schema", "current_catalog", "current_user", "session_user"};
@@ -71,6 +93,27 @@ SqlExpr type_name_by_oid(SqlExpr oid) {
   return choice;
 }
 
+// The number or the name of a table that a client calls `name`, with its schema or in quotes.
+SqlExpr table_search(std::string column, const Value& name) {
+  const std::string table(unquoted(unqualified(render_sql_expr(name))));
+  SelectStatement search{.columns = {item::Column{std::move(column)}}, .from = from::Table{"pg_class"}};
+  search.where_clause = equality(expr::Column{"relname"}, Value::string(table));
+  return expr::ScalarSubquery{Box<SelectStatement>(std::move(search))};
+}
+
+// The answer of `current_schemas`. All that is listed there is one schema.
+bool lists_schemas(const SqlExpr& node) {
+  const auto* list = without_parentheses(node).get_if<expr::Literal>();
+  return list && list->value == Value::string(std::string(*server_fact("current_schemas")));
+}
+
+// Whether `node` is a function in `pg_type`, where it is a name. Clients compare it with numbers.
+bool is_function_name(const SqlExpr& node) {
+  const auto* column = node.get_if<expr::Column>();
+  const std::string_view name = column ? unqualified(column->name) : "";
+  return name == "typreceive" || name == "typsend";
+}
+
 // Replaces what the engine doesn't know: facts about the server, and in a query that reads catalogs also other
 // functions and Boolean columns as conditions.
 class TreeRewriter {
@@ -117,15 +160,29 @@ class TreeRewriter {
       if (value.empty() && !reads_catalogs_) return std::nullopt;
       return literal_of(Value::string(std::string(value)));
     }
-    if (const std::string_view* fact = server_fact(call.name)) return literal_of(Value::string(std::string(*fact)));
+    const std::string_view* const fact = server_fact(call.name);
+    if (fact && !equals_ignoring_case(call.name, "to_regclass")) return literal_of(Value::string(std::string(*fact)));
     const std::string name = ascii_lower(call.name);
     if (name == "pg_is_in_recovery") return literal_of(Value::boolean(false));
-    if (!reads_catalogs_) return std::nullopt;
-    if (name == "any") return std::nullopt;
-    if (name == "format_type" && !call.args.empty()) return type_name_by_oid(call.args[0]);
-    if (name.starts_with("pg_") && name.ends_with("_is_visible")) return literal_of(Value::boolean(true));
-    const bool lists_rights = name == "array_to_string";  // the engine's function of that name is another
-    if (kind_of_call(call.name) != CallKind::Scalar || (has_function(call.name) && !lists_rights)) return std::nullopt;
+    if (name == "unnest" && setting && lists_schemas(call.args[0])) return literal_of(Value::string("public"));
+    if (setting && !setting->value.is_null()) {
+      const bool is_number = parse_integer(render_sql_expr(setting->value)).has_value();
+      if (name == "cast as regclass" && !is_number) return table_search("oid", setting->value);
+      if (name == "to_regclass") return table_search("relname", setting->value);
+    }
+    if (!reads_catalogs_ || call.args.empty()) return std::nullopt;
+    // Other casts choose among types that are one here.
+    if (name.starts_with("cast as ") || name == "quote_ident") return call.args[0];
+    if (name == "||") return expr::Function{"CONCAT", call.args};
+    if (name == "format_type") return type_name_by_oid(call.args[0]);
+    const bool is_granted = (name.starts_with("pg_") && name.ends_with("_is_visible")) ||
+                            (name.starts_with("has_") && name.ends_with("_privilege"));
+    if (is_granted) return literal_of(Value::boolean(true));
+    // The engine's functions of arrays are others. These list options and rights, of which there are none.
+    const bool is_listing = name == "array_to_string" || name == "array_length" || name.ends_with(" order by");
+    if (is_listing) return literal_of(Value());
+    if (kind_of_call(call.name) != CallKind::Scalar || has_function(call.name) || name.ends_with("(select)"))
+      return std::nullopt;
     return literal_of(Value());
   }
 
@@ -144,7 +201,13 @@ class TreeRewriter {
       if (binary->op == BinaryOperator::And || binary->op == BinaryOperator::Or) {
         make_condition(*binary->left);
         make_condition(*binary->right);
+      } else if (reads_catalogs_ && is_function_name(*binary->left)) {
+        *binary->right = expr::Cast{Box<SqlExpr>(std::move(*binary->right)), DataType::String};
+      } else if (reads_catalogs_ && is_function_name(*binary->right)) {
+        *binary->left = expr::Cast{Box<SqlExpr>(std::move(*binary->left)), DataType::String};
       }
+    } else if (auto* element = node.get_if<expr::ArrayIndex>()) {
+      if (lists_schemas(*element->array)) node = literal_of(Value::string("public"));
     } else if (auto* unary = node.get_if<expr::UnaryOp>()) {
       if (unary->op == UnaryOperator::Not) make_condition(*unary->expr);
     } else if (auto* choice = node.get_if<expr::Case>()) {
@@ -318,7 +381,6 @@ class EmptyQuery {
   }
 
   bool is_empty_catalog(const Token* name) const {
-    if (name[0].is_word("pg_catalog") && name[1].kind == Dot) name += 2;
     const std::string catalog(name->kind == Identifier ? name->text() : "");
     return !is_filled_catalog(catalog) && is_catalog(catalog, state_);
   }
@@ -337,33 +399,29 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   if (!may_ask_for_server(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
   const std::shared_ptr<const SessionState> state = session.engine().state();
-  const ClientStatement respelled = respell(TRY(with_values(statement, parameters)));
-  const Tokens& tokens = respelled.tokens;
-  Result<SqlStatement> parsed = parse_sql(respelled, {});
+  const Tokens& tokens = statement.tokens;
+  Result<SqlStatement> parsed = parse_sql(statement, parameters);
   const auto answer = [&]() -> ScanOutcome<CatalogAnswer> {
     if (!parsed) return Failure(parsed.error());
     SqlStatement& query = *parsed;
-    const auto [read, reads_others] = TRY(tables_in(query, *state));
-    if (reads_others || !is_query(query)) return std::nullopt;
-    if (Result<SqlStatement> written = parse_sql(statement, parameters); written && read.empty()) {
-      query = *std::move(written);  // what needs no other spelling keeps its own
-    }
-    TreeRewriter rewriter(!read.empty(), /*reads_tables=*/false, session.modes());
+    const TablesRead written = TRY(tables_in(query, *state));
+    if (written.has_others || !is_query(query)) return std::nullopt;
+    TreeRewriter rewriter(!written.catalogs.empty(), /*reads_tables=*/false, session.modes());
     rewriter.rewrite(query);
+    const std::set<std::string> read = TRY(tables_in(query, *state)).catalogs;
     if (read.empty() && !rewriter.has_changed()) return std::nullopt;
-    make_lists(query);  // such as `ANY (current_schemas(false))`
     std::vector<CatalogTable> catalogs;
     NamesRead names = names_in(tokens);
     std::erase_if(names.alone, [&](const std::string& name) { return read.contains(ascii_lower(name)); });
     const std::set<std::string> all = names.all();
-    std::set<std::string> written = all;
+    std::set<std::string> mentioned = all;
     for (const Token& token : tokens) {
-      if (token.kind == TokenKind::StringLit) written.insert(concat('\'', token.text(), '\''));
+      if (token.kind == TokenKind::StringLit) mentioned.insert(concat('\'', token.text(), '\''));
     }
     for (const std::string& name : read) {
       const std::set<std::string> own =
           is_filled_catalog(name) ? names_of(name, names, tokens, /*is_only=*/read.size() == 1) : all;
-      catalogs.push_back(TRY(read_catalog(name, own, written, session.engine())));
+      catalogs.push_back(TRY(read_catalog(name, own, mentioned, session.engine())));
     }
     return TRY(run(query, catalogs, session));
   };

@@ -225,6 +225,7 @@ std::span<const WantedColumn> wanted_columns() {
       {"pg_type", "int4 typelem", cell(0)},
       {"pg_type", "int4 typtypmod", cell(-1)},
       {"pg_type", "text typtype", cell("b")},
+      {"pg_type", "bool typnotnull", cell(false)},
       {"pg_type", "text typreceive", cell("recv"), true},
       {"pg_type", "text typsend", cell("send"), true},
       {"pg_database", "bool datistemplate", cell(false)},
@@ -236,6 +237,8 @@ std::span<const WantedColumn> wanted_columns() {
       {"pg_attribute", "text attgenerated", cell("")},
       {"pg_attribute", "int4 attcollation", cell(0)},
       {"pg_attribute", "text attstorage", cell("p")},
+      {"information_schema.columns", "text column_default", cell(std::nullopt)},
+      {"information_schema.columns", "text is_identity", cell("NO")},
   };
   return columns;
 }

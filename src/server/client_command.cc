@@ -198,6 +198,7 @@ Setting find_setting(std::string_view name, const SessionModes& modes) {
       {"server_version", {"server_version", "15.0"}},
       {"standard_conforming_strings", {"standard_conforming_strings", "on"}},
       {"search_path", {"search_path", "public"}},
+      {"max_identifier_length", {"max_identifier_length", "63"}},  // Rails cuts its aliases so
       {"timezone", {"TimeZone", "UTC"}},
       {"time zone", {"TimeZone", "UTC"}},
   };

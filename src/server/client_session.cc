@@ -121,9 +121,8 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
     // The engine's has ended with the rollback, but clients go on to release it.
     return session_.execute(Savepoint{rollback->name});
   }
-  const StatementSlots::Slot slot = TRY(slots_.take());
   const auto run = [&] { return session_.execute(statement); };
-  return effect == StatementTraits::Reads ? read(run) : run();
+  return slots_.run([&] { return effect == StatementTraits::Reads ? read(run) : run(); });
 }
 
 Result<QueryOutput> ClientSession::read(FunctionRef<Result<QueryOutput>()> query) {

@@ -1,9 +1,8 @@
 #include "server/client_text.h"
 
 #include "data/text_value.h"
-#include "query/ast/tree_calls.h"
-#include "query/ast/tree_walk.h"
 #include "query/parser/parser.h"
+#include "server/refusal.h"
 
 namespace corvane {
 namespace {
@@ -38,6 +37,19 @@ bool is_name_between(const Token& before, TokenKind word, const Token& after) {
                  Then, Else, Star, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent);
 }
 
+// Takes `schema` away where it stands before a dot.
+void drop_schema(Tokens& tokens, std::string_view schema) {
+  size_t kept = 0;
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    if (tokens[i].is_word(schema) && tokens[i + 1].kind == TokenKind::Dot) {
+      ++i;
+    } else {
+      tokens[kept++] = tokens[i];
+    }
+  }
+  tokens.resize(kept);
+}
+
 void free_names(Tokens& tokens) {
   for (size_t i = 1; i + 1 < tokens.size(); ++i) {
     const bool is_keyword = tokens[i].kind <= TokenKind::Recursive;
@@ -60,7 +72,7 @@ class ConstantFinder {
   explicit ConstantFinder(ClientStatement& statement) : statement_(statement) {}
 
   void add(TokenRange tokens, bool drops_public) {
-    for (const Token* token = tokens.data(); token != tokens.data() + tokens.size();) {
+    for (const Token* token = tokens.data(); token < tokens.data() + tokens.size();) {
       if (change_list(token)) continue;
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
@@ -69,7 +81,7 @@ class ConstantFinder {
         if (pattern.kind == StringLit) stand_in(pattern, {.literal = Value::string(pattern.unescaped())});
         token += 2;
         statement_.constants.push_back(*read_constant(token, true));
-      } else {
+      } else if (!change_operator(token)) {
         statement_.tokens.push_back(*token);
         if (std::optional<ClientConstant> constant = read_constant(token, false)) {
           stand_in(statement_.tokens.back(), std::move(*constant));
@@ -85,13 +97,18 @@ class ConstantFinder {
 
   void put(const Token& place, TokenKind kind) { statement_.tokens.emplace_back(place).kind = kind; }
 
-  // `= ANY (ARRAY[1, 2]::INT[])` becomes `IN (1, 2)`.
+  // `= ANY (` becomes `IN (`, and `<> ALL (` becomes `NOT IN (`. Of `ARRAY[1, 2]::INT[]` there, the items are left.
   bool change_list(const Token*& token) {
-    const bool is_any = token[0].kind == Eq && token[1].is_word("any") && token[2].kind == LParen;
-    if (is_any && token[3].is_word("array") && token[4].kind == LBracket) {
+    const bool is_any = token[0].kind == Eq && (token[1].is_word("any") || token[1].is_word("some"));
+    const bool is_none = token[0].kind == NotEq && token[1].kind == All;
+    if ((is_any || is_none) && token[2].kind == LParen) {
+      if (is_none) put(*token, Not);
       put(*token, In), put(*token, LParen);
-      token += 5;
-      return brackets_.push_back(true), true;
+      const bool has_items = token[3].is_word("array") && token[4].kind == LBracket;
+      if (has_items) brackets_.push_back(true);
+      list_ = has_items ? SIZE_MAX : statement_.tokens.size();
+      token += has_items ? 5 : 3;
+      return true;
     }
     if (token->kind == LBracket) brackets_.push_back(false);
     if (token->kind != RBracket || brackets_.empty()) return false;
@@ -105,17 +122,40 @@ class ConstantFinder {
     return true;
   }
 
+  // PostgreSQL's own operators become tokens as the parser has them.
+  bool change_operator(const Token*& token) {
+    if (is_sign(token[0], ':') && is_sign(token[1], ':')) {
+      put(token[2], ToType);
+      token = type_name_at(token + 2).second;
+      for (; token[0].kind == LBracket && token[1].kind == RBracket; token += 2) {
+        Token& type = statement_.tokens.back();  // which is then `text[]`
+        type.size = token[1].start + 1 - type.start;
+      }
+      return true;
+    }
+    const bool negated = is_sign(token[0], '!');
+    if (is_sign(token[negated], '~')) {
+      if (negated) put(*token, Not);
+      return put(*token, Regexp), token += 1 + negated, true;
+    }
+    if (is_sign(token[0], '|') && is_sign(token[1], '|')) return put(*token, Concat), token += 2, true;
+    if (token->is_word("ilike")) return put(*token, ILike), ++token, true;
+    // `OPERATOR(pg_catalog.~)`
+    if (token[0].is_word("operator") && token[1].kind == LParen && token[2].kind != Identifier) {
+      token += 2;
+      if (!change_operator(token)) statement_.tokens.push_back(*token++);
+      return token += token->kind == RParen, true;
+    }
+    // All texts are in this order.
+    const bool is_order = token[0].is_word("collate") && (token[1].is_word("c") || token[1].is_word("default"));
+    return is_order && (token += 2, true);
+  }
+
   // The engine has no `||`, and its patterns are constants.
   bool extends_pattern(const Token* token) const {
     const Tokens& written = statement_.tokens;
     return is_sign(token[0], '|') && is_sign(token[1], '|') && is_text(token[2]) && written.size() > 1 &&
            is_text(written.back()) && written.end()[-2].kind == Like;
-  }
-
-  // There are no other lists.
-  bool is_behind_any() const {
-    const Tokens& written = statement_.tokens;
-    return written.size() > 2 && written.end()[-2].kind == LParen && written.end()[-3].is_word("any");
   }
 
   std::optional<Value> literal_at(const Token* token) const {
@@ -136,40 +176,47 @@ class ConstantFinder {
     }
   }
 
-  // Gives the constant the type that ends before `behind`, if there is such a type.
-  static bool set_type(ClientConstant& constant, std::string_view name, const Token* behind) {
+  // Gives the constant the type that stands at `token`, and returns what stands behind that. Without such a type it
+  // returns `token`.
+  static const Token* read_type(ClientConstant& constant, const Token* token) {
+    const auto [name, behind] = type_name_at(token);
     constant.type = wire_type_named(name);
+    if (!constant.type) return token;
+    if (behind[0].kind == LBracket && behind[1].kind == RBracket) {
+      constant.type = list_type_of(*constant.type);
+      return behind + 2;
+    }
     const bool has_length = behind[-1].kind == RParen && behind[-2].kind == IntLit;
     if (has_length && (constant.type == WireType::Varchar || constant.type == WireType::Bpchar)) {
       constant.most_letters = behind[-2].integer;
     }
-    return constant.type.has_value();
+    return behind;
   }
 
   // Moves `token` behind the constant that it begins, if it begins one. Only parameters and patterns need no type.
   std::optional<ClientConstant> read_constant(const Token*& token, bool extends_last) {
-    ClientConstant constant{.extends_last = extends_last};
+    ClientConstant constant{.extends_last = extends_last, .is_list = statement_.tokens.size() == list_ + 1};
     const Token* written = token;
     const Token* next = token + 1;
     if (token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof && token[3].kind == As) {
-      const auto [name, behind] = type_name_at(token + 4);
-      if (!set_type(constant, name, behind) || behind->kind != RParen) return std::nullopt;
+      const Token* const behind = read_type(constant, token + 4);
+      if (!constant.type || behind->kind != RParen) return std::nullopt;
       written = token + 2;
       next = behind + 1;
     } else if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
-      const auto [name, behind] = type_name_at(next + 2);
-      if (set_type(constant, name, behind)) next = behind;
-      if (constant.type && next[0].kind == LBracket && next[1].kind == RBracket && is_behind_any()) {
-        constant.type = list_type_of(*constant.type);
-        constant.most_letters = INT64_MAX;
-        next += 2;
-      }
+      const Token* const behind = read_type(constant, next + 2);
+      if (constant.type) next = behind;
+    } else if (constant.is_list && token->is_word("current_schemas") && token[3].kind == RParen) {
+      constant.literal = Value::untyped("{public}");  // the one list that a function makes
+      token += 4;
+      return constant;
     }
     if (written->kind == Parameter) {
       constant.parameter = written->integer;
       statement_.parameters = std::max(statement_.parameters, constant.parameter);
     } else {
-      std::optional<Value> literal = constant.type || extends_last ? literal_at(written) : std::nullopt;
+      std::optional<Value> literal =
+          constant.type || extends_last || constant.is_list ? literal_at(written) : std::nullopt;
       if (!literal) return std::nullopt;
       constant.literal = *std::move(literal);
     }
@@ -185,6 +232,7 @@ class ConstantFinder {
 
   ClientStatement& statement_;
   std::vector<bool> brackets_;  // that are open, and whether each begins a list
+  size_t list_ = SIZE_MAX;      // behind this place stands a constant that is one
 };
 
 std::string first_letters(std::string_view text, int64_t count) {
@@ -193,16 +241,36 @@ std::string first_letters(std::string_view text, int64_t count) {
   return {text.begin(), end};
 }
 
+// A list of texts, as clients write one that has no type.
+Result<Value> list_of(const Value& text) {
+  const Result<Value> list = value_of_text(render_sql_expr(text), *list_type_of(WireType::Text));
+  if (!list) return refuse(SqlState::SyntaxError, "malformed array literal: \"", render_sql_expr(text), '"');
+  return list;
+}
+
+// A list that nothing is compared with can only be a vector.
+Result<Value> vector_of(const Value& list) {
+  std::string text = render_sql_expr(list);
+  if (parse_vector_text(text)) return Value::untyped(std::move(text));
+  return refuse(SqlState::SyntaxError, "a list can stand behind = ANY or <> ALL, or be a vector of numbers");
+}
+
+Result<Value> value_of(const ClientConstant& constant, const Value& given) {
+  Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
+  if (value.is_null()) return value;
+  if (constant.is_list && value.kind() != ValueKind::Array) return list_of(value);
+  if (!constant.is_list && value.kind() == ValueKind::Array) return vector_of(value);
+  if (constant.most_letters == INT64_MAX) return value;
+  return Value::string(first_letters(value.as_bytes(), constant.most_letters));
+}
+
 // What the tokens of the kind `Parameter` stand for.
 Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
   std::vector<Value> values;
   size_t pattern = 0;
   for (const ClientConstant& constant : statement.constants) {
-    const Value& given = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
-    Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
-    if (constant.most_letters < INT64_MAX && !value.is_null()) {
-      value = Value::string(first_letters(value.as_bytes(), constant.most_letters));
-    }
+    const bool is_literal = constant.parameter == 0;
+    Value value = TRY(value_of(constant, is_literal ? constant.literal : parameters[constant.parameter - 1]));
     if (!constant.extends_last) {
       pattern = values.size();
     } else if (Value& start = values[pattern]; !start.is_null()) {
@@ -211,55 +279,6 @@ Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::s
     values.push_back(std::move(value));
   }
   return values;
-}
-
-// Those of an array such as `{1,NULL,"a,b"}`; nothing for other texts, nor for an array of arrays.
-std::optional<std::vector<Value>> items_of(std::string_view array) {
-  if (!array.starts_with('{') || !array.ends_with('}')) return std::nullopt;
-  std::vector<Value> items;
-  std::string item;
-  bool is_quoted = false, is_open = false;
-  for (size_t at = 1; at < array.size(); ++at) {
-    if (array[at] == '\\' && at + 1 < array.size()) {
-      item += array[++at];
-    } else if (array[at] == '"') {
-      is_quoted = true;
-      is_open = !is_open;
-    } else if (!is_open && (array[at] == '{' || (array[at] == '}' && at + 1 < array.size()))) {
-      return std::nullopt;
-    } else if (is_open || (array[at] != ',' && array[at] != '}')) {
-      item += array[at];
-    } else {
-      const std::string_view bare = trim(item);
-      if (is_quoted || !bare.empty()) {
-        items.push_back(!is_quoted && equals_ignoring_case(bare, "null")
-                            ? Value()
-                            : Value::untyped(is_quoted ? item : std::string(bare)));
-      }
-      item.clear();
-      is_quoted = false;
-    }
-  }
-  if (is_quoted || !item.empty()) return std::nullopt;  // the last brace belongs to an item
-  return items;
-}
-
-void make_lists_in(auto& node) {
-  for_each_child(node, [](auto& child) { make_lists_in(child); });
-  if constexpr (std::same_as<std::remove_cvref_t<decltype(node)>, SqlExpr>) {
-    auto* const comparison = node.template get_if<expr::BinaryOp>();
-    const auto* column = comparison ? comparison->left->template get_if<expr::Column>() : nullptr;
-    const auto* any = comparison ? comparison->right->template get_if<expr::Function>() : nullptr;
-    if (!column || !any || comparison->op != BinaryOperator::Eq || !equals_ignoring_case(any->name, "any")) return;
-    const auto* array = any->args.size() == 1 ? any->args[0].template get_if<expr::Literal>() : nullptr;
-    if (!array) return;
-    if (array->value.is_null()) {
-      *comparison->right = SqlExpr(expr::Literal());
-    } else if (auto items =
-                   array->value.kind() == ValueKind::String ? items_of(array->value.as_bytes()) : std::nullopt) {
-      node = expr::In{column->name, *std::move(items)};
-    }
-  }
 }
 
 }  // namespace
@@ -291,6 +310,7 @@ std::pair<std::string, const Token*> type_name_at(const Token* token) {
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database) {
   using enum TokenKind;
   Tokens tokens = TRY(tokenize_for_client(text));
+  drop_schema(tokens, "pg_catalog");
   // Looking two tokens ahead then needs no care.
   const Token end = tokens.back();
   tokens.insert(tokens.end(), 2, end);
@@ -311,19 +331,8 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
   return statements;
 }
 
-Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters) {
-  const std::vector<Value> values = TRY(constants_of(statement, parameters));
-  for (size_t i = 0; i < values.size(); ++i) statement.constants[i] = {.literal = values[i]};
-  return statement;
-}
-
-void make_lists(SqlStatement& tree) { make_lists_in(tree); }
-
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {
-  SqlStatement tree =
-      TRY(parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters))));
-  if (std::ranges::any_of(statement.tokens, [](const Token& token) { return token.is_word("any"); })) make_lists(tree);
-  return tree;
+  return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
 }
 
 }  // namespace corvane

@@ -21,7 +21,8 @@ struct ClientConstant {
   Value literal;
   std::optional<WireType> type;      // behind `::`
   int64_t most_letters = INT64_MAX;  // of `varchar(20)`, which cuts a longer text
-  bool extends_last;                 // which is a pattern: `LIKE '%' || $1`
+  bool extends_last = false;         // which is a pattern: `LIKE '%' || $1`
+  bool is_list = false;              // as in `= ANY ('{1,2}')`
 };
 
 struct ClientStatement {
@@ -33,12 +34,6 @@ struct ClientStatement {
 
 // They point into `text`. `public.t` is `t` there, unless a database has the name of PostgreSQL's schema.
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database);
-
-// The same statement with literals in place of parameters.
-Result<ClientStatement> with_values(ClientStatement statement, std::span<const Value> parameters);
-
-// Clients send a list as `a = ANY ('{1,2}')`, which becomes `a IN (1, 2)`.
-void make_lists(SqlStatement& tree);
 
 // The statement of the engine that these tokens are. There are as many `parameters` as the statement has; while it is
 // described they are all NULL.

@@ -3,6 +3,8 @@
 #include <arrow/util/byte_size.h>
 #include <unistd.h>
 
+#include "query/executor/ddl/create_index.h"
+#include "query/parser/classify.h"
 #include "server/catalog_query.h"
 #include "server/parameter_place.h"
 #include "server/parameters.h"
@@ -302,7 +304,16 @@ Result<Connection::Answer> Connection::carry_out(const QueryOutput& output) {
 
 Result<ClientCommand> Connection::read_command(const ClientStatement& statement, std::span<const Value> parameters) {
   ClientCommand command = TRY(parse_command(statement, parameters, session_.modes()));
-  if (auto* sql = std::get_if<SqlStatement>(&command)) TRY(put_server_facts(*sql, statement.tokens, session_));
+  auto* const sql = std::get_if<SqlStatement>(&command);
+  if (!sql) return command;
+  if (auto* drop = sql->get_if<statement::DropIndex>(); drop && drop->table.empty()) {
+    Result<std::string> table = table_with_index(drop->name, *session_.engine().state());
+    if (!table && table.error().kind == ErrorKind::NotFound && drop->if_exists) {
+      return command::Nothing{traits_of(*sql).tag};
+    }
+    drop->table = TRY(std::move(table));
+  }
+  TRY(put_server_facts(*sql, statement.tokens, session_));
   return command;
 }
 

@@ -26,6 +26,10 @@ class PlaceFinder {
     statement.visit(Overloaded{
         [&](const Insert& insert) { look_in_rows(insert); },
         [&](const InsertOnConflict& insert) { look_in_rows(insert); },
+        [&](const InsertSelect& insert) {
+          const auto* query = insert.query->get_if<Select>();
+          if (query) look_in_items(insert, query->select.columns);
+        },
         [&](const Update& update) {
           table_ = update.table;
           for (const auto& [column, value] : update.assignments) note(value, {column});
@@ -61,10 +65,20 @@ class PlaceFinder {
     for (const auto& row : insert.values) {
       for (size_t i = 0; i < row.size(); ++i) {
         const auto* cell = row[i].template get_if<cell::Value>();
-        const bool is_named = insert.columns && i < insert.columns->size();
-        if (cell) note(cell->value, {is_named ? (*insert.columns)[i] : "", i});
+        if (cell) note(cell->value, target(insert, i));
       }
     }
+  }
+  void look_in_items(const statement::InsertSelect& insert, std::span<const SelectColumn> items) {
+    table_ = insert.table;
+    for (size_t i = 0; i < items.size() && !is_star(items[i]); ++i) {
+      if (const auto* item = items[i].get_if<item::Expression>()) note(item->expr, target(insert, i));
+    }
+  }
+  // The column that gets the value at `position`.
+  static ColumnPlace target(const auto& insert, size_t position) {
+    const bool is_named = insert.columns && position < insert.columns->size();
+    return {is_named ? (*insert.columns)[position] : "", position};
   }
   void look_in_condition(const std::optional<SqlExpr>& condition, const std::string& source) {
     if (condition && wanted_ == Places::All) look_in(*condition, source);

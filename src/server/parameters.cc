@@ -38,7 +38,61 @@ std::optional<Value> numeric_of(std::string_view text) {
   return number ? std::optional(written_number(text, *number)) : std::nullopt;
 }
 
+bool is_text_type(WireType type) {
+  return type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar || type == WireType::Name ||
+         type == WireType::Json || type == WireType::Unknown;
+}
+
+// How the items of a list are read. Clients name one type for all of them: a text may stand for anything, and a time
+// may have a zone.
+std::optional<WireType> item_type_in(WireType list) {
+  const std::optional<WireType> item = item_type_of(list);
+  if (item == WireType::Timestamp) return WireType::Timestamptz;
+  return item && is_text_type(*item) ? WireType::Unknown : item;
+}
+
+// A decimal is a number or a text, as the column has it.
+Value as_item(Value value) {
+  return value.is_float() || value.is_decimal() ? Value::untyped(number_text(render_sql_expr(value))) : value;
+}
+
+std::optional<Value> parse_value(std::string_view text, WireType type);
+
+// An array such as `{1,NULL,"a,b"}`; nothing for other texts, nor for an array of arrays.
+std::optional<Value> parse_list(std::string_view array, WireType item_type) {
+  if (!array.starts_with('{') || !array.ends_with('}')) return std::nullopt;
+  std::vector<Value> items;
+  std::string item;
+  bool is_quoted = false, is_open = false;
+  for (size_t at = 1; at < array.size(); ++at) {
+    if (array[at] == '\\' && at + 1 < array.size()) {
+      item += array[++at];
+    } else if (array[at] == '"') {
+      is_quoted = true;
+      is_open = !is_open;
+    } else if (!is_open && (array[at] == '{' || (array[at] == '}' && at + 1 < array.size()))) {
+      return std::nullopt;
+    } else if (is_open || (array[at] != ',' && array[at] != '}')) {
+      item += array[at];
+    } else {
+      const std::string_view written = is_quoted ? item : trim(item);
+      if (!is_quoted && equals_ignoring_case(written, "null")) {
+        items.emplace_back();
+      } else if (is_quoted || !written.empty()) {
+        std::optional<Value> value = parse_value(written, item_type);
+        if (!value) return std::nullopt;
+        items.push_back(as_item(*std::move(value)));
+      }
+      item.clear();
+      is_quoted = false;
+    }
+  }
+  if (is_quoted || !item.empty()) return std::nullopt;  // the last brace belongs to an item
+  return Value::array(std::move(items));
+}
+
 std::optional<Value> parse_value(std::string_view text, WireType type) {
+  if (const std::optional<WireType> item = item_type_in(type)) return parse_list(text, *item);
   switch (type) {
     case WireType::Int2:
       return integer_of<int16_t>(text);
@@ -77,11 +131,6 @@ std::optional<Value> parse_value(std::string_view text, WireType type) {
     default:
       return Value::string(std::string(text));
   }
-}
-
-bool is_text_type(WireType type) {
-  return type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar || type == WireType::Name ||
-         type == WireType::Json || type == WireType::Unknown;
 }
 
 template <class T>
@@ -192,35 +241,29 @@ std::string text_of(const Value& value) {
   }
 }
 
-// The text of a list, as `{"1",NULL}`. In binary it is the number of dimensions, flags, the type of the items, their
-// count and the first one's place; then the items, each behind its size, which is -1 for NULL. All numbers are u32.
+// A list is the number of dimensions, flags, the type of the items, their count and the first one's place; then the
+// items, each behind its size, which is -1 for NULL. All numbers are u32.
 Result<Value> decode_list(MessageBody body) {
   const auto dimensions = TRY(body.read<uint32_t>());
   TRY(body.read<uint32_t>());
-  const auto type = static_cast<WireType>(TRY(body.read<uint32_t>()));
-  if (dimensions > 1 || !list_type_of(type)) return refuse(SqlState::Unsupported, "unsupported items of a list");
-  std::string text = "{";
+  const std::optional<WireType> list = list_type_of(static_cast<WireType>(TRY(body.read<uint32_t>())));
+  if (dimensions > 1 || !list) return refuse(SqlState::Unsupported, "unsupported items of a list");
+  std::vector<Value> items;
   uint32_t count = 0;
   if (dimensions == 1) {
     count = TRY(body.read<uint32_t>());
     TRY(body.read<uint32_t>());
   }
   for (; count > 0; --count) {
-    if (text.size() > 1) text += ',';
     const auto size = TRY(body.read<uint32_t>());
     if (size == UINT32_MAX) {
-      text += "NULL";
-      continue;
+      items.emplace_back();
+    } else {
+      const Bytes item = TRY(body.bytes(size));
+      items.push_back(as_item(TRY(decode_parameter(item, WireFormat::Binary, *item_type_in(*list), 0))));
     }
-    const Value item = TRY(decode_parameter(TRY(body.bytes(size)), WireFormat::Binary, type, 0));
-    text += '"';
-    for (const char letter : text_of(item)) {
-      if (letter == '"' || letter == '\\') text += '\\';
-      text += letter;
-    }
-    text += '"';
   }
-  return Value::string(text + '}');
+  return Value::array(std::move(items));
 }
 
 }  // namespace
@@ -254,7 +297,7 @@ Value typed_null(WireType type) {
     case WireType::Unknown:
       return {};
     default:
-      return Value::null_of(ValueKind::String);
+      return item_type_of(type) ? Value() : Value::null_of(ValueKind::String);
   }
 }
 
@@ -271,7 +314,7 @@ Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, si
       return refuse(SqlState::InvalidText, "Invalid UTF-8 in parameter $", number, ": invalid utf-8 sequence");
     }
   }
-  if (is_list_type(type)) return decode_list(MessageBody(bytes));
+  if (item_type_of(type)) return decode_list(MessageBody(bytes));
   std::optional<Value> value = decode_binary(bytes, type);
   if (!value) return refuse(SqlState::InvalidText, "Cannot decode binary parameter of type ", name_of(type));
   return *std::move(value);
@@ -279,6 +322,11 @@ Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, si
 
 Result<Value> cast_parameter(const Value& value, WireType type) {
   if (value.is_null()) return typed_null(type);
+  if (const auto item = item_type_in(type); item && value.kind() == ValueKind::Array) {
+    std::vector<Value> items;
+    for (const Value& given : value.as_array()) items.push_back(as_item(TRY(cast_parameter(given, *item))));
+    return Value::array(std::move(items));
+  }
   if (value.kind() == ValueKind::String) return value_of_text(value.as_bytes(), type);
   return value_of_text(text_of(value), type);
 }

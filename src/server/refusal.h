@@ -44,16 +44,18 @@ constexpr ErrorKind kind_of(SqlState state) {
 
 Failure refuse(SqlState state, const auto&... pieces) { return fail(kind_of(state), pieces...); }
 
-// By what the engine says of it, at once or at COMMIT. Drivers raise an error of its own for a violated constraint.
-inline constexpr std::pair<std::string_view, std::string_view> kViolations[] = {
+// By what the engine says of it, at once or at COMMIT. Drivers raise errors of their own for a violated constraint and
+// for a conflict, after which programs run the transaction again.
+inline constexpr std::pair<std::string_view, std::string_view> kKnownFailures[] = {
     {"UNIQUE constraint violated", "23505"},      {"PRIMARY KEY constraint violated", "23505"},
+    {"Duplicate key in unique", "23505"},         {"CHECK constraint violated", "23514"},
     {"FOREIGN KEY constraint violated", "23503"}, {"NOT NULL constraint violated", "23502"},
-    {"CHECK constraint violated", "23514"},
+    {"Write-write conflict: ", "40001"},          {"Read-write conflict: ", "40001"},
 };
 
 // Every other failure of a statement in the engine has the same, unless the client itself has cancelled it.
 inline std::string_view sqlstate_of(const Error& error) {
-  for (const auto& [words, state] : kViolations) {
+  for (const auto& [words, state] : kKnownFailures) {
     if (error.message.contains(words)) return state;
   }
   if (error.kind == ErrorKind::Interrupted) return "57014";

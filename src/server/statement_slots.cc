@@ -4,11 +4,11 @@
 
 namespace corvane {
 
-Result<StatementSlots::Slot> StatementSlots::take() {
+Status StatementSlots::take() {
   std::unique_lock lock(mutex_);
   if (free_ > 0 && !closed_) {
     --free_;
-    return Slot(*this);
+    return {};
   }
   Waiter self;
   const auto place = waiters_.insert(waiters_.end(), &self);
@@ -16,15 +16,20 @@ Result<StatementSlots::Slot> StatementSlots::take() {
   // A longer time could not be added to the clock's present one.
   constexpr std::chrono::hours kForever{24 * 365 * 30};
   self.called.wait_for(lock, std::min<std::chrono::milliseconds>(longest_wait_, kForever), is_done);
-  if (self.has_slot) return Slot(*this);
+  if (self.has_slot) return {};
   waiters_.erase(place);
   if (closed_) return fail(ErrorKind::Interrupted, "query admission closed: semaphore closed");
   return refuse(SqlState::TooManyStatements, "too many concurrent statements: all ", count_, " query slots are busy");
 }
 
+void StatementSlots::take_at_once() {
+  const std::lock_guard lock(mutex_);
+  --free_;
+}
+
 void StatementSlots::release() {
   const std::lock_guard lock(mutex_);
-  if (waiters_.empty()) {
+  if (waiters_.empty() || free_ < 0) {
     ++free_;
     return;
   }

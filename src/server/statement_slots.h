@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "base/result.h"
+#include "base/work_slot.h"
 
 namespace corvane {
 
@@ -14,23 +15,14 @@ namespace corvane {
 class StatementSlots {
  public:
   StatementSlots(uint64_t count, std::chrono::milliseconds longest_wait)
-      : count_(count), free_(count), longest_wait_(longest_wait) {}
+      : count_(count), free_(std::min<uint64_t>(count, INT64_MAX)), longest_wait_(longest_wait) {}
 
-  // The right to run one statement.
-  class Slot {
-   public:
-    explicit Slot(StatementSlots& slots) : slots_(&slots) {}
-    Slot(Slot&& other) noexcept : slots_(std::exchange(other.slots_, nullptr)) {}
-    ~Slot() {
-      if (slots_) slots_->release();
-    }
-
-   private:
-    StatementSlots* slots_;
-  };
-
-  // Fails when none has become free in time.
-  Result<Slot> take();
+  // Runs `statement` in a slot. Fails when none has become free in time.
+  auto run(auto statement) -> decltype(statement()) {
+    TRY(take());
+    const Slot slot(*this);
+    return statement();
+  }
   // Nobody gets a slot any more, and nobody waits for one.
   void close();
 
@@ -40,11 +32,27 @@ class StatementSlots {
     bool has_slot = false;
   };
 
+  // One that was taken. Who waits for a table lends it, so that writers of one table leave room for all others.
+  class Slot final : public WorkSlot {
+   public:
+    explicit Slot(StatementSlots& slots) : slots_(slots) {}
+    ~Slot() { slots_.release(); }
+
+    void lend() override { slots_.release(); }
+    void take_back() override { slots_.take_at_once(); }
+
+   private:
+    StatementSlots& slots_;
+  };
+
+  Status take();
+  void take_at_once();
   void release();
 
   const uint64_t count_;
   std::mutex mutex_;
-  uint64_t free_;  // 0 while anybody waits
+  // None while anybody waits. Fewer than 0 when slots were taken back that are lent still.
+  int64_t free_;
   std::list<Waiter*> waiters_;
   bool closed_ = false;
   const std::chrono::milliseconds longest_wait_;

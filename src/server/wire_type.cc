@@ -40,9 +40,11 @@ constexpr std::pair<std::string_view, WireType> kOtherNames[] = {
 };
 
 constexpr std::pair<WireType, uint32_t> kLists[] = {
-    {WireType::Bool, 1000},    {WireType::Int2, 1005},      {WireType::Int4, 1007},    {WireType::Text, 1009},
-    {WireType::Varchar, 1015}, {WireType::Int8, 1016},      {WireType::Float4, 1021},  {WireType::Float8, 1022},
-    {WireType::Date, 1182},    {WireType::Timestamp, 1115}, {WireType::Numeric, 1231}, {WireType::Uuid, 2951},
+    {WireType::Json, 199},     {WireType::Bool, 1000}, {WireType::Bytea, 1001},     {WireType::Name, 1003},
+    {WireType::Int2, 1005},    {WireType::Int4, 1007}, {WireType::Text, 1009},      {WireType::Bpchar, 1014},
+    {WireType::Varchar, 1015}, {WireType::Int8, 1016}, {WireType::Float4, 1021},    {WireType::Float8, 1022},
+    {WireType::Oid, 1028},     {WireType::Date, 1182}, {WireType::Timestamp, 1115}, {WireType::Timestamptz, 1185},
+    {WireType::Numeric, 1231}, {WireType::Uuid, 2951}, {WireType::Jsonb, 3807},
 };
 
 const Description* find(WireType type) {
@@ -67,9 +69,9 @@ std::optional<WireType> list_type_of(WireType item) {
   return known == std::end(kLists) ? std::nullopt : std::optional(static_cast<WireType>(known->second));
 }
 
-bool is_list_type(WireType type) {
-  return std::ranges::find(kLists, std::to_underlying(type), &std::pair<WireType, uint32_t>::second) !=
-         std::end(kLists);
+std::optional<WireType> item_type_of(WireType list) {
+  const auto known = std::ranges::find(kLists, std::to_underlying(list), &std::pair<WireType, uint32_t>::second);
+  return known == std::end(kLists) ? std::nullopt : std::optional(known->first);
 }
 
 WireType wire_type_of(const arrow::DataType& type) {

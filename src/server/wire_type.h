@@ -34,9 +34,9 @@ std::string name_of(WireType type);
 // In bytes; -1 for a type whose values differ in length.
 int16_t size_of(WireType type);
 
-// The type of lists of such values, and of no others. Only parameters may have it.
+// The type of lists of such values, and the other way round. Only parameters may have it.
 std::optional<WireType> list_type_of(WireType item);
-bool is_list_type(WireType type);
+std::optional<WireType> item_type_of(WireType list);
 
 // The type under which a column is sent: `Varchar` wherever there is no better one, for such a column travels as text.
 WireType wire_type_of(const arrow::DataType& type);

@@ -65,12 +65,16 @@ Reference split(std::string_view reference) {
   return {trim(name.substr(0, dot)), trim(name.substr(dot + 1))};
 }
 
+// Those of a table and its store may come without the two numbers, and their writers lock nothing.
+bool is_unlocked_aside_name(std::string_view name) {
+  return name.ends_with(concat(kTableExtension, ".tmp")) ||
+         name.ends_with(concat(kTableExtension, suffix::kDeltaStore, ".tmp"));
+}
+
 // "<target>.<process>.<counter>.tmp", for a file of a table or one of the directory's own.
 bool is_aside_name(std::string_view name) {
   if (!name.ends_with(".tmp")) return false;
   name.remove_suffix(4);
-  // Those of a table and its store may also come without the two numbers.
-  if (name.ends_with(kTableExtension) || name.ends_with(concat(kTableExtension, suffix::kDeltaStore))) return true;
   for (int number = 0; number < 2; ++number) {
     const size_t dot = name.rfind('.');
     if (dot == name.npos || !parse_unsigned(name.substr(dot + 1))) return false;
@@ -165,11 +169,11 @@ Status remove_table_files(const Path& table) {
 void remove_stale_temp_files(const Path& directory) {
   const auto limit = std::chrono::system_clock::now().time_since_epoch() - kStaleAfter;
   for (const DirectoryEntry& entry : list_directory(directory).value_or(std::vector<DirectoryEntry>())) {
-    if (!is_aside_name(entry.name)) continue;
+    const bool is_unlocked = is_unlocked_aside_name(entry.name);
+    if (!is_unlocked && !is_aside_name(entry.name)) continue;
     const Path path = directory / entry.name;
     const std::optional<FileStamp> stamp = stamp_of(path).value_or(std::nullopt);
-    if (!stamp || std::chrono::nanoseconds(stamp->modified_ns) > limit) continue;
-    // A write may take longer than that, and a clock may be set.
+    if (!stamp || (is_unlocked && std::chrono::nanoseconds(stamp->modified_ns) > limit)) continue;
     const Result<File> file = File::open(path, OpenMode::Write);
     if (file && file->lock({})) (void)remove_file(path);
   }

@@ -15,7 +15,7 @@ Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const 
   const auto add_input = [&](ColumnBatch& batch, size_t column, const ArrayPtr& cells, bool are_new) -> Status {
     const std::string& old_name = schema.columns[column].name;
     const std::string_view name = rename(old_name);
-    if (is_companion(schema, old_name)) return {};
+    if (is_companion(schema, old_name) || rename.drops(old_name)) return {};
     if (!to.schema()->column_index(name) && from.schema()->column_index(old_name)) {
       if (are_new && cells->null_count() == cells->length()) return {};
       return not_found("Column '", name, "' not found in table '", to.path().stem(), "'");
@@ -37,7 +37,7 @@ Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const 
     ColumnBatch batch{.row_count = std::ssize(changed.ids)};
     for (size_t i = 0; i < changed.columns.size(); ++i)
       TRY(add_input(batch, changed.columns[i], changed.values[i], false));
-    result.changed.push_back(TRY(coerce_changes(to, std::move(changed.ids), batch)));
+    if (!batch.columns.empty()) result.changed.push_back(TRY(coerce_changes(to, std::move(changed.ids), batch)));
   }
   return result;
 }

@@ -6,8 +6,9 @@
 namespace corvane {
 
 struct ColumnRename {
-  std::string_view from, to;  // both empty for none
+  std::string_view from, to;  // both empty for none; `to` alone for a column that was dropped
   std::string_view operator()(std::string_view name) const { return !to.empty() && name == from ? to : name; }
+  bool drops(std::string_view name) const { return to.empty() && name == from; }
 };
 
 // Each change is made to the state that those before it have left.
@@ -56,7 +57,8 @@ class ChangeList {
   std::vector<IdRange> own_ids_;  // of the new rows, ascending
 };
 
-// Changes that were converted for `from`, for the columns that `to` has. Fails when a value has lost its column.
+// Changes that were converted for `from`, for the columns that `to` has. Fails when a value has lost its column, unless
+// that is the one which `rename` drops.
 Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to,
                            ColumnRename rename = {});
 

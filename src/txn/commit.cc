@@ -195,9 +195,16 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
 }
 
 Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck check) {
-  if (has_ended()) return commit_error(id_, CommitOutcome::Unknown, not_open().error());
+  // Only another COMMIT, here or in the process before a fork, can have applied one that has ended.
+  const auto too_late = [&] {
+    const bool may_have_happened = has_begun_commit_ || process_ != process_number();
+    return commit_error(id_, may_have_happened ? CommitOutcome::Unknown : CommitOutcome::NotCommitted,
+                        not_open().error());
+  };
+  if (has_ended()) return too_late();
   const Turn turn(*this);
-  if (ended_) return commit_error(id_, CommitOutcome::Unknown, not_open().error());
+  if (ended_) return too_late();
+  has_begun_commit_ = true;
   uint64_t count = 0;
   for (const Step& step : steps_) count += step.count;
   const std::expected<void, CommitFailure> written = write(durability, check);

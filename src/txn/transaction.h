@@ -175,6 +175,7 @@ class Transaction {
   const uint64_t id_;
   const bool read_only_;
   std::atomic<bool> ended_ = false;
+  bool has_begun_commit_ = false;  // set before `ended_`
   bool holds_reads_ = false;
 
   std::mutex turn_mutex_;

@@ -88,6 +88,32 @@ TEST_CASE("MATCH knows words, phrases and operators") {
   for (const auto& [query, expected] : cases) CHECK_MESSAGE(ids(index.match(query)) == expected, query);
 }
 
+TEST_CASE("a word is found as it is written, whatever else its text holds") {
+  const FtsIndex index = build({{1, "We don't pay 3.50 at www.example.com"},
+                                {2, "We don't pay 3.50 at www.example.com, not in a café"},
+                                {3, "Paul n'a pas 2.5 F, et rien du café"},
+                                {4, "rock and roll"},
+                                {5, "roll a rock"}});
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"don't", "1 2"},
+      {"don't café", "2"},
+      {"pay AND 3.50 -café", "1"},
+      {"pay -DON'T", ""},
+      {"www.example.com", "1 2"},
+      {"\"don't pay 3.50\"", "1 2"},
+      {"\"pay don't\"", ""},
+      {"n'a", "3"},
+      {"n'a OR 3.50", "1 2 3"},
+      {"\"n'a 2.5\"", ""},
+      {"pay 2.5", "1 2"},  // no plain text can be found by 2.5
+      {"\"rock and roll\"", "4"},
+      {"\"rock\" and \"roll\"", "4 5"},
+  };
+  for (const auto& [query, expected] : cases) CHECK_MESSAGE(ids(index.match(query)) == expected, query);
+  CHECK(ids(index.fuzzy_search("www.exmple.com", 1, {})) == "1 2");
+  CHECK(must(index.search_bm25("3.50", 9)).size() == 2);
+}
+
 // A log of random changes, which `texts` follows.
 std::string random_changes(std::mt19937& random, size_t count, Texts& texts) {
   constexpr std::string_view kWords[] = {"red", "fox", "den", "hare", "big", "café", "東京", "a"};

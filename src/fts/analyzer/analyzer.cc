@@ -90,17 +90,19 @@ std::string normalized(std::string_view text) {
   return lower;
 }
 
+// ASCII characters that are in no word of a plain text, those first that may join letters or digits in any other.
+constexpr std::string_view kOutsideWords = ".,:;'\"!#$%&()*+-/<=>?@[\\]^`{|}~ \t\r\n";
+constexpr std::string_view kJoining = kOutsideWords.substr(0, 6);
+
 // A longer text is cut into tokens in parts, so that working memory stays small, and one text needs less room.
 constexpr size_t kLongestPart = 16 << 20;
 
 // Takes the next part off `text`. It ends before a character that is in no word, if there is any, and never inside a
-// character. In a text that `is_plain` this holds for all punctuation, else not for that which may join letters or digits.
+// character.
 std::string_view take_part(std::string_view& text, bool is_plain) {
-  constexpr std::string_view kOutsideWords = ".,:;'\"!#$%&()*+-/<=>?@[\\]^`{|}~ \t\r\n";
-  constexpr size_t kJoining = 6;
   size_t size = text.size();
   if (size > kLongestPart) {
-    size = text.find_last_of(kOutsideWords.substr(is_plain ? 0 : kJoining), kLongestPart);
+    size = text.find_last_of(kOutsideWords.substr(is_plain ? 0 : kJoining.size()), kLongestPart);
     if (size == text.npos || size == 0) {
       for (size = kLongestPart; size > 1 && (text[size] & 0xC0) == 0x80;) --size;
     }
@@ -199,7 +201,8 @@ void Tokenizer::add_unicode(DocumentBatch& batch, std::string_view text) {
   }
 }
 
-void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields) {
+void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields,
+                             bool among_unicode) {
   DCHECK(batch.has_room_for(0));
   const size_t known_terms = batch.terms.size();
   const size_t first = batch.tokens.size();
@@ -207,7 +210,7 @@ void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const 
     const size_t before = batch.tokens.size();
     if (before > first) batch.tokens.push_back(0);
     const size_t begin = batch.tokens.size();
-    const bool is_plain = is_ascii(field), has_parts = field.size() > kLongestPart;
+    const bool is_plain = !among_unicode && is_ascii(field), has_parts = field.size() > kLongestPart;
     // One rule holds for all parts.
     const bool becomes_plain = has_parts && !is_plain && normalizes_to_ascii(field);
     for (std::string_view rest = field; !rest.empty();) {
@@ -217,7 +220,8 @@ void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const 
         add_ascii(batch, part);
       } else {
         const std::string text = normalized(part);
-        (has_parts ? becomes_plain : is_ascii(text)) ? add_ascii(batch, text) : add_unicode(batch, text);
+        const bool is_plain_now = has_parts ? becomes_plain : is_ascii(text);
+        is_plain_now && !among_unicode ? add_ascii(batch, text) : add_unicode(batch, text);
       }
     }
     if (batch.tokens.size() == begin) batch.tokens.resize(before);
@@ -230,9 +234,11 @@ void Tokenizer::add_document(DocumentBatch& batch, uint64_t id, std::span<const 
                     [&](uint32_t term) { return batch.terms[term]; });
 }
 
-AnalyzedDocument analyze_document(std::span<const std::string_view> fields) {
+namespace {
+
+AnalyzedDocument analyze(std::span<const std::string_view> fields, bool among_unicode) {
   DocumentBatch batch;
-  Tokenizer().add_document(batch, 0, fields);
+  Tokenizer().add_document(batch, 0, fields, among_unicode);
   AnalyzedDocument document;
   std::vector<uint32_t> position(batch.terms.size());
   for (const uint32_t term : batch.term_order) {
@@ -243,6 +249,15 @@ AnalyzedDocument analyze_document(std::span<const std::string_view> fields) {
   return document;
 }
 
-AnalyzedDocument analyze_text(std::string_view text) { return analyze_document({&text, 1}); }
+}  // namespace
+
+AnalyzedDocument analyze_document(std::span<const std::string_view> fields) { return analyze(fields, false); }
+
+AnalyzedDocument analyze_text(std::string_view text) { return analyze({&text, 1}, false); }
+
+AnalyzedDocument analyze_among_unicode(std::string_view text) {
+  // Both ways give the same where nothing may join two parts of a word.
+  return analyze({&text, 1}, text.find_first_of(kJoining) != text.npos);
+}
 
 }  // namespace corvane

@@ -23,6 +23,8 @@ struct AnalyzedDocument {
 };
 
 AnalyzedDocument analyze_text(std::string_view text);
+// `text` as it stands in a document with characters beyond ASCII: `don't` and `3.50` are one term each.
+AnalyzedDocument analyze_among_unicode(std::string_view text);
 
 // A row as a document: its indexed columns in order, "" for NULL. A row without words is a document too.
 AnalyzedDocument analyze_document(std::span<const std::string_view> fields);

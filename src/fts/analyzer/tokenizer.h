@@ -42,8 +42,10 @@ struct DocumentBatch {
 
 class Tokenizer {
  public:
-  // Appends one document. Where there is no room for all of its text, the rest is passed over.
-  void add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields);
+  // Appends one document. Where there is no room for all of its text, the rest is passed over. `among_unicode`, also
+  // plain text is cut at the word boundaries of Unicode.
+  void add_document(DocumentBatch& batch, uint64_t id, std::span<const std::string_view> fields,
+                    bool among_unicode = false);
 
  private:
   void add_ascii(DocumentBatch& batch, std::string_view text);

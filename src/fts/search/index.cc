@@ -237,15 +237,17 @@ Result<DocumentIds> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_r
   // The wanted words with those like them, the best first.
   struct Widened {
     std::vector<std::string>* words;
-    std::vector<SimilarWord> similar;
+    std::vector<std::vector<SimilarWord>> similar;  // to each of them
   };
   std::vector<Widened> widened;
   for (FtsGroup& group : query.groups) {
     for (FtsClause& clause : group.wanted) {
-      clause.phrase.clear();
+      clause.phrases.clear();
       for (std::vector<std::string>& words : clause.terms) {
-        auto similar = TRY(similar_words(*version_, words[0], settings.max_distance));
-        widened.push_back({&words, std::move(similar)});
+        Widened& term = widened.emplace_back(&words);
+        for (const std::string& word : words) {
+          term.similar.push_back(TRY(similar_words(*version_, word, settings.max_distance)));
+        }
       }
     }
   }
@@ -253,10 +255,13 @@ Result<DocumentIds> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_r
   for (double threshold = settings.threshold;; threshold = std::max(threshold - 0.1, 0.0)) {
     for (Widened& term : widened) {
       term.words->clear();
-      for (const SimilarWord& word : term.similar) {
-        if (word.similarity < threshold || !TRY(has_documents(*version_, word.text))) continue;
-        term.words->push_back(word.text);
-        if (term.words->size() == most) break;
+      for (const std::vector<SimilarWord>& similar : term.similar) {
+        const size_t end = term.words->size() + most;
+        for (const SimilarWord& word : similar) {
+          if (word.similarity < threshold || !TRY(has_documents(*version_, word.text))) continue;
+          term.words->push_back(word.text);
+          if (term.words->size() == end) break;
+        }
       }
     }
     matches = TRY(Matches::of(*version_, query));

@@ -66,7 +66,7 @@ class Evaluation {
   Result<DocumentNumbersPtr> evaluate(const FtsGroup& group) const {
     DocumentNumbersPtr found = TRY(all_terms(group.wanted));
     for (const FtsClause& clause : group.wanted) {
-      if (!clause.phrase.empty() && !found->empty()) found = TRY(with_phrase(*found, clause.phrase));
+      if (!clause.phrases.empty() && !found->empty()) found = TRY(with_phrase(*found, clause.phrases));
     }
     for (const FtsClause& clause : group.excluded) {
       const DocumentNumbersPtr unwanted = TRY(all_terms({&clause, 1}));
@@ -114,16 +114,21 @@ class Evaluation {
     return both;
   }
 
-  Result<DocumentNumbersPtr> with_phrase(const DocumentNumbers& documents, std::span<const std::string> words) const {
-    std::vector<uint32_t> phrase;
-    for (const std::string& word : words) {
-      if (const std::optional<uint32_t> id = layer_.term_id(word)) phrase.push_back(*id);
+  // The documents that have one of `phrases` or more.
+  Result<DocumentNumbersPtr> with_phrase(const DocumentNumbers& documents,
+                                         std::span<const std::vector<std::string>> phrases) const {
+    std::vector<std::vector<uint32_t>> known;
+    for (const std::vector<std::string>& words : phrases) {
+      std::vector<uint32_t> ids;
+      for (const std::string& word : words) ids.push_back(layer_.term_id(word).value_or(0));
+      if (std::ranges::count(ids, 0U) == 0) known.push_back(std::move(ids));
     }
-    if (phrase.empty()) return std::make_shared<DocumentNumbers>();
+    if (known.empty()) return std::make_shared<DocumentNumbers>();
     constexpr size_t kAhead = 16;
     return filtered(documents, [&](size_t i) {
       layer_.prefetch_tokens(documents[std::min(i + kAhead, documents.size() - 1)]);
-      return layer_.tokens(documents[i]).contains(phrase);
+      const TokenSpan tokens = layer_.tokens(documents[i]);
+      return std::ranges::any_of(known, [&](const auto& phrase) { return tokens.contains(phrase); });
     });
   }
 

@@ -23,42 +23,90 @@ std::vector<std::string_view> split_words(std::string_view text) {
   return words;
 }
 
-// Adds a clause to `wanted`, and its words to those that are scored, also where they are there already.
-void add_wanted(FtsQuery& query, FtsGroup& group, std::string_view text, bool is_phrase) {
-  const AnalyzedDocument words = analyze_text(text);
-  if (words.terms.empty()) return;
-  FtsClause& clause = group.wanted.emplace_back();
-  for (const std::string& term : words.terms) clause.terms.push_back({term});
-  for (const uint32_t token : words.tokens) {
-    const std::string& term = words.terms[token - 1];
-    if (is_phrase) clause.phrase.push_back(term);
-    query.scored_terms.push_back(term);
+std::vector<std::string> terms_in_order(const AnalyzedDocument& words) {
+  std::vector<std::string> terms;
+  for (const uint32_t token : words.tokens) terms.push_back(words.terms[token - 1]);
+  return terms;
+}
+
+struct AnalyzedClause {
+  FtsClause clause;
+  std::vector<std::string> scored;
+  bool is_in_plain_texts = true;  // false for words such as "3.5", whose parts are no terms
+};
+
+AnalyzedClause analyze_clause(std::string_view text, bool is_phrase) {
+  const AnalyzedDocument whole = analyze_among_unicode(text);
+  AnalyzedClause result{.scored = terms_in_order(whole)};
+  auto& [terms, phrases] = result.clause;
+  std::vector<std::vector<std::string>> without_parts;
+  for (const std::string& term : whole.terms) {
+    const std::vector<std::string> parts = is_ascii(term) ? analyze_text(term).terms : std::vector{term};
+    if (parts.empty()) without_parts.push_back({term});
+    for (const std::string& part : parts) {
+      if (part == term) {
+        terms.push_back({term});
+      } else {
+        terms.push_back({part, term});
+        result.scored.push_back(part);
+      }
+    }
   }
+  if (terms.empty()) {
+    terms = std::move(without_parts);
+    result.is_in_plain_texts = false;
+  }
+  if (is_phrase) {
+    phrases = {terms_in_order(whole), terms_in_order(analyze_text(text))};
+    if (phrases[1].empty() || phrases[0] == phrases[1]) phrases.pop_back();
+  }
+  return result;
 }
 
-void add_excluded(FtsGroup& group, std::string_view text) {
-  const AnalyzedDocument words = analyze_text(text);
-  if (words.terms.empty()) return;
-  FtsClause& clause = group.excluded.emplace_back();
-  for (const std::string& term : words.terms) clause.terms.push_back({term});
-}
+class QueryBuilder {
+ public:
+  void want(std::string_view text, bool is_phrase = false) {
+    AnalyzedClause words = analyze_clause(text, is_phrase);
+    if (words.clause.terms.empty()) return;
+    (words.is_in_plain_texts ? group_.wanted : only_whole_).push_back(std::move(words.clause));
+    for (std::string& term : words.scored) {
+      if (scored_.insert(term).second) query_.scored_terms.push_back(std::move(term));
+    }
+  }
 
-FtsQuery with_each_scored_once(FtsQuery query) {
-  std::unordered_set<std::string> known;
-  std::erase_if(query.scored_terms, [&](const std::string& term) { return !known.insert(term).second; });
-  return query;
-}
+  void exclude(std::string_view text) {
+    AnalyzedClause words = analyze_clause(text, false);
+    if (!words.clause.terms.empty()) group_.excluded.push_back(std::move(words.clause));
+  }
+
+  void finish_group() {
+    if (group_.wanted.empty()) group_.wanted = std::move(only_whole_);
+    if (!group_.wanted.empty()) query_.groups.push_back(std::move(group_));
+    group_ = {};
+    only_whole_.clear();
+  }
+
+  FtsQuery finish() && {
+    finish_group();
+    return std::move(query_);
+  }
+
+ private:
+  FtsQuery query_;
+  FtsGroup group_;
+  std::vector<FtsClause> only_whole_;  // wanted only where nothing else is: plain texts can't be found by them
+  std::unordered_set<std::string> scored_;
+};
+
+bool is_phrase(std::string_view text) { return text.size() >= 2 && text.starts_with('"') && text.ends_with('"'); }
 
 }  // namespace
 
 FtsQuery parse_plain_query(std::string_view text) {
   text = trim_both(text);
-  const bool is_phrase = text.size() >= 2 && text.starts_with('"') && text.ends_with('"');
-  FtsQuery query;
-  FtsGroup group;
-  add_wanted(query, group, is_phrase ? text.substr(1, text.size() - 2) : text, is_phrase);
-  if (!group.wanted.empty()) query.groups.push_back(std::move(group));
-  return with_each_scored_once(std::move(query));
+  QueryBuilder query;
+  is_phrase(text) ? query.want(text.substr(1, text.size() - 2), true) : query.want(text);
+  return std::move(query).finish();
 }
 
 Result<FtsQuery> parse_fts_query(std::string_view text) {
@@ -67,22 +115,18 @@ Result<FtsQuery> parse_fts_query(std::string_view text) {
   const bool has_operators = std::ranges::any_of(words, [&](std::string_view word) {
     return word.starts_with('-') || is(word, "or") || is(word, "and") || is(word, "not");
   });
-  if (!has_operators) return parse_plain_query(text);
+  const std::string_view trimmed = trim_both(text);
+  const bool is_one_phrase = is_phrase(trimmed) && std::ranges::count(trimmed, '"') == 2;
+  if (!has_operators || is_one_phrase) return parse_plain_query(text);
 
-  FtsQuery query;
-  FtsGroup group;
+  QueryBuilder query;
   bool group_has_words = false;
   bool negated = false;
-  const auto finish_group = [&] {
-    if (!group.wanted.empty()) query.groups.push_back(std::move(group));
-    group = {};
-    group_has_words = false;
-  };
   for (std::string_view word : words) {
     if (is(word, "or")) {
       if (!group_has_words) return unusable_text("FTS query has OR without a left operand");
-      finish_group();
-      negated = false;
+      query.finish_group();
+      group_has_words = negated = false;
     } else if (is(word, "not")) {
       negated = true;
     } else if (!is(word, "and")) {
@@ -91,14 +135,13 @@ Result<FtsQuery> parse_fts_query(std::string_view text) {
       if (word.starts_with('-')) negated = true;
       if (word.starts_with('-') || word.starts_with('+')) word.remove_prefix(1);
       if (word.empty()) return unusable_text("Empty FTS query term");
-      negated ? add_excluded(group, word) : add_wanted(query, group, word, false);
+      negated ? query.exclude(word) : query.want(word);
       group_has_words = true;
       negated = false;
     }
   }
   if (negated || !group_has_words) return unusable_text("FTS query ends with an operator");
-  finish_group();
-  return with_each_scored_once(std::move(query));
+  return std::move(query).finish();
 }
 
 }  // namespace corvane

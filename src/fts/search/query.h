@@ -5,7 +5,10 @@
 //   red fox -den         both, but not "den"; the same as `red AND fox NOT den`
 //   red fox OR hare      (both) or the third
 //
-// There is an operator when a word is OR, AND or NOT in any letter case, or begins with '-'.
+// There is an operator when a word is OR, AND or NOT in any letter case, or begins with '-', but for those in a phrase.
+//
+// Of "don't", "3.50" or "example.com" a plain text has the parts as terms, and a text with characters beyond ASCII the
+// whole. Both are found by either.
 #pragma once
 
 #include <string>
@@ -18,8 +21,10 @@ namespace corvane {
 
 // A document must have at least one word of every entry of `terms`.
 struct FtsClause {
-  std::vector<std::vector<std::string>> terms;  // one word each, until fuzzy search adds those like it
-  std::vector<std::string> phrase;              // words that must follow one another; empty for a clause without quotes
+  // A word and what holds it, such as "don" and "don't", until fuzzy search puts similar ones in their place.
+  std::vector<std::vector<std::string>> terms;
+  // Words of which those of one list must follow one another; empty for a clause without quotes.
+  std::vector<std::vector<std::string>> phrases;
 };
 
 struct FtsGroup {

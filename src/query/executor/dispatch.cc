@@ -42,9 +42,12 @@ Result<QueryOutput> dispatch(const statement::Explain& explain, Execution& execu
   return run(explain, execution, execute_statement);
 }
 
+// A temporary table is not chosen: rows that the program stores next would go with it.
 Result<QueryOutput> create_and_choose(const auto& create, Execution& execution) {
   QueryOutput output = TRY(run(create, execution));
-  execution.session.update([&](SessionState& state) { state.table = create.table; });
+  if (!find_temporary_table(create.table, *execution.session.state())) {
+    execution.session.update([&](SessionState& state) { state.table = create.table; });
+  }
   return output;
 }
 

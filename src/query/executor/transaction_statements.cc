@@ -51,7 +51,10 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
     transaction.table_cleared(*path);
   } else if constexpr (std::same_as<Kind, AlterTable>) {
     const auto* rename = node.operation.template get_if<alter::RenameColumn>();
-    transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name} : ColumnRename());
+    const auto* drop = node.operation.template get_if<alter::DropColumn>();
+    transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name}
+                                     : drop ? ColumnRename{drop->name, ""}
+                                            : ColumnRename());
   } else if constexpr (OneOf<Kind, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable>) {
     transaction.text_index_changed(table);
   } else {

@@ -51,6 +51,8 @@ std::optional<AggregateFunction> aggregate_of(TokenKind kind);
 // The cursor is behind the name.
 void parse_function_args(SqlParser& parser, std::string_view name, SqlExpr& out);
 void parse_over_clause(SqlParser& parser, SqlExpr& call);
+// `[1]` behind a list, any number of times.
+void parse_indexes(SqlParser& parser, SqlExpr& out);
 // The cursor is at the parenthesis.
 expr::TopkDistance parse_topk_arguments(SqlParser& parser);
 void become_explode_rename(SqlParser& parser, Box<SqlExpr> inner, Names names, SqlExpr& out);
@@ -94,7 +96,9 @@ void parse_truncate(SqlParser& parser, SqlStatement& out);
 
 std::vector<ColumnDef> parse_column_defs(SqlParser& parser);
 DataType parse_data_type(SqlParser& parser);
-DataType parse_cast_type(SqlParser& parser);
+// Casts `out` to the type at the cursor. Clients may name one that only PostgreSQL's catalogs have: the cast is then a
+// call of a function that there is not, such as `CAST AS regclass`.
+void parse_cast_type(SqlParser& parser, SqlExpr& out);
 
 // parse_utility.cc
 

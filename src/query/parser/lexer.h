@@ -11,7 +11,8 @@
 namespace corvane {
 
 // Messages show these names. Up to `Recursive`, and but for `Variable`, they are the keywords; other words that the
-// grammar knows (SHOW, COPY, ROWS) are identifiers, and so stay free as names.
+// grammar knows (SHOW, COPY, ROWS) are identifiers, and so stay free as names. Only clients write `ILike`, `Concat` (`||`)
+// and `ToType`, which is the name of the type in `x::text`.
 // clang-format off
 TREE_ENUM(TokenKind,
   Select, From, Where, And, Or, Not, As, Distinct, Order, By, Asc, Desc, Limit, Offset, Nulls, First, Last, Like, In,
@@ -20,7 +21,7 @@ TREE_ENUM(TokenKind,
   View, Table, Alter, Add, Column, Rename, To, If, Truncate, Index, Unique, Using, Insert, Into, Values, Delete, Update,
   Set, Variable, Begin, Commit, Rollback, Transaction, Read, Exclude, Replace, ColumnsKw, With, Explain, Recursive,
   Star, Comma, Dot, LParen, RParen, Semicolon, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent, LBracket,
-  RBracket, Identifier, StringLit, IntLit, LeastInt, FloatLit, Parameter, Unknown, Eof)
+  RBracket, ILike, Concat, ToType, Identifier, StringLit, IntLit, LeastInt, FloatLit, Parameter, Unknown, Eof)
 // clang-format on
 
 // It points into the SQL text, which must outlive it.

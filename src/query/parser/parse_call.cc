@@ -92,16 +92,33 @@ using CallRule = void (*)(SqlParser&, SqlExpr&);
   parser.expect(RBracket);
 }
 
+// Of `ARRAY(SELECT …)` and `string_agg(a, ',' ORDER BY b)`, which clients ask for where there is nothing to be listed,
+// only the name is read. No function has it.
+void skip_arguments(SqlParser& parser, std::string_view form, expr::Function& call) {
+  call.name += form;
+  for (size_t open = 1; !parser.at(Eof); parser.advance()) {
+    open += parser.at(LParen);
+    if (parser.at(RParen) && --open == 0) return;
+  }
+}
+
 void parse_plain_call(SqlParser& parser, std::string_view name, SqlExpr& out) {
   auto& call = out.become<expr::Function>();
   if (parse_call_head(parser, name, call)) return parser.expect(RParen);
-  if (!parser.at(RParen)) {
+  if (parser.is_for_client() && parser.at(Select)) {
+    skip_arguments(parser, "(SELECT)", call);
+  } else if (!parser.at(RParen)) {
     do {
       parse_expr(parser, call.args.emplace_back());
     } while (parser.accept(Comma));
   }
+  if (parser.is_for_client() && parser.accept_word("for")) {  // `substring(s FOR 8)`
+    call.args.push_back(expr::Literal{Value::int64(1)});
+    parse_expr(parser, call.args.emplace_back());
+  }
+  if (parser.is_for_client() && parser.at(Order)) skip_arguments(parser, " ORDER BY", call);
   parser.expect(RParen);
-  while (parser.accept(LBracket)) parse_index(parser, out);
+  parse_indexes(parser, out);
 }
 
 // True for PRECEDING, false for FOLLOWING.
@@ -139,6 +156,10 @@ FrameBound parse_frame_bound(SqlParser& parser) {
 }
 
 }  // namespace
+
+void parse_indexes(SqlParser& parser, SqlExpr& out) {
+  while (parser.accept(LBracket)) parse_index(parser, out);
+}
 
 std::optional<AggregateFunction> aggregate_of(TokenKind kind) {
   if (kind < Count || kind > Max) return {};

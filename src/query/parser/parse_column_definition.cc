@@ -192,11 +192,16 @@ bool parse_table_constraint(SqlParser& parser, std::vector<ColumnDef>& columns) 
 
 }  // namespace
 
-DataType parse_cast_type(SqlParser& parser) {
+void parse_cast_type(SqlParser& parser, SqlExpr& out) {
   const std::string_view word = parser.advance().text();
   const TypeWords& type = find_type(word);
-  if (!type.in_cast) parser.fail(concat("Unknown data type: ", word));
-  return type.in_cast.value_or(DataType::Null);
+  const std::optional<DataType> known = type.in_cast || !parser.is_for_client() ? type.in_cast : type.in_column;
+  if (!known && !parser.is_for_client()) return parser.fail(concat("Unknown data type: ", word));
+  Box<SqlExpr> operand(std::move(out));
+  if (known) return void(out.kind.emplace<expr::Cast>(std::move(operand), *known));
+  auto& call = out.become<expr::Function>();
+  call.name = concat("CAST AS ", word);
+  call.args.push_back(std::move(*operand));
 }
 
 DataType parse_data_type(SqlParser& parser) {

@@ -116,6 +116,8 @@ void parse_drop(SqlParser& parser, SqlStatement& out) {
     auto& drop = out.become<statement::DropIndex>();
     drop.if_exists = parse_if_exists(parser);
     drop.name = parse_identifier(parser);
+    // PostgreSQL's clients name no table.
+    if (parser.is_for_client() && !parser.at(On)) return;
     parser.expect(On);
     drop.table = parse_identifier(parser);
   } else if (parser.accept_word("fts")) {

@@ -32,7 +32,11 @@ constexpr auto kInfixes = [] {
   set(Le, Precedence::Comparison, BinaryOperator::Le);
   set(Gt, Precedence::Comparison, BinaryOperator::Gt);
   set(Ge, Precedence::Comparison, BinaryOperator::Ge);
-  for (const TokenKind word : {Not, Like, In, Between, Is, Regexp}) set(word, Precedence::Comparison, std::nullopt);
+  for (const TokenKind word : {Not, Like, ILike, In, Between, Is, Regexp}) {
+    set(word, Precedence::Comparison, std::nullopt);
+  }
+  set(Concat, Precedence::Sum, std::nullopt);
+  set(ToType, Precedence::Sign, std::nullopt);
   set(Plus, Precedence::Sum, BinaryOperator::Add);
   set(Minus, Precedence::Sum, BinaryOperator::Sub);
   set(Star, Precedence::Product, BinaryOperator::Mul);
@@ -86,12 +90,13 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
   parser.expect(End);
 }
 
-[[gnu::noinline]] void parse_cast(SqlParser& parser, expr::Cast& out) {
+[[gnu::noinline]] void parse_cast(SqlParser& parser, SqlExpr& out) {
   parser.expect(LParen);
-  parse_expr(parser, *out.expr);
+  parse_expr(parser, out);
+  parser.push_down(1);
   parser.expect(As);
   if (!parser.at(Identifier)) parser.fail_got("Expected type name after AS in CAST()");
-  out.data_type = parse_cast_type(parser);
+  parse_cast_type(parser, out);
   parser.expect(RParen);
 }
 
@@ -149,7 +154,9 @@ void parse_primary(SqlParser& parser, SqlExpr& out) {
       parser.advance();
       if (parser.at(Select)) return parse_subquery(parser, *out.become<expr::ScalarSubquery>().stmt);
       parse_expr(parser, *out.become<expr::Paren>().inner);
-      return parser.expect(RParen);
+      parser.expect(RParen);
+      if (parser.is_for_client()) parse_indexes(parser, out);
+      return;
     case Exists:
       parser.advance();
       parser.expect(LParen);
@@ -160,7 +167,7 @@ void parse_primary(SqlParser& parser, SqlExpr& out) {
       return parse_case(parser, out.become<expr::Case>());
     case Cast:
       parser.advance();
-      return parse_cast(parser, out.become<expr::Cast>());
+      return parse_cast(parser, out);
     case LBracket:
       parser.advance();
       return parse_array_literal(parser, out.become<expr::ArrayLiteral>().values);
@@ -179,6 +186,11 @@ std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predi
 
 // A name in quotes counts as a string; a bare one would look like a column.
 std::string parse_pattern(SqlParser& parser, std::string_view predicate) {
+  if (parser.is_for_client() && parser.at_word("lower") && parser.peek(1).kind == LParen) {
+    parser.advance(), parser.advance();
+    const std::string pattern = parse_pattern(parser, predicate);
+    return parser.expect(RParen), ascii_lower(pattern);
+  }
   if (parser.at(Parameter)) return render_sql_expr(parser.parameter(parser.advance()));
   if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
@@ -194,15 +206,7 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   return true;
 }
 
-[[gnu::noinline]] void parse_like(SqlParser& parser, SqlExpr& out, bool negated) {
-  if (accept_null_pattern(parser, out)) return;
-  std::string column = take_column(parser, out, "LIKE");
-  out.kind.emplace<expr::Like>(std::move(column), parse_pattern(parser, "LIKE"), negated);
-}
-
-[[gnu::noinline]] void parse_regexp(SqlParser& parser, SqlExpr& out, bool negated) {
-  if (accept_null_pattern(parser, out)) return;
-  std::string pattern = parse_pattern(parser, "REGEXP");
+void match_regexp(SqlParser& parser, SqlExpr& out, std::string pattern, bool negated) {
   if (out.is<expr::Column>()) {
     out.kind.emplace<expr::Regexp>(take_column(parser, out, "REGEXP"), std::move(pattern), negated);
     return;
@@ -215,7 +219,54 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   if (negated) out.kind.emplace<expr::UnaryOp>(UnaryOperator::Not, Operand(std::move(out)));
 }
 
+[[gnu::noinline]] void parse_regexp(SqlParser& parser, SqlExpr& out, bool negated) {
+  if (accept_null_pattern(parser, out)) return;
+  match_regexp(parser, out, parse_pattern(parser, "REGEXP"), negated);
+}
+
+// `a\_%` as `^a_.*$`.
+std::string regexp_of_like(std::string_view like, std::string_view escape) {
+  std::string regexp = "^";
+  for (size_t at = 0; at < like.size(); ++at) {
+    const bool is_escaped = at + 1 < like.size() && like.substr(at, 1) == escape;
+    const char letter = like[at += is_escaped];
+    const bool is_plain = is_letter(letter) || is_digit(letter) || static_cast<uint8_t>(letter) > 127;
+    regexp += letter == '%' && !is_escaped   ? ".*"
+              : letter == '_' && !is_escaped ? "."
+              : is_plain                     ? std::string(1, letter)
+                                             : std::string{'\\', letter};
+  }
+  return regexp + '$';
+}
+
+// Clients compare any expression with LIKE and ILIKE, and may name another character than the backslash.
+[[gnu::noinline]] void parse_like(SqlParser& parser, SqlExpr& out, bool negated, bool ignores_case) {
+  if (accept_null_pattern(parser, out)) return;
+  std::string pattern = parse_pattern(parser, "LIKE");
+  const bool has_escape = parser.is_for_client() && parser.accept_word("escape");
+  if (!parser.is_for_client() || (out.is<expr::Column>() && !has_escape && !ignores_case)) {
+    std::string column = take_column(parser, out, "LIKE");
+    out.kind.emplace<expr::Like>(std::move(column), std::move(pattern), negated);
+    return;
+  }
+  const std::string escape = has_escape ? parse_pattern(parser, "ESCAPE") : "\\";
+  match_regexp(parser, out, (ignores_case ? "(?is)" : "(?s)") + regexp_of_like(pattern, escape), negated);
+}
+
+// `a IS NOT TRUE` is `COALESCE(a, FALSE) = FALSE`.
+[[gnu::noinline]] void parse_is_true(SqlParser& parser, SqlExpr& out) {
+  parser.push_down(2);
+  const bool negated = parser.accept(Not), wanted = parser.advance().kind == True;
+  expr::Function call{"COALESCE"};
+  call.args.push_back(std::move(out));
+  call.args.push_back(expr::Literal{Value::boolean(!wanted)});
+  become_binary(out, Operand(SqlExpr(std::move(call))), BinaryOperator::Eq,
+                Operand(SqlExpr(expr::Literal{Value::boolean(wanted != negated)})));
+}
+
 [[gnu::noinline]] void parse_is_null(SqlParser& parser, SqlExpr& out) {
+  const TokenKind wanted = parser.peek(parser.at(Not)).kind;
+  if (parser.is_for_client() && (wanted == True || wanted == False)) return parse_is_true(parser, out);
   if (parser.is_for_client() && !without_parentheses(out).is<expr::Column>()) {
     parser.push_down(1);
     const bool negated = parser.accept(Not);
@@ -230,8 +281,27 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   parser.expect(Null);
 }
 
+Operand balanced(std::span<Operand> terms, BinaryOperator op) {
+  if (terms.size() == 1) return std::move(terms[0]);
+  const size_t half = (terms.size() + 1) / 2;
+  return binary(balanced(terms.first(half), op), op, balanced(terms.subspan(half), op));
+}
+
+// `f(a) IN (1, 2)` is `f(a) = 1 OR f(a) = 2`.
+void become_equalities(SqlParser& parser, SqlExpr& out, std::span<const Value> values, bool negated) {
+  std::vector<Operand> terms;
+  parser.push_down(std::bit_width(values.size()) + 1);
+  for (const Value& value : values) {
+    terms.push_back(binary(parser.copy(out), negated ? BinaryOperator::NotEq : BinaryOperator::Eq,
+                           Operand(SqlExpr(expr::Literal{value}))));
+  }
+  out = std::move(*balanced(terms, negated ? BinaryOperator::And : BinaryOperator::Or));
+}
+
 [[gnu::noinline]] void parse_in(SqlParser& parser, SqlExpr& out, bool negated) {
-  std::string column = take_column(parser, out, "IN");
+  const bool is_computed = parser.is_for_client() && !without_parentheses(out).is<expr::Column>() &&
+                           parser.peek(1).kind != Select && parser.peek(1).kind != RParen;
+  std::string column = is_computed ? "" : take_column(parser, out, "IN");
   parser.expect(LParen);
   if (parser.at(Select)) {
     return parse_subquery(parser,
@@ -239,10 +309,16 @@ bool accept_null_pattern(SqlParser& parser, SqlExpr& out) {
   }
   std::vector<Value> values;
   while (begins_constant(parser.kind())) {
-    values.push_back(parse_literal_value(parser));
+    Value value = parse_literal_value(parser);
+    if (value.kind() == ValueKind::Array) {  // that a client has bound
+      values.insert(values.end(), value.as_array().begin(), value.as_array().end());
+    } else {
+      values.push_back(std::move(value));
+    }
     if (!parser.accept(Comma)) break;
   }
   parser.expect(RParen);
+  if (is_computed && !values.empty()) return become_equalities(parser, out, values, negated);
   out.kind.emplace<expr::In>(std::move(column), std::move(values), negated);
 }
 
@@ -291,10 +367,21 @@ bool is_random(const SqlExpr& tree) {
   become_two_comparisons(parser, out, std::move(low), std::move(high), negated);
 }
 
+// `a || b`, which is a call of a function that there is not. Who knows its meaning puts another in its place.
+[[gnu::noinline]] void parse_concatenation(SqlParser& parser, SqlExpr& out) {
+  parser.push_down(1);
+  expr::Function call{"||"};
+  call.args.push_back(std::move(out));
+  parse_operation(parser, call.args.emplace_back(), Precedence::Product, ExpressionPlace::Anywhere);
+  out = std::move(call);
+}
+
 [[gnu::noinline]] void parse_predicate(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
+  if (parser.accept(Concat)) return parse_concatenation(parser, out);
+  if (parser.at(ToType)) return parser.push_down(1), parse_cast_type(parser, out);
   if (parser.accept(Is)) return parse_is_null(parser, out);
   const bool negated = parser.accept(Not);
-  if (parser.accept(Like)) return parse_like(parser, out, negated);
+  if (parser.at(Like) || parser.at(ILike)) return parse_like(parser, out, negated, parser.advance().kind == ILike);
   if (parser.accept(In)) return parse_in(parser, out, negated);
   if (parser.accept(Between)) return parse_between(parser, out, negated, place);
   if (parser.accept(Regexp)) return parse_regexp(parser, out, negated);
@@ -307,12 +394,6 @@ bool ends_expression(const SqlParser& parser, ExpressionPlace place) {
   if (place == ExpressionPlace::Default) return parser.at(Not) && next == Null;
   return place == ExpressionPlace::SelectItem && (parser.at(Not) || parser.at(In) || parser.at(Is)) &&
          follows_select_item(next);
-}
-
-Operand balanced(std::span<Operand> terms, BinaryOperator op) {
-  if (terms.size() == 1) return std::move(terms[0]);
-  const size_t half = (terms.size() + 1) / 2;
-  return binary(balanced(terms.first(half), op), op, balanced(terms.subspan(half), op));
 }
 
 // All the ANDs, or all the ORs, that follow the first term in `out`.

@@ -90,6 +90,17 @@ OptionalName parse_guarded_alias(SqlParser& parser) {
   }
 }
 
+// `FROM current_schema()` is `FROM (SELECT current_schema() AS current_schema) current_schema`.
+[[gnu::noinline]] void parse_function_source(SqlParser& parser, from::Subquery& out) {
+  const std::string name(parser.current().text());
+  SelectStatement select;
+  SqlExpr call;
+  parse_function_args(parser, parser.advance().text(), call);
+  select.columns.push_back(item::Expression{std::move(call), name});
+  *out.stmt = statement::Select{std::move(select)};
+  out.alias = parse_alias(parser).value_or(name);
+}
+
 void parse_source(SqlParser& parser, Clause clause, FromItem& out) {
   const SqlParser::Level level(parser);
   if (parser.accept(LParen)) return parse_derived_table(parser, clause, out.become<from::Subquery>());
@@ -102,8 +113,15 @@ void parse_source(SqlParser& parser, Clause clause, FromItem& out) {
       return parse_file_function(parser, out.become<from::TableFunction>());
     }
     if (clause == Clause::From && parser.accept_word("topk_distance")) return parse_topk_source(parser, out);
+    if (parser.is_for_client()) return parse_function_source(parser, out.become<from::Subquery>());
   }
   parse_table(parser, clause, out.become<from::Table>());
+}
+
+size_t parentheses_around_joins(const SqlParser& parser) {
+  size_t count = 0;
+  while (parser.peek(count).kind == LParen) ++count;
+  return parser.peek(count).kind == Identifier ? count : 0;
 }
 
 std::optional<JoinType> accept_join(SqlParser& parser) {
@@ -220,14 +238,26 @@ std::vector<SqlExpr>* arguments_of(SqlExpr& expression, std::string_view functio
 }  // namespace
 
 void parse_sources(SqlParser& parser, SelectStatement& select) {
-  if (parser.accept(From)) parse_source(parser, Clause::From, select.from.emplace());
+  // `((a JOIN b ON …) JOIN c ON …)`, which clients write: joins are read from left to right anyway.
+  size_t open = 0;
+  const auto close = [&] {
+    while (open > 0 && parser.accept(RParen)) --open;
+  };
+  if (parser.accept(From)) {
+    if (parser.is_for_client()) open = parentheses_around_joins(parser);
+    for (size_t i = 0; i < open; ++i) parser.advance();
+    parse_source(parser, Clause::From, select.from.emplace());
+    close();
+  }
   while (const std::optional<JoinType> type = accept_join(parser)) {
     JoinClause& join = add_join(select, *type);
     parse_source(parser, Clause::Join, join.right);
     if (type == JoinType::Cross) continue;
     parser.expect(On);
     parse_expr(parser, join.on);
+    close();
   }
+  if (open > 0) parser.expect(RParen);
   while (parser.accept_word("lateral")) parse_lateral_view(parser, add_join(select, JoinType::Cross).right);
 }
 

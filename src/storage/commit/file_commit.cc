@@ -24,27 +24,29 @@ constexpr uint64_t kCostOfMarking = 3 << 20;
 constexpr uint64_t kCostOfReplacing = 256 << 10;
 // So many bytes of changed cells may go behind the end of any store; more of them only if it is larger.
 constexpr uint64_t kSmallAppend = crossover(1 << 20);
-// Less than this is not worth a rewrite, however small the file, and is taken along with new rows, however few.
+// Less than this is not worth a rewrite, however small the file.
 constexpr uint64_t kFewBytes = crossover(64 << 10);
-// So few new rows wait until this many small row groups can be merged with them.
+// Row groups are merged when so many of one size are there. A row that came alone is then written again once for each
+// power of this in the size of the last group that it comes to.
 constexpr size_t kGroupsWorthMerging = 8;
+constexpr uint64_t kSmallestGroup = kFewBytes / kGroupsWorthMerging;  // smaller ones count as much
 
 size_t row_group_count(const TableSnapshot& table) { return table.files().base->footer.row_groups.size(); }
 
-// From which segment on all is written anew with the rows outside row groups. A row group is taken along unless it is
-// far larger than what follows it, so rows that arrive one by one leave few groups and are copied few times.
+// From which segment on all is written anew with the rows outside row groups.
 size_t start_of_tail(const TableSnapshot& table, uint32_t rows_per_group) {
+  const auto size_of = [](uint64_t bytes) { return std::max(bytes, kSmallestGroup); };
   size_t start = row_group_count(table);
-  uint64_t rows = table.rows_outside_row_groups(), bytes = table.bytes_outside_row_groups();
-  for (; rows > 0 && start > 0; --start) {
-    const Segment& before = table.segment(start - 1);
-    if (rows + before.live_rows() > rows_per_group || before.byte_size() > std::max(2 * bytes, kFewBytes / 4)) break;
+  uint64_t rows = table.rows_outside_row_groups(), bytes = size_of(table.bytes_outside_row_groups()), largest = bytes;
+  for (size_t index = rows > 0 ? start : 0; index > 0; --index) {
+    const Segment& before = table.segment(index - 1);
     rows += before.live_rows();
-    bytes += before.byte_size();
+    bytes += size_of(before.byte_size());
+    largest = std::max(largest, size_of(before.byte_size()));
+    if (rows > rows_per_group || bytes > kMostGroupBytes) break;
+    if (bytes >= kGroupsWorthMerging * largest) start = index - 1;
   }
-  const bool waits =
-      table.bytes_outside_row_groups() < kFewBytes && row_group_count(table) - start < kGroupsWorthMerging;
-  return waits ? row_group_count(table) : start;
+  return start;
 }
 
 // How text is coded is fixed for a whole file, and should be chosen on the bulk of its rows.
@@ -473,6 +475,8 @@ Status FileCommit::remove_folded_files(const TableFiles& files, bool store_too) 
     TRY(was_replaced ? sync_directory(paths.directory) : files.base->seen.held->file().sync());
   }
   if (files.side.seen) {
+    // Snapshots still hold the file, and a full disk may need its room for the next step.
+    (void)caught([&]() -> Status { return TRY(files.side.seen.held->writable())->resize(0); });
     TRY(remove_file(paths.side));
     (void)remove_file(paths.side_meta);
     // Without the store, its deleted rows would come back.
@@ -522,16 +526,17 @@ Status FileCommit::write_in_row_groups(const TableSnapshot& state, Extent extent
   return rewrite(state, header_for_new_file(state), state.schema());
 }
 
-Status FileCommit::fold() {
+Status FileCommit::fold(Extent extent) {
   TRY(reread());
   const SnapshotPtr table = TRY(table_);
-  if (!has_changes_beside_file(*table)) return {};
-  TRY(write_in_row_groups(*table, Extent::Everything));
+  const bool has_rows = table->files().side.seen.held != nullptr;
+  if (!has_rows && (extent == Extent::NewRows || !has_changes_beside_file(*table))) return {};
+  TRY(write_in_row_groups(*table, extent));
   return removal_;
 }
 
-Status FileCommit::fold_first() {
-  TRY(fold());
+Status FileCommit::fold_first(Extent extent) {
+  TRY(fold(extent));
   start_ = TRY(table_);
   show_files();
   return remove_statistics();

@@ -68,10 +68,10 @@ class FileCommit {
 
   // Ends what `FileWriter::anew` began, or `behind` with the `present_entries` and rows that lie in no other file.
   Status finish(FileWriter& file);
-  // Folds side file and store in, and makes sure that they are gone.
-  Status fold();
-  // Folds side file and store in, where further steps of the commit follow.
-  Status fold_first();
+  // Folds side file and store in, and makes sure that what was folded is gone.
+  Status fold(Extent extent = Extent::Everything);
+  // The same where further steps of the commit follow. Of the store, `NewRows` takes only what concerns those.
+  Status fold_first(Extent extent = Extent::Everything);
   Status compact();
 
   // Folds, marks deletions or rewrites, where waiting would cost more.

@@ -48,7 +48,8 @@ SnapshotPtr emptied(const TableSnapshot& table) {
 
 Status rewrite_without_rows(WriteScope& scope, Compression compression) {
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    TRY(commit.fold_first());
+    // After a kill, the rows of the side file would be all that the table has. What the store names is gone by then.
+    TRY(commit.fold_first(FileCommit::Extent::NewRows));
     const SnapshotPtr table = TRY(commit.table());
     FileHeader header = table->files().base->header;
     header.set_compression(compression);

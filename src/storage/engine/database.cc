@@ -40,8 +40,12 @@ void drop_all_tables(const Path& root) {
 
 constexpr std::string_view kFlushFailed = "Failed to flush: ";
 
-// Closing a database leaves the index files of a larger table to the next flush, and their stale mark in place.
-constexpr uint64_t kMostRowsIndexedAtClose = crossover(10'000);
+// The engine never reads the files of indexes. So flushing and closing leave those of a larger table as they are, and
+// their stale mark in place, until REINDEX or a large write.
+bool wants_index_files(TableBackend& table, const TableSnapshot& present) {
+  constexpr uint64_t kMostRows = crossover(10'000);
+  return present.row_count() <= kMostRows && has_unsaved_indexes(table);
+}
 
 // To be called when the database closes. The log is emptied where this process has written it, so that it is not read
 // at every opening.
@@ -52,7 +56,7 @@ Status save(const TablePtr& table, DurabilityLevel durability) {
   // without changes. It may fail, as in a directory that is only readable, and is left to others where they write.
   const bool found_counts_behind = known->has_file() && known->files().found_counts_behind;
   if (found_counts_behind && table->certain_epoch()) std::ignore = WriteScope::try_begin(table, durability);
-  const bool saves_indexes = known->row_count() <= kMostRowsIndexedAtClose && has_unsaved_indexes(*table);
+  const bool saves_indexes = wants_index_files(*table, *known);
   if (!needs_flush(*known) && !saves_indexes && !table->has_written_log()) return {};
   WriteScope scope = TRY(WriteScope::begin(table, durability));
   TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
@@ -192,11 +196,12 @@ Status flush_table(const TablePtr& table, DurabilityLevel durability) {
   if (table->in_memory()) return {};
   const SnapshotPtr present = TRY(table->snapshot());
   const bool has_log = TRY(stamp_of(table->log_path())).value_or(FileStamp()).size > kLogHeaderBytes;
+  const bool saves_indexes = wants_index_files(*table, *present);
   Status synced;
-  if (needs_flush(*present) || has_unsaved_indexes(*table) || has_log) {
+  if (needs_flush(*present) || saves_indexes || has_log) {
     WriteScope scope = TRY(WriteScope::begin(table, durability));
     TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
-    TRY(prefixed(save_index_files(scope), kFlushFailed));
+    if (saves_indexes) TRY(prefixed(save_index_files(scope), kFlushFailed));
     synced = sync_table(*scope.snapshot());
     if (synced) synced = scope.log().empty(true);
   } else {

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "base/calendar.h"
+#include "base/unicode.h"
 #include "data/array_value.h"
 #include "data/text_value.h"
 #include "data/vector_codec.h"
@@ -308,7 +309,10 @@ Result<ArrayPtr> convert_cells(std::span<const Value> cells, const SchemaColumn&
     for (const Value& cell : cells) {
       const bool is_final = cell.kind() == cell.meaning();
       Converted value = is_final ? convert(cell) : convert(typed_as(cell, type->id()));
-      if (!value) return unfit(refusal(natural_kind(cell), column, rules.is_update), converted.size(), rules);
+      if (!value) {
+        const std::string given = cell.kind() == String ? concat(": ", quoted_start(cell.as_bytes())) : "";
+        return unfit(refusal(natural_kind(cell), column, rules.is_update) + given, converted.size(), rules);
+      }
       converted.push_back(std::move(*value));
     }
     cells = converted;

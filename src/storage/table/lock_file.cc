@@ -23,9 +23,10 @@ constexpr std::chrono::microseconds kStepPause(100);
 // stored its numbers since the look at the size.
 Status reserve_cells(const File& file) {
   if (TRY(file.stamp()).size < kCellBytes) TRY(file.resize(kCellBytes));
+  if (fallocate(file.descriptor(), 0, 0, kCellBytes) == 0) return {};
+  Failure failure = file_error(errno, file.path());
   // Where the system can't fill a hole, it keeps none.
-  const bool has_room = fallocate(file.descriptor(), 0, 0, kCellBytes) == 0 || errno != ENOSPC;
-  return has_room ? Status() : file_error(ENOSPC, file.path());
+  return is_out_of_space(failure.error()) ? Status(std::move(failure)) : Status();
 }
 
 // Whether a store into a map of the file needs no new room, at a quarter of the cost of a one-row write.

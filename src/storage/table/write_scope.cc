@@ -1,4 +1,5 @@
 #include "base/check.h"
+#include "base/work_slot.h"
 #include "storage/table/backend_cache.h"
 #include "storage/table/table_internals.h"
 #include "storage/table/table_lifecycle.h"
@@ -21,7 +22,10 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
   std::unique_lock<std::mutex> lock(self.mutex_);
   if (state.holder != this_thread) {
     if (state.holder != nobody && !wait) return std::nullopt;
-    state.released.wait(lock, [&] { return state.holder == nobody; });
+    if (state.holder != nobody) {
+      const LentSlot lent;
+      state.released.wait(lock, [&] { return state.holder == nobody; });
+    }
     state.holder = this_thread;
   }
   state.last_use = BackendCache::instance().tick();

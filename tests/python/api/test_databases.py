@@ -1,5 +1,6 @@
 """Directories as databases: names, the catalog and the schema registry, creating and dropping, closing."""
 
+import contextlib
 import os
 import shutil
 import struct
@@ -202,6 +203,16 @@ def test_temporary_tables_belong_to_their_object(tmp_path):
     assert rows(other, "SELECT n FROM u") == [(7,)]
     other.close()
     assert not (tmp_path / ".corv_tmp").exists()
+
+
+def test_no_new_temporary_table_takes_the_place_of_the_current_one(tmp_path):
+    with contextlib.closing(open_database(tmp_path)) as db:
+        db.execute("CREATE TABLE t (n INT); CREATE TEMP TABLE r AS SELECT 1 AS n; CREATE TABLE IF NOT EXISTS r (n INT)")
+        assert db.store({"n": 1}) == 1
+        db.execute('CREATE TABLE "my u" (n INT); CREATE TEMP TABLE "my u" (n INT)')
+        assert db.store({"n": 2}) == 1
+    with contextlib.closing(open_database(tmp_path)) as db:
+        assert [rows(db, f"SELECT n FROM {name}") for name in ("t", "my_u")] == [[(1,)], [(2,)]]
 
 
 def open_locks(directory):

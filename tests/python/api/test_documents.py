@@ -99,7 +99,7 @@ def replacements():
 
 def statement(code):
     """An expression or a condition stands for a query of `t`."""
-    if re.match("(SELECT|WITH|INSERT|UPDATE|DELETE|CREATE|DROP|ALTER|COPY) ", code):
+    if re.match(r"\(?(SELECT|WITH|INSERT|UPDATE|DELETE|CREATE|DROP|ALTER|COPY) ", code):
         return code
     return f"SELECT id FROM t {code}" if code.startswith("WHERE") else f"SELECT {code} FROM t"
 
@@ -129,7 +129,7 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
     for engine in (db, peer):
         engine.execute("".join(code for _, code in blocks(DIFFERENCES, "sql")) + COMPARED_ROWS)
 
-    if statement(theirs).startswith(("SELECT", "WITH")):
+    if statement(theirs).startswith(("SELECT", "(SELECT", "WITH")):
         queries = [(statement(theirs), statement(ours))]
         if queries[0][0] == f"SELECT {theirs} FROM t" and peer.execute(f"{queries[0][0]} WHERE FALSE").fetchall():
             # An aggregate, which answers even for no rows, answers for groups too.
@@ -184,6 +184,10 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         ("SELECT id FROM t WHERE COUNT(*) > 1", "HAVING"),
         ("SELECT id FROM t WHERE ROW_NUMBER() OVER (ORDER BY x) = 1", "WHERE place = 1"),
         ("SELECT * FROM 'semicolons.csv'", "delimiter='auto'"),
+        ("INSERT INTO t (seen) VALUES ('01/02/2024')", "'2024-03-01 10:00:00'"),
+        ("SELECT SUM(ID) FROM t", "letter case counts"),
+        ("SELECT DATEDIFF('day', seen, seen) FROM t", "DATEDIFF(later, earlier)"),
+        ("CREATE TABLE v AS SELECT id + 1, id + 2 FROM t", "id + 1 AS next"),
     ],
 )
 def test_hints(refused, advice, db, tmp_path, monkeypatch):

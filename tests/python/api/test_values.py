@@ -149,6 +149,16 @@ def test_the_column_says_what_a_sequence_is(db, sequence):
     assert [row["content"] for row in db.retrieve_all()] == [own, own, own, b"", own]
 
 
+def test_an_array_of_bytes_stays_so_in_a_binary_column(db):
+    db.execute("CREATE TABLE t (data BINARY)")
+    sent = {bytes(range(4)): np.arange(4, dtype=np.uint8), floats(0.5, 2): np.array([0.5, 2]), floats(3, 4): [3.0, 4]}
+    for sequence in sent.values():
+        db.store({"data": sequence})
+        db.store_batch([{"data": sequence}])
+        db.store_columnar({"data": [sequence]})
+    assert [row["data"] for row in db.retrieve_all()] == [stored for stored in sent for _ in range(3)]
+
+
 def test_a_blob_takes_nothing_but_bytes(db):
     db.execute("CREATE TABLE t (content BLOB)")
     db.store({"content": np.void(b"12")})
@@ -185,7 +195,7 @@ def test_a_text_column_keeps_all_digits_and_takes_nan_for_missing(db):
         ("store", {"v": []}, "^vector must be non-empty and contain only finite values$"),
         ("store", {"v": [1.0, 1e39]}, "only finite values"),
         ("store", {"v": ["x"]}, "unsupported Python value of type 'list'"),
-        ("store", {"n": datetime.date.min}, "type 'date' for an Corvane column; convert it explicitly or pass None"),
+        ("store", {"n": datetime.date.min}, "type 'date' for a Corvane column; convert it explicitly or pass None"),
         ("store", {"n": "x"}, "'n'"),
         ("store", {"n": 0.75}, "'n'"),
         ("store_columnar", {"n": np.array([1.0, 0.5])}, "'n'"),

@@ -233,7 +233,7 @@ def test_handlers_of_signals_run_beside_a_server(tmp_path, server):
 
 
 def test_an_abandoned_file_is_known_by_its_lock(db, tmp_path):
-    """Not by its age alone: a write may take long, and a clock may be set."""
+    """Not by its age: a write may take long, a clock may be set, and a service may be back at once after a kill."""
     db.execute("CREATE TABLE t (n BIGINT)")
     writer = start_python(
         """
@@ -247,8 +247,7 @@ def test_an_abandoned_file_is_known_by_its_lock(db, tmp_path):
         stdin=subprocess.PIPE,
     )
     writer.stdout.readline()
-    for path in tmp_path.glob("*.tmp"):
-        os.utime(path, (0, 0))
+    os.utime(tmp_path / "t.corv.1.2.tmp", (0, 0))
     run_python("import sys, support; support.open_database(sys.argv[1]).execute('INSERT INTO t VALUES (1)')", tmp_path)
     assert [path.name for path in tmp_path.glob("*.tmp")] == ["t.corv.1.2.tmp"]
     writer.communicate()

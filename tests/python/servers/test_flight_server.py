@@ -101,6 +101,17 @@ def test_errors(client, call, error, message):
         call(client)
 
 
+def test_messages_are_short_wherever_the_long_rows_lie(server):
+    """Clients in Go, Rust and C# take no more than 4 MiB at once."""
+    limit = [("grpc.max_receive_message_length", 4 << 20)]
+    with flight.FlightClient(f"grpc://127.0.0.1:{server.port}", generic_options=limit) as client:
+        mixed = "SELECT body FROM documents WHERE i < 10 UNION ALL SELECT s FROM big WHERE i < 5000"
+        assert get(client, mixed).num_rows == 16 * 5010
+        get(client, "CREATE TABLE vectors (v FLOAT32_VECTOR)")
+        get(client, f"INSERT INTO vectors VALUES {', '.join(1500 * ['([' + '1, ' * 767 + '1])'])}")
+        assert get(client, "SELECT v FROM vectors ORDER BY v").num_rows == 1500
+
+
 def test_a_join_whose_rows_multiply_is_streamed_within_the_budget(database):
     with (
         serving("start_flight_server", database, CORV_QUERY_MEMORY_MB="16") as server,

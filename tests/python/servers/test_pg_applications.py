@@ -78,6 +78,36 @@ def test_orders(engine):
     Base.metadata.drop_all(engine)
 
 
+def test_migrations(engine):
+    """All in one transaction, as `alembic upgrade head` runs them."""
+
+    def run(*statements):
+        with engine.begin() as connection:
+            for statement in statements:
+                connection.exec_driver_sql(statement)
+
+    run(
+        "CREATE TABLE people (id BIGINT NOT NULL, name VARCHAR(50), PRIMARY KEY (id))",
+        "CREATE INDEX ix_people_name ON people (name)",
+        "INSERT INTO people (id, name) VALUES (1, 'Ada'), (2, 'Bo')",
+        "ALTER TABLE people ADD COLUMN title TEXT",
+        "UPDATE people SET title = name",
+        "ALTER TABLE people DROP COLUMN name",
+        "ALTER TABLE people RENAME title TO name",
+        "CREATE INDEX ix_people_name ON people (name)",
+        "CREATE TABLE places (name TEXT)",
+    )
+    with engine.connect() as connection:
+        assert connection.exec_driver_sql("SELECT id, name FROM people").all() == [(1, "Ada"), (2, "Bo")]
+    run("DROP INDEX ix_people_name", "DROP INDEX IF EXISTS ix_people_name")
+    with pytest.raises(sqlalchemy.exc.DBAPIError, match="Index 'ix_people_name' does not exist"):
+        run("DROP INDEX ix_people_name")
+    run("CREATE INDEX by_name ON people (name)", "CREATE INDEX by_name ON places (name)")
+    with pytest.raises(sqlalchemy.exc.DBAPIError, match="'people' and 'places' have an index 'by_name'"):
+        run("DROP INDEX by_name")
+    run("DROP TABLE places", "DROP INDEX by_name", "DROP TABLE people")
+
+
 def test_report(engine):
     days = pandas.date_range("2024-01-01", periods=4)
     pandas.DataFrame({"shop": ["a", "b", "a", "b"], "day": days, "sold": [1, 2, 3, 4]}).to_sql(

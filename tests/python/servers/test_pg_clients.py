@@ -149,6 +149,9 @@ def test_parameters(server):
             ("d = ANY(%s)", ['a,"\\', "{x}", "007"]),
             ("a = ANY(ARRAY[%s, -1])", 9),  # as psycopg2 writes a list
             ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
+            ("a <> ALL(%s)", [8, 10]),
+            ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
+            ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         binary = "SELECT a FROM p WHERE a = ANY(%b) AND f = ANY(%b) AND d = ANY(%b) AND b = ANY(%b)"
@@ -221,6 +224,47 @@ def test_a_value_is_what_its_type_says_or_refused(server, kind, written, value, 
             connection.execute(*insert)
             assert connection.execute("SELECT x FROM one").fetchall() == [(stored,)]
             assert connection.execute(f"SELECT COUNT(*) FROM one WHERE x = {written}", insert[1]).fetchone() == (1,)
+
+
+def test_an_item_of_a_list_is_what_it_is_alone(server):
+    zone = datetime.timezone(datetime.timedelta(hours=2))
+    with connect(server, autocommit=True) as connection:
+        for kind, items in [
+            ("TEXT", [uuid.UUID(int=1), uuid.UUID(int=2)]),
+            ("TIMESTAMP", [NOON.replace(tzinfo=zone), NOON]),
+            ("DECIMAL(9, 2)", [Decimal("2.50"), Decimal("7")]),
+            ("BLOB", [b"{", b'"']),
+        ]:
+            connection.execute(f"DROP TABLE IF EXISTS listed; CREATE TABLE listed (x {kind})")
+            for item in items:
+                connection.execute("INSERT INTO listed VALUES (%s)", [item])
+            assert connection.execute("DELETE FROM listed WHERE x = ANY(%s)", [items]).rowcount == 2, kind
+
+
+def test_a_list_of_numbers_is_a_vector_where_one_belongs(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE points (n BIGINT, v FLOAT32_VECTOR)")
+        connection.execute("INSERT INTO points VALUES (1, %s), (2, %b)", [[1.0, 0.0], [0.5, 2.0]])
+        nearest = "SELECT n FROM points ORDER BY l2_distance(v, %s) LIMIT 1"
+        assert connection.execute(nearest, [[0, 1]]).fetchall() == [(2,)]
+        with pytest.raises(psycopg.ProgrammingError, match="a vector of numbers"):
+            connection.execute("SELECT %s", [[True]])
+
+
+def test_inserted_items_have_the_types_of_their_columns(server):
+    """A SELECT gives them as VALUES does, whether the client has been told of the types or not."""
+    select = "SELECT {}, {} WHERE NOT EXISTS (SELECT 1 FROM visits WHERE n = 7)"
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE visits (n BIGINT, at TIMESTAMP)")
+        connection.execute(f"INSERT INTO visits (at, n) {select.format('%s', '%s')}", ["2024-03-01 12:00+02", "5"])
+
+        async def insert():
+            client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
+            await client.execute(f"INSERT INTO visits {select.format('$1', '$2')}", 6, NOON)
+            await client.close()
+
+        asyncio.run(asyncio.wait_for(insert(), 60))
+        assert connection.execute("SELECT n, at FROM visits ORDER BY n").fetchall() == [(5, NOON), (6, NOON)]
 
 
 def test_transactions(server):
@@ -361,7 +405,7 @@ def test_of_two_doctors_on_call_one_stays(server, level, name, left):
             doctor.execute(f"UPDATE doctors SET on_call = 0 WHERE name = '{name_of_doctor}'")
         first.execute("COMMIT")
         if left:
-            with pytest.raises(psycopg.Error, match="Read-write conflict"):
+            with pytest.raises(psycopg.errors.SerializationFailure, match="Read-write conflict"):
                 second.execute("COMMIT")
         else:
             second.execute("COMMIT")
@@ -383,7 +427,7 @@ def test_what_was_read_before_a_definition_is_held_too(server, change_comes):
         if change_comes == "never":
             connection.execute("COMMIT")
         else:
-            with pytest.raises(psycopg.Error, match="Read-write conflict"):
+            with pytest.raises(psycopg.errors.SerializationFailure, match="Read-write conflict"):
                 connection.execute("COMMIT")
 
 
@@ -505,6 +549,43 @@ CATALOG_QUERIES = {
         [("public",)],
     ),
     "TypeORM asks where it is": ("SELECT * FROM current_schema()", [("public",)]),
+    "psql 17 lists databases": (
+        """SELECT d.datname as "Name", CASE WHEN pg_catalog.array_length(d.datacl, 1) = 0 THEN '(none)'
+             ELSE pg_catalog.array_to_string(d.datacl, E'\\n') END AS "Access privileges", d.datcollate as collate
+           FROM pg_catalog.pg_database d ORDER BY 1""",
+        [("corvane", None, None)],
+    ),
+    "psql 14 completes a table": (
+        """SELECT pg_catalog.quote_ident(c.relname) FROM pg_catalog.pg_class c
+           WHERE substring(pg_catalog.quote_ident(c.relname),1,5)='descr' AND pg_catalog.pg_table_is_visible(c.oid)
+           UNION SELECT pg_catalog.quote_ident(n.nspname) || '.' FROM pg_catalog.pg_namespace n
+           WHERE substring(pg_catalog.quote_ident(n.nspname) || '.',1,5)='descr' LIMIT 1000""",
+        [("described",)],
+    ),
+    "pgcli describes a table": (
+        """SELECT a.attname, (SELECT substring(pg_catalog.pg_get_expr(d.adbin, d.adrelid, true) for 128)
+             FROM pg_catalog.pg_attrdef d WHERE d.adrelid = a.attrelid AND d.adnum = a.attnum AND a.atthasdef)
+           FROM pg_catalog.pg_attribute a WHERE a.attrelid = 'described'::regclass AND a.attnum > 1 ORDER BY a.attnum""",
+        [("n", None), ("s", None)],
+    ),
+    "pgcli asks for schemas": ("SELECT * FROM unnest(current_schemas(true))", [("public",)]),
+    "Metabase looks for what it may read": (
+        """SELECT c.relname FROM pg_class c JOIN information_schema.columns k ON k.table_name = c.relname
+           WHERE has_table_privilege(c.oid, 'SELECT') AND c.relname ~ '^descr' AND (k.column_default = 'x') IS NOT TRUE""",
+        3 * [("described",)],
+    ),
+    "Npgsql loads types": (
+        """SELECT nspname, t.oid, t.typname, t.typtype, t.typnotnull, t.element FROM (
+             SELECT typ.oid, typ.typname, typ.typnamespace, typ.typnotnull,
+               CASE WHEN proc.proname='array_recv' THEN 'a' ELSE typ.typtype END AS typtype,
+               CASE WHEN typ.typtype='r' THEN rngsubtype
+                    WHEN typ.typtype='m' THEN (SELECT rngtypid FROM pg_range WHERE rngmultitypid = typ.oid) END AS element
+             FROM pg_type AS typ LEFT JOIN pg_class AS cls ON (cls.oid = typ.typrelid)
+             LEFT JOIN pg_proc AS proc ON proc.oid = typ.typreceive LEFT JOIN pg_range ON (pg_range.rngtypid = typ.oid)
+           ) AS t JOIN pg_namespace AS ns ON (ns.oid = typnamespace) WHERE typtype IN ('b', 'r') AND t.oid < 21
+           ORDER BY CASE WHEN typtype IN ('b', 'e') THEN 0 WHEN typtype = 'r' THEN 1 END, t.oid""",
+        [("pg_catalog", *known, "b", False, None) for known in [(16, "bool"), (17, "bytea"), (20, "int8")]],
+    ),
     "where am I": (
         "SELECT current_schema AS s, current_user, current_setting('server_version'), pg_catalog.pg_is_in_recovery()",
         [("public", "corv", "15.0", False)],
@@ -533,6 +614,11 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             ("SELECT lower(name), current_database() FROM cities", ("oslo,a", "corvane")),
             ("SELECT SPLIT(name, ',')[1], version() FROM cities", ("A", "PostgreSQL 15.0 (Corvane)")),
             ("SELECT lower('ABC'), current_schema", ("abc", "public")),
+            (
+                "SELECT name FROM cities WHERE lower(name) LIKE 'os!_%' ESCAPE '!' OR name ILIKE 'OS%' LIMIT ALL",
+                ("Oslo,A",),
+            ),
+            ("SELECT name FROM cities WHERE pg_count::text IN ('1') AND (name = 'x') IS NOT TRUE", ("Oslo,A",)),
             ("SELECT name FROM pg_cities", ("Oslo,A",)),
             ("SELECT relname FROM pg_class WHERE lower(relname) LIKE 'old%'", ("Old_Cities",)),
             (r"SELECT relname::varchar(63) FROM pg_class WHERE relname ILIKE 'old\_c%'", ("Old_Cities",)),

@@ -1,9 +1,11 @@
 """The PostgreSQL server itself: start, end, limits, and clients that do not keep to the protocol."""
 
+import fcntl
 import socket
 import struct
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 
 import psycopg
 import pytest
@@ -85,6 +87,28 @@ def test_busy_slots(tmp_path):
         thread.join(5)
         assert not thread.is_alive() and isinstance(outcome[0], psycopg.errors.QueryCanceled)
         assert other.execute("SELECT COUNT(*) FROM n").fetchone() == busy.execute("SELECT COUNT(*) FROM n").fetchone()
+
+
+def test_writers_that_wait_leave_their_slots_to_others(tmp_path):
+    """One waits for another process, and one for the first."""
+    open_database(tmp_path).execute(
+        "CREATE TABLE t (i BIGINT); INSERT INTO t VALUES (0); CREATE TABLE other (i BIGINT)"
+    )
+    with (
+        serving("start_pg_server", tmp_path, CORV_SERVER_QUERY_CONCURRENCY="2") as server,
+        ThreadPoolExecutor() as threads,
+        open(tmp_path / "t.corv.lock") as lock,
+    ):
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        clients = [connect(server) for _ in range(3)]
+        writes = [threads.submit(client.execute, "INSERT INTO t VALUES (1)") for client in clients[:2]]
+        time.sleep(0.3)
+        assert clients[2].execute("SELECT COUNT(*) FROM other").fetchone() == (0,)
+        assert not any(write.done() for write in writes)
+        fcntl.flock(lock, fcntl.LOCK_UN)
+        assert [write.result().rowcount for write in writes] == [1, 1]
+        for client in clients:
+            client.close()
 
 
 def test_queries_of_clients_that_have_gone(tmp_path):

@@ -70,6 +70,22 @@ def test_statements_of_one_group_happen_together(server):
     asyncio.run(asyncio.wait_for(work(), 60))
 
 
+def test_failures_that_programs_know(server):
+    """By SQLSTATE they tell a key that is taken from a transaction that can be tried again."""
+    with connect(server) as connection, connect(server) as other:
+        connection.execute(
+            "CREATE TABLE seats (line BIGINT, seat BIGINT); CREATE UNIQUE INDEX once ON seats (line, seat)"
+        )
+        connection.execute("INSERT INTO seats VALUES (1, 1), (1, 2)")
+        for sql in ("INSERT INTO seats VALUES (1, 1)", "UPDATE seats SET seat = 2"):
+            assert refusal(connection, sql) == "23505"
+        assert refusal(connection, "SELECT missing FROM seats") == "42000"
+        for client in (connection, other):
+            client.execute("BEGIN; UPDATE seats SET line = 2 WHERE seat = 2")
+        other.execute("COMMIT")
+        assert refusal(connection, "COMMIT") == "40001"
+
+
 def test_modes_of_transactions(server):
     """What is granted holds, and all else is refused."""
     with connect(server) as connection, connect(server) as other:

@@ -187,7 +187,7 @@ def test_the_table_says_how_fields_are_read(db):
         with pytest.raises(RuntimeError, match=re.escape(message)):
             db.execute(f"COPY t FROM 'x.csv' {options}")
     pq.write_table(pa.table({"n": [None] * 40_000 + ["x"]}), "x.parquet")
-    with pytest.raises(RuntimeError, match=r"column 'n' \(row 40001\)"):
+    with pytest.raises(RuntimeError, match=r"column 'n'.* \(row 40001\)"):
         db.execute("COPY t FROM 'x.parquet'")
     assert rows(db, "SELECT * FROM t") == stored
 

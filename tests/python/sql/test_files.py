@@ -404,6 +404,25 @@ def test_many_columns_take_little_memory_or_are_refused(db):
     assert run_python(limited, env={"OPENBLAS_NUM_THREADS": "1"}).count("query memory budget exceeded") == 3
 
 
+@pytest.mark.skipif(SANITIZED, reason="the sanitizer's own memory hides the engine's")
+def test_an_export_of_many_columns_takes_little_memory():
+    """The longest text of a DOUBLE has more than 300 digits, for which each cell needs room."""
+    export = """
+        from support import *
+        db = open_memory_database()
+        db.create_table("wide")
+        db.store_columnar(dict.fromkeys((f"c{n}" for n in range(1500)), [0.5] * 1024))
+        def peak():
+            return int(open("/proc/self/status").read().split("VmHWM:")[1].split()[0]) / 1024
+        before = peak()
+        for name in "wide.csv", "wide.jsonl":
+            db.execute(f"COPY wide TO '{name}'")
+            assert scalar(db, f"SELECT SUM(c7 + c1499) FROM '{name}'") == 1024
+        print(peak() - before)
+    """
+    assert float(run_python(export)) < 300  # MB
+
+
 def test_files_of_other_writers(db):
     data = {"flag": [True, False, None], "n": [1, -2, 2**53 + 1], "s": ['a,"b"\n', "é", "c"], "x": [0.5, None, 1e-3]}
     table, frame, polars = pa.table(data), pd.DataFrame(data), pl.DataFrame(data)

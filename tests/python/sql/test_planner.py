@@ -9,6 +9,7 @@ import pytest
 from support import compress, finish, open_memory_database, rows, scalar, seeds, start_python, without_rewrites
 
 TABLES = "abcdef"
+SIZE = 1_000_000  # of a table whose product with itself is never made
 
 
 class JoinGenerator:
@@ -32,6 +33,8 @@ class JoinGenerator:
                 f"{self.column(names)} IN (0, 2)",
                 f"{self.column(names)} IS NULL",
                 f"{self.column(names)} <= {self.column(names)}",
+                self.equal_or_both_null(self.column(names), self.column(names)),
+                f"{self.column(names)} = (SELECT MAX(u.n) FROM d u WHERE u.k = {one}.k)",
                 f"({one}.z <> 0 AND 10 / {one}.z > {self.random.randrange(6)})",
                 f"{one}.z <> 0 AND 6 % {one}.z < 3",
                 f"{one}.s < 'a' AND CAST({one}.s AS INT) > 1",
@@ -42,6 +45,15 @@ class JoinGenerator:
                 f"{one}.k NOT IN (SELECT u.k FROM e u WHERE u.n = 2)",
             ]
         )
+
+    def equal_or_both_null(self, a, b):
+        """In any of its spellings."""
+        branches = [
+            f"{a} = {b}",
+            self.random.choice([f"{a} IS NULL AND {b} IS NULL", f"({b} IS NULL AND {a} IS NULL)"]),
+        ]
+        self.random.shuffle(branches)
+        return f"({' OR '.join(branches)})"
 
     def condition(self, names):
         if self.chance(0.3):
@@ -55,7 +67,8 @@ class JoinGenerator:
         text, joined = f"{names[0]}", [names[0]]
         for name in names[1:]:
             kind = self.random.choice([",", ",", "JOIN", "JOIN", "JOIN", "LEFT JOIN", "RIGHT JOIN", "FULL JOIN"])
-            key = f"{self.column([name])} = {self.column(joined)}"
+            a, b = self.column([name]), self.column(joined)
+            key = self.equal_or_both_null(a, b) if self.chance(0.2) else f"{a} = {b}"
             joined.append(name)
             on = f"{key} AND {self.condition(joined)}" if self.chance(0.2) else key
             text += f", {name}" if kind == "," else f" {kind} {name} ON {on}"
@@ -151,6 +164,35 @@ def test_nested_queries_are_planned_soon(level):
     assert time.process_time() - start < 5
 
 
+@pytest.mark.parametrize(
+    "query",
+    [
+        "SELECT {} FROM t".format(", ".join(f"AVG(c{n} + 1) AS m{n}" for n in range(2000))),
+        "SELECT {0}, COUNT(*) FROM t GROUP BY {0}".format(", ".join(f"c{n}" for n in range(2000))),
+        "SELECT {} FROM t".format(", ".join(f"SUM(t.c{n}) OVER (ORDER BY c0) AS s{n}" for n in range(2000))),
+    ],
+    ids=["aggregates", "keys", "windows"],
+)
+def test_a_query_of_many_columns_is_bound_soon(query):
+    db = open_memory_database()
+    db.create_table("t")
+    db.store({f"c{n}": n for n in range(2000)})
+    start = time.process_time()
+    assert rows(db, query)[0][1999] in (1999, 2000)
+    assert time.process_time() - start < 5
+
+
+def test_a_union_of_many_parts_removes_duplicates_once():
+    """To do so after each part would be 5 * 10^8 look-ups."""
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"n": list(range(10_000))})
+    parts = " UNION ".join(f"SELECT n + {5000 * part} AS n FROM t" for part in range(400))
+    start = time.process_time()
+    assert scalar(db, f"SELECT COUNT(*) FROM ({parts}) q") == 401 * 5000
+    assert time.process_time() - start < 3
+
+
 def test_a_chain_of_joins_in_any_order():
     """Written as it comes, such a query passes through products of many tables."""
     db = open_memory_database()
@@ -165,6 +207,36 @@ def test_a_chain_of_joins_in_any_order():
     assert rows(db, f"SELECT t20.x, t1.x FROM {', '.join(names)} WHERE {' AND '.join(links)}") == [
         ("table 20 row 2", "table 1 row 3")
     ]
+
+
+@pytest.mark.parametrize(
+    ("source", "count"),
+    [
+        ("t a JOIN t b ON a.n = b.n OR (a.n IS NULL AND b.n IS NULL)", SIZE),
+        ("t a JOIN t b ON a.s IS NULL AND b.s IS NULL OR b.s = a.s", SIZE),
+        ("t a LEFT JOIN t b ON a.n = b.even OR (b.even IS NULL AND a.n IS NULL)", SIZE),
+        ("t a WHERE NOT EXISTS (SELECT 1 FROM t b WHERE a.n = b.even OR (a.n IS NULL AND b.even IS NULL))", SIZE // 2),
+        # NULL is no 0, though both are in most rows.
+        ("t a JOIN t b ON a.zero = b.gap OR (a.zero IS NULL AND b.gap IS NULL)", 2 * SIZE - 2),
+        ("t a JOIN t b ON b.n = (SELECT MAX(c.n) FROM t c WHERE c.even = a.n)", SIZE // 2 - 1),
+        ("t a JOIN t b ON b.n = (SELECT MAX(c.n) FROM t c WHERE c.even = a.n) AND a.n > b.zero", SIZE // 2 - 1),
+    ],
+)
+def test_pairs_are_found_by_keys_of_any_spelling(source, count):
+    """All pairs would take minutes."""
+    db = open_memory_database()
+    db.create_table("t")
+    numbers = range(1, SIZE)
+    db.store_columnar(
+        {
+            "n": [None, *numbers],
+            "s": [None, *map(str, numbers)],
+            "even": [None, *(n if n % 2 == 0 else -n for n in numbers)],
+            "zero": [None, *(0 for _ in numbers)],
+            "gap": [0, *(None for _ in numbers)],
+        }
+    )
+    assert scalar(db, f"SELECT COUNT(*) FROM {source}") == count
 
 
 def test_a_key_that_may_overflow_finds_partners_behind_another():
@@ -255,6 +327,24 @@ def test_totals_of_pairs_that_are_never_made(join):
     assert sorted(rows(db, f"SELECT DISTINCT a.k, c.k FROM t a {join} t b ON a.k = b.k {join} t c ON b.k = c.k")) == [
         (k, k) for k in range(keys)
     ]
+
+
+@pytest.mark.parametrize(
+    ("source", "counts"),
+    [
+        ("t a CROSS JOIN t b WHERE a.n > 5", ((SIZE - 6) * SIZE, SIZE)),
+        ("t a CROSS JOIN t b WHERE a.n < 0", (0, None)),
+        ("t a LEFT JOIN t b ON a.n > 5", ((SIZE - 6) * SIZE + 6, SIZE)),
+        ("t a CROSS JOIN empty b", (0, None)),
+        ("t a LEFT JOIN empty b ON 1 = 1", (SIZE, None)),
+    ],
+)
+def test_a_product_is_counted_by_its_sides(source, counts):
+    db = open_memory_database()
+    db.execute("CREATE TABLE empty (n INT)")
+    db.create_table("t")
+    db.store_columnar({"n": list(range(SIZE))})
+    assert rows(db, f"SELECT COUNT(*), MAX(b.n) + 1 FROM {source}") == [counts]
 
 
 @pytest.mark.parametrize(("size", "is_analyzed"), [(100_000, False), (100_000, True), (2000, False)])

@@ -130,6 +130,18 @@ def test_inserts_never_conflict(db, other):
     assert stored == [(4, 4, 40, None), (5, 5, 41, "own"), (6, 6, 50, None)]
 
 
+def test_a_column_that_the_transaction_drops_itself(db, other):
+    """As migrations do that fill a new column from an old one. What they have written there goes with it."""
+    db.execute("BEGIN; INSERT INTO t (n, s) VALUES (40, 'new'); UPDATE t SET s = 'gone' WHERE k = 1")
+    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
+    db.execute("ALTER TABLE t DROP COLUMN s; ROLLBACK TO SAVEPOINT kept")
+    other.execute("UPDATE t SET n = 11 WHERE k = 1")
+    changed = [(20,), (30,), (40,)]
+    assert rows(db, "SELECT n FROM t WHERE k > 1 ORDER BY k") == changed
+    db.execute("COMMIT")
+    assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
+
+
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])
 def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other, drop):
     db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")

@@ -82,6 +82,12 @@ def test_index_files_of_a_large_table_wait_behind_the_mark_until_flush(db, tmp_p
     assert not mark.exists()
     assert file.read_bytes().endswith(struct.pack("<Q", 5001))
 
+    db.store_columnar({"n": list(range(6000))})
+    before = file.read_bytes()
+    db.store({"n": 7})
+    db.flush()  # with more rows the files would cost far more than the write, and nothing reads them
+    assert mark.exists() and file.read_bytes() == before
+
 
 def test_an_index_may_be_longer_than_the_memory_of_a_query(tmp_path, monkeypatch):
     def index_files(name):

@@ -263,6 +263,28 @@ def test_side_file_and_store_do_not_grow_for_ever(table, tmp_path):
     assert reopened(table).retrieve(1)["n"] == 399 and table.row_count() == 123
 
 
+def bytes_written(work) -> int:
+    testing.begin_trace()
+    work()
+    return sum(len(written) for *_, written in testing.take_trace())
+
+
+def test_long_rows_that_come_alone_are_seldom_written_again(db):
+    db.execute("CREATE TABLE t (n BIGINT, b BINARY)")
+    db.use_table("t")
+    size, count = 20_000, 500
+    written = bytes_written(lambda: [db.store({"n": n, "b": b"%05d" % n * (size // 5)}) for n in range(count)])
+    assert written < 6 * size * count
+    assert scalar(db, "SELECT COUNT(DISTINCT b) FROM t") == count
+
+
+def test_truncate_writes_no_row_that_it_removes(table):
+    table.store_columnar({"n": list(range(100_000))})
+    table.execute("UPDATE t SET n = -1 WHERE n % 10000 = 1; INSERT INTO t (n) VALUES (7)")
+    assert bytes_written(lambda: table.execute("TRUNCATE TABLE t")) < 10_000
+    assert table.row_count() == 0
+
+
 def test_a_fold_copies_columns_that_no_cache_keeps(db):
     db.create_table("t", {"n": "int", "s": "string"})
     db.set_compression("lz4")

@@ -33,8 +33,9 @@ struct Destination {
   std::function<Result<std::vector<TypePtr>>()> types;
   // Those of the columns into which result columns of these names go; null where one is not stored.
   std::function<Result<std::vector<TypePtr>>(const Names& names)> types_for;
-  // Numbers become texts where they go into one, so that literals with more digits than a float holds keep them.
-  bool keeps_digits = false;
+  // The query has a text without a type, which takes that of its column, or a literal with more digits than a float
+  // holds. For these, numbers that go into a text column become texts in the query.
+  bool types_literals = false;
 };
 
 // Where in its statement a query stands.

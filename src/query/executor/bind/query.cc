@@ -16,6 +16,19 @@ bool has_long_number(const auto& node) {
   return found;
 }
 
+// Whether an item of the select list is a text that takes the type of its place.
+bool has_untyped_item(const SqlStatement& query) {
+  if (const auto* both = query.get_if<statement::Union>()) {
+    return has_untyped_item(*both->compound.left) || has_untyped_item(*both->compound.right);
+  }
+  const auto* statement = query.get_if<statement::Select>();
+  return statement && std::ranges::any_of(statement->select.columns, [](const SelectColumn& item) {
+           const auto* computed = item.get_if<item::Expression>();
+           const auto* literal = computed ? computed->expr.get_if<expr::Literal>() : nullptr;
+           return literal && literal->value.is_untyped();
+         });
+}
+
 }  // namespace
 
 Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution) {
@@ -23,7 +36,7 @@ Result<SourcePtr> open_query(const SqlStatement& query, Execution& execution) {
 }
 
 Result<SourcePtr> open_query_for(const SqlStatement& query, Destination destination, Execution& execution) {
-  destination.keeps_digits = has_long_number(query);
+  destination.types_literals = has_long_number(query) || has_untyped_item(query);
   Binding binding{execution};
   binding.destination = &destination;
   return open(TRY(bind_query(query, binding)));

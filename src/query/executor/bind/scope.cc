@@ -18,6 +18,8 @@ struct Likeness {
 
   bool column(const std::string& a, const std::string& b) const {
     if (a == b) return true;
+    // Each ends in the name of its column. Most pairs differ there, and to find a column takes a look at all of them.
+    if (unqualified(a) != unqualified(b)) return false;
     const ScopeColumn *one = scope.find_in_sources(a), *other = scope.find_in_sources(b);
     return one && other && one->index == other->index;
   }

@@ -1,5 +1,6 @@
 // One SELECT, clause by clause.
 #include "base/numbers.h"
+#include "data/text_value.h"
 #include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
@@ -276,15 +277,6 @@ class SelectBinder {
     return keys;
   }
 
-  // The types of the columns into which an INSERT puts the items, where these may have to be read or written for them.
-  std::vector<TypePtr> stored_types() const {
-    const Destination* destination = binding_.destination;
-    if (!destination || (!file_ && !destination->keeps_digits)) return {};
-    Names names;
-    for (const SelectItem& item : items_) names.push_back(item.output.name);
-    return destination->types_for(names).value_or(std::vector<TypePtr>());
-  }
-
   // Makes `output` what a column of `type` takes, unless it is that already.
   Result<bool> store_as(const TypePtr& type, OutputColumn& output, const SqlExpr* tree, Expressions& added) const {
     const bool is_of_file = file_ && output.column < file_->width();
@@ -294,7 +286,7 @@ class SelectBinder {
       return true;
     }
     const bool is_number = output.type->id() == arrow::Type::INT64 || output.type->id() == arrow::Type::DOUBLE;
-    if (!is_number || type->id() != arrow::Type::STRING || !binding_.destination->keeps_digits) return false;
+    if (!is_number || type->id() != arrow::Type::STRING || !binding_.destination->types_literals) return false;
     const Expression value = tree ? TRY(bind_expression(with_digits_as_text(*tree), stage_.scope, context()))
                                   : Expression::column(output.column, output.type);
     output.type = arrow::utf8();
@@ -306,12 +298,11 @@ class SelectBinder {
   Result<BoundQuery> compute_remaining_items() {
     BoundQuery query;
     query.columns.reserve(items_.size());
-    const std::vector<TypePtr> stored = stored_types();
     Expressions late;
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
       output.nullable |= !items_[i].tree && (stage_.has_groups || !select_.joins.empty());
-      if (!stored.empty() && stored[i] && TRY(store_as(stored[i], output, items_[i].tree.get(), late))) continue;
+      if (items_[i].stored_as && TRY(store_as(items_[i].stored_as, output, items_[i].tree.get(), late))) continue;
       if (!values_[i] || values_[i]->read_early) continue;
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));
@@ -337,6 +328,20 @@ std::vector<SelectItem> all_columns(const Scope& scope) {
   return items;
 }
 
+// Tells each item the type of the column into which it goes. A text without a type takes that one.
+void give_types(std::span<SelectItem> items, const Destination& destination) {
+  Names names;
+  for (const SelectItem& item : items) names.push_back(item.output.name);
+  const std::vector<TypePtr> types = destination.types_for(names).value_or(std::vector<TypePtr>());
+  // The other side of a UNION may have more columns, which is refused later.
+  for (size_t i = 0; i < std::min(items.size(), types.size()); ++i) {
+    items[i].stored_as = types[i];
+    const auto* literal = items[i].tree ? items[i].tree->get_if<expr::Literal>() : nullptr;
+    if (!literal || !types[i] || !literal->value.is_untyped()) continue;
+    items[i].tree = std::make_shared<SqlExpr>(expr::Literal{typed_as(literal->value, types[i]->id())});
+  }
+}
+
 }  // namespace
 
 Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& binding) {
@@ -349,6 +354,8 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   if (binding.together && !from.outer_number) return unsupported("These rows answer for one outer row");
   note_route(binding.context(), is_search ? "topk_explode" : "generic_executor");
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
+  const Destination* destination = binding.destination;
+  if (destination && (from.file || destination->types_literals)) give_types(items, *destination);
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
   if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});
   return SelectBinder(select, binding, std::move(from), std::move(items)).bind();

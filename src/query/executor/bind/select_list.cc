@@ -1,6 +1,6 @@
 #include "query/executor/bind/select_list.h"
 
-#include <unordered_map>
+#include <map>
 
 #include "base/unicode.h"
 #include "data/predicates/regexp.h"
@@ -83,11 +83,6 @@ class ListExpander {
   }
 
  private:
-  struct Shown {
-    int column;
-    bool by_star;
-  };
-
   const std::vector<ScopeColumn>& columns() const { return from_.scope.columns(); }
 
   // The conditional counts of a list are numbered, those with an alias too.
@@ -101,9 +96,16 @@ class ListExpander {
     items_.push_back({{std::move(name), column.type, column.index, column.nullable}});
   }
 
-  // A star repeats no name.
+  bool is_taken(const std::string& name) const {
+    const auto first = shown_.lower_bound({name, 0});
+    return first != shown_.end() && first->first.first == name;
+  }
+
+  // A star repeats no column. One whose name another has taken shows as `a.v`.
   void add_unless_shown(std::string name, const ScopeColumn& column) {
-    if (shown_.try_emplace(name, Shown{column.index, true}).second) add(std::move(name), column);
+    if (shown_.contains({name, column.index})) return;
+    if (is_taken(name) && !column.qualifier.empty()) name = concat(column.qualifier, '.', column.name);
+    if (shown_.try_emplace({name, column.index}, true).second) add(std::move(name), column);
   }
 
   Status add_star(FunctionRef<Result<bool>(const std::string& name)> wanted) {
@@ -129,7 +131,7 @@ class ListExpander {
         [&](const std::string& name) { return name != kIdColumn && std::ranges::count(left_out, name) == 0; });
   }
 
-  // `a.*`: a name that another source has already given to the result shows as `a.v`.
+  // `a.*`
   Status add_source(const std::string& source) {
     const auto goes_by = [&](std::string ScopeColumn::*name) {
       return [&, name](const ScopeColumn& column) { return equals_ignoring_case(column.*name, source); };
@@ -140,9 +142,7 @@ class ListExpander {
     if (std::ranges::none_of(columns(), belongs)) return not_found("Table '", source, "' is not in FROM");
     for (const ScopeColumn& column : columns()) {
       if (!belongs(column) || (column.name == kIdColumn && !alone_ && !has_windows_)) continue;
-      const auto shown = shown_.find(column.name);
-      const bool taken = shown != shown_.end() && shown->second.column != column.index;
-      add_unless_shown(taken ? concat(column.qualifier, '.', column.name) : column.name, column);
+      add_unless_shown(column.name, column);
     }
     return {};
   }
@@ -159,8 +159,8 @@ class ListExpander {
     }
     const std::string& name = alias ? *alias : column->name;
     if (has_stars_) {
-      const Shown& shown = shown_.try_emplace(name, Shown{column->index, false}).first->second;
-      if (!alias && shown.by_star && shown.column == column->index) return {};
+      const bool by_star = shown_.try_emplace({name, column->index}, false).first->second;
+      if (!alias && by_star) return {};
     }
     add(name, *column);
     return {};
@@ -170,7 +170,8 @@ class ListExpander {
   const bool alone_, has_groups_, has_stars_, has_windows_;
   int conditional_counts_ = 0;
   std::vector<SelectItem> items_;
-  std::unordered_map<std::string, Shown> shown_;  // kept only beside stars
+  // Whether a star has shown it, for each name and its column. Kept only beside stars.
+  std::map<std::pair<std::string, int>, bool> shown_;
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <arrow/compute/cast.h>
 
 #include <numeric>
+#include <ranges>
 
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
@@ -123,6 +124,25 @@ class ParsedChecks {
   std::map<std::string, std::shared_ptr<const WrittenCheck>> checks_;
 };
 
+// Lists the columns of the rows at hand once for all CHECKs: a table may have as many of them as columns.
+class CheckScope {
+ public:
+  // `table` has the columns of the table without `_id`, which `check` may call by its own name.
+  const Scope& of(const WrittenCheck& check, const SchemaPtr& table) {
+    if (table_ != table || name_ != check.table) {
+      scope_ = Scope(check.table, *table);
+      table_ = table;
+      name_ = check.table;
+    }
+    return scope_;
+  }
+
+ private:
+  SchemaPtr table_;
+  std::string name_;
+  Scope scope_;
+};
+
 // A CHECK, over batches that have just the columns which it reads.
 struct Condition {
   Expression predicate;
@@ -130,11 +150,11 @@ struct Condition {
   SchemaPtr schema;
   std::vector<Expression> inputs;  // what `predicate` gets for each of the columns
 
-  // `table` has the columns of the table without `_id`. A DECIMAL column holds text, and so the text in the `own`
-  // column of the CHECK is read as a number where that alone makes sense of it.
+  // A DECIMAL column holds text, and so the text in the `own` column of the CHECK is read as a number where that alone
+  // makes sense of it.
   static Result<Condition> bind(const WrittenCheck& check, const SchemaPtr& table, const std::string& own,
-                                QueryContext& context) {
-    Result<Expression> bound = bind_predicate(check.tree, Scope(check.table, *table), context);
+                                CheckScope& scope, QueryContext& context) {
+    Result<Expression> bound = bind_predicate(check.tree, scope.of(check, table), context);
     const int own_position = table->GetFieldIndex(own);
     const bool as_number = !bound && is_text(*table->field(own_position)->type());
     if (as_number) {
@@ -171,6 +191,26 @@ struct Condition {
   }
 };
 
+// The columns of a table without `_id`, for each of `changes.changed`. The first vectors of a column bring their
+// dimension.
+Result<std::vector<SchemaPtr>> columns_of_changed_rows(const TableSnapshot& table, const RowChanges& changes) {
+  std::vector<SchemaPtr> schemas;
+  if (changes.changed.empty()) return schemas;
+  const SchemaPtr stored = TRY(table.arrow_schema()->RemoveField(0));
+  for (const CellChanges& changed : changes.changed) {
+    SchemaPtr& columns = schemas.emplace_back(stored);
+    for (size_t i = 0; i < changed.columns.size(); ++i) {
+      if (std::cmp_greater_equal(changed.columns[i], stored->num_fields())) continue;  // the write brings it
+      const std::shared_ptr<arrow::Field>& field = stored->field(changed.columns[i]);
+      const TypePtr& type = changed.values[i]->type();
+      if (as_vector_type(*type) && !type->Equals(field->type())) {
+        columns = TRY(columns->SetField(changed.columns[i], field->WithType(type)));
+      }
+    }
+  }
+  return schemas;
+}
+
 }  // namespace
 
 Status validate_checks(const FileSchema& schema, const Path& table) {
@@ -179,11 +219,13 @@ Status validate_checks(const FileSchema& schema, const Path& table) {
     fields.push_back(arrow::field(column.name, arrow_type_of(column.type, 0)));
   }
   const SchemaPtr columns = arrow::schema(std::move(fields));
+  CheckScope scope;
   QueryContext context;
   for (const SchemaColumn& column : schema.columns) {
     if (!column.constraints.check) continue;
     const auto validate = [&] -> Status {
-      TRY(Condition::bind(TRY(ParsedChecks::parse(*column.constraints.check, table)), columns, column.name, context));
+      const WrittenCheck check = TRY(ParsedChecks::parse(*column.constraints.check, table));
+      TRY(Condition::bind(check, columns, column.name, scope, context));
       return {};
     };
     TRY(prefixed(validate(), "CHECK of column '", column.name, "': "));
@@ -248,51 +290,46 @@ Status ConstraintSet::check_not_null(const RowChanges& changes) const {
   return {};
 }
 
-Status ConstraintSet::check_condition(const KeyedTable& table, const RowChanges& changes,
-                                      const SchemaColumn& column) const {
-  const std::string& text = *column.constraints.check;
-  const auto named = [&](auto result) {
-    return prefixed(std::move(result), "CHECK constraint of column '", column.name, "': ");
-  };
-  const auto check = TRY(named(table.table()->slot<ParsedChecks>()->get(text, table.table()->path())));
+Status ConstraintSet::check_conditions(const KeyedTable& table, const RowChanges& changes) const {
+  const auto has_check = [](const SchemaColumn& column) { return column.constraints.check.has_value(); };
+  if (std::ranges::none_of(table.schema().columns, has_check)) return {};
+  const std::vector<SchemaPtr> schemas = TRY(columns_of_changed_rows(*table.snapshot(), changes));
+  CheckScope scope;
   QueryContext context;
-  std::optional<Condition> condition;
-  SchemaPtr bound_to;
-  // The first vectors of a column bring their dimension, so the condition is bound to the rows at hand.
-  const auto bind = [&](const SchemaPtr& columns) -> Status {
-    if (std::exchange(bound_to, columns) == columns) return {};
-    condition = TRY(named(Condition::bind(*check, columns, column.name, context)));
-    return {};
-  };
-  const auto first_refused = [&](int64_t count, arrow::ArrayVector cells) {
-    return named(condition->first_refused(make_batch(condition->schema, count, std::move(cells))));
-  };
-  const auto violation = [&](const auto&... place) {
-    return invalid_input("CHECK constraint violated: ", text, " (column '", column.name, "'", place..., ")");
-  };
+  for (const SchemaColumn& column : table.schema().columns | std::views::filter(has_check)) {
+    const std::string& text = *column.constraints.check;
+    const auto named = [&](auto result) {
+      return prefixed(std::move(result), "CHECK constraint of column '", column.name, "': ");
+    };
+    const auto check = TRY(named(table.table()->slot<ParsedChecks>()->get(text, table.table()->path())));
+    std::optional<Condition> condition;
+    SchemaPtr bound_to;
+    const auto bind = [&](const SchemaPtr& columns) -> Status {
+      if (std::exchange(bound_to, columns) == columns) return {};
+      condition = TRY(named(Condition::bind(*check, columns, column.name, scope, context)));
+      return {};
+    };
+    const auto first_refused = [&](int64_t count, arrow::ArrayVector cells) {
+      return named(condition->first_refused(make_batch(condition->schema, count, std::move(cells))));
+    };
+    const auto violation = [&](const auto&... place) {
+      return invalid_input("CHECK constraint violated: ", text, " (column '", column.name, "'", place..., ")");
+    };
 
-  uint64_t rows_before = rows_before_;
-  for (const BatchPtr& rows : changes.new_rows) {
-    TRY(bind(rows->schema()));
-    const auto row = TRY(first_refused(rows->num_rows(), columns_of(*rows, condition->columns)));
-    if (row) return violation(", row ", rows_before + *row + 1);
-    rows_before += rows->num_rows();
-  }
-  const SchemaPtr stored = TRY(table.snapshot()->arrow_schema()->RemoveField(0));
-  for (const CellChanges& changed : changes.changed) {
-    SchemaPtr columns = stored;
-    for (size_t i = 0; i < changed.columns.size(); ++i) {
-      if (std::cmp_greater_equal(changed.columns[i], stored->num_fields())) continue;  // the write brings it
-      const std::shared_ptr<arrow::Field>& field = stored->field(changed.columns[i]);
-      const TypePtr& type = changed.values[i]->type();
-      if (as_vector_type(*type) && !type->Equals(field->type())) {
-        columns = TRY(columns->SetField(changed.columns[i], field->WithType(type)));
-      }
+    uint64_t rows_before = rows_before_;
+    for (const BatchPtr& rows : changes.new_rows) {
+      TRY(bind(rows->schema()));
+      const auto row = TRY(first_refused(rows->num_rows(), columns_of(*rows, condition->columns)));
+      if (row) return violation(", row ", rows_before + *row + 1);
+      rows_before += rows->num_rows();
     }
-    TRY(bind(columns));
-    if (!touches(changed, condition->columns)) continue;
-    if (TRY(first_refused(changed.ids.size(), TRY(finished_cells(*table.snapshot(), changed, condition->columns))))) {
-      return violation();
+    for (size_t i = 0; i < changes.changed.size(); ++i) {
+      const CellChanges& changed = changes.changed[i];
+      TRY(bind(schemas[i]));
+      if (!touches(changed, condition->columns)) continue;
+      if (TRY(first_refused(changed.ids.size(), TRY(finished_cells(*table.snapshot(), changed, condition->columns))))) {
+        return violation();
+      }
     }
   }
   return {};
@@ -303,9 +340,7 @@ Status ConstraintSet::judge(const KeyedTable& table, const RowChanges& changes, 
   if (has_constraints(table.schema())) {
     TRY(check_not_null(changes));
     TRY(check_unique_columns(table, repeats));
-    for (const SchemaColumn& column : table.schema().columns) {
-      if (column.constraints.check) TRY(check_condition(table, changes, column));
-    }
+    TRY(check_conditions(table, changes));
     TRY(foreign_keys.check_parents(table, changes, rows_before_));
   }
   TRY(check_unique_indexes(table, repeats));

@@ -46,7 +46,7 @@ class ConstraintSet {
   Status fill_autoincrement(const KeyedTable& table, RowChanges& changes, Transaction* transaction);
   Status judge(const KeyedTable& table, const RowChanges& changes, ForeignKeys& foreign_keys);
   Status check_not_null(const RowChanges& changes) const;
-  Status check_condition(const KeyedTable& table, const RowChanges& changes, const SchemaColumn& column) const;
+  Status check_conditions(const KeyedTable& table, const RowChanges& changes) const;
 
   StatementFacts facts_;
   // What earlier parts have left.

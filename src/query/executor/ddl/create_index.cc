@@ -2,6 +2,7 @@
 
 #include "base/calendar.h"
 #include "query/executor/context/table_names.h"
+#include "storage/engine/database.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
@@ -62,6 +63,19 @@ Result<QueryOutput> run(const statement::DropIndex& drop, Execution& execution) 
   }
   if (!drop.if_exists) return not_found("Index '", drop.name, "' not found on table '", drop.table, "'");
   return QueryOutput::affected(0);
+}
+
+Result<std::string> table_with_index(std::string_view index, const SessionState& state) {
+  OptionalName found;
+  for (std::string& name : TRY(list_tables(state.directory))) {
+    const Result<KeyedTable> table = KeyedTable::of(TRY(open_table(state.root, state.directory, name)));
+    if (!table && table.error().kind == ErrorKind::NotFound) continue;  // it has been dropped meanwhile
+    if (!TRY(find_index(TRY(table), index))) continue;
+    if (found) return invalid_input("Tables '", *found, "' and '", name, "' have an index '", index, "': add ON table");
+    found = std::move(name);
+  }
+  if (!found) return not_found("Index '", index, "' does not exist");
+  return *std::move(found);
 }
 
 Result<QueryOutput> run(const statement::Reindex& reindex, Execution& execution) {

@@ -112,9 +112,9 @@ Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& qu
     if (!with_ids) std::erase(given, kIdColumn);
     const Names into = TRY(targets(*rows->schema(), given));
     std::vector<TypePtr> types;
+    if (into.size() != given.size()) return types;
     for (auto next = into.begin(); const std::string& name : names) {
       const bool is_dropped = !with_ids && name == kIdColumn;
-      if (!is_dropped && next == into.end()) return {};
       const std::string& target = is_dropped ? name : *next++;
       const auto field = target == kIdColumn ? nullptr : rows->arrow_schema()->GetFieldByName(target);
       types.push_back(field ? logical_type(field->type()) : nullptr);

@@ -111,21 +111,24 @@ Result<TableChange> upsert(const statement::InsertOnConflict& statement, const K
   BatchPtr proposed = TRY(concatenate(new_rows[0]->schema(), new_rows));
   const std::optional<KeyColumns> key = TRY(conflict_key(table.schema(), statement.conflict_columns));
   if (key) change.new_key = statement.conflict_columns;
+  std::optional<SetList> set;  // also bound where no row needs it, since it may be wrong
+  if (statement.do_update) set = TRY(SetList::bind(*statement.do_update, snapshot, statement.table, true));
   Split split = TRY(split_rows(table, key, *proposed));
   if (split.rounds.empty()) return change;
   new_rows.clear();
   if (!split.new_rows.empty()) new_rows.push_back(TRY(take(proposed, split.new_rows)));
-  if (!statement.do_update) return change;
+  if (!set) return change;
 
   change.count = proposed->num_rows();
-  const SetList assignments = TRY(SetList::bind(*statement.do_update, snapshot, statement.table, true));
+  const SetList& assignments = *set;
   const bool may_move_key = assignments.may_change(*key) && proposed->num_rows() > 1;
   if (split.rounds.size() == 1 && !split.meets_new_row && !may_move_key) {
     change.changes.changed.push_back(TRY(changed_cells(*snapshot, assignments, std::move(split.rounds[0]), proposed)));
     return change;
   }
 
-  const bool unique = may_move_key && TRY(is_unique(table, *key));
+  // Two rows of one key are refused by the table's constraints: in a transaction at its COMMIT, and only if they remain.
+  const bool ends_at_repeated_key = may_move_key && !transaction && TRY(is_unique(table, *key));
   bool repeats_key = false;
   ChangeList steps(table);
   const auto apply = [&](Split part, const BatchPtr& rows) -> Status {
@@ -136,14 +139,13 @@ Result<TableChange> upsert(const statement::InsertOnConflict& statement, const K
     for (Round& round : part.rounds) {
       CellChanges changed = TRY(changed_cells(*steps.laid().snapshot(), assignments, std::move(round), rows));
       RowChanges change{.schema = snapshot->schema(), .changed = {std::move(changed)}};
-      repeats_key |= unique && TRY(steps.laid().would_repeat_key(*key, change));
+      repeats_key |= ends_at_repeated_key && TRY(steps.laid().would_repeat_key(*key, change));
       TRY(steps.add(std::move(change)));
     }
     return {};
   };
   if (!may_move_key) TRY(apply(std::move(split), proposed));
-  // Else a row may take the key of one that comes later, or leave its own to that. Two rows of one key are refused by
-  // the table's constraints.
+  // Else a row may take the key of one that comes later, or leave its own to that.
   for (int64_t row = 0; may_move_key && row < proposed->num_rows() && !repeats_key; ++row) {
     const BatchPtr one = proposed->Slice(row, 1);
     TRY(apply(TRY(split_rows(steps.laid(), key, *one)), one));

@@ -7,7 +7,9 @@ namespace corvane {
 namespace {
 
 // So many rows become text column by column, and are then put together while they are in the cache.
-constexpr int64_t kRowsAtOnce = crossover(1024);
+constexpr int64_t kMostRowsAtOnce = crossover(1024);
+// Of all columns. Each cell has room for the longest number, which can take 300 times as much as most.
+constexpr int64_t kMostCellsAtOnce = 64 << 10;
 
 // The cells of one column of a batch, a stretch at a time.
 class ColumnCells {
@@ -103,8 +105,9 @@ Status LineWriter::write_rows(const arrow::RecordBatch& batch, ByteWriter& out) 
   between.add(line_end_);
 
   std::vector<Strand> strands(width);
-  for (int64_t first = 0; first < batch.num_rows(); first += kRowsAtOnce) {
-    const int64_t rows = std::min(kRowsAtOnce, batch.num_rows() - first);
+  const int64_t rows_at_once = std::clamp<int64_t>(kMostCellsAtOnce / std::max<int64_t>(width, 1), 1, kMostRowsAtOnce);
+  for (int64_t first = 0; first < batch.num_rows(); first += rows_at_once) {
+    const int64_t rows = std::min(rows_at_once, batch.num_rows() - first);
     size_t size = rows * between.bytes();
     for (size_t index = 0; index < width; ++index) {
       const CellTexts* cells = TRY(columns[index].stretch(first, rows, writer));

@@ -59,7 +59,7 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
   for (const PairCondition& pair : conditions.pairs) {
     double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
     if (pair.sides) {
-      double values = INFINITY;
+      double values = pair.sides->first.type()->id() == arrow::Type::BOOL ? 2 : INFINITY;
       for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
       share = 1 / std::max(values, 1.0);
     }

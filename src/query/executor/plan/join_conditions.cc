@@ -1,7 +1,9 @@
 #include "query/executor/plan/join_conditions.h"
 
 #include <numeric>
+#include <set>
 
+#include "query/executor/plan/null_safe_equality.h"
 #include "query/planner/rewrites.h"
 
 namespace corvane {
@@ -14,6 +16,7 @@ class ConditionSorter {
   void sort(const Expressions& conditions) {
     if (rewrites_enabled()) {
       for (const Expression& condition : conditions) place(condition);
+      take_keys_of_subqueries();
       complete_classes();
     } else {
       for (const Expression& condition : conditions) place_as_written(condition);
@@ -28,6 +31,10 @@ class ConditionSorter {
       Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
       early.push_back(condition.as_hint());
       if (condition.can_fail()) all_.late.push_back(condition.retested_after(early.back()));
+      return;
+    }
+    if (const Expressions equalities = null_safe_equality(condition); !equalities.empty()) {
+      for (const Expression& equality : equalities) add_equality(equality, inputs);
       return;
     }
     const bool bounds = is_bound(condition, inputs);
@@ -64,6 +71,31 @@ class ConditionSorter {
     if (!are_apart) return false;
     all_.pairs.push_back({condition, inputs, std::move(sides), {left_inputs, right_inputs}, is_behind_other()});
     return true;
+  }
+
+  // A correlated subquery is tested on few rows in the end. But where no other equality connects the inputs of
+  // `o.id = (SELECT MAX(z.id) FROM o z WHERE z.cid = c.id)`, these would be all pairs of `c` and `o`. As a key it is
+  // computed for each row of `c` instead.
+  void take_keys_of_subqueries() {
+    for (const Expression& condition : std::exchange(all_.late, {})) {
+      const JoinGraph::Inputs inputs = all_.inputs_of(condition);
+      const bool may_be_key = condition.is_correlated() && !condition.is_random() && !are_connected(inputs);
+      if (!may_be_key || !add_equality(condition, inputs)) all_.late.push_back(condition);
+    }
+  }
+
+  // Whether rows of two of `inputs` find each other by a key.
+  bool are_connected(const JoinGraph::Inputs& inputs) const {
+    const auto connect = [&](const Columns& columns) {
+      std::set<int> met;
+      for (const int column : columns) {
+        if (std::ranges::count(inputs, all_.input_of[column]) > 0) met.insert(all_.input_of[column]);
+      }
+      return met.size() > 1;
+    };
+    return std::ranges::any_of(all_.classes, connect) ||
+           std::ranges::any_of(
+               all_.pairs, [&](const PairCondition& pair) { return pair.sides && connect(pair.condition.columns()); });
   }
 
   bool is_behind_other() const { return !all_.late.empty() || !all_.classes.empty(); }

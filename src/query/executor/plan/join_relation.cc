@@ -4,6 +4,7 @@
 #include "query/executor/joins/join.h"
 #include "query/executor/operators/materialized_rows.h"
 #include "query/executor/plan/inner_join.h"
+#include "query/executor/plan/null_safe_equality.h"
 #include "query/planner/rewrites.h"
 
 namespace corvane {
@@ -45,6 +46,20 @@ bool leave_to_side(const Expression& condition, int left_width, bool thins_left,
   if (!goes_left && !goes_right) return false;
   (goes_left ? placed.left : placed.right).push_back(condition.as_hint());
   return !condition.can_fail();
+}
+
+// Whether `condition` is an equality of the two sides, by which their rows find each other.
+bool add_key(const Expression& condition, int left_width, PlacedConditions& placed) {
+  // A key is computed for all rows, so one that may fail must be the only condition so far.
+  if (condition.can_fail() && !(placed.pairs.empty() && placed.left_keys.empty())) return false;
+  auto sides = condition.as_equality();
+  if (!sides) return false;
+  auto& [left, right] = *sides;
+  if (side_of(left, left_width) == Side::Right) std::swap(left, right);
+  if (side_of(left, left_width) != Side::Left || side_of(right, left_width) != Side::Right) return false;
+  placed.left_keys.push_back(std::move(left));
+  placed.right_keys.push_back(std::move(right));
+  return true;
 }
 
 // Without a key, each row would be paired with all of the other side. Then a condition on one side becomes one, which
@@ -240,19 +255,13 @@ class Joined final : public Relation {
     const bool keeps_left = pads_right(type) || type == JoinType::Anti;
     for (const Expression& condition : conditions_) {
       if (leave_to_side(condition, left_width, !keeps_left, !pads_left(type), placed)) continue;
-      // A key is computed for all rows, so one that may fail must be the only condition so far.
-      if (!condition.can_fail() || (placed.pairs.empty() && placed.left_keys.empty())) {
-        if (auto sides = condition.as_equality()) {
-          auto& [left, right] = *sides;
-          if (side_of(left, left_width) == Side::Right) std::swap(left, right);
-          if (side_of(left, left_width) == Side::Left && side_of(right, left_width) == Side::Right) {
-            placed.left_keys.push_back(std::move(left));
-            placed.right_keys.push_back(std::move(right));
-            continue;
-          }
-        }
+      Expressions equalities;
+      if (rewrites_enabled() && side_of(condition, left_width) == Side::Both)
+        equalities = null_safe_equality(condition);
+      if (equalities.empty()) equalities.push_back(condition);
+      for (const Expression& equality : equalities) {
+        if (!add_key(equality, left_width, placed)) placed.pairs.push_back(equality);
       }
-      placed.pairs.push_back(condition);
     }
     if (placed.left_keys.empty() && rewrites_enabled()) make_keys_of_sides(left_width, placed);
     for (const Expression& condition : from_above) {

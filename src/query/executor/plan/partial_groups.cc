@@ -208,7 +208,7 @@ class PartChooser {
     }
     // One group has 0.0 and -0.0, which a condition can tell apart.
     const auto is_float = [&](int column) { return join_.type_of(column)->id() == arrow::Type::DOUBLE; };
-    if (keys.empty() || std::ranges::any_of(keys, is_float)) return std::nullopt;
+    if (std::ranges::any_of(keys, is_float)) return std::nullopt;
     return keys;
   }
 
@@ -309,6 +309,8 @@ class JoinOfParts {
       places_[column] = width_ + in_part[column];
       partial.keys.push_back(join_.column(column).remapped(in_part));
     }
+    // Where the rest of the query reads no column of the part. Without any key, no rows would still make a group.
+    if (partial.keys.empty()) partial.keys.push_back(Expression::constant(Value::int64(1)));
     int next = width_ + rows->width() + static_cast<int>(partial.keys.size());
     bool counts_rows = false;
     for (size_t i = 0; i < results_.size(); ++i) {

@@ -38,6 +38,7 @@ struct RowRequest {
   bool only_extremes = false;            // as in `ScanRequest`
   ScanPredicate wanted;                  // rows for which it does not hold may be left out
   bool shows_order = false;  // their order only shows in that of the answer: to keep it is not worth much memory
+  bool may_repeat = false;   // duplicates do no harm: a step that removes them need not do so
 };
 
 class JoinInputs;

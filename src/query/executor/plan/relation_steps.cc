@@ -49,8 +49,15 @@ class Barrier : public Relation {
     Expressions early = take_early(request.conditions);
     std::shared_ptr<TopRows> top = request.conditions.empty() ? std::move(request.top) : nullptr;
     const bool any_order = request.any_order;
+    // Of two rows that count as equal a condition may take one: 0.0 and -0.0 are so.
+    const bool may_repeat = request.may_repeat && request.conditions.empty();
     return open_and_filter(width(), std::move(request), [&](const Columns& columns, RowBound row_bound) {
-      return open_rows({columns, std::move(early), row_bound, std::move(top), any_order});
+      return open_rows({.columns = columns,
+                        .conditions = std::move(early),
+                        .row_bound = row_bound,
+                        .top = std::move(top),
+                        .any_order = any_order,
+                        .may_repeat = may_repeat});
     });
   }
 
@@ -357,15 +364,19 @@ class WithoutDuplicates final : public Barrier {
       const auto key = std::ranges::find(keys_, column, [](const Expression& key) { return *key.as_column(); });
       if (key != keys_.end()) of_keys.push_back(static_cast<int>(key - keys_.begin()));
     }
-    if (of_keys.size() == request.columns.size() && !request.row_bound) {
+    const bool are_keys = of_keys.size() == request.columns.size();
+    if (are_keys && !request.row_bound) {
       SourcePtr groups = aggregate_below_join(input_, request.conditions, {.keys = keys_}, context_);
       if (groups) return pick(std::move(groups), of_keys);
     }
+    // A UNION of many parts is one step for every two of them, and only the last has to remove duplicates.
+    if (are_keys && request.may_repeat) return input_->open(std::move(request));
     InputColumns needed(width());
     const Columns positions = needed.add(request.columns);
     Columns keys;
     for (const Expression& key : keys_) keys.push_back(needed.add(*key.as_column()));
-    SourcePtr rows = TRY(input_->open({needed.columns(), std::move(request.conditions)}));
+    SourcePtr rows = TRY(
+        input_->open({.columns = needed.columns(), .conditions = std::move(request.conditions), .may_repeat = true}));
     return pick(distinct(std::move(rows), std::move(keys), context_), positions);
   }
 
@@ -496,7 +507,11 @@ class Combined final : public Relation {
     for (const int column : request.columns) positions.push_back(needed.add(operand.columns[column]));
     Expressions conditions;
     for (const Expression& condition : request.conditions) conditions.push_back(condition.remapped(operand.columns));
-    return pick(TRY(operand.rows->open({needed.columns(), std::move(conditions), request.row_bound})), positions);
+    SourcePtr rows = TRY(operand.rows->open({.columns = needed.columns(),
+                                             .conditions = std::move(conditions),
+                                             .row_bound = request.row_bound,
+                                             .may_repeat = request.may_repeat}));
+    return pick(std::move(rows), positions);
   }
 
   SetOperand left_, right_;

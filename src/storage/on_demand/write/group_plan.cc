@@ -9,9 +9,6 @@
 namespace corvane {
 namespace {
 
-// A group is in memory twice while it is encoded. Only rows of some kilobytes come near this.
-constexpr uint64_t kMostGroupBytes = 64 << 20;
-
 uint64_t row_bytes(const Segment& segment) {
   return (segment.byte_size() + segment.overlay().byte_size()) / segment.rows() + 1;
 }

@@ -5,6 +5,9 @@
 
 namespace corvane {
 
+// A group is in memory twice while it is encoded. Only rows of some kilobytes come near this.
+inline constexpr uint64_t kMostGroupBytes = 64 << 20;
+
 // The live rows of a segment from `begin` to before `end` whose ids lie in a range.
 struct Piece {
   uint32_t segment;
