@@ -34,6 +34,11 @@ void* wait_and_release(void*) {
 
 }  // namespace
 
+void share_heaps() {
+  constexpr int kHeaps = 4;
+  mallopt(M_ARENA_MAX, kHeaps);
+}
+
 void release_own_memory() { arrow::default_memory_pool()->ReleaseUnused(); }
 
 void note_much_memory() {

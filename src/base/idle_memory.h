@@ -3,6 +3,8 @@
 
 namespace corvane {
 
+// For a server, of whose many threads each would keep a heap of its own.
+void share_heaps();
 // Says that there is enough of it to be worth giving back.
 void note_much_memory();
 // Gives back at once what the calling thread has used. An allocator may keep a heap for each thread, which no other

@@ -9,14 +9,6 @@ namespace {
 using Id = arrow::Type;
 using Values = std::span<const Value>;
 
-Result<Value> list_at(const arrow::ListArray& lists, int64_t row) {
-  std::vector<Value> items;
-  for (int64_t item = lists.value_offset(row); item < lists.value_offset(row + 1); ++item) {
-    items.push_back(TRY(value_at(*lists.values(), item)));
-  }
-  return Value::array(std::move(items));
-}
-
 Failure wrong_kind(const arrow::DataType& type, const Value& value) {
   return invalid_data("a value of type ", value.kind_name(), " does not fit a column of type ", type.ToString());
 }
@@ -92,24 +84,6 @@ Result<ArrayPtr> vectors_of(const TypePtr& type, Values values) {
       arrow::ArrayData::Make(type, values.size(), {validity_of(values), to_buffer(std::move(floats))}));
 }
 
-Result<ArrayPtr> lists_of(const TypePtr& type, Values values) {
-  TRY(check_payloads<std::vector<Value>>(*type, values));
-  Vector<int32_t> offsets{0};
-  std::vector<Value> items;
-  for (const Value& value : values) {
-    if (!value.is_null()) items.insert(items.end(), value.as_array().begin(), value.as_array().end());
-    offsets.push_back(items.size());
-  }
-  const ArrayPtr item_array = TRY(array_of(type->field(0)->type(), items));
-  return std::make_shared<arrow::ListArray>(type, values.size(), to_buffer(std::move(offsets)), item_array,
-                                            validity_of(values));
-}
-
-TypePtr list_type_of(Values items) {
-  const auto first = std::ranges::find_if_not(items, &Value::is_null);
-  return arrow::list(first == items.end() ? arrow::null() : arrow_type_of(*first));
-}
-
 }  // namespace
 
 Result<Value> vector_value(const VectorType& type, Bytes payload) {
@@ -142,8 +116,6 @@ Result<Value> value_at(const arrow::Array& array, int64_t row) {
     }
     case Id::EXTENSION:
       return vector_value(*as_vector_type(*array.type()), vector_payload(array, row));
-    case Id::LIST:
-      return list_at(static_cast<const arrow::ListArray&>(array), row);
     default:
       return unsupported("no column of the engine has the type ", array.type()->ToString());
   }
@@ -168,8 +140,6 @@ TypePtr arrow_type_of(const Value& value) {
       return timestamp_type();
     case ValueKind::Date:
       return arrow::date32();
-    case ValueKind::Array:
-      return list_type_of(value.as_array());
     default:
       return kind == ValueKind::Float32 || kind == ValueKind::Float64 ? arrow::float64() : arrow::int64();
   }
@@ -195,8 +165,6 @@ Result<ArrayPtr> array_of(const TypePtr& type, Values values) {
       return texts_of(logical_type(type), values);
     case Id::EXTENSION:
       return vectors_of(type, values);
-    case Id::LIST:
-      return lists_of(type, values);
     default:
       return unsupported("no column of the engine has the type ", type->ToString());
   }
@@ -206,9 +174,7 @@ TypePtr exported_type(const TypePtr& type) {
   if (const VectorType* vector = as_vector_type(*type)) {
     return arrow::fixed_size_list(arrow::field("item", arrow::float32(), false), vector->dimension());
   }
-  if (type->id() == Id::NA) return arrow::int64();
-  if (type->id() != Id::LIST) return logical_type(type);
-  return arrow::list(type->field(0)->WithType(exported_type(type->field(0)->type())));
+  return type->id() == Id::NA ? arrow::int64() : logical_type(type);
 }
 
 Result<ArrayPtr> exported(const ArrayPtr& array) {
@@ -219,11 +185,7 @@ Result<ArrayPtr> exported(const ArrayPtr& array) {
         std::make_shared<arrow::FloatArray>(array->length() * vector->dimension(), floats), validity_buffer(*array));
   }
   if (array->type_id() == Id::NA) return to_result(arrow::MakeArrayOfNull(arrow::int64(), array->length()));
-  if (array->type_id() != Id::LIST) return plain(array);
-  const std::shared_ptr<arrow::ArrayData> lists = array->data()->Copy();
-  lists->type = exported_type(array->type());
-  lists->child_data[0] = TRY(exported(arrow::MakeArray(lists->child_data[0])))->data();
-  return arrow::MakeArray(lists);
+  return plain(array);
 }
 
 SchemaPtr exported_schema(const arrow::Schema& schema) {

@@ -7,7 +7,7 @@
 
 namespace corvane {
 
-// One cell. A vector of any codec is a FixedList of its floats, a list an Array.
+// One cell. A vector of any codec is a FixedList of its floats.
 Result<Value> value_at(const arrow::Array& array, int64_t row);
 Result<Value> vector_value(const VectorType& type, Bytes payload);
 

@@ -38,7 +38,6 @@ std::string type_name(const arrow::DataType& type) {
   if (type.id() == arrow::Type::BOOL) return "Boolean";
   if (type.id() == arrow::Type::BINARY) return "Binary";
   if (type.id() == arrow::Type::NA) return "Null";
-  if (type.id() == arrow::Type::LIST) return "List";
   if (const VectorType* vector = as_vector_type(type)) return concat("Vector(", vector->dimension(), ')');
   return std::string(name_of(info(column_type_of(type)).reported));
 }

@@ -323,13 +323,9 @@ Status take_in_batches(const BatchPtr& lined_up, RowSpan rows, FunctionRef<Statu
 
 Result<BatchPtr> exported_as_one(const arrow::Schema& schema, const Batches& batches) {
   const SchemaPtr outside = exported_schema(schema);
-  const auto join_column = [&](int column, arrow::ArrayVector pieces) -> Result<ArrayPtr> {
+  const auto join_column = [&](int column, const arrow::ArrayVector& pieces) -> Result<ArrayPtr> {
     if (pieces.empty()) return to_result(arrow::MakeEmptyArray(outside->field(column)->type()));
     if (schema.field(column)->type() == blob_type()) return join_texts(pieces, JoinedText::Wide);
-    // The items of lists may be dictionary-encoded in one piece and plain in the next.
-    if (pieces[0]->type_id() == arrow::Type::LIST) {
-      for (ArrayPtr& piece : pieces) piece = TRY(exported(piece));
-    }
     return exported(TRY(join(pieces, JoinedText::WideWhereNeeded)));
   };
   arrow::ArrayVector columns = TRY(join_columns(schema.num_fields(), batches, join_column));

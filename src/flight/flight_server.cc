@@ -7,6 +7,7 @@
 
 #include <cstdio>
 
+#include "base/idle_memory.h"
 #include "base/interrupt.h"
 #include "flight/flight_service.h"
 
@@ -52,6 +53,7 @@ Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool(
   std::fputs(banner.c_str(), stdout);
   std::fflush(stdout);
 
+  share_heaps();
   take_standard_streams();
   const InterruptWatch interrupt = TRY(InterruptWatch::begin());
   flight::FlightServerOptions options(TRY(flight::Location::ForGrpcTcp(host, settings.port)));

@@ -47,6 +47,8 @@ class ClientSession {
   // Without BEGIN, a statement can be undone until its group ends. Of the group, nothing follows the `last` one.
   Result<QueryOutput> execute(const SqlStatement& statement, bool last);
   Status end_group(bool commits);
+  // Whether the end of the group has something to commit.
+  bool has_open_group() const { return status_ == TransactionStatus::None && session_.state()->transaction; }
   // Runs what changes nothing: nobody misses it once the client has gone.
   Result<QueryOutput> read(FunctionRef<Result<QueryOutput>()> query);
   // The columns of the answer, without running the statement.

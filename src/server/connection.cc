@@ -3,6 +3,7 @@
 #include <arrow/util/byte_size.h>
 #include <unistd.h>
 
+#include "base/cancellation.h"
 #include "query/executor/ddl/create_index.h"
 #include "query/parser/classify.h"
 #include "server/catalog_query.h"
@@ -55,6 +56,14 @@ Status keep_description(WireColumns& columns, const WireColumns& described) {
   }
   for (size_t i = 0; i < columns.size(); ++i) columns[i].type = described[i].type;
   return {};
+}
+
+// Who wants no more than the first `count` rows of a query need not wait for the others.
+void limit_rows(SqlStatement& query, uint64_t count) {
+  const auto lower = [&](std::optional<uint64_t>& limit) { limit = std::min(limit.value_or(count), count); };
+  if (auto* entry = query.get_if<statement::Cte>()) limit_rows(*entry->main, count);
+  if (auto* one = query.get_if<statement::Select>()) lower(one->select.limit);
+  if (auto* both = query.get_if<statement::Union>()) lower(both->compound.limit);
 }
 
 void write_report(char type, const Error& error, std::string_view severity, ByteWriter& out) {
@@ -237,8 +246,11 @@ void Connection::write_columns(const std::optional<WireColumns>& columns) {
 Status Connection::write_answer(Answer& answer, uint32_t limit, bool last) {
   const Batches rows = answer.rows ? take_rows(*answer.rows, limit == 0 ? INT64_MAX : limit) : Batches();
   TRY(check_rows(rows));
-  const bool is_complete = !answer.rows || answer.rows->empty();
-  if (is_complete && last) TRY(session_.end_group(true));
+  const bool is_complete = !answer.rows || answer.rows->empty(), ends_group = is_complete && last;
+  // No later error may deny what the end of the group commits.
+  const bool commits = ends_group && session_.has_open_group();
+  const CancelledBy canceller(commits ? nullptr : &cancelled_.cancelled());
+  if (ends_group) TRY(session_.end_group(true));
   if (answer.rows) {
     TRY(write_rows(rows, answer.columns, stream_));
     answer.tag = concat("SELECT ", count_rows(rows));
@@ -318,14 +330,15 @@ Result<ClientCommand> Connection::read_command(const ClientStatement& statement,
 }
 
 Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters,
-                                           bool last) {
+                                           bool last, RowBound most_rows) {
   if (parameters.size() < statement.parameters)
     return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     if (answer->refusal && debugs_) write_report('N', *answer->refusal, "DEBUG", stream_.out());
     return Answer{"", answer->rows.batches(), std::move(answer->columns)};
   }
-  const ClientCommand command = TRY(read_command(statement, parameters));
+  ClientCommand command = TRY(read_command(statement, parameters));
+  if (auto* sql = std::get_if<SqlStatement>(&command); sql && most_rows) limit_rows(*sql, *most_rows);
   return std::visit(Overloaded{
                         [&](const SqlStatement& sql) { return execute(sql, last); },
                         [&](const auto& wanted) { return carry_out(wanted); },
@@ -490,7 +503,8 @@ Status Connection::describe_portal(Portal& portal) {
 }
 
 Status Connection::execute(MessageBody body) {
-  Portal* const portal = TRY(find_portal(TRY(body.text())));
+  const std::string name(TRY(body.text()));
+  Portal* const portal = TRY(find_portal(name));
   const auto limit = TRY(body.read<uint32_t>());
   Portal* const undescribed = std::exchange(undescribed_, nullptr);
   if (undescribed && undescribed != portal) TRY(describe_portal(*undescribed));
@@ -501,10 +515,14 @@ Status Connection::execute(MessageBody body) {
     return {};
   }
   const bool last = stream_.is_before_sync();
+  // Drivers that come back for more rows give the portal a name, and begin a transaction, without which it ends here.
+  const bool is_only = limit > 0 && last && (name.empty() || session_.status() == TransactionStatus::None);
   if (!portal->answer) {
     // DEALLOCATE may take the statement away meanwhile.
     const std::shared_ptr<PreparedStatement> prepared = portal->prepared;
-    Answer answer = TRY(run(*prepared->statement, portal->parameters, last));
+    // One row more than is wanted says that there are others.
+    const RowBound most_rows = is_only ? RowBound(uint64_t{limit} + 1) : std::nullopt;
+    Answer answer = TRY(run(*prepared->statement, portal->parameters, last, most_rows));
     if (answer.rows && !describes) {
       // Who wants binary values knows their types, if from another connection: a pooler may stand between.
       const bool is_binary = std::ranges::count(portal->formats, WireFormat::Binary) > 0;
@@ -520,7 +538,9 @@ Status Connection::execute(MessageBody body) {
   }
   if (describes) write_columns(portal->answer->rows ? std::optional(portal->answer->columns) : std::nullopt);
   TRY(write_answer(*portal->answer, limit, last));
-  return hold_rows(*portal);
+  if (!is_only) return hold_rows(*portal);
+  portals_.erase(name);
+  return {};
 }
 
 Status Connection::hold(MemoryReservation& owner, uint64_t bytes) {
@@ -533,7 +553,11 @@ Status Connection::hold(MemoryReservation& owner, uint64_t bytes) {
 Status Connection::hold_rows(Portal& portal) {
   if (!portal.answer->rows) return {};
   uint64_t bytes = portal.size;
-  for (const BatchPtr& batch : *portal.answer->rows) bytes += arrow::util::TotalBufferSize(*batch);
+  for (size_t column = 0; column < portal.answer->columns.size(); ++column) {
+    arrow::ArrayVector pieces;  // which may share their texts
+    for (const BatchPtr& batch : *portal.answer->rows) pieces.push_back(batch->column(column));
+    if (!pieces.empty()) bytes += arrow::util::TotalBufferSize(arrow::ChunkedArray(pieces, pieces[0]->type()));
+  }
   const Status held = hold(portal.memory, bytes);
   if (!held) portal.answer->rows->clear();
   return held;

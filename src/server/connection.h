@@ -71,8 +71,9 @@ class Connection {
   Status close(MessageBody body);
 
   Result<ClientCommand> read_command(const ClientStatement& statement, std::span<const Value> parameters);
-  // See `ClientSession::execute` for `last`.
-  Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters, bool last);
+  // See `ClientSession::execute` for `last`. A query makes `most_rows` at most.
+  Result<Answer> run(const ClientStatement& statement, std::span<const Value> parameters, bool last,
+                     RowBound most_rows = {});
   Result<Answer> execute(const SqlStatement& sql, bool last);
   Result<Answer> carry_out(const command::Use& use);
   Result<Answer> carry_out(const command::Deallocate& deallocate);

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <thread>
 
+#include "base/idle_memory.h"
 #include "base/interrupt.h"
 #include "base/numbers.h"
 #include "server/connection.h"
@@ -18,7 +19,6 @@
 namespace corvane {
 namespace {
 
-constexpr int kBacklog = 128;
 constexpr std::chrono::milliseconds kPauseAfterFailedAccept{50}, kPauseBetweenLooks{10};
 
 // Absent, invalid and 0 are all the same.
@@ -40,7 +40,7 @@ Result<Descriptor> listen_at(const addrinfo& address) {
   Descriptor socket([&] { return ::socket(address.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0); });
   constexpr int kOn = 1;
   if (!socket || setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &kOn, sizeof kOn) < 0 ||
-      bind(socket.number(), address.ai_addr, address.ai_addrlen) < 0 || listen(socket.number(), kBacklog) < 0) {
+      bind(socket.number(), address.ai_addr, address.ai_addrlen) < 0 || listen(socket.number(), SOMAXCONN) < 0) {
     return system_error();
   }
   return socket;
@@ -171,6 +171,7 @@ std::chrono::milliseconds query_wait_from_env() {
 }
 
 Status run_pg_server(const PgServerSettings& settings, FunctionRef<bool()> is_stopped) {
+  share_heaps();
   const InterruptWatch interrupt = TRY(InterruptWatch::begin());
   StatementSlots slots(settings.query_concurrency, settings.query_wait);
   Clients clients(state_for_directory(settings.data_dir), slots);

@@ -1,6 +1,7 @@
 #include "server/row_writer.h"
 
 #include "base/calendar.h"
+#include "base/cancellation.h"
 #include "base/numbers.h"
 #include "data/array_value.h"
 #include "data/stream/query_context.h"
@@ -227,6 +228,7 @@ Status write_rows(const Batches& batches, const WireColumns& columns, MessageStr
         for (const CellWriter& write : writers) write(row, out);
       }
       TRY(stream.flush_if_full());
+      TRY(check_cancelled());
     }
   }
   return {};

@@ -35,7 +35,7 @@ Batches take_rows(Batches& rows, int64_t count);
 Status check_rows(const Batches& batches);
 
 // A DataRow for each row, which `check_rows` has passed. A column that was announced as `Varchar` is sent as text
-// whatever its type.
+// whatever its type. Ends early when the thread's work is cancelled.
 Status write_rows(const Batches& batches, const WireColumns& columns, MessageStream& stream);
 
 }  // namespace corvane

@@ -7,6 +7,27 @@
 #include "storage/rows/column_batch.h"
 
 namespace corvane {
+namespace {
+
+bool only_inserts(const RowChanges& changes) {
+  return !changes.new_rows.empty() && changes.deleted.empty() && changes.changed.empty() && changes.new_ids.empty();
+}
+
+// Makes one batch of the last ones once there are many short ones.
+void join_last(Batches& batches) {
+  constexpr int64_t kMany = 256, kFewBytes = 1 << 20;
+  if (std::ssize(batches) < kMany || batches.end()[-kMany]->num_rows() >= kMany) return;
+  const Batches last(batches.end() - kMany, batches.end());
+  int64_t bytes = 0;
+  for (const BatchPtr& batch : last) bytes += byte_size(*batch);
+  if (bytes > kFewBytes) return;
+  Result<BatchPtr> joined = concatenate(last[0]->schema(), last);
+  if (!joined) return;
+  batches.resize(batches.size() - kMany);
+  batches.push_back(*std::move(joined));
+}
+
+}  // namespace
 
 Result<RowChanges> conform(RowChanges changes, const TableSnapshot& from, const TableSnapshot& to,
                            ColumnRename rename) {
@@ -57,29 +78,46 @@ bool ChangeList::is_own(RowId id) const {
   return after != own_ids_.begin() && id < std::prev(after)->end;
 }
 
+bool ChangeList::continues_last(const Entry& entry) const {
+  if (entries_.empty() || entries_.back().is_remembered) return false;
+  const Entry& last = entries_.back();
+  return only_inserts(last.changes) && only_inserts(entry.changes) && last.changes.schema == entry.changes.schema &&
+         last.keeps_ids == entry.keeps_ids && own_ids_.back().end == entry.first_id;
+}
+
 Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
-  Entry entry{std::move(changes), first_id.value_or(laid_.snapshot()->next_row_id()), first_id.has_value()};
+  Entry entry{std::move(changes), first_id.value_or(laid_.snapshot()->next_row_id()), first_id.has_value(), size() + 1};
   laid_ = TRY(laid_.with_changes(entry.changes, entry.first_id));
+  const bool continues = continues_last(entry);
   note_own_ids(entry);
-  entries_.push_back(std::move(entry));
+  if (!continues) {
+    entries_.push_back(std::move(entry));
+    return {};
+  }
+  Entry& last = entries_.back();
+  last.end = entry.end;
+  std::ranges::move(entry.changes.new_rows, std::back_inserter(last.changes.new_rows));
+  join_last(last.changes.new_rows);
   return {};
 }
 
 std::shared_ptr<const KeyedTable> ChangeList::remember() {
   if (entries_.empty()) return nullptr;
+  entries_.back().is_remembered = true;
   std::shared_ptr<const KeyedTable> state = entries_.back().after.lock();
   if (!state) entries_.back().after = state = std::make_shared<const KeyedTable>(laid_);
   return state;
 }
 
 Status ChangeList::truncate(size_t size) {
-  if (size >= entries_.size()) return {};
-  size_t known = size;
+  const size_t count = std::ranges::upper_bound(entries_, size, {}, &Entry::end) - entries_.begin();
+  if (count == entries_.size()) return {};
+  size_t known = count;
   while (known > 0 && entries_[known - 1].after.expired()) --known;
   KeyedTable laid = known > 0 ? *entries_[known - 1].after.lock() : base_;
-  for (; known < size; ++known) laid = TRY(laid.with_changes(entries_[known].changes, entries_[known].first_id));
+  for (; known < count; ++known) laid = TRY(laid.with_changes(entries_[known].changes, entries_[known].first_id));
   laid_ = std::move(laid);
-  entries_.erase(entries_.begin() + size, entries_.end());
+  entries_.erase(entries_.begin() + count, entries_.end());
   own_ids_.clear();
   for (const Entry& entry : entries_) note_own_ids(entry);
   return {};
@@ -156,6 +194,8 @@ Result<ChangeList> ChangeList::rebased(KeyedTable base, ColumnRename rename) con
   ChangeList list(std::move(base));
   for (const Entry& entry : entries_) {
     TRY(list.add(TRY(conform(entry.changes, *base_.snapshot(), *list.laid_.snapshot(), rename)), entry.first_id));
+    list.entries_.back().end = entry.end;
+    list.entries_.back().is_remembered = entry.is_remembered;
   }
   return list;
 }

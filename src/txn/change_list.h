@@ -19,12 +19,12 @@ class ChangeList {
   const KeyedTable& base() const { return base_; }
   // The base with all changes laid over it.
   const KeyedTable& laid() const { return laid_; }
-  size_t size() const { return entries_.size(); }
+  size_t size() const { return entries_.empty() ? 0 : entries_.back().end; }
 
   // The new rows get ids that only hold within the list, or keep those from `first_id` on, if these are given for all.
   Status add(RowChanges changes, std::optional<RowId> first_id = std::nullopt);
 
-  // While the answer is kept, it is cheap to come back to the present length.
+  // From now on the list can be truncated to its present length. That is cheap while the answer is kept.
   std::shared_ptr<const KeyedTable> remember();
   Status truncate(size_t size);
 
@@ -35,17 +35,22 @@ class ChangeList {
   Result<ChangeList> rebased(KeyedTable base, ColumnRename rename) const;
 
  private:
+  // One change, or several that have only inserted: an array for each cell would take far more than the cell.
   struct Entry {
     RowChanges changes;
     RowId first_id;
     bool keeps_ids;
-    std::weak_ptr<const KeyedTable> after;  // where `remember` was called
+    size_t end;                             // the length of the list behind it
+    bool is_remembered = false;             // so nothing may be added to it
+    std::weak_ptr<const KeyedTable> after;  // as `remember` returned it
   };
 
   struct IdRange {
     RowId first, end;
   };
 
+  // Whether `entry` can become a part of the last one.
+  bool continues_last(const Entry& entry) const;
   void note_own_ids(const Entry& entry);
   bool is_own(RowId id) const;
   Status add_net_new_rows(RowChanges& net) const;

@@ -1,9 +1,17 @@
 #include "txn/table_locks.h"
 
+#include "base/caught.h"
 #include "storage/engine/database.h"
 #include "storage/index/index_maintenance.h"
+#include "storage/table/backend_cache.h"
 
 namespace corvane {
+namespace {
+
+// Of more tables than this, some are closed once the locks are gone.
+constexpr size_t kFewTables = 64;
+
+}  // namespace
 
 Path parent_path(const Path& child, const ForeignKey& key) {
   return child.parent_path() / concat(sanitized_name(unquoted(key.table)), kTableExtension);
@@ -82,7 +90,9 @@ void TableLocks::reveal() {
 TableLocks::~TableLocks() {
   if (held_.empty()) return;
   show();
+  const bool are_many = held_.size() > kFewTables;
   while (!held_.empty()) held_.pop_back();
+  if (are_many) std::ignore = caught([] { return BackendCache::instance().trim(), Status(); });
 }
 
 }  // namespace corvane

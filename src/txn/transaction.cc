@@ -173,12 +173,11 @@ Result<RowId> Transaction::add(const TablePtr& table, RowChanges changes, uint64
   return *first_id;
 }
 
-Result<int64_t> Transaction::reserve_numbers(const TablePtr& table, const std::string& column, int64_t last,
-                                             int64_t count) {
+int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count) {
   const std::lock_guard lock(TxnManager::instance().mutex_);
   last = std::max(last, TxnManager::instance().greatest_reserved_locked(table->path(), column));
   Table& kept = *find(table->path());
-  last = TRY(kept.marks.give(table->path(), last, count));
+  last = kept.marks.give(table->path(), last, count);
   if (count > INT64_MAX - last) return last;  // they won't fit, as the caller will find
   std::vector<Numbers>& numbers = kept.numbers;
   if (!numbers.empty() && numbers.back().column == column && numbers.back().last == last) {

@@ -89,7 +89,7 @@ class Transaction {
 
   // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
   // answer, which is at least `last`. Until the transaction ends, nobody else gets them.
-  Result<int64_t> reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
+  int64_t reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
 
   // How the rows of `view(table)` are indexed for MATCH; null when they are not.
   const FtsSettings* text_index(const TablePtr& table);

@@ -12,7 +12,7 @@ namespace corvane {
 namespace {
 
 // The allocators may keep what a query has charged; less is not worth giving back.
-constexpr uint64_t kMuchMemory = 64 << 20;
+constexpr uint64_t kMuchMemory = 4 << 20;
 
 // Enough for the batches that all threads have in work, however little a query may keep.
 constexpr uint64_t kLeastForTexts = 128 << 20;

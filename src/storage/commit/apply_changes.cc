@@ -204,6 +204,12 @@ Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_i
   const SnapshotPtr table = scope.snapshot();
   const bool changes_rows = changes_stored_rows(changes);
   if (!changes_rows && count_rows(changes.new_rows) == 0) return {};
+  const bool replaces_all = changes_rows && changes.deleted.size() == table->row_count();
+  if (replaces_all && has_other_dimension(*table, changes.new_rows)) {
+    const std::optional<RowChanges> stored =
+        table->in_memory() ? std::nullopt : TRY(with_blobs_stored(*table, changes));
+    return replace_all_rows(scope, stored ? *stored : changes, first_id);
+  }
   if (table->in_memory()) {
     SnapshotPtr next = TRY(table->with_changes(changes, first_id));
     scope.publish(changes_rows ? TRY(tidy_blocks(next)) : std::move(next));

@@ -72,6 +72,37 @@ Status truncate_table(WriteScope& scope) {
   return {};
 }
 
+Status replace_all_rows(WriteScope& scope, const RowChanges& changes, RowId first_id) {
+  const auto with_new_rows = [&](const TableSnapshot& table) -> Result<SnapshotPtr> {
+    SnapshotBuilder next(*emptied(table));
+    TRY(next.append_rows(changes.new_rows, first_id, Segment::Source::Memory, changes.new_ids));
+    return next.finish();
+  };
+  if (scope.snapshot()->in_memory()) {
+    scope.publish(TRY(with_new_rows(*scope.snapshot())));
+    return {};
+  }
+  return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
+    TRY(commit.fold_first());
+    const SnapshotPtr table = TRY(commit.table());
+    return commit.rewrite(*TRY(with_new_rows(*table)), table->files().base->header, table->schema());
+  });
+}
+
+bool has_other_dimension(const TableSnapshot& table, const Batches& rows) {
+  const size_t columns = table.schema()->columns.size();
+  const auto differs = [&](const BatchPtr& batch) {
+    for (size_t column = 0; column < columns; ++column) {
+      const VectorType* given = as_vector_type(*batch->column(column)->type());
+      const VectorType* present = as_vector_type(*table.arrow_schema()->field(column + 1)->type());
+      if (!given || !present || given->dimension() == 0 || present->dimension() == 0) continue;
+      if (present->dimension() != given->dimension()) return true;
+    }
+    return false;
+  };
+  return std::ranges::any_of(rows, differs);
+}
+
 Status change_schema(WriteScope& scope, FileSchema schema) {
   const auto with_schema = [&](const TableSnapshot& table) {
     // A fold on the way may have changed how text is dictionary-encoded.

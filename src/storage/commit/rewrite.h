@@ -18,6 +18,10 @@ Status fold_table(WriteScope& scope);
 
 // Removes all rows and keeps the schema. Ids go on where they were.
 Status truncate_table(WriteScope& scope);
+// The same, and writes the new rows of `changes`, whose vectors may have another dimension.
+Status replace_all_rows(WriteScope& scope, const RowChanges& changes, RowId first_id);
+// Whether a column of `rows` has vectors of another dimension than the table, where also deleted rows count.
+bool has_other_dimension(const TableSnapshot& table, const Batches& rows);
 
 // A new footer. `schema` has the table's columns at their places and with their types, and may have further ones
 // behind them, which are NULL in the stored rows. Names and constraints are free.

@@ -141,7 +141,6 @@ Status close_database(const Path& root, DurabilityLevel durability) {
   BackendCache::instance().evict(root);
   if (is_memory_path(root)) return status;
   for (const std::string& directory : directories) remove_finished_decisions(directory);
-  (void)remove_directory_if_empty(root / kTemporaryDirectory);
   return status;
 }
 

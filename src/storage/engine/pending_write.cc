@@ -4,6 +4,7 @@
 #include "storage/commit/apply_changes.h"
 #include "storage/commit/rewrite.h"
 #include "storage/engine/recovery.h"
+#include "storage/fts/fts_index.h"
 #include "storage/wal/wal.h"
 
 namespace corvane {
@@ -41,6 +42,7 @@ bool PendingWrite::can_be_logged(uint64_t most_bytes) const {
 Status PendingWrite::prepare(BufferedRows buffered_rows) {
   if (is_empty()) return {};
   TRY(replay_and_truncate_wal(scope_));
+  if (changes_.schema->columns.size() > scope_.snapshot()->schema()->columns.size()) finish_fts_column_changes(scope_);
   RowIds& given = changes_.new_ids;
   if (new_rows_) written_.first_id = given.empty() ? TRY(scope_.reserve_row_ids(new_rows_)) : given.front();
   if (!given.empty() && given.back() - given.front() + 1 == given.size()) given.clear();  // as if just reserved

@@ -3,6 +3,7 @@
 #include "base/caught.h"
 #include "data/stream/wave_reader.h"
 #include "storage/commit/apply_changes.h"
+#include "storage/commit/rewrite.h"
 #include "storage/engine/pending_write.h"
 #include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
@@ -54,11 +55,19 @@ class ConvertedRows {
   Coercion coercion_;
 };
 
+// Deleted rows lie in the table's files for a while, and only vectors of the same dimension can lie beside theirs.
+Status make_room_for_vectors(WriteScope& scope, const Batches& rows) {
+  if (scope.snapshot()->row_count() > 0 || !has_other_dimension(*scope.snapshot(), rows)) return {};
+  TRY(replay_and_truncate_wal(scope));
+  return truncate_table(scope);
+}
+
 }  // namespace
 
 Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintCheck check, WriteMode mode) {
   if (!changes.schema) changes.schema = scope.snapshot()->schema();
   TRY(check(scope, changes));
+  TRY(make_room_for_vectors(scope, changes.new_rows));
   PendingWrite write(scope, changes);
   if (write.is_empty()) return Written();
 
@@ -99,6 +108,7 @@ Result<Written> write_stream(WriteScope& scope, BatchSource& source, const Query
     TRY(changes.new_rows.empty() ? check_parts() : check(scope, changes));
     return std::move(changes.new_rows);
   };
+  TRY(make_room_for_vectors(scope, first));
   TRY(replay_and_truncate_wal(scope));
   if (scope.snapshot()->buffered_rows() > 0) TRY(save_buffered_rows(scope));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(scope));

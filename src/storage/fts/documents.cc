@@ -75,7 +75,8 @@ std::vector<size_t> indexed_positions(const FileSchema& schema, const IndexedCol
   std::vector<size_t> positions;
   if (columns) {
     for (const std::string& name : *columns) {
-      if (const std::optional<size_t> position = schema.column_index(name)) positions.push_back(*position);
+      const std::optional<size_t> position = schema.column_index(name);
+      if (position && std::ranges::count(positions, *position) == 0) positions.push_back(*position);
     }
     return positions;
   }

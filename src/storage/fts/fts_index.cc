@@ -403,11 +403,10 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
   const auto change_with_list = [&]() -> Status {
     if (!is_listed(column)) return change();
     std::vector<std::string> names = *columns;
-    if (new_name && !is_listed(*new_name)) {
-      // Were this process killed, one of the two would be a column that the table lacks.
-      names.insert(std::ranges::find(names, column) + 1, *new_name);
-      TRY(list(names));
-    }
+    if (new_name && !is_listed(*new_name)) names.insert(std::ranges::find(names, column) + 1, *new_name);
+    // Were this process killed, the name that is listed twice would tell of it.
+    names.push_back(column);
+    TRY(list(names));
     if (Status changed = change(); !changed) {
       std::ignore = list(*columns);
       return changed;
@@ -423,6 +422,25 @@ void forget_fts_column(WriteScope& scope, const std::string& column) {
   IndexedColumns columns = demand_of(scope.table().shared_from_this()).columns;
   // One that stays in the list for want of room is one that the table lacks.
   if (columns && std::erase(*columns, column) > 0) std::ignore = list_columns(scope, *columns);
+}
+
+void finish_fts_column_changes(WriteScope& scope) {
+  const IndexedColumns columns = demand_of(scope.table().shared_from_this()).columns;
+  if (!columns) return;
+  const auto is_missing = [&](const std::string& name) { return !scope.snapshot()->schema()->column_index(name); };
+  std::vector<std::string> names = *columns;
+  for (const std::string& column : *columns) {
+    const auto first = std::ranges::find(names, column);
+    if (std::ranges::count(names, column) < 2) continue;
+    if (is_missing(column)) {
+      std::erase(names, column);
+    } else {
+      // It has kept its name, and behind it stands the one that it did not get.
+      if (is_missing(first[1])) names.erase(first + 1);
+      names.erase(std::prev(std::find(names.rbegin(), names.rend(), column).base()));
+    }
+  }
+  if (names != *columns) std::ignore = list_columns(scope, names);
 }
 
 }  // namespace corvane

@@ -83,5 +83,7 @@ Status change_fts_column(WriteScope& scope, const std::string& column, const std
                          FunctionRef<Status()> change);
 // Takes `column` off that list. To be called once the change shows: whoever sees the table as it was needs the column.
 void forget_fts_column(WriteScope& scope, const std::string& column);
+// Does so for the changes of killed processes. To be called before a table gets columns, which may have the old names.
+void finish_fts_column_changes(WriteScope& scope);
 
 }  // namespace corvane

@@ -10,7 +10,7 @@ namespace corvane {
 namespace {
 
 // Few long texts of a dictionary may be named by many rows, and a key has its own copy. So many bytes are read at a time.
-constexpr uint64_t kMostKeyText = 16 << 20;
+constexpr uint64_t kMostCodedText = 16 << 20;
 
 // The keys of the live ones among some rows, one after the other. They are read a part at a time.
 class KeyCursor {
@@ -70,7 +70,7 @@ class KeyCursor {
   static bool has_long_coded_texts(const arrow::ArrayVector& key) {
     uint64_t size = 0;
     for (const ArrayPtr& column : key) size += column->data()->dictionary ? text_size(*column) : 0;
-    return size > kMostKeyText;
+    return size > kMostCodedText;
   }
 
   const TableSnapshot& table_;

@@ -52,6 +52,15 @@ Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& colu
 // Whether a scan's test for equality is that of keys; it isn't for NaN.
 bool scans_like_a_key(const arrow::DataType& type) { return type.id() == arrow::Type::INT64 || is_text(type); }
 
+// Whether `earlier` has segments of which `now` has no state.
+bool has_other_segments(const TableSnapshot& earlier, const TableSnapshot& now) {
+  const SegmentList &before = earlier.segments(), &after = now.segments();
+  for (size_t place = before.mismatch(after, 0); place < before.size(); place = before.mismatch(after, place + 1)) {
+    if (place >= after.size() || before[place].origin() != after[place].origin()) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // What is known of one state of a table, for all who read that.
@@ -83,11 +92,14 @@ struct KeyedTable::Knowledge {
     return found == indexes.end() ? KnownIndex() : KnownIndex{{}, found->rows, found->index};
   }
 
-  std::vector<KeyColumns> indexed_columns() {
+  // The columns of the indexes that keep a file or memory which `table` has let go.
+  std::vector<KeyColumns> find_left_behind(const TableSnapshot& table) {
+    std::vector<KeyColumns> found;
     const std::lock_guard lock(mutex);
-    std::vector<KeyColumns> all;
-    std::ranges::transform(indexes, std::back_inserter(all), &KnownIndex::columns);
-    return all;
+    for (const KnownIndex& known : indexes) {
+      if (known.rows && has_other_segments(*known.rows, table)) found.push_back(known.columns);
+    }
+    return found;
   }
 
   void keep(const KeyColumns& columns, SnapshotPtr rows, KeyIndexPtr index) {
@@ -138,9 +150,8 @@ KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
     }
   }
   const KeyedTable present(std::move(table), std::move(snapshot), std::move(known));
-  // An index that nobody asks for must not be the last to keep a file that was replaced, or rows in memory.
-  if (outdated && (present.snapshot_->in_memory() || !outdated->has_basis_of(*present.known_))) {
-    for (const KeyColumns& columns : outdated->indexed_columns()) present.known_index(columns);
+  if (outdated) {
+    for (const KeyColumns& columns : present.known_->find_left_behind(*present.snapshot_)) present.known_index(columns);
   }
   return present;
 }

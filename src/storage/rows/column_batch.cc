@@ -97,7 +97,8 @@ Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
       row_schema_(row_schema_of(table)),
       options_(options),
       rules_(rules_for(table)),
-      now_(now_micros()) {
+      now_(now_micros()),
+      may_forget_dimensions_(options.replaces_rows || table.row_count() == 0) {
   rules_.name_rows = options.name_rows;
   rules_.exact = options.exact;
   rules_.nan_is_missing = options.nan_is_missing;
@@ -146,6 +147,18 @@ Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatc
 }
 
 Result<BatchPtr> Coercion::convert(const ColumnBatch& batch) {
+  Result<BatchPtr> rows = convert_rows(batch);
+  if (rows || rows.error().kind != ErrorKind::UnfitValue || !std::exchange(may_forget_dimensions_, false)) return rows;
+  arrow::FieldVector fields = row_schema_->fields();
+  for (size_t index = 0; index < fields.size(); ++index) {
+    const ColumnType type = schema_->columns[index].type;
+    if (is_vector(type)) fields[index] = fields[index]->WithType(arrow_type_of(type));
+  }
+  row_schema_ = arrow::schema(std::move(fields));
+  return convert_rows(batch);
+}
+
+Result<BatchPtr> Coercion::convert_rows(const ColumnBatch& batch) {
   const std::vector<const InputColumn*> inputs = TRY(match_columns(batch));
   const std::vector<SchemaColumn>& columns = schema_->columns;
   const int64_t rows = batch.row_count;

@@ -30,6 +30,7 @@ struct CoerceOptions {
   bool exact = false;           // an integer column refuses a float with a fraction; else it is cut
   bool nan_is_missing = false;  // columns that take texts take NaN for NULL
   bool from_file = false;       // then rows count from 1, and new columns keep their order
+  bool replaces_rows = false;   // all that the table has
 };
 
 class TableSnapshot;
@@ -43,7 +44,7 @@ Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnB
 Result<RowChanges> coerce(const TableSnapshot& table, const ColumnBatch& batch, const CoerceOptions& options = {});
 
 // Converts the batches of one statement. They share one reading of the clock, and the columns and vector dimensions
-// that earlier batches brought hold for later ones.
+// that earlier batches brought hold for later ones. Where no other row is left, vectors may have a new dimension.
 class Coercion {
  public:
   Coercion(const TableSnapshot& table, const CoerceOptions& options);
@@ -52,6 +53,7 @@ class Coercion {
   const FileSchemaPtr& schema() const { return schema_; }
 
  private:
+  Result<BatchPtr> convert_rows(const ColumnBatch& batch);
   // For each column of the schema, the one of `batch` that names it, or null.
   Result<std::vector<const InputColumn*>> match_columns(const ColumnBatch& batch);
 
@@ -60,6 +62,7 @@ class Coercion {
   CoerceOptions options_;
   ConversionRules rules_;
   int64_t now_;
+  bool may_forget_dimensions_;
 };
 
 // Converts changed cells: `batch` has one row for each id. The companions of a changed vector change with it. Of the

@@ -1,6 +1,7 @@
 #include "storage/table/backend_cache.h"
 
 #include <pthread.h>
+#include <sys/resource.h>
 
 #include "storage/table/table_internals.h"
 #include "storage/table/table_upkeep.h"
@@ -9,8 +10,16 @@
 namespace corvane {
 namespace {
 
-constexpr size_t kMostOpenTables = 64;
 constexpr size_t kFewTables = 1024;
+constexpr size_t kMostIdleDatabases = 16;
+
+// Half of the descriptors that the process may have are for other things.
+size_t most_open_tables() {
+  constexpr size_t kLeast = 64, kMost = 1024, kDescriptorsOfEach = 8;
+  rlimit descriptors;
+  if (getrlimit(RLIMIT_NOFILE, &descriptors) != 0) return kLeast;
+  return std::clamp<size_t>(descriptors.rlim_cur / 2 / kDescriptorsOfEach, kLeast, kMost);
+}
 
 std::string normalised(std::string_view text) {
   if (text.starts_with(kMemoryPrefix)) return std::string(text);
@@ -113,16 +122,20 @@ void BackendCache::trim() {
       if (state.view.lock) open.emplace_back(state.last_use, table);
       return table.use_count() == 1 && !state.auto_flush.rows && !state.auto_flush.bytes && !state.flush_failure;
     });
-    std::erase_if(databases_, [](const auto& entry) {
+    size_t idle_databases = 0;
+    std::erase_if(databases_, [&](const auto& entry) {
       const auto& [path, database] = entry;
       const bool is_in_use = database.use_count() > 1 || database->catalog().use_count() > 1;
-      return !is_in_use && !is_memory_path(path) && !may_exist(path);
+      if (is_in_use || is_memory_path(path)) return false;
+      if (++idle_databases > kMostIdleDatabases) database->catalog()->release();  // it keeps two files open
+      return !may_exist(path);
     });
     most_tables_ = std::max(kFewTables, 2 * tables_.size());
   }
-  if (open.size() <= kMostOpenTables) return;
+  const size_t most = most_open_tables();
+  if (open.size() <= most) return;
   std::ranges::sort(open);
-  open.resize(open.size() - kMostOpenTables);
+  open.resize(open.size() - most);
   for (const auto& [last_use, table] : open) close(*table, Reason::TooManyOpen);
 }
 

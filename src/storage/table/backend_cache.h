@@ -21,8 +21,8 @@ class BackendCache {
   // Orders the uses of tables.
   uint64_t tick() { return ++clock_; }
 
-  // After a table has been opened, or many names were asked for: closes the tables used least recently while more than
-  // 64 are open, and forgets what nobody uses. Tables in memory, with buffered rows or in the middle of a write stay.
+  // After a table has been opened, or many names were asked for: closes the tables used least recently while too many
+  // are open, and forgets what nobody uses. Tables in memory, with buffered rows or in the middle of a write stay.
   void trim();
 
   // Closes the tables and directories under `directory`, and forgets those that nobody else holds.

@@ -16,9 +16,13 @@ struct flock marks_behind(int64_t last, int64_t count = 0) {
 
 }  // namespace
 
-Result<int64_t> GivenNumbers::give(const Path& table, int64_t last, int64_t count) {
+int64_t GivenNumbers::give(const Path& table, int64_t last, int64_t count) {
   if (is_memory_path(table) || last < 0) return last;
-  if (!file_) file_ = TRY(File::open(with_suffix(table, suffix::kLock), OpenMode::Write));
+  if (!file_) {
+    Result<File> file = File::open(with_suffix(table, suffix::kLock), OpenMode::Write);
+    if (!file) return last;
+    file_ = std::move(*file);
+  }
   while (last < INT64_MAX - kLockFileBytes - count) {
     struct flock others = marks_behind(last);
     if (fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK) {
@@ -26,8 +30,9 @@ Result<int64_t> GivenNumbers::give(const Path& table, int64_t last, int64_t coun
       continue;
     }
     struct flock marks = marks_behind(last, count);
-    has_marks_ = fcntl(file_->descriptor(), F_OFD_SETLK, &marks) == 0;
-    if (has_marks_ || errno != EAGAIN) break;  // else another was faster
+    const bool is_marked = fcntl(file_->descriptor(), F_OFD_SETLK, &marks) == 0;
+    has_marks_ |= is_marked;
+    if (is_marked || errno != EAGAIN) break;  // else another was faster
   }
   return last;
 }

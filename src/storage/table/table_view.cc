@@ -45,7 +45,7 @@ bool is_current(const TableView& view) {
 bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
   const std::optional<FileStamp> before = std::exchange(directory_, std::nullopt);
   if (!view.snapshot || !view.confirmed || !view.lock->is_shared() || !view.lock->is_still_at(view.epoch) ||
-      view.lock->is_removed() || !view.snapshot->has_file() || view.snapshot->files().base->seen.held->is_layered()) {
+      !view.snapshot->has_file() || view.snapshot->files().base->seen.held->is_layered()) {
     return false;
   }
   const TableSnapshot& table = *view.snapshot;
@@ -53,6 +53,7 @@ bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
   const auto now = std::chrono::system_clock::now();
   const std::optional<FileStamp> directory = stamp_of(table.files().paths->directory).value_or(std::nullopt);
   const bool has_same_names = before && before == directory;
+  if (!has_same_names && view.lock->is_removed()) return false;
   const bool has_same_files = has_same_names ? open_files_unchanged(table, view.modified_ns)
                                              : files_unchanged(table, view.modified_ns).value_or(false);
   if (has_same_files) log.forget_if_changed(has_same_names);

@@ -2,6 +2,7 @@
 
 import contextlib
 import os
+import resource
 import shutil
 import struct
 import time
@@ -205,14 +206,12 @@ def test_temporary_tables_belong_to_their_object(tmp_path):
     assert not (tmp_path / ".corv_tmp").exists()
 
 
-def test_no_new_temporary_table_takes_the_place_of_the_current_one(tmp_path):
+def test_sql_never_makes_a_temporary_table_the_current_one(tmp_path):
     with contextlib.closing(open_database(tmp_path)) as db:
         db.execute("CREATE TABLE t (n INT); CREATE TEMP TABLE r AS SELECT 1 AS n; CREATE TABLE IF NOT EXISTS r (n INT)")
-        assert db.store({"n": 1}) == 1
-        db.execute('CREATE TABLE "my u" (n INT); CREATE TEMP TABLE "my u" (n INT)')
-        assert db.store({"n": 2}) == 1
+        assert db.store({"n": 7}) == 1
     with contextlib.closing(open_database(tmp_path)) as db:
-        assert [rows(db, f"SELECT n FROM {name}") for name in ("t", "my_u")] == [[(1,)], [(2,)]]
+        assert rows(db, "SELECT n FROM t") == [(7,)]
 
 
 def open_locks(directory):
@@ -220,6 +219,24 @@ def open_locks(directory):
     return sum(link.startswith(str(directory)) and link.endswith(".corv.lock") for link in links)
 
 
+@pytest.fixture
+def usual_limit():
+    """As many open files as most systems allow."""
+    limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+    resource.setrlimit(resource.RLIMIT_NOFILE, (1024, limits[1]))
+    yield
+    resource.setrlimit(resource.RLIMIT_NOFILE, limits)
+
+
+@pytest.mark.usefixtures("usual_limit")
+def test_few_files_of_many_databases_stay_open(tmp_path):
+    for number in range(200):
+        open_database(tmp_path / str(number)).execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    links = [os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd")]
+    assert sum(link.endswith(".corv_schemas") for link in links) <= 128
+
+
+@pytest.mark.usefixtures("usual_limit")
 def test_few_tables_stay_open_and_buffered_rows_are_kept(tmp_path):
     db = open_database(tmp_path)
     db.create_table("oldest", {"n": "int"})

@@ -147,6 +147,18 @@ SCENARIOS = [
         [transaction("DELETE FROM t WHERE n = 6", "INSERT INTO t VALUES (41, [1, 2])")],
         may_be_split=True,
     ),
+    Scenario(
+        "vectors of another dimension",
+        lambda db: (
+            db.create_table("t", {"n": "int", "v": "float32_vector"}),
+            db.store_batch([{"n": n, "v": [1.0, 2.0]} for n in range(40)]),
+            db.execute("DELETE FROM t WHERE n >= 0"),
+        ),
+        [
+            lambda db: db.store_batch([{"n": 1, "v": [1.0, 2.0, 3.0]}, {"n": 2, "v": None}]),
+            lambda db: db.execute("INSERT OVERWRITE t SELECT n, [7] AS v FROM t"),
+        ],
+    ),
     Scenario("fold", lambda db: fill_every_file(db, "lz4"), [fold_with(row(44))]),
     Scenario("compaction", fill_every_file, [compact]),
     Scenario(

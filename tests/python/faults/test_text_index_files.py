@@ -25,7 +25,7 @@ def observe(db):
         db.use_table(name)
         indexes[name] = json.loads(db._fts_table_config() or "{}")
         if indexes[name].get("enabled"):
-            listed = [column for column in indexes[name]["index_fields"] or columns if column in columns]
+            listed = [column for column in columns if column in (indexes[name]["index_fields"] or columns)]
             indexes[name]["index_fields"] = listed
             check_words(db, name, stored, listed)
     return tables, indexes
@@ -44,6 +44,18 @@ def write_again(db):
         db.store({db.list_fields()[0]: "fox and owl"})
     if "t" not in db.list_tables():
         db.execute("CREATE TABLE t (s TEXT); INSERT INTO t VALUES ('den'); CREATE FTS INDEX ON t")
+
+
+def bring_columns_back(db):
+    """A new column has the name of an earlier one, and is not searched for all that."""
+    write_again(db)
+    listed = observe(db)[1]["t"]["index_fields"]
+    lost = {"more", "rest"} - set(db.list_fields())
+    if "more" in lost:
+        db.execute("ALTER TABLE t ADD COLUMN more TEXT")
+    if "rest" in lost:
+        db.store({"rest": "hare"})
+    assert observe(db)[1]["t"]["index_fields"] == listed
 
 
 def setup(*statements):
@@ -69,7 +81,7 @@ def index_documents(db):
     db._fts_index(501, "owl")
 
 
-def scenario(name, setup, *steps):
+def scenario(name, setup, *steps, write_again=write_again):
     return Scenario(name, setup, list(steps), observe=observe, write_again=write_again)
 
 
@@ -90,8 +102,14 @@ SCENARIOS = [
         sql("ALTER TABLE t RENAME COLUMN more TO rest"),
         lambda db: db._init_fts(["s", "rest"]),
         sql("ALTER TABLE t DROP COLUMN rest"),
+        write_again=bring_columns_back,
     ),
-    scenario("rename", setup("CREATE FTS INDEX ON t (more)"), sql("ALTER TABLE t RENAME COLUMN more TO rest")),
+    scenario(
+        "rename",
+        setup("CREATE FTS INDEX ON t (more)"),
+        sql("ALTER TABLE t RENAME COLUMN more TO rest"),
+        write_again=bring_columns_back,
+    ),
     scenario(
         "settings",
         INDEXED,

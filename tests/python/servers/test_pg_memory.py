@@ -20,6 +20,7 @@ def server(tmp_path_factory):
     db = open_database(directory)
     db.execute("CREATE TABLE t (i BIGINT, s TEXT)")
     db.store_columnar({"i": list(range(ROWS)), "s": ["text"] * ROWS})
+    db.execute(f"CREATE TABLE words AS SELECT 'text' AS kind, '{'x' * 5_000_000}' AS word")
     db.execute("CREATE TABLE documents (a TEXT, b TEXT)")
     db.store_columnar({"a": ["a", "x" * 9_000_000], "b": ["b", "y" * 9_000_000]})
     db.close()
@@ -43,6 +44,33 @@ def test_open_cursors_count_as_working_memory(server):
         await connection.close()
 
     asyncio.run(asyncio.wait_for(work(), 60))
+
+
+def test_who_wants_the_first_rows_waits_for_no_others(server):
+    async def work():
+        connection = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
+        pairs = "SELECT a.i, b.i FROM t a CROSS JOIN t b"  # 68 billion
+        queries = [pairs, f"{pairs} UNION ALL {pairs}", f"WITH p AS ({pairs} WHERE a.i = 0) SELECT * FROM p"]
+        for query in queries:
+            assert await connection.fetchrow(query) == (0, 0)
+        async with connection.transaction():
+            assert await connection.fetchrow(pairs) == (0, 0)
+            # A named portal keeps its rows, and a text that many of them have only once.
+            cursor = await connection.cursor("SELECT i, word FROM t JOIN words ON s = kind")
+            assert [row[0] for row in await cursor.fetch(2) + await cursor.fetch(2)] == [0, 1, 2, 3]
+        await connection.close()
+
+    asyncio.run(asyncio.wait_for(work(), 60))
+
+
+def test_a_cancel_ends_an_answer_on_its_way(server):
+    with connect(server) as connection:
+        query = " UNION ALL ".join(16 * ["SELECT * FROM t"])
+        with pytest.raises(psycopg.errors.QueryCanceled):
+            for position, _ in enumerate(connection.cursor().stream(query)):
+                if position == 10:
+                    connection.cancel_safe()
+        assert connection.execute("SELECT COUNT(*) FROM t").fetchone() == (ROWS,)
 
 
 def test_prepared_statements_count_as_working_memory(server):
@@ -85,6 +113,18 @@ def test_memory_goes_back_while_clients_idle(server):
         while server.memory() > 0.8 * used and time.monotonic() < deadline:
             time.sleep(0.1)
         assert server.memory() <= 0.8 * used
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+def test_many_rows_of_one_transaction_take_little_memory(server):
+    """`to_sql` of pandas sends each by a statement of its own."""
+    with connect(server) as connection:
+        connection.execute(f"CREATE TABLE sent ({', '.join(f'c{i} BIGINT' for i in range(8))})")
+        before = server.memory()
+        insert = f"INSERT INTO sent VALUES ({', '.join(8 * ['%s'])})"
+        connection.cursor().executemany(insert, [8 * [i] for i in range(20_000)])
+        assert server.memory() - before < 50 << 20
+        assert connection.execute("SELECT COUNT(*), SUM(c7) FROM sent").fetchone() == (20_000, 199_990_000)
 
 
 def test_silent_clients_leave_room_for_the_others(server):

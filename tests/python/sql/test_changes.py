@@ -191,6 +191,8 @@ def test_a_changed_vector_takes_its_companion_along(db):
     db.execute("INSERT INTO t VALUES (1, '[1, 2]'), (2, '[3, 4]'); UPDATE t SET v = '[5, 6]' WHERE n = 1")
     db.execute("BEGIN; UPDATE t SET v = NULL WHERE n = 2; INSERT INTO t VALUES (3, '[7, 8]'); COMMIT")
     assert rows(db, "SELECT half FROM t") == [([5, 6],), (None,), ([7, 8],)]
+    db.execute("INSERT OVERWRITE t SELECT * REPLACE (IF(n = 3, NULL, [9, 9]) AS v) FROM t")
+    assert rows(db, "SELECT half FROM t") == [([9, 9],), ([9, 9],), (None,)]
 
 
 CLAIMS = """

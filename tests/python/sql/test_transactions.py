@@ -133,13 +133,36 @@ def test_inserts_never_conflict(db, other):
 def test_a_column_that_the_transaction_drops_itself(db, other):
     """As migrations do that fill a new column from an old one. What they have written there goes with it."""
     db.execute("BEGIN; INSERT INTO t (n, s) VALUES (40, 'new'); UPDATE t SET s = 'gone' WHERE k = 1")
-    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
+    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; UPDATE t SET s = 'gone' WHERE k = 1")
+    db.execute("SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
     db.execute("ALTER TABLE t DROP COLUMN s; ROLLBACK TO SAVEPOINT kept")
+    db.execute("INSERT INTO t (n) VALUES (50); SAVEPOINT more; DELETE FROM t; ROLLBACK TO SAVEPOINT more")
     other.execute("UPDATE t SET n = 11 WHERE k = 1")
-    changed = [(20,), (30,), (40,)]
+    changed = [(20,), (30,), (40,), (50,)]
     assert rows(db, "SELECT n FROM t WHERE k > 1 ORDER BY k") == changed
     db.execute("COMMIT")
     assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
+
+
+def test_savepoints_among_many_inserts(db, other):
+    def insert(first, end):
+        for n in range(first, end):
+            db.execute(f"INSERT INTO t (n) VALUES ({n})")
+
+    db.execute("DELETE FROM t; BEGIN")
+    insert(0, 300)
+    db.execute("SAVEPOINT a")
+    insert(300, 305)
+    db.execute("ALTER TABLE t ADD COLUMN later BIGINT; SAVEPOINT b")
+    insert(305, 900)
+    db.execute("ROLLBACK TO SAVEPOINT b")
+    assert scalar(db, "SELECT COUNT(*) FROM t") == 305
+    insert(900, 910)
+    db.execute("ROLLBACK TO SAVEPOINT a")
+    insert(910, 1500)
+    db.execute("UPDATE t SET s = 'own' WHERE n = 910; COMMIT")
+    assert rows(db, "SELECT n FROM t ORDER BY _id") == [(n,) for n in [*range(300), *range(910, 1500)]]
+    assert scalar(db, "SELECT n FROM t WHERE s = 'own'") == 910
 
 
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])

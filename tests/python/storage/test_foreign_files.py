@@ -83,6 +83,7 @@ def test_no_folder_of_another_database_is_written_or_removed(directory, tmp_path
     first = open_database(directory)
     first.execute(table)
     first.close()
+    (directory / ".corv_tmp").rmdir()
     for name in "indexes", "fts_indexes", ".corv_tmp", "b.corv.blobs":
         (directory / name).symlink_to(tmp_path / "mine" / name)
     *errors, theirs = fill(directory)

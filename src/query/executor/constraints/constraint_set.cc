@@ -72,7 +72,7 @@ Result<int64_t> reserve_numbers(Transaction& transaction, const KeyedTable& seen
       last = std::max(last, TRY(greatest_number(*present, {}, *column)));
     }
     if (reserved && last <= *reserved) return *reserved;
-    reserved = TRY(transaction.reserve_numbers(seen.table(), name, last, count));
+    reserved = transaction.reserve_numbers(seen.table(), name, last, count);
   }
 }
 
@@ -255,7 +255,7 @@ Status ConstraintSet::fill_autoincrement(const KeyedTable& table, RowChanges& ch
     } else {
       const Path& path = table.table()->path();
       last = std::max(last, TxnManager::instance().greatest_reserved(path, definition.name));
-      last = TRY(table.table()->slot<GivenNumbers>()->give(path, last, missing));
+      last = table.table()->slot<GivenNumbers>()->give(path, last, missing);
     }
     for (BatchPtr& rows : changes.new_rows) {
       arrow::ArrayVector columns = rows->columns();

@@ -42,14 +42,4 @@ Result<TableName> new_temporary_table(std::string_view name, const SessionState&
   return TableName{std::move(path), std::string(unquoted(name))};
 }
 
-void add_temporary_table(const TableName& table, CurrentState& session) {
-  session.update([&](SessionState& state) {
-    if (state.table && sanitized_name(unquoted(*state.table)) == sanitized_name(table.name)) {
-      const std::string_view database = state.database.empty() ? kDefaultDatabase : state.database;
-      state.table = concat(database, '.', unquoted(*state.table));
-    }
-    state.temporary_tables[table.name] = table.path;
-  });
-}
-
 }  // namespace corvane

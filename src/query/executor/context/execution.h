@@ -62,7 +62,5 @@ std::optional<Path> find_temporary_table(std::string_view name, const SessionSta
 Result<Path> temporary_table_path(std::string_view name, const SessionState& state);
 // The same for one that is about to be created.
 Result<TableName> new_temporary_table(std::string_view name, const SessionState& state);
-// Once it is created: from now on its name stands for it. The current table stays the one that it was.
-void add_temporary_table(const TableName& table, CurrentState& session);
 
 }  // namespace corvane

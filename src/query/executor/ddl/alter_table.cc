@@ -96,6 +96,7 @@ Status change_columns(const TablePtr& table, bool concerns_children, DurabilityL
       if (!has_all) continue;
     }
     if (was_interrupted) TRY(finish_interrupted_rename(table, children, locks));
+    finish_fts_column_changes(locks.scope(table));
     TRY(change(locks, children));
     forget_planner_state(*table);
     return {};

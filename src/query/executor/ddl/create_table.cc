@@ -121,7 +121,7 @@ Result<bool> create_temporary(const statement::CreateTable& create, Execution& e
   const SessionState& state = *execution.state;
   const TableName table = TRY(new_temporary_table(create.table, state));
   if (!TRY(create_new(create, table, state))) return false;
-  add_temporary_table(table, execution.session);
+  execution.session.update([&](SessionState& next) { next.temporary_tables[table.name] = table.path; });
   return true;
 }
 

@@ -38,7 +38,8 @@ Result<std::optional<uint64_t>> create_filled(const TableName& table, bool tempo
   FileSchema schema = TRY(schema_for(*rows->schema(), binaries));
   const auto check = [&] { return check_name(table.name, table); };
   if (!TRY(create_table(table, std::move(schema), execution.state->durability, check, fill))) return std::nullopt;
-  if (temporary) add_temporary_table(table, execution.session);
+  if (temporary)
+    execution.session.update([&](SessionState& state) { state.temporary_tables[table.name] = table.path; });
   return count;
 }
 

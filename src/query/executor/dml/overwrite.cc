@@ -56,10 +56,24 @@ Result<ScanPredicate> partition_filter(const TableSnapshot& table, const Partiti
   return ScanPredicate::all_of(std::move(tests));
 }
 
+// Without the companions that `*` brings along, which follow from the vectors beside them.
+Result<TableChange> new_rows(const TableSnapshot& table, const Replacement& replacement) {
+  const Names given = TRY(target_columns(*table.schema(), replacement.schema->field_names()));
+  Names targets;
+  std::vector<int> positions;
+  for (size_t column = 0; column < given.size(); ++column) {
+    if (is_companion(*table.schema(), given[column])) continue;
+    targets.push_back(given[column]);
+    positions.push_back(column);
+  }
+  Batches rows;
+  for (const BatchPtr& batch : replacement.rows) rows.push_back(TRY(batch->SelectColumns(positions)));
+  return rows_of_batches(table, targets, rows, {.replaces_rows = replacement.statement->partition.empty()});
+}
+
 Result<TableChange> replace_rows(const KeyedTable& table, const Replacement& replacement, const QueryContext& context) {
   const SnapshotPtr& snapshot = table.snapshot();
-  const Names targets = TRY(target_columns(table.schema(), replacement.schema->field_names()));
-  TableChange change = TRY(rows_of_batches(*snapshot, targets, replacement.rows));
+  TableChange change = TRY(new_rows(*snapshot, replacement));
   ScanPredicate old_rows = TRY(partition_filter(*snapshot, replacement.statement->partition));
   change.changes.deleted = std::move(TRY(find_rows(snapshot, std::move(old_rows), {}, context))[0].ids);
   change.count = count_rows(replacement.rows);

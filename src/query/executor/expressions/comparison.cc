@@ -109,8 +109,7 @@ Status bring_together(NodePtr& left, NodePtr& right) {
     left = beside(left, *right);  // a date whose other side has become a timestamp
   }
   const Id::type id = left->type_id();
-  const bool ordered = id != Id::EXTENSION && id != Id::LIST;
-  if ((id == right->type_id() && ordered) || (is_number(*left) && is_number(*right))) return {};
+  if ((id == right->type_id() && id != Id::EXTENSION) || (is_number(*left) && is_number(*right))) return {};
   return invalid_data("Cannot compare ", type_name(*left->type()), " with ", type_name(*right->type()),
                       advice(*left, *right));
 }
