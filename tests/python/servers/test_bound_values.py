@@ -48,7 +48,10 @@ class Statement:
             ]
         )
         if rng.random() < 0.6:
-            self.values, self.text = [], lambda: f"{rng.choice(['DELETE', 'SELECT n, s'])} FROM t WHERE {self.condition()}"
+            self.values, self.text = (
+                [],
+                lambda: f"{rng.choice(['DELETE', 'SELECT n, s'])} FROM t WHERE {self.condition()}",
+            )
         self.text = self.text()
 
     def value(self, column, most=1):
@@ -60,7 +63,9 @@ class Statement:
 
     def condition(self, depth=2):
         if depth and self.rng.random() < 0.4:
-            return f"({self.condition(depth - 1)} {self.rng.choice(['AND', 'OR', 'AND NOT'])} {self.condition(depth - 1)})"
+            return (
+                f"({self.condition(depth - 1)} {self.rng.choice(['AND', 'OR', 'AND NOT'])} {self.condition(depth - 1)})"
+            )
         column = self.rng.choice(list(POOLS))
         comparison = self.rng.choice(["=", "<>", "<", ">="])
         shapes = [
@@ -101,10 +106,10 @@ def as_text(value):
     return dumped(value, PyFormat.TEXT)
 
 
-def run(client, send):
+def run(client, send, *arguments):
     """What the statement answers and leaves behind, or None when it is refused. Nothing stays."""
     client.exec_(b"BEGIN")
-    result = send()
+    result = send(*arguments)
     refused = result.status not in (psycopg.pq.ExecStatus.COMMAND_OK, psycopg.pq.ExecStatus.TUPLES_OK)
     seen = [result] if refused else [result, client.exec_(b"SELECT n, x, s, d, at, ok, b FROM t ORDER BY _id")]
     rows = [[r.get_value(row, column) for row in range(r.ntuples) for column in range(r.nfields)] for r in seen]
@@ -140,15 +145,11 @@ def test_bound_values_do_what_literals_do(tmp_path, seed):
         refused = 0
         for _ in range(STATEMENTS):
             statement = Statement(rng)
-            sql, values = statement.with_parameters().encode(), statement.values
-            expected = run(client, lambda: client.exec_(statement.with_literals().encode()))
+            written, bound = statement.with_literals(), (client, statement.with_parameters().encode(), statement.values)
+            expected = run(client, client.exec_, written.encode())
             refused += expected is None
-            for road, send in {
-                "text": lambda: bind(client, sql, values, PyFormat.TEXT, typed=True),
-                "binary": lambda: bind(client, sql, values, PyFormat.BINARY, typed=True),
-                "text without types": lambda: bind(client, sql, values, PyFormat.TEXT, typed=False),
-                "described": lambda: bind_as_described(client, sql, values),
-            }.items():
-                assert run(client, send) == expected, (road, statement.with_literals(), values)
+            assert run(client, bind_as_described, *bound) == expected, ("described", written)
+            for form, typed in [(PyFormat.TEXT, True), (PyFormat.BINARY, True), (PyFormat.TEXT, False)]:
+                assert run(client, bind, *bound, form, typed) == expected, (form, typed, written)
         assert refused < STATEMENTS / 10
         client.finish()
