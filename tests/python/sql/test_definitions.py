@@ -121,13 +121,12 @@ def test_new_rows_keep_the_numbers_that_their_transaction_has_seen(db, elsewhere
     assert sorted(joined) == [(title, title, title) for title in "bcd"]
 
 
-def test_a_number_that_another_process_has_given_is_a_conflict(db, tmp_path):
+def test_no_other_process_is_given_the_number_of_a_row_to_come(db, tmp_path):
     db.execute("CREATE TABLE t (id BIGINT AUTOINCREMENT, n INT); INSERT INTO t (n) VALUES (1)")
     db.execute("BEGIN; INSERT INTO t (n) VALUES (2)")
     run_python(ELSEWHERE, tmp_path, "INSERT INTO t (n) VALUES (3)")
-    with pytest.raises(RuntimeError, match="conflict: 2 in column 'id' of table 't'"):
-        db.execute("COMMIT")
-    assert rows(db, "SELECT id, n FROM t") == [(1, 1), (2, 3)]
+    db.execute("COMMIT")
+    assert sorted(rows(db, "SELECT id, n FROM t")) == [(1, 1), (2, 2), (3, 3)]
 
 
 def test_sessions_have_temporary_tables_of_one_name(db, elsewhere, tmp_path):
