@@ -255,6 +255,23 @@ AnalyzedDocument analyze_document(std::span<const std::string_view> fields) { re
 
 AnalyzedDocument analyze_text(std::string_view text) { return analyze({&text, 1}, false); }
 
+void for_each_inner_word(std::string_view term, FunctionRef<void(std::string_view)> visit) {
+  constexpr std::string_view kApostrophe = "\u2019";
+  size_t begin = 0;
+  const auto end_word = [&](size_t end) {
+    if (end - begin >= kMinTokenLen) visit(term.substr(begin, end - begin));
+  };
+  for (size_t at = 0; at < term.size(); ++at) {
+    if (kWordLetters[static_cast<uint8_t>(term[at])] != 0) continue;
+    const bool is_apostrophe = term.substr(at).starts_with(kApostrophe);
+    if (!is_apostrophe && !kJoining.contains(term[at])) continue;
+    end_word(at);
+    if (is_apostrophe) at += kApostrophe.size() - 1;
+    begin = at + 1;
+  }
+  if (begin > 0) end_word(term.size());
+}
+
 AnalyzedDocument analyze_among_unicode(std::string_view text) {
   // Both ways give the same where nothing may join two parts of a word.
   return analyze({&text, 1}, text.find_first_of(kJoining) != text.npos);

@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/functional.h"
 #include "base/result.h"
 
 namespace corvane {
@@ -25,6 +26,8 @@ struct AnalyzedDocument {
 AnalyzedDocument analyze_text(std::string_view text);
 // `text` as it stands in a document with characters beyond ASCII: `don't` and `3.50` are one term each.
 AnalyzedDocument analyze_among_unicode(std::string_view text);
+// The words within such a term: "option" in "l'option", "www", "example" and "com" in "www.example.com".
+void for_each_inner_word(std::string_view term, FunctionRef<void(std::string_view)> visit);
 
 // A row as a document: its indexed columns in order, "" for NULL. A row without words is a document too.
 AnalyzedDocument analyze_document(std::span<const std::string_view> fields);

@@ -1,5 +1,7 @@
 #include "fts/search/change_layer.h"
 
+#include "fts/analyzer/analyzer.h"
+
 namespace corvane {
 
 uint32_t ChangeLayer::Reader::find(uint64_t id) const {
@@ -9,25 +11,35 @@ uint32_t ChangeLayer::Reader::find(uint64_t id) const {
   return record;
 }
 
-std::optional<uint32_t> ChangeLayer::Reader::term_id(std::string_view term) const {
-  const std::optional<uint32_t> number = layer_.documents_.terms.find(term);
-  if (!number) return {};
-  return *number + 1;
+std::vector<uint32_t> ChangeLayer::Reader::term_ids(std::string_view word) const {
+  std::vector<uint32_t> ids;
+  if (const std::optional<uint32_t> own = layer_.documents_.terms.find(word)) ids.push_back(*own + 1);
+  const auto [begin, end] = layer_.terms_around_.equal_range(std::string(word));
+  for (auto around = begin; around != end; ++around) ids.push_back(around->second + 1);
+  return ids;
 }
 
-Result<PostingsPtr> ChangeLayer::Reader::postings(std::string_view term, bool) const {
-  auto postings = std::make_shared<Postings>();
+Result<PostingsPtr> ChangeLayer::Reader::postings(std::string_view word, bool) const {
+  std::vector<Postings> terms;
+  for (const uint32_t id : term_ids(word)) terms.push_back(postings_of(id));
+  return std::make_shared<Postings>(merged_postings(std::move(terms)));
+}
+
+Result<Postings> ChangeLayer::Reader::term_postings(std::string_view term) const {
   const std::optional<uint32_t> number = layer_.documents_.terms.find(term);
-  if (!number) return postings;
-  postings->term_id = *number + 1;
-  for (uint32_t at = layer_.last_occurrences_[*number]; at != kNone; at = layer_.occurrences_[at].previous) {
+  return number ? postings_of(*number + 1) : Postings();
+}
+
+Postings ChangeLayer::Reader::postings_of(uint32_t term_id) const {
+  Postings postings = {.term_id = term_id};
+  for (uint32_t at = layer_.last_occurrences_[term_id - 1]; at != kNone; at = layer_.occurrences_[at].previous) {
     const Occurrence& occurrence = layer_.occurrences_[at];
     if (occurrence.record >= records_) continue;
-    postings->documents.push_back(occurrence.record);
-    postings->frequencies.push_back(static_cast<float>(occurrence.frequency));
+    postings.documents.push_back(occurrence.record);
+    postings.frequencies.push_back(static_cast<float>(occurrence.frequency));
   }
-  std::ranges::reverse(postings->documents);
-  std::ranges::reverse(postings->frequencies);
+  std::ranges::reverse(postings.documents);
+  std::ranges::reverse(postings.frequencies);
   return postings;
 }
 
@@ -73,6 +85,7 @@ void ChangeLayer::Writer::append(const FtsWalRecord& record) {
     if (documents.terms.size() == layer_.last_occurrences_.size()) continue;
     documents.term_order.push_back(terms.back());
     layer_.last_occurrences_.push_back(kNone);
+    for_each_inner_word(text, [&](std::string_view word) { layer_.terms_around_.emplace(word, terms.back()); });
   }
   uint32_t length = 0;
   for (size_t i = 0; i < record.tokens.size(); ++i) {

@@ -35,7 +35,8 @@ class ChangeLayer {
   Vector<uint32_t> previous_;                      // the record before this one with the same id, or `kNone`
   std::unordered_map<uint64_t, uint32_t> latest_;  // by id
   Vector<Occurrence> occurrences_;
-  Vector<uint32_t> last_occurrences_;  // of each term
+  Vector<uint32_t> last_occurrences_;                            // of each term
+  std::unordered_multimap<std::string, uint32_t> terms_around_;  // by each word within them
 };
 
 class ChangeLayer::Reader : public LayerReader {
@@ -48,9 +49,10 @@ class ChangeLayer::Reader : public LayerReader {
   // The documents of all records but removals and those in `hidden`.
   DocumentBatch live_documents(const SharedBitmap& hidden) const;
 
-  Result<PostingsPtr> postings(std::string_view term, bool with_frequencies) const override;
+  Result<PostingsPtr> postings(std::string_view word, bool with_frequencies) const override;
   // A term's number + 1, as in the tokens.
-  std::optional<uint32_t> term_id(std::string_view term) const override;
+  std::vector<uint32_t> term_ids(std::string_view word) const override;
+  Result<Postings> term_postings(std::string_view term) const override;
   uint64_t id(uint32_t record) const override { return layer_.documents_.ids[record]; }
   void copy_ids(std::span<const uint32_t> records, uint64_t* out) const override {
     std::ranges::transform(records, out, [&](uint32_t record) { return id(record); });
@@ -64,6 +66,8 @@ class ChangeLayer::Reader : public LayerReader {
   bool is_snapshot() const override { return false; }
 
  private:
+  Postings postings_of(uint32_t term_id) const;
+
   std::shared_lock<std::shared_mutex> lock_;
   const ChangeLayer& layer_;
   uint32_t records_;

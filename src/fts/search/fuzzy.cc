@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/parallel.h"
+#include "fts/analyzer/analyzer.h"
 
 namespace corvane {
 namespace {
@@ -107,15 +108,20 @@ Result<std::vector<SimilarWord>> similar_words(const FtsIndex::Version& index, s
     similar.push_back({std::string(text), distance, 1 - static_cast<double>(distance) / longest});
   };
 
+  const auto consider_term = [&](std::string_view term, std::vector<SimilarWord>& similar) {
+    consider(term, similar);
+    for_each_inner_word(term, [&](std::string_view inner) { consider(inner, similar); });
+  };
+
   const MappedTermDirectory& stored = index.snapshot->terms();
   constexpr size_t kGrain = crossover(1 << 13);
   std::vector<std::vector<SimilarWord>> parts(stored.size() / kGrain + 1);
   TRY(parallel_ranges(stored.size(), kGrain, [&](size_t begin, size_t end) -> Status {
-    for (size_t i = begin; i < end; ++i) consider(stored.term(i), parts[begin / kGrain]);
+    for (size_t i = begin; i < end; ++i) consider_term(stored.term(i), parts[begin / kGrain]);
     return {};
   }));
   for (size_t layer = 1; layer < index.layer_count(); ++layer) {
-    index.read(layer)->for_each_term([&](std::string_view text) { consider(text, parts.back()); });
+    index.read(layer)->for_each_term([&](std::string_view text) { consider_term(text, parts.back()); });
   }
 
   std::vector<SimilarWord> similar;

@@ -13,6 +13,10 @@
 namespace corvane {
 namespace {
 
+bool has_visible(const Postings& postings, const SharedBitmap& hidden) {
+  return !std::ranges::all_of(postings.documents, [&](uint32_t found) { return hidden.contains(found); });
+}
+
 FtsSnapshotPtr empty_snapshot() {
   static const FtsSnapshotPtr snapshot = [] {
     const auto write = [](ByteSink sink) { return write_merged(nullptr, {}, {}, sink); };
@@ -21,11 +25,19 @@ FtsSnapshotPtr empty_snapshot() {
   return snapshot;
 }
 
-Result<bool> has_documents(const FtsIndex::Version& index, std::string_view term) {
+// Whether a document has `word`, also within a term.
+Result<bool> has_word(const FtsIndex::Version& index, std::string_view word) {
   for (size_t layer = 0; layer < index.layer_count(); ++layer) {
-    const SharedBitmap& hidden = index.hidden_in(layer);
-    const PostingsPtr postings = TRY(index.read(layer)->postings(term, false));
-    if (!std::ranges::all_of(postings->documents, [&](uint32_t found) { return hidden.contains(found); })) return true;
+    const PostingsPtr postings = TRY(index.read(layer)->postings(word, false));
+    if (has_visible(*postings, index.hidden_in(layer))) return true;
+  }
+  return false;
+}
+
+Result<bool> has_term(const FtsIndex::Version& index, std::string_view term) {
+  for (size_t layer = 0; layer < index.layer_count(); ++layer) {
+    const Postings postings = TRY(index.read(layer)->term_postings(term));
+    if (has_visible(postings, index.hidden_in(layer))) return true;
   }
   return false;
 }
@@ -198,7 +210,7 @@ Result<uint64_t> FtsIndex::term_count() const {
     constexpr size_t kGrain = crossover(1 << 10);
     TRY(parallel_ranges(stored.size(), kGrain, [&](size_t begin, size_t end) -> Status {
       uint64_t found = 0;
-      for (size_t i = begin; i < end; ++i) found += TRY(has_documents(index, stored.term(i)));
+      for (size_t i = begin; i < end; ++i) found += TRY(has_term(index, stored.term(i)));
       alive += found;
       return {};
     }));
@@ -210,7 +222,7 @@ Result<uint64_t> FtsIndex::term_count() const {
       if (!stored.lookup(term)) added.emplace(term);
     });
   }
-  for (const std::string& term : added) count += TRY(has_documents(index, term));
+  for (const std::string& term : added) count += TRY(has_term(index, term));
   return count;
 }
 
@@ -220,7 +232,7 @@ Result<uint64_t> FtsIndex::count_known_terms(std::span<const std::string> texts)
     for (std::string& term : analyze_text(text).terms) terms.insert(std::move(term));
   }
   uint64_t count = 0;
-  for (const std::string& term : terms) count += TRY(has_documents(*version_, term));
+  for (const std::string& term : terms) count += TRY(has_word(*version_, term));
   return count;
 }
 
@@ -237,17 +249,15 @@ Result<DocumentIds> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_r
   // The wanted words with those like them, the best first.
   struct Widened {
     std::vector<std::string>* words;
-    std::vector<std::vector<SimilarWord>> similar;  // to each of them
+    std::vector<SimilarWord> similar;
   };
   std::vector<Widened> widened;
   for (FtsGroup& group : query.groups) {
     for (FtsClause& clause : group.wanted) {
       clause.phrases.clear();
       for (std::vector<std::string>& words : clause.terms) {
-        Widened& term = widened.emplace_back(&words);
-        for (const std::string& word : words) {
-          term.similar.push_back(TRY(similar_words(*version_, word, settings.max_distance)));
-        }
+        auto similar = TRY(similar_words(*version_, words[0], settings.max_distance));
+        widened.push_back({&words, std::move(similar)});
       }
     }
   }
@@ -255,13 +265,10 @@ Result<DocumentIds> FtsIndex::fuzzy_search(std::string_view text, uint64_t min_r
   for (double threshold = settings.threshold;; threshold = std::max(threshold - 0.1, 0.0)) {
     for (Widened& term : widened) {
       term.words->clear();
-      for (const std::vector<SimilarWord>& similar : term.similar) {
-        const size_t end = term.words->size() + most;
-        for (const SimilarWord& word : similar) {
-          if (word.similarity < threshold || !TRY(has_documents(*version_, word.text))) continue;
-          term.words->push_back(word.text);
-          if (term.words->size() == end) break;
-        }
+      for (const SimilarWord& word : term.similar) {
+        if (word.similarity < threshold || !TRY(has_word(*version_, word.text))) continue;
+        term.words->push_back(word.text);
+        if (term.words->size() == most) break;
       }
     }
     matches = TRY(Matches::of(*version_, query));

@@ -13,9 +13,13 @@ class LayerReader {
  public:
   virtual ~LayerReader() = default;
 
-  // Without documents for an unknown term. Changes in memory always give frequencies.
-  virtual Result<PostingsPtr> postings(std::string_view term, bool with_frequencies) const = 0;
-  virtual std::optional<uint32_t> term_id(std::string_view term) const = 0;
+  // Where `word` stands, also within a term such as "l'option"; without documents for an unknown one. Changes in memory
+  // always give frequencies.
+  virtual Result<PostingsPtr> postings(std::string_view word, bool with_frequencies) const = 0;
+  // The terms that `postings` counts, `word` itself first.
+  virtual std::vector<uint32_t> term_ids(std::string_view word) const = 0;
+  // Those of a term alone.
+  virtual Result<Postings> term_postings(std::string_view term) const = 0;
   virtual uint64_t id(uint32_t document) const = 0;
   // The ids of all `documents`, one for each of `out`.
   virtual void copy_ids(std::span<const uint32_t> documents, uint64_t* out) const = 0;
@@ -34,13 +38,19 @@ class SnapshotReader : public LayerReader {
  public:
   explicit SnapshotReader(const FtsSnapshot& snapshot) : snapshot_(snapshot) {}
 
-  Result<PostingsPtr> postings(std::string_view term, bool with_frequencies) const override {
-    const std::optional<size_t> index = snapshot_.terms().lookup(term);
-    return index ? snapshot_.postings(*index, with_frequencies) : std::make_shared<Postings>();
+  Result<PostingsPtr> postings(std::string_view word, bool with_frequencies) const override {
+    return snapshot_.postings(word, with_frequencies);
   }
-  std::optional<uint32_t> term_id(std::string_view term) const override {
+  std::vector<uint32_t> term_ids(std::string_view word) const override {
+    const MappedTermDirectory& terms = snapshot_.terms();
+    std::vector<uint32_t> ids;
+    if (const std::optional<size_t> own = terms.lookup(word)) ids.push_back(terms.term_id(*own));
+    for (const size_t index : terms.terms_around(word)) ids.push_back(terms.term_id(index));
+    return ids;
+  }
+  Result<Postings> term_postings(std::string_view term) const override {
     const std::optional<size_t> index = snapshot_.terms().lookup(term);
-    return index ? std::optional(snapshot_.terms().term_id(*index)) : std::nullopt;
+    return index ? snapshot_.term_postings(*index, false) : Postings();
   }
   uint64_t id(uint32_t document) const override { return snapshot_.documents().id(document); }
   void copy_ids(std::span<const uint32_t> documents, uint64_t* out) const override {

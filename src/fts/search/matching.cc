@@ -58,7 +58,7 @@ class Evaluation {
   }
 
  private:
-  struct TermSet {
+  struct TermDocuments {
     DocumentNumbersPtr documents;
     std::span<const uint8_t> by_document;  // as in `Postings`
   };
@@ -80,14 +80,14 @@ class Evaluation {
 
   // The documents that have every term of `clauses`.
   Result<DocumentNumbersPtr> all_terms(std::span<const FtsClause> clauses) const {
-    std::vector<TermSet> sets;
+    std::vector<TermDocuments> sets;
     for (const FtsClause& clause : clauses) {
       for (const std::vector<std::string>& words : clause.terms) {
         sets.push_back(TRY(any_term(words)));
         if (sets.back().documents->empty()) return sets.back().documents;
       }
     }
-    std::ranges::sort(sets, {}, [](const TermSet& set) { return set.documents->size(); });
+    std::ranges::sort(sets, {}, [](const TermDocuments& set) { return set.documents->size(); });
     DocumentNumbersPtr found = sets[0].documents;
     for (size_t i = 1; i < sets.size() && !found->empty(); ++i) {
       found = std::make_shared<DocumentNumbers>(intersection(*found, *sets[i].documents, sets[i].by_document));
@@ -96,12 +96,12 @@ class Evaluation {
   }
 
   // The documents that have one of `words` or more.
-  Result<TermSet> any_term(std::span<const std::string> words) const {
-    TermSet found;
+  Result<TermDocuments> any_term(std::span<const std::string> words) const {
+    TermDocuments found;
     for (const std::string& word : words) {
       const PostingsPtr postings = TRY(layer_.postings(word, false));
       const DocumentNumbersPtr documents(postings, &postings->documents);
-      if (words.size() == 1) return TermSet(documents, postings->by_document);
+      if (words.size() == 1) return TermDocuments(documents, postings->by_document);
       found.documents = found.documents ? either(*found.documents, *documents) : documents;
     }
     if (!found.documents) found.documents = std::make_shared<DocumentNumbers>();
@@ -117,11 +117,11 @@ class Evaluation {
   // The documents that have one of `phrases` or more.
   Result<DocumentNumbersPtr> with_phrase(const DocumentNumbers& documents,
                                          std::span<const std::vector<std::string>> phrases) const {
-    std::vector<std::vector<uint32_t>> known;
+    std::vector<std::vector<TermSet>> known;
     for (const std::vector<std::string>& words : phrases) {
-      std::vector<uint32_t> ids;
-      for (const std::string& word : words) ids.push_back(layer_.term_id(word).value_or(0));
-      if (std::ranges::count(ids, 0U) == 0) known.push_back(std::move(ids));
+      std::vector<TermSet> sets;
+      for (const std::string& word : words) sets.emplace_back(layer_.term_ids(word));
+      if (std::ranges::none_of(sets, &TermSet::empty)) known.push_back(std::move(sets));
     }
     if (known.empty()) return std::make_shared<DocumentNumbers>();
     constexpr size_t kAhead = 16;

@@ -29,36 +29,40 @@ std::vector<std::string> terms_in_order(const AnalyzedDocument& words) {
   return terms;
 }
 
+// The words of a term as a plain text has them: none for "3.5" or "n'a".
+std::vector<std::string> words_in(const std::string& term) {
+  return is_ascii(term) ? terms_in_order(analyze_text(term)) : std::vector{term};
+}
+
 struct AnalyzedClause {
   FtsClause clause;
   std::vector<std::string> scored;
-  bool is_in_plain_texts = true;  // false for words such as "3.5", whose parts are no terms
+  bool is_in_plain_texts;
 };
 
 AnalyzedClause analyze_clause(std::string_view text, bool is_phrase) {
   const AnalyzedDocument whole = analyze_among_unicode(text);
-  AnalyzedClause result{.scored = terms_in_order(whole)};
+  AnalyzedClause result;
   auto& [terms, phrases] = result.clause;
-  std::vector<std::vector<std::string>> without_parts;
   for (const std::string& term : whole.terms) {
-    const std::vector<std::string> parts = is_ascii(term) ? analyze_text(term).terms : std::vector{term};
-    if (parts.empty()) without_parts.push_back({term});
-    for (const std::string& part : parts) {
-      if (part == term) {
-        terms.push_back({term});
-      } else {
-        terms.push_back({part, term});
-        result.scored.push_back(part);
-      }
-    }
+    for (const std::string& word : words_in(term)) terms.push_back({word});
   }
+  result.is_in_plain_texts = !terms.empty();
   if (terms.empty()) {
-    terms = std::move(without_parts);
-    result.is_in_plain_texts = false;
+    for (const std::string& term : whole.terms) terms.push_back({term});
   }
+
+  const std::vector<std::string> in_order = terms_in_order(whole);
+  std::vector<std::string> words;
+  for (const std::string& term : in_order) {
+    const std::vector<std::string> of_term = words_in(term);
+    words.insert(words.end(), of_term.begin(), of_term.end());
+    if (of_term.empty()) result.scored.push_back(term);
+  }
+  result.scored.insert(result.scored.end(), words.begin(), words.end());
   if (is_phrase) {
-    phrases = {terms_in_order(whole), terms_in_order(analyze_text(text))};
-    if (phrases[1].empty() || phrases[0] == phrases[1]) phrases.pop_back();
+    phrases = {in_order};
+    if (!words.empty() && words != in_order) phrases.push_back(std::move(words));
   }
   return result;
 }

@@ -7,8 +7,9 @@
 //
 // There is an operator when a word is OR, AND or NOT in any letter case, or begins with '-', but for those in a phrase.
 //
-// Of "don't", "3.50" or "example.com" a plain text has the parts as terms, and a text with characters beyond ASCII the
-// whole. Both are found by either.
+// Of "don't", "3.50" or "example.com" a plain text has the parts as terms, "don", "50", "example" and "com", and a text
+// with characters beyond ASCII the whole. A query looks for the parts, and finds them within such a whole too. So "don't"
+// finds whatever "don" does, and -don't leaves that out.
 #pragma once
 
 #include <string>
@@ -21,8 +22,7 @@ namespace corvane {
 
 // A document must have at least one word of every entry of `terms`.
 struct FtsClause {
-  // A word and what holds it, such as "don" and "don't", until fuzzy search puts similar ones in their place.
-  std::vector<std::vector<std::string>> terms;
+  std::vector<std::vector<std::string>> terms;  // one word each, until fuzzy search adds those like it
   // Words of which those of one list must follow one another; empty for a clause without quotes.
   std::vector<std::vector<std::string>> phrases;
 };

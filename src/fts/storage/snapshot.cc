@@ -10,42 +10,93 @@
 #include "fts/storage/snapshot_writer.h"
 
 namespace corvane {
+namespace {
 
-// Keeps the terms that were asked for last.
+void fill_by_document(Postings& postings, size_t document_count) {
+  // At least one in so many documents has a frequent term.
+  constexpr size_t kFrequent = 32;
+  if (postings.documents.size() <= document_count / kFrequent) return;
+  postings.by_document.resize(document_count);
+  std::ranges::fill(postings.by_document, 0);
+  for (size_t i = 0; i < postings.documents.size(); ++i) {
+    const float count = postings.frequencies.empty() ? 1 : postings.frequencies[i];
+    if (count == 0 || count > UINT8_MAX) {
+      postings.by_document = {};
+      return;
+    }
+    postings.by_document[postings.documents[i]] = static_cast<uint8_t>(count);
+  }
+}
+
+}  // namespace
+
+Postings merged_postings(std::vector<Postings> terms) {
+  if (terms.empty()) return {};
+  if (terms.size() == 1) return std::move(terms[0]);
+  struct Holder {
+    uint32_t document;
+    float frequency;
+  };
+  std::vector<Holder> holders;
+  bool with_frequencies = false;
+  for (const Postings& term : terms) {
+    with_frequencies |= !term.frequencies.empty();
+    for (size_t i = 0; i < term.documents.size(); ++i) {
+      holders.push_back({term.documents[i], term.frequencies.empty() ? 0 : term.frequencies[i]});
+    }
+  }
+  // The first is the word itself as a rule, and has most of them.
+  const auto others = holders.begin() + static_cast<ptrdiff_t>(terms[0].documents.size());
+  std::ranges::sort(others, holders.end(), {}, &Holder::document);
+  std::ranges::inplace_merge(holders, others, {}, &Holder::document);
+  Postings merged = {.term_id = terms[0].term_id};
+  for (const Holder& holder : holders) {
+    if (!merged.documents.empty() && merged.documents.back() == holder.document) {
+      merged.frequencies.back() += holder.frequency;
+    } else {
+      merged.documents.push_back(holder.document);
+      merged.frequencies.push_back(holder.frequency);
+    }
+  }
+  if (!with_frequencies) merged.frequencies = {};
+  return merged;
+}
+
+// Keeps the words that were asked for last.
 class FtsSnapshot::PostingCache {
  public:
   explicit PostingCache(uint64_t capacity) : capacity_(capacity) {}
 
-  PostingsPtr find(size_t index) {
+  PostingsPtr find(const std::string& word) {
     const std::lock_guard lock(mutex_);
-    const auto found = entries_.find(index);
+    const auto found = entries_.find(word);
     if (found == entries_.end()) return nullptr;
     by_use_.splice(by_use_.end(), by_use_, found->second);
     return found->second->postings;
   }
 
-  void keep(size_t index, PostingsPtr postings) {
+  void keep(const std::string& word, PostingsPtr postings) {
     const std::lock_guard lock(mutex_);
-    if (const auto old = entries_.find(index); old != entries_.end()) {
+    if (const auto old = entries_.find(word); old != entries_.end()) {
       by_use_.erase(old->second);
       entries_.erase(old);
     }
-    entries_[index] = by_use_.insert(by_use_.end(), {index, std::move(postings)});
+    entries_[word] = by_use_.insert(by_use_.end(), {word, std::move(postings)});
     if (entries_.size() <= capacity_) return;
-    entries_.erase(by_use_.front().index);
+    entries_.erase(by_use_.front().word);
     by_use_.pop_front();
   }
 
  private:
   struct Entry {
-    size_t index;
+    std::string word;
     PostingsPtr postings;
   };
 
   const uint64_t capacity_;
   std::mutex mutex_;
   std::list<Entry> by_use_;  // the least recent first
-  std::unordered_map<size_t, std::list<Entry>::iterator> entries_;
+  std::unordered_map<std::string, std::list<Entry>::iterator> entries_;
 };
 
 FtsSnapshot::FtsSnapshot(BufferPtr file, uint64_t cache_size)
@@ -87,59 +138,48 @@ Result<FtsSnapshotPtr> FtsSnapshot::open(BufferPtr buffer, const FtsSnapshotOpti
   return snapshot;
 }
 
-Result<PostingsPtr> FtsSnapshot::postings(size_t index, bool with_frequencies) const {
-  PostingsPtr known = cache_->find(index);
+Result<PostingsPtr> FtsSnapshot::postings(std::string_view word, bool with_frequencies) const {
+  const std::string key(word);
+  const PostingsPtr known = cache_->find(key);
   if (known && (!with_frequencies || known->frequencies.size() == known->documents.size())) return known;
-  PostingsPtr postings = TRY(read_postings(index, std::move(known), with_frequencies));
-  cache_->keep(index, postings);
+
+  std::vector<Postings> terms;
+  if (const std::optional<size_t> own = terms_.lookup(word)) {
+    terms.push_back(TRY(term_postings(*own, with_frequencies)));
+  }
+  for (const size_t index : terms_.terms_around(word)) terms.push_back(TRY(term_postings(index, with_frequencies)));
+  if (terms.empty()) return std::make_shared<Postings>();
+  const auto postings = std::make_shared<Postings>(merged_postings(std::move(terms)));
+  fill_by_document(*postings, documents_.size());
+  cache_->keep(key, postings);
   return postings;
 }
 
-Result<PostingsPtr> FtsSnapshot::read_postings(size_t index, PostingsPtr known, bool with_frequencies) const {
-  const auto postings = std::make_shared<Postings>();
-  if (known) {
-    postings->term_id = known->term_id;
-    postings->documents = known->documents;
-  } else {
-    const MappedTermDirectory::Entry entry = TRY(terms_.entry(index));
-    postings->term_id = entry.term_id;
-    const DocumentIds ids = TRY(terms_.read_postings(entry, documents_.size()));
-    postings->documents.resize(ids.size());
-    size_t count = 0;
-    size_t from = 0;
-    for (const uint64_t id : ids) {
-      // Ids lie close together as a rule.
-      const size_t position = from < documents_.size() && documents_.id(from) == id ? from : documents_.lower_bound(id);
-      if (position == documents_.size() || documents_.id(position) != id) continue;  // in damaged files only
-      postings->documents[count++] = position;
-      from = position + 1;
+Result<Postings> FtsSnapshot::term_postings(size_t index, bool with_frequencies) const {
+  const MappedTermDirectory::Entry entry = TRY(terms_.entry(index));
+  const DocumentIds ids = TRY(terms_.read_postings(entry, documents_.size()));
+  Postings postings = {.term_id = entry.term_id};
+  postings.documents.resize(ids.size());
+  size_t count = 0;
+  size_t from = 0;
+  for (const uint64_t id : ids) {
+    // Ids lie close together as a rule.
+    const size_t position = from < documents_.size() && documents_.id(from) == id ? from : documents_.lower_bound(id);
+    if (position == documents_.size() || documents_.id(position) != id) continue;  // in damaged files only
+    postings.documents[count++] = position;
+    from = position + 1;
+  }
+  postings.documents.resize(count);
+  if (!with_frequencies) return postings;
+  postings.frequencies.resize(count);
+  constexpr size_t kGrain = crossover(1 << 13);
+  TRY(parallel_ranges(count, kGrain, [&](size_t begin, size_t end) -> Status {
+    for (size_t i = begin; i < end; ++i) {
+      const uint32_t found = documents_.tokens(postings.documents[i]).count(postings.term_id);
+      postings.frequencies[i] = static_cast<float>(found);
     }
-    postings->documents.resize(count);
-  }
-  // At least one in so many documents has a frequent term.
-  constexpr size_t kFrequent = 32;
-  const bool is_frequent = postings->documents.size() > documents_.size() / kFrequent;
-  if (is_frequent) {
-    postings->by_document.resize(documents_.size());
-    std::ranges::fill(postings->by_document, 0);
-    for (const uint32_t document : postings->documents) postings->by_document[document] = 1;
-  }
-  if (with_frequencies) {
-    postings->frequencies.resize(postings->documents.size());
-    std::atomic<bool> fits_byte = true;
-    constexpr size_t kGrain = crossover(1 << 13);
-    TRY(parallel_ranges(postings->documents.size(), kGrain, [&](size_t begin, size_t end) -> Status {
-      for (size_t i = begin; i < end; ++i) {
-        const uint32_t count = documents_.tokens(postings->documents[i]).count(postings->term_id);
-        postings->frequencies[i] = static_cast<float>(count);
-        if (!is_frequent) continue;
-        postings->by_document[postings->documents[i]] = static_cast<uint8_t>(count);
-        if (count == 0 || count > UINT8_MAX) fits_byte = false;
-      }
-      return {};
-    }));
-    if (!fits_byte) postings->by_document = {};
-  }
+    return {};
+  }));
   return postings;
 }
 

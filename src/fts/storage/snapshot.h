@@ -46,6 +46,9 @@ struct Postings {
 };
 using PostingsPtr = std::shared_ptr<const Postings>;
 
+// The documents that have any of `terms`, as if these were one. Without `by_document`.
+Postings merged_postings(std::vector<Postings> terms);
+
 // Immutable but for its cache; any number of threads may search it.
 class FtsSnapshot {
  public:
@@ -57,14 +60,15 @@ class FtsSnapshot {
   const MappedTermDirectory& terms() const { return terms_; }
   const TokenStore& documents() const { return documents_; }
 
-  // The postings of the term at `index`, decoded or from the cache.
-  Result<PostingsPtr> postings(size_t index, bool with_frequencies) const;
+  // The postings of `word`, also where it stands within a term such as "l'option"; decoded or from the cache.
+  Result<PostingsPtr> postings(std::string_view word, bool with_frequencies) const;
+  // Those of the term at `index` alone, without `by_document`.
+  Result<Postings> term_postings(size_t index, bool with_frequencies) const;
 
  private:
   class PostingCache;
 
   FtsSnapshot(BufferPtr file, uint64_t cache_size);
-  Result<PostingsPtr> read_postings(size_t index, PostingsPtr known, bool with_frequencies) const;
 
   BufferPtr file_;
   MappedTermDirectory terms_;

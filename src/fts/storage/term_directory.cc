@@ -2,18 +2,25 @@
 
 #include "base/parallel.h"
 #include "base/unicode.h"
+#include "fts/analyzer/analyzer.h"
 #include "fts/analyzer/fts_error.h"
 #include "fts/analyzer/tokenizer.h"
 #include "fts/storage/roaring.h"
 
 namespace corvane {
+namespace {
+
+uint64_t half_hash(std::string_view word) { return std::hash<std::string_view>()(word) >> 32 << 32; }
+
+}  // namespace
 
 Result<MappedTermDirectory> MappedTermDirectory::open(Bytes file, uint64_t start, uint64_t term_count) {
   if (start > file.size() || term_count > (file.size() - start) / kEntryBytes) {
     return damaged_index("term directory exceeds snapshot bounds");
   }
-  const MappedTermDirectory directory(file, start, term_count);
+  MappedTermDirectory directory(file, start, term_count);
   constexpr size_t kGrain = crossover(1 << 14);
+  std::vector<std::vector<uint64_t>> inner_words(term_count / kGrain + 1);
   TRY(parallel_ranges(term_count, kGrain, [&](size_t begin, size_t end) -> Status {
     std::string_view previous = begin == 0 ? std::string_view() : TRY(directory.entry(begin - 1)).term;
     for (size_t i = begin; i < end; ++i) {
@@ -21,9 +28,15 @@ Result<MappedTermDirectory> MappedTermDirectory::open(Bytes file, uint64_t start
       if (!is_valid_utf8(term)) return damaged_index("invalid term UTF-8: ", repaired_utf8(term));
       if (i > 0 && term <= previous) return damaged_index("mmap term directory is not strictly sorted");
       previous = term;
+      for_each_inner_word(term,
+                          [&](std::string_view word) { inner_words[begin / kGrain].push_back(half_hash(word) | i); });
     }
     return {};
   }));
+  for (const std::vector<uint64_t>& part : inner_words) {
+    directory.inner_words_.insert(directory.inner_words_.end(), part.begin(), part.end());
+  }
+  std::ranges::sort(directory.inner_words_);
   return directory;
 }
 
@@ -71,6 +84,19 @@ std::optional<size_t> MappedTermDirectory::lookup(std::string_view wanted) const
   const size_t index = lower_bound(wanted);
   if (index == term_count_ || term(index) != wanted) return {};
   return index;
+}
+
+std::vector<size_t> MappedTermDirectory::terms_around(std::string_view wanted) const {
+  std::vector<size_t> found;
+  const uint64_t hash = half_hash(wanted);
+  for (auto at = std::ranges::lower_bound(inner_words_, hash); at != inner_words_.end(); ++at) {
+    const auto index = static_cast<uint32_t>(*at);
+    if ((*at ^ index) != hash) break;
+    bool has_word = false;
+    for_each_inner_word(term(index), [&](std::string_view word) { has_word |= word == wanted; });
+    if (has_word) found.push_back(index);
+  }
+  return found;
 }
 
 Result<DocumentIds> MappedTermDirectory::read_postings(const Entry& entry, uint64_t most) {

@@ -32,6 +32,8 @@ class MappedTermDirectory {
   // The first entry whose term is not below `term`.
   size_t lower_bound(std::string_view term) const;
   std::optional<size_t> lookup(std::string_view term) const;
+  // The terms that have `word` within them, as "l'option" has "option"; one that has it twice comes twice.
+  std::vector<size_t> terms_around(std::string_view word) const;
   // The documents of a term, ascending; fails for more than `most`.
   static Result<DocumentIds> read_postings(const Entry& entry, uint64_t most);
 
@@ -42,6 +44,7 @@ class MappedTermDirectory {
   Bytes file_;
   const uint8_t* entries_ = nullptr;
   size_t term_count_ = 0;
+  std::vector<uint64_t> inner_words_;  // half a hash of each inner word, then the position of its term; ascending
 };
 
 }  // namespace corvane

@@ -1,10 +1,27 @@
 // The documents of a snapshot file with their tokens, read in place.
 #pragma once
 
+#include <bitset>
+
 #include "base/bytes.h"
 #include "fts/analyzer/tokenizer.h"
 
 namespace corvane {
+
+// The terms that stand for one word, for many questions.
+class TermSet {
+ public:
+  explicit TermSet(std::vector<uint32_t> ids) : ids_(std::move(ids)) {
+    std::ranges::sort(ids_);
+    for (const uint32_t id : ids_) may_have_[id % may_have_.size()] = true;
+  }
+  bool empty() const { return ids_.empty(); }
+  bool contains(uint32_t id) const { return may_have_[id % may_have_.size()] && std::ranges::binary_search(ids_, id); }
+
+ private:
+  std::bitset<1024> may_have_;  // searching for each token would double the time of a phrase
+  std::vector<uint32_t> ids_;
+};
 
 // A document's tokens: term ids, and 0 between two fields. The file does not align them.
 class TokenSpan {
@@ -15,8 +32,8 @@ class TokenSpan {
   Bytes bytes() const { return {bytes_, 4 * size_}; }
 
   uint32_t count(uint32_t term_id) const;
-  // Whether the ids in `phrase`, at least one, stand in it one after the other.
-  bool contains(std::span<const uint32_t> phrase) const;
+  // Whether a term of each set in `phrase`, at least one, stand in it one after the other.
+  bool contains(std::span<const TermSet> phrase) const;
 
  private:
   const uint8_t* bytes_;
@@ -29,15 +46,15 @@ inline uint32_t TokenSpan::count(uint32_t term_id) const {
   return count;
 }
 
-inline bool TokenSpan::contains(std::span<const uint32_t> phrase) const {
+inline bool TokenSpan::contains(std::span<const TermSet> phrase) const {
   const auto follows = [&](size_t at) {
     for (size_t i = 1; i < phrase.size(); ++i) {
-      if ((*this)[at + i] != phrase[i]) return false;
+      if (!phrase[i].contains((*this)[at + i])) return false;
     }
     return true;
   };
   for (size_t i = 0; i + phrase.size() <= size_; ++i) {
-    if ((*this)[i] == phrase[0] && follows(i)) return true;
+    if (phrase[0].contains((*this)[i]) && follows(i)) return true;
   }
   return false;
 }

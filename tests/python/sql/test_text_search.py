@@ -455,6 +455,27 @@ def test_a_compacted_text_index_forgets_what_was_deleted(db):
     assert rows(db, search) == before
 
 
+def test_a_word_is_found_within_others(db):
+    """Texts with a character beyond ASCII keep what stands between two blanks whole, and are found all the same."""
+    texts = ["Une option: l'option", "L'OPTION est à l’hôtel", "l’option d'été", "No option, don't pay 3.50", "été"]
+    texts += ["We don’t pay 3.50 at www.example.com", "Don Quixote, example 50", "L'amico è all'amico.it"]
+    words = [set(re.findall(r"\w\w+", text.lower())) for text in texts]
+    db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s)")
+    db.use_table("t")
+    db._init_fts()
+    for text in texts:
+        db.store({"s": text})
+    for _ in range(2):
+        for word in set.union(*words):
+            found = {id for id, of_text in enumerate(words, 1) if word in of_text}
+            assert {id for (id,) in rows(db, f"SELECT _id FROM t WHERE MATCH('{word}')")} == found, word
+            assert {id for id, _ in db.search_text(word)} == found, word
+        for query, found in [("option est", [2]), ('"option est"', [2]), ("don''t", [4, 6, 7]), ("pay -don''t", [])]:
+            assert rows(db, f"SELECT _id FROM t WHERE MATCH('{query}')") == [(id,) for id in found], query
+        assert rows(db, "SELECT _id FROM t WHERE FUZZY_MATCH('amicu')") == [(8,)]
+        db._fts_compact()
+
+
 def test_a_rare_word_with_a_common_one(db):
     for count, rare in [(3000, [2999]), (3000, [0, 2998, 2999]), (40_000, [1, 39_999]), (40_000, [7, 20_000])]:
         db.execute("DROP TABLE IF EXISTS t; CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s)")
