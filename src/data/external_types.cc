@@ -24,14 +24,6 @@ Result<ArrayPtr> cast(const ArrayPtr& array, const TypePtr& type) {
 
 bool is_any_text(Id::type id) { return id == Id::STRING || id == Id::LARGE_STRING || id == Id::STRING_VIEW; }
 
-// Without an extension type and a dictionary around the values.
-Result<ArrayPtr> unwrapped(const ArrayPtr& array) {
-  if (array->type_id() == Id::EXTENSION) return unwrapped(static_cast<const arrow::ExtensionArray&>(*array).storage());
-  if (array->type_id() != Id::DICTIONARY) return array;
-  const auto& encoded = static_cast<const arrow::DictionaryArray&>(*array);
-  return unwrapped(TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices())));
-}
-
 Result<ArrayPtr> checked_texts(const ArrayPtr& external) {
   const ArrayPtr array = TRY(cast(external, arrow::utf8()));
   const auto& texts = static_cast<const arrow::StringArray&>(*array);
@@ -142,6 +134,35 @@ Result<ArrayPtr> written_texts(const arrow::Array& array, const RowWriter& write
     TRY(array.IsValid(row) ? texts.Append(text) : texts.AppendNull());
   }
   return TRY(texts.Finish());
+}
+
+bool is_uuid(const arrow::DataType& type) {
+  return type.id() == Id::EXTENSION && static_cast<const arrow::ExtensionType&>(type).extension_name() == "arrow.uuid";
+}
+
+// As in a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11.
+Result<ArrayPtr> uuid_texts(const arrow::FixedSizeBinaryArray& uuids) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  return written_texts(uuids, [&](std::string& out, int64_t row) {
+    for (const char byte : uuids.GetView(row)) {
+      if (out.size() == 8 || out.size() == 13 || out.size() == 18 || out.size() == 23) out += '-';
+      out += kDigits[static_cast<uint8_t>(byte) >> 4];
+      out += kDigits[byte & 15];
+    }
+    return Status();
+  });
+}
+
+// Without an extension type and a dictionary around the values.
+Result<ArrayPtr> unwrapped(const ArrayPtr& array) {
+  if (array->type_id() == Id::EXTENSION) {
+    const ArrayPtr& storage = static_cast<const arrow::ExtensionArray&>(*array).storage();
+    return is_uuid(*array->type()) ? uuid_texts(static_cast<const arrow::FixedSizeBinaryArray&>(*storage))
+                                   : unwrapped(storage);
+  }
+  if (array->type_id() != Id::DICTIONARY) return array;
+  const auto& encoded = static_cast<const arrow::DictionaryArray&>(*array);
+  return unwrapped(TRY(arrow::compute::Take(*encoded.dictionary(), *encoded.indices())));
 }
 
 Result<ArrayPtr> durations(const arrow::Array& array) {
@@ -267,6 +288,7 @@ const TypePtr& packed_list_type() {
 
 TypePtr native_type(const TypePtr& external, const TypePtr& wanted) {
   const Id::type id = external->id();
+  if (is_uuid(*external) && !(wanted && wanted->id() == Id::BINARY)) return arrow::utf8();
   if (id == Id::EXTENSION) return native_type(static_cast<const arrow::ExtensionType&>(*external).storage_type());
   if (id == Id::DICTIONARY) return native_type(static_cast<const arrow::DictionaryType&>(*external).value_type());
   if (id == Id::BOOL) return arrow::boolean();
@@ -298,7 +320,9 @@ Result<ArrayPtr> to_native(const ArrayPtr& external, const TypePtr& wanted) {
     if (is_any_text(entries->type_id()) && entries->length() > 0 && entries->null_count() == 0)
       return dictionary_texts(encoded);
   }
-  const ArrayPtr array = TRY(unwrapped(external));
+  const bool keeps_bytes = is_uuid(*external->type()) && native_type(external->type(), wanted)->id() == Id::BINARY;
+  const ArrayPtr array =
+      keeps_bytes ? static_cast<const arrow::ExtensionArray&>(*external).storage() : TRY(unwrapped(external));
   const Id::type id = array->type_id();
   const TypePtr type = native_type(array->type(), wanted);
   if (is_any_text(id)) return checked_texts(array);

@@ -2,7 +2,7 @@
 //
 //   integers of any width                          Int64; a value of 2^63 or more is an error
 //   floats, decimals                               Float64; decimals without places, of at most 18 digits: Int64
-//   text in any coding                             text; dictionary keys become UInt32
+//   text in any coding, UUIDs                      text; dictionary keys become UInt32
 //   dates, timestamps of any unit and zone         Date32, Timestamp(µs) in UTC
 //   fixed-size lists of 32-bit floats              vectors
 //   booleans, binaries                             themselves

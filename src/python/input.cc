@@ -146,7 +146,7 @@ class RowCollector {
       const size_t position = next < columns_.size() && columns_[next].key.is(key) ? next : find_column(key, next);
       next = position + 1;
       Column& column = columns_[position];
-      if (column.name == kIdColumn) return;
+      if (column.name == kIdColumn) return pass_over_id(value);
       if (column.cells.size() > row_count_) raise(PyExc_ValueError, "Column '", column.name, "' is given twice");
       fill_omitted(column);
       if (column.cells.append_plain(value.ptr())) return;
@@ -256,12 +256,18 @@ void for_each_entry(const nb::dict& dict, FunctionRef<void(nb::handle, nb::handl
   }
 }
 
+void pass_over_id(nb::handle id) {
+  if (id.is_none() || PyIndex_Check(id.ptr())) return;
+  raise(PyExc_ValueError,
+        "The key '_id' numbers the rows of a table, and can't keep other values; give them another key");
+}
+
 ColumnBatch batch_of_row(const nb::dict& row, Sequences sequences, TypeOfColumn type_of) {
   ColumnBatch batch{1};
   batch.columns.reserve(row.size());
   for_each_entry(row, [&](nb::handle key, nb::handle value) {
     const auto name = read<std::string_view>(key);
-    if (name == kIdColumn) return;
+    if (name == kIdColumn) return pass_over_id(value);
     std::vector<Value> cells;
     cells.push_back(value_of(value, [&] { return sequences_in(type_of(name), sequences); }));
     batch.columns.push_back({std::string(name), std::move(cells)});
@@ -284,6 +290,9 @@ ColumnBatch batch_of_columns(const nb::dict& columns, TypeOfColumn type_of) {
   std::vector<nb::list> lists;
   for_each_entry(columns, [&](nb::handle key, nb::handle list) {
     const auto name = read<std::string_view>(key);
+    if (name == kIdColumn && PyList_Check(list.ptr())) {
+      for (const nb::handle id : nb::borrow<nb::list>(list)) pass_over_id(id);
+    }
     if (name == kIdColumn) return;
     if (!PyList_Check(list.ptr())) raise(PyExc_ValueError, "Column '", name, "' must be a list");
     batch.columns.push_back({std::string(name)});

@@ -103,12 +103,12 @@ class ConstantFinder {
 
   // PostgreSQL's own operators become tokens as the parser has them.
   bool change_operator(const Token*& token) {
-    if (is_sign(token[0], ':') && is_sign(token[1], ':')) {
+    if (is_sign(token[0], ':') && is_sign(token[1], ':') && token[2].kind == Identifier) {
       put(token[2], ToType);
       token = type_name_at(token + 2).second;
       for (; token[0].kind == LBracket && token[1].kind == RBracket; token += 2) {
         Token& type = statement_.tokens.back();  // which is then `text[]`
-        type.size = token[1].start + 1 - type.start;
+        type.size = statement_.text.data() + token[1].start + 1 - type.characters;
       }
       return true;
     }

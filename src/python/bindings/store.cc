@@ -103,7 +103,8 @@ nb::object store_one_memtable(CorvStorage& self, const nb::dict& row) {
   bool fits = true;
   for_each_entry(row, [&](nb::handle key, nb::handle object) {
     const auto name = read<std::string_view>(key);
-    if (name == kIdColumn || !fits) return;
+    if (name == kIdColumn) return pass_over_id(object);
+    if (!fits) return;
     const auto column = schema->column_index(name);
     const auto cell = column ? buffered_cell(object, schema->columns[*column].type) : std::nullopt;
     fits = cell.has_value();

@@ -190,6 +190,7 @@ OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate
     const Value& part = parser.parameter(parser.advance());
     return part.is_null() ? std::nullopt : std::optional(render_sql_expr(part));
   }
+  if (parser.is_for_client() && parser.accept(Null)) return std::nullopt;
   if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
   return "";

@@ -96,6 +96,7 @@ OptionalName parse_guarded_alias(SqlParser& parser) {
   SelectStatement select;
   SqlExpr call;
   parse_function_args(parser, parser.advance().text(), call);
+  parser.push_down(2);
   select.columns.push_back(item::Expression{std::move(call), name});
   *out.stmt = statement::Select{std::move(select)};
   out.alias = parse_alias(parser).value_or(name);

@@ -72,6 +72,14 @@ Failure system_maintained(std::string_view column) {
   return invalid_input("quantized vector column '", column, "' is system-maintained and cannot be written directly");
 }
 
+Status check_given_ids(const InputColumn& input) {
+  if (const auto* array = std::get_if<ArrayPtr>(&input.cells)) return check_row_ids(*(*array)->type());
+  for (const Value& value : std::get<std::vector<Value>>(input.cells)) {
+    if (!value.is_null()) TRY(check_row_ids(*arrow_type_of(value)));
+  }
+  return {};
+}
+
 struct Derivation {
   size_t source;
   size_t target;
@@ -91,6 +99,13 @@ Result<Derivation> positions_of(const FileSchema& schema, const VectorDerivation
 }
 
 }  // namespace
+
+Status check_row_ids(const arrow::DataType& type) {
+  if (type.id() == arrow::Type::INT64 || type.id() == arrow::Type::NA) return {};
+  return invalid_input(
+      "The column '_id' numbers the rows of a table, and can't keep other values; to load them, SELECT ",
+      "_id under another name, as in SELECT _id AS key, *");
+}
 
 Coercion::Coercion(const TableSnapshot& table, const CoerceOptions& options)
     : schema_(table.schema()),
@@ -131,7 +146,10 @@ Result<std::vector<const InputColumn*>> Coercion::match_columns(const ColumnBatc
       if (!std::exchange(inputs[*position], &input)) continue;
       return invalid_input("INSERT target column '", input.name, "' is specified more than once");
     }
-    if (input.name == kIdColumn) continue;  // a new row gets its own
+    if (input.name == kIdColumn) {
+      TRY(check_given_ids(input));
+      continue;
+    }
     if (!options_.add_columns) return invalid_input("INSERT target column '", input.name, "' does not exist");
     brings_columns = true;
   }

@@ -35,6 +35,10 @@ struct CoerceOptions {
 
 class TableSnapshot;
 
+// New rows get an `_id` of their own, so a given one is dropped. That is for the numbers of rows which have been stored
+// before: for a column of another type, as other databases keep their keys in `_id`, this fails.
+Status check_row_ids(const arrow::DataType& type);
+
 // `schema` and, behind its columns, those that only `batch` has, with the types that hold their values. Unless they are
 // to `keep_order` they stand by kind and name, whatever the order of a dict's keys was.
 Result<FileSchemaPtr> with_columns_of(const FileSchemaPtr& schema, const ColumnBatch& batch, bool keep_order = false);

@@ -305,9 +305,10 @@ def test_a_kill_loses_few_buffered_rows(tmp_path):
     assert scalar(open_database(tmp_path), "SELECT COUNT(*) FROM t") == 20_000
 
 
-def test_only_old_leftovers_are_swept(tmp_path):
-    ages = {"a.corv.42.7.tmp": 61, "a.corv.deltastore.tmp": 61, "fts_config.json.42.7.tmp": 61}
-    ages |= {"b.corv.42.7.tmp": 10, "c.corv.x.7.tmp": 3600, "d.corv.1.2.3.tmp": 3600}
+def test_only_leftovers_are_swept(tmp_path):
+    """Those without numbers only when they are old, as their writers lock nothing."""
+    ages = {"a.corv.42.7.tmp": 0, "a.corv.deltastore.tmp": 61, "fts_config.json.42.7.tmp": 61}
+    ages |= {"b.corv.tmp": 10, "c.corv.x.7.tmp": 3600, "d.corv.1.2.3.tmp": 3600}
     for name, age in ages.items():
         (tmp_path / name).touch()
         os.utime(tmp_path / name, (time.time() - age,) * 2)

@@ -1,5 +1,6 @@
 """COPY FROM, COPY TO, and temporary tables made of files."""
 
+import json
 import math
 import os
 import re
@@ -151,7 +152,7 @@ def test_an_export_that_fails_leaves_the_old_file(db, name):
 
 def test_the_table_says_how_fields_are_read(db):
     db.execute("CREATE TABLE t (zip VARCHAR, n BIGINT CHECK (n > 0), note VARCHAR DEFAULT 'none')")
-    Path("named.csv").write_text("n,_id,zip\n3.0,x,01234\n")
+    Path("named.csv").write_text("n,_id,zip\n3.0,9,01234\n")
     Path("bare.csv").write_text("007,4,given\n")
     Path("x.json").write_text('{"columns":["zip","n"],"data":[[1.50,5]]}')
     db.execute("COPY t FROM 'named.csv'; COPY t FROM 'bare.csv' (HEADER false); COPY t FROM 'x.json'")
@@ -186,9 +187,72 @@ def test_the_table_says_how_fields_are_read(db):
         with pytest.raises(RuntimeError, match=re.escape(message)):
             db.execute(f"COPY t FROM 'x.csv' {options}")
     pq.write_table(pa.table({"n": [None] * 40_000 + ["x"]}), "x.parquet")
-    with pytest.raises(RuntimeError, match=r"column 'n' \(row 40001\)"):
+    with pytest.raises(RuntimeError, match=r"column 'n'.* \(row 40001\)"):
         db.execute("COPY t FROM 'x.parquet'")
     assert rows(db, "SELECT * FROM t") == stored
+
+
+@pytest.mark.parametrize("kind", ["csv", "jsonl", "json"])
+def test_an_insert_reads_a_file_as_far_as_its_rows_go(db, kind):
+    """Values that don't fit stand in rows that are left out, and the last row has a column that the first ones lack."""
+    values = [*range(150), "N/A", *range(151, 160)]
+    records = [{"n": value, "s": f"row {row}"} for row, value in enumerate(values)]
+    match kind:
+        case "csv":
+            Path("x.csv").write_text("n,s\n" + "".join(f"{row['n']},{row['s']}\n" for row in records))
+        case "jsonl":
+            Path("x.jsonl").write_text("\n".join(map(json.dumps, [*records, {"n": 160, "s": "row 160", "late": 1}])))
+        case "json":
+            Path("x.json").write_text(
+                json.dumps({name: {n: row[name] for n, row in enumerate(records)} for name in "ns"})
+            )
+    db.execute("CREATE TABLE t (n BIGINT, s TEXT)")
+    for rest, count in [
+        ("LIMIT 10", 10),
+        ("WHERE n <> 'N/A' AND s <> 'row 160'", 159),
+        ("WHERE s > 'row 1' LIMIT 70", 70),
+    ]:
+        db.execute(f"DELETE FROM t; INSERT INTO t SELECT n, s FROM 'x.{kind}' {rest}")
+        assert rows(db, "SELECT COUNT(*), COUNT(n) FROM t") == [(count, count)]
+    with pytest.raises(RuntimeError, match="row 151: BIGINT column 'n' cannot take 'N/A'"):
+        db.execute(f"INSERT INTO t SELECT n, s FROM 'x.{kind}' LIMIT 151")
+    if kind == "jsonl":
+        with pytest.raises(RuntimeError, match="returns 3 columns but target has 2"):
+            db.execute("INSERT INTO t SELECT * FROM 'x.jsonl' LIMIT 10")
+        db.execute("INSERT INTO t SELECT (SELECT MAX(late) FROM 'x.jsonl') AS late, s FROM 'x.jsonl'")
+        assert scalar(db, "SELECT COUNT(*) FROM t WHERE n = 1") >= 161
+
+
+def test_the_keys_of_other_databases_are_not_lost(db):
+    """A table has an `_id` of its own. The numbers in that column of a file may go, as another table gave them."""
+    records = [{"_id": "507f1f77bcf86cd799439011", "n": 1}]
+    Path("x.json").write_text(json.dumps(records))
+    pl.DataFrame(records).write_parquet("x.parquet")
+    Path("x.csv").write_text("_id,n\n" + "1,1\n" * 200 + "507f1f77bcf86cd799439011,1\n")
+    db.execute("CREATE TABLE t (n BIGINT)")
+    for source in ["x.json", "x.parquet", "x.csv"]:
+        for load in [
+            "COPY t FROM",
+            "COPY new FROM",
+            "CREATE TABLE new AS SELECT * FROM",
+            "INSERT INTO t SELECT * FROM",
+        ]:
+            with pytest.raises(RuntimeError, match="SELECT _id AS key, "):
+                db.execute(f"{load} '{source}'")
+        db.execute(f"DROP TABLE IF EXISTS kept; CREATE TABLE kept AS SELECT _id AS key, * FROM '{source}'")
+        assert rows(db, "SELECT key, n FROM kept ORDER BY key DESC LIMIT 1") == [("507f1f77bcf86cd799439011", 1)]
+    with pytest.raises(RuntimeError, match="SELECT _id AS key, "):
+        db.execute("INSERT INTO t (_id, n) VALUES ('507f1f77bcf86cd799439011', 1)")
+    db.use_table("t")
+    for store in [
+        db.store,
+        lambda row: db.store_batch([row]),
+        lambda row: db.store_columnar({k: [row[k]] for k in row}),
+    ]:
+        with pytest.raises(ValueError, match="_id"):
+            store(records[0])
+        store({"_id": 7, "n": 2})
+    assert rows(db, "SELECT * FROM t") == [(1, 2), (2, 2), (3, 2)]
 
 
 def test_an_import_loses_no_column_and_no_digit(db):

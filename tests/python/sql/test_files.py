@@ -11,6 +11,7 @@ import threading
 from datetime import UTC, date, datetime, time, timedelta
 from decimal import Decimal
 from pathlib import Path
+from uuid import UUID
 
 import duckdb
 import pandas as pd
@@ -48,7 +49,12 @@ MANY_TEXTS = [f"x{number}" for number in range(400)]
             "",
             {"a": [12, None, None, None], "b": ["", "x", None, "null"]},
         ),
-        ("a,b,c,d\n0x10,-,nan(1), 1\n", "", {"a": ["0x10"], "b": ["-"], "c": ["nan(1)"], "d": [" 1"]}),
+        ("a,b,c,d\n0x10,-,nan(1),1 1\n", "", {"a": ["0x10"], "b": ["-"], "c": ["nan(1)"], "d": ["1 1"]}),
+        (
+            "a, b, c\n39, x, 2.5\n\t, , \n-7 ,y ,\n",
+            "",
+            {"a": [39, None, -7], "b": [" x", " ", "y "], "c": [2.5, None, None]},
+        ),
         ("a,b\n-9223372036854775808,9223372036854775808\n", "", {"a": [-(2**63)], "b": [str(2**63)]}),
         ('\ufeff "id" ,,"a,""b"""\n1,2,3\n', "", {"id": [1], "col_1": [2], 'a,"b"': [3]}),
         (b"caf\xe9\n1\n", "", {"caf\ufffd": [1]}),
@@ -59,6 +65,7 @@ MANY_TEXTS = [f"x{number}" for number in range(400)]
         ('"a,,";b|c;d\n1;2;3\n', ", sep = 'Auto'", {"a,,": [1], "b|c": [2], "d": [3]}),
         ('a§b\nç§"§"\n', ", delim = '§§'", {"a": ["ç"], "b": ["§"]}),
         ('a,b\n1,2,3\n4,"x,y"\n5\n', ", on_bad_lines = 'error', ignore_errors = true", {"a": [4], "b": ["x,y"]}),
+        ("a,b\n1,2\n3,4\nTotal,,\n", ", on_bad_lines = 'skip'", {"a": [1, 3], "b": [2, 4]}),
         ("a,a,b,a_1,a\n1,2,3,4,5\n", "", {"a": [1], "a_2": [2], "b": [3], "a_1": [4], "a_3": [5]}),
         ("a,b\n9,x\n10,y\n,z\n", ", filter = 'a>=10', columns = 'b'", {"b": ["y"]}),
         ("a\n9\n10\nten\n", ", filter = 'a>9.5'", {"a": ["10"]}),
@@ -452,6 +459,7 @@ def test_what_parquet_columns_become(db):
         (pa.timestamp("s"), datetime(1960, 1, 2), datetime(1960, 1, 2)),
         (pa.list_(pa.float32(), 2), [1.0, 2.5], [1.0, 2.5]),
         (pa.binary(2), b"\xff\0", b"\xff\0"),
+        (pa.uuid(), UUID(int=10), "00000000-0000-0000-0000-00000000000a"),
         (pa.time32("ms"), time(12, 30), "12:30:00.000"),
         (pa.duration("ms"), timedelta(seconds=1.5), "1500 ms"),
         (pa.list_(pa.uint64()), [2**64 - 1, None], f"[{2**64 - 1},null]"),
@@ -688,6 +696,8 @@ def test_a_count_of_json_objects_by_a_member(db):
         ('read_json."late.x" < 4', 0),
     ]:
         assert scalar(db, count + condition) == expected, condition
+    write("named.jsonl", '{"24h":1,"n":5}\n{"n":6}\n{"24h":1,"n":1}')
+    assert scalar(db, """SELECT COUNT("24h") FROM read_json('named.jsonl') WHERE n > 3""") == 1
     db.execute("CREATE TABLE o (x BIGINT); INSERT INTO o VALUES (1), (2), (3), (4)")
     lines = len(rows(db, "SELECT x FROM 't.jsonl'"))
     assert rows(db, f"SELECT ({count} o.x > 2) FROM o") == [(0,), (0,), (lines,), (lines,)]
@@ -701,8 +711,9 @@ def test_a_count_of_json_objects_by_a_member(db):
         assert scalar(db, f"SELECT COUNT(*) {paid} {condition}") == len(rows(db, f"SELECT * {paid} {condition}"))
     with pytest.raises(RuntimeError, match="Column 'none' not found"):
         rows(db, count + "none > 1")
-    write("t.jsonl", " \n\n")
-    assert scalar(db, count + "x > 1") == 0
+    for empty in " \n\n", "{}\n{}\n":
+        write("t.jsonl", empty)
+        assert scalar(db, count + "x > 1") == 0
 
 
 def test_a_quote_at_every_offset(db, tmp_path):

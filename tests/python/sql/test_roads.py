@@ -6,7 +6,9 @@ from datetime import date, datetime, timedelta
 from decimal import Decimal
 from pathlib import Path
 
+import duckdb
 import pandas as pd
+import polars as pl
 import psycopg
 import pyarrow as pa
 import pyarrow.parquet as pq
@@ -132,6 +134,80 @@ def test_every_road_stores_the_same(db, tmp_path, monkeypatch, road, type, seed=
     if type.startswith("DECIMAL"):  # of a file they have all the places of its type
         stored = [value and Decimal(value) for value in stored]
     assert stored == values
+
+
+def by_r(table, path):
+    """`write.csv`: row numbers, texts and dates in quotes, and NA for what is missing."""
+
+    def written(value):
+        match value:
+            case None:
+                return "NA"
+            case bool():
+                return str(value).upper()
+            case str() | date():
+                return '"' + str(value).replace('"', '""') + '"'
+        return str(value)
+
+    lines = [["", *table.column_names], *([str(n), *row.values()] for n, row in enumerate(table.to_pylist(), 1))]
+    Path(path).write_text("".join(",".join(map(written, line)) + "\n" for line in lines))
+
+
+def by_excel(table, path):
+    table.to_pandas().to_csv(path, index=False, lineterminator="\r\n", encoding="utf-8-sig", date_format="%m/%d/%Y")
+
+
+def by_duckdb(table, path):
+    duckdb.connect().from_arrow(table).query("t", f"COPY t TO '{path}'")
+
+
+WRITERS = [
+    ("csv", by_r),
+    ("csv", by_excel),
+    *((ending, by_duckdb) for ending in ["csv", "json", "parquet"]),
+    ("csv", lambda table, path: pl.from_arrow(table).write_csv(path)),
+    ("json", lambda table, path: pl.from_arrow(table).write_json(path)),
+    ("jsonl", lambda table, path: pl.from_arrow(table).write_ndjson(path)),
+    ("parquet", lambda table, path: pl.from_arrow(table).write_parquet(path)),
+    ("json", lambda table, path: table.to_pandas().to_json(path, date_format="iso")),
+    ("jsonl", lambda table, path: table.to_pandas().to_json(path, orient="records", lines=True, date_format="iso")),
+    ("parquet", lambda table, path: table.to_pandas().to_parquet(path)),
+]
+
+
+@pytest.mark.parametrize("seed", seeds(3))
+def test_a_file_is_the_same_by_every_road(db, tmp_path, monkeypatch, seed):
+    """COPY, INSERT and CREATE TABLE AS store the same values, or refuse the same one."""
+    monkeypatch.chdir(tmp_path)
+    dice = random.Random(seed)
+
+    def outcome(*statements):
+        try:
+            db.execute("DROP TABLE IF EXISTS t;" + ";".join(statements))
+        except RuntimeError as error:
+            return str(error)
+        return repr(arrow(db, "SELECT * FROM t").to_pydict())
+
+    for number, (ending, write) in enumerate(WRITERS):
+        types = {f"c{column}": dice.choice(TYPES) for column in range(dice.randint(2, 4))}
+        columns = {}
+        for name, type in types.items():
+            # DuckDB's integers end before 1e19, and pandas' dates before 2262.
+            values = [
+                value for value in samples(type, dice) if value != 1e19 and 1700 < getattr(value, "year", 2000) < 2262
+            ]
+            columns[name] = pa.array((values * 60)[:180], pa.decimal128(38, 12) if type.startswith("DECIMAL") else None)
+        file = f"{number}.{ending}"
+        write(pa.table(columns), file)
+        assert outcome(f"COPY t FROM '{file}'") == outcome(f"CREATE TABLE t AS SELECT * FROM '{file}'"), file
+
+        # Members of a document are sorted, and R's files begin with the number of the row.
+        names = arrow(db, f"SELECT * FROM '{file}' LIMIT 0").column_names
+        declared = ", ".join(f"{name} {types.get(name, 'BIGINT')}" for name in names)
+        table = f"CREATE TABLE t ({declared})"
+        copied = outcome(table, f"COPY t FROM '{file}'")
+        for rest in ["", "WHERE 1 = 1", "LIMIT 1000"]:
+            assert outcome(table, f"INSERT INTO t SELECT * FROM '{file}' {rest}") == copied, (file, rest)
 
 
 CONSTANTS = {"2": 2, "1.5": 1.5, "'a'": "a", "NULL": None}

@@ -23,14 +23,19 @@ Result<Binding> Binding::deeper(size_t levels) const {
   if (depth + levels > execution.statement.most_levels) return invalid_input("Statement is nested too deeply");
   Binding deeper = *this;
   deeper.depth += levels;
-  deeper.targets = nullptr;
+  deeper.destination = nullptr;
   return deeper;
 }
 
 Binding Binding::inside_source(const SelectStatement& select) const {
   Binding inside = *this;
   inside.together = false;
-  inside.targets = nullptr;
+  inside.destination = nullptr;
+  // A column that goes into a table as it is has the type of the table's column, as with COPY.
+  const bool stores_columns = destination && select.from && !select.from->is<from::Table>() && select.joins.empty() &&
+                              !select.distinct && !select.distinct_on && !has_groups(select);
+  inside.file_types.clear();
+  if (stores_columns) inside.file_types = destination->types().value_or(std::vector<TypePtr>());
   const bool shows_columns = std::ranges::any_of(select.columns, is_star);
   const bool reads_first_rows = (file_needs.stops_early || select.limit) && select.order_by.empty();
   inside.file_needs = {.stops_early = execution.statement.only_described || (reads_first_rows && !has_groups(select)),

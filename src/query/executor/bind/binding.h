@@ -24,7 +24,18 @@ struct BoundQuery {
   SnapshotPtr snapshot;
   // Where it answers for many outer rows at once, the column of `rows` that numbers them. It is none of `columns`.
   std::optional<int> outer_number;
-  int file_columns = 0;  // so many columns of `rows`, the first ones, are those of the file in FROM
+  ExternalFilePtr file;  // whose columns are those of `rows`; else null
+};
+
+// The table into which an INSERT puts the result of its query.
+struct Destination {
+  // The types of its columns, each once. Like the next function, it fails where the table can't take the result.
+  std::function<Result<std::vector<TypePtr>>()> types;
+  // Those of the columns into which result columns of these names go; null where one is not stored.
+  std::function<Result<std::vector<TypePtr>>(const Names& names)> types_for;
+  // The query has a text without a type, which takes that of its column, or a literal with more digits than a float
+  // holds. For these, numbers that go into a text column become texts in the query.
+  bool types_literals = false;
 };
 
 // Where in its statement a query stands.
@@ -35,11 +46,8 @@ struct Binding {
   bool together = false;  // it is a subquery for all rows of `outer` at once
   size_t depth = 0;       // what the joins, views and WITH entries around it add to the depth of its own text
   FileNeeds file_needs;
-  // For each column of the file in FROM, the type of its twin: as it is wanted, and then as it is. See `with_twins`.
-  std::vector<TypePtr>* twin_types = nullptr;
-  // For each column of the result, the type of the column that it is stored in, or null. A literal without a type takes
-  // that one, and in a text column a number keeps digits that no float holds.
-  const std::vector<TypePtr>* targets = nullptr;
+  std::vector<TypePtr> file_types;           // a file in FROM is also read as these
+  const Destination* destination = nullptr;  // of the result
 
   QueryContext& context() const { return execution.context; }
 

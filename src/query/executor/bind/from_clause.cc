@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "query/ast/tree_calls.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/bind_expression.h"
 #include "query/executor/bind/index_access.h"
@@ -108,7 +109,6 @@ class FromBinder {
     RelationPtr outer = in_memory(binding_.outer->all_rows());
     const int outer_width = outer->width();
     from_.outer_number = Expression::column(outer_width - 1, arrow::int64());
-    from_.file_columns = 0;
     from_.scope.move_columns(outer_width);
     const Expressions conditions = TRY(take_source_number(outer_width));
     from_.rows = joined(std::move(outer), std::move(from_.rows), JoinType::Cross, conditions, binding_.context());
@@ -157,7 +157,7 @@ class FromBinder {
     }
     from_.scope.set_text_search(
         std::make_shared<TextSearch>(binding_.execution, names.qualifier, source.table, source.snapshot, &select_));
-    from_.file_columns = source.file_columns;
+    from_.file = std::move(source.file);
     add_columns(from_.scope, std::move(source.columns), names, 0);
     std::optional<Expression> chosen = TRY(choose_rows(select_, source, from_.scope, binding_));
     from_.rows = chosen ? filtered(std::move(source.rows), {std::move(*chosen)}) : std::move(source.rows);
@@ -283,9 +283,11 @@ class FromBinder {
 
 bool counts_rows_alone(const SelectStatement& select) {
   if (select.columns.size() != 1 || select.where_clause || select.having || !select.group_by.empty()) return false;
-  const auto* call = select.columns[0].get_if<item::Aggregate>();
-  return call && call->func == AggregateFunction::Count && !call->distinct &&
-         (!call->column || (!call->column->empty() && is_digit(call->column->front())));
+  const auto* count = select.columns[0].get_if<item::Aggregate>();
+  if (!count || count->func != AggregateFunction::Count || count->distinct) return false;
+  const SqlExpr call = call_tree(*count);
+  const std::vector<SqlExpr>& arguments = call.get_if<expr::Function>()->args;
+  return arguments.empty() || is_number(arguments[0]);
 }
 
 Result<BoundFrom> bind_from(const SelectStatement& select, const Binding& binding) {

@@ -15,7 +15,7 @@ struct BoundFrom {
 
   // Where the query answers for many outer rows at once, the column that numbers them.
   std::optional<Expression> outer_number;
-  int file_columns = 0;  // as in `BoundQuery`
+  ExternalFilePtr file;  // as in `BoundQuery`, of the first source
 
   OptionalName star_name(size_t position) const {
     const auto joined = joined_names.find(position);

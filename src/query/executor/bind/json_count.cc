@@ -55,10 +55,25 @@ Result<std::optional<BoundFrom>> bind_json_count(const SelectStatement& select, 
     return std::nullopt;
   }
   note_route(binding.context(), "table_function");
-  const ExternalFilePtr file =
-      TRY(open_json_where(TRY(file_of(*function)), test->member, test->comparison, test->number, binding.context()));
-  const auto scanner = [file](ScanRequest request) { return file->scan(std::move(request)); };
-  return BoundFrom{scanned(arrow::schema({}), scanner), binding.scope()};
+  // A member with a dot in its name goes before one of that object.
+  const bool may_come_late = test->member.contains('.');
+  const FileNeeds needs{.columns = may_come_late ? FileNeeds::Columns::All : FileNeeds::Columns::Named};
+  FileSource source = TRY(open_file(TRY(file_of(*function)), binding.execution, needs));
+  const SchemaPtr schema = source.file->schema();
+  const std::string member(unqualified(test->member));
+  int column = schema->GetFieldIndex(test->member);
+  if (column < 0) column = schema->GetFieldIndex(member);
+  if (column < 0 && schema->num_fields() > 0) return not_found("Column '", member, "' not found");
+  if (column >= 0 && schema->field(column)->type()->id() != arrow::Type::BOOL) {
+    const TypePtr text = arrow::utf8();
+    source.file = source.file->read_as({&text, 1});
+    column = *source.file->column_as(column, text);
+  }
+  if (column >= 0) source.filter = TRY(spelled_numbers(column, test->comparison, test->number));
+  RelationPtr rows =
+      scanned(arrow::schema({}), [source](ScanRequest request) { return source.scan(std::move(request)); });
+  if (column < 0) rows = filtered(std::move(rows), {Expression::constant(Value::boolean(false))});
+  return BoundFrom{std::move(rows), binding.scope()};
 }
 
 }  // namespace corvane

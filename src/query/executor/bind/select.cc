@@ -45,7 +45,7 @@ class SelectBinder {
       : select_(select),
         binding_(binding),
         stage_{std::move(from.rows), std::move(from.scope), std::move(from.outer_number)},
-        file_columns_(from.file_columns),
+        file_(std::move(from.file)),
         items_(std::move(items)),
         values_(items_.size()) {}
 
@@ -157,8 +157,6 @@ class SelectBinder {
     if (needs_order) stage_.rows = ordered(std::move(stage_.rows), {SortKey{.value = place}}, {}, context());
     return {};
   }
-
-  TypePtr target_of(size_t item) const { return binding_.targets ? (*binding_.targets)[item] : nullptr; }
 
   // Gives each item a column. One that nobody asks for is never computed.
   Status bind_items(bool with_windows) {
@@ -279,16 +277,22 @@ class SelectBinder {
     return keys;
   }
 
-  // Replaces the numbers of `output`, if they are to be texts.
-  Status write_out(OutputColumn& output, const SqlExpr* tree, Expressions& added) {
-    if (!output.type || (output.type->id() != arrow::Type::INT64 && output.type->id() != arrow::Type::DOUBLE))
-      return {};
+  // Makes `output` what a column of `type` takes, unless it is that already.
+  Result<bool> store_as(const TypePtr& type, OutputColumn& output, const SqlExpr* tree, Expressions& added) const {
+    const bool is_of_file = file_ && output.column < file_->width();
+    if (const std::optional<int> column = is_of_file ? file_->column_as(output.column, type) : std::nullopt) {
+      output.column = *column;
+      output.type = stage_.rows->type(*column);
+      return true;
+    }
+    const bool is_number = output.type->id() == arrow::Type::INT64 || output.type->id() == arrow::Type::DOUBLE;
+    if (!is_number || type->id() != arrow::Type::STRING || !binding_.destination->types_literals) return false;
     const Expression value = tree ? TRY(bind_expression(with_digits_as_text(*tree), stage_.scope, context()))
                                   : Expression::column(output.column, output.type);
     output.type = arrow::utf8();
     output.column = stage_.rows->width() + static_cast<int>(added.size());
     added.emplace_back(as_text(value.root()));
-    return {};
+    return true;
   }
 
   Result<BoundQuery> compute_remaining_items() {
@@ -298,16 +302,12 @@ class SelectBinder {
     for (size_t i = 0; i < items_.size(); ++i) {
       OutputColumn& output = query.columns.emplace_back(std::move(items_[i].output));
       output.nullable |= !items_[i].tree && (stage_.has_groups || !select_.joins.empty());
-      if (const TypePtr target = target_of(i); target && target->id() == arrow::Type::STRING) {
-        TRY(write_out(output, items_[i].tree.get(), late));
-        continue;
-      }
+      if (items_[i].stored_as && TRY(store_as(items_[i].stored_as, output, items_[i].tree.get(), late))) continue;
       if (!values_[i] || values_[i]->read_early) continue;
       output.column = stage_.rows->width() + static_cast<int>(late.size());
       late.push_back(std::move(values_[i]->expression));
     }
     if (stage_.outer_number) query.outer_number = stage_.outer_number->as_column();
-    query.file_columns = file_columns_;
     query.rows = extended(std::move(stage_.rows), std::move(late));
     return query;
   }
@@ -315,7 +315,7 @@ class SelectBinder {
   const SelectStatement& select_;
   const Binding& binding_;
   Stage stage_;
-  const int file_columns_;
+  const ExternalFilePtr file_;
   std::vector<SelectItem> items_;
   std::vector<std::optional<ItemValue>> values_;  // beside `items_`; nothing for a bare column
 };
@@ -328,12 +328,17 @@ std::vector<SelectItem> all_columns(const Scope& scope) {
   return items;
 }
 
-// Gives the texts among `items` the types that their targets read them as.
-void give_types(std::span<SelectItem> items, std::span<const TypePtr> targets) {
-  for (size_t i = 0; i < items.size(); ++i) {
+// Tells each item the type of the column into which it goes. A text without a type takes that one.
+void give_types(std::span<SelectItem> items, const Destination& destination) {
+  Names names;
+  for (const SelectItem& item : items) names.push_back(item.output.name);
+  const std::vector<TypePtr> types = destination.types_for(names).value_or(std::vector<TypePtr>());
+  // The other side of a UNION may have more columns, which is refused later.
+  for (size_t i = 0; i < std::min(items.size(), types.size()); ++i) {
+    items[i].stored_as = types[i];
     const auto* literal = items[i].tree ? items[i].tree->get_if<expr::Literal>() : nullptr;
-    if (!literal || !targets[i] || !literal->value.is_untyped()) continue;
-    items[i].tree = std::make_shared<SqlExpr>(expr::Literal{typed_as(literal->value, targets[i]->id())});
+    if (!literal || !types[i] || !literal->value.is_untyped()) continue;
+    items[i].tree = std::make_shared<SqlExpr>(expr::Literal{typed_as(literal->value, types[i]->id())});
   }
 }
 
@@ -349,7 +354,8 @@ Result<BoundQuery> bind_select(const SelectStatement& select, const Binding& bin
   if (binding.together && !from.outer_number) return unsupported("These rows answer for one outer row");
   note_route(binding.context(), is_search ? "topk_explode" : "generic_executor");
   std::vector<SelectItem> items = is_search ? all_columns(from.scope) : TRY(expand_select_list(select, from));
-  if (binding.targets) give_types(items, *binding.targets);
+  const Destination* destination = binding.destination;
+  if (destination && (from.file || destination->types_literals)) give_types(items, *destination);
   // Rows without columns, as of the JSON file `[{}]`, show nothing and cannot be compared.
   if (items.empty()) from.rows = filtered(std::move(from.rows), {Expression::constant(Value::boolean(false))});
   return SelectBinder(select, binding, std::move(from), std::move(items)).bind();

@@ -10,6 +10,7 @@ struct SelectItem {
   OutputColumn output;  // of an expression, only the name is known
   std::shared_ptr<const SqlExpr> tree;
   bool has_made_up_name = false;  // such as `expr` and `SUM(x)`, which gives way to a column or an alias
+  TypePtr stored_as = nullptr;    // the type of the column into which an INSERT puts it, where that matters
 };
 
 // The items point into `select`.

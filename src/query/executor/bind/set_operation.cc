@@ -56,7 +56,17 @@ Result<BoundQuery> order_combined_rows(BoundQuery query, const UnionStatement& c
 Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Binding& binding) {
   Binding side = binding;
   side.file_needs.stops_early = (binding.file_needs.stops_early || compound.limit) && compound.order_by.empty();
-  if (compound.set_op != SetOperation::Union || !compound.order_by.empty()) side.targets = nullptr;
+  Destination common;  // the combined rows have the names of the left side, which is bound first
+  std::optional<std::vector<TypePtr>> stored;
+  if (binding.destination && compound.set_op == SetOperation::Union && compound.order_by.empty()) {
+    common = *binding.destination;
+    common.types = [] { return std::vector<TypePtr>(); };  // both sides of a column need one type
+    common.types_for = [&](const Names& names) -> Result<std::vector<TypePtr>> {
+      if (!stored) stored = TRY(binding.destination->types_for(names));
+      return *stored;
+    };
+  }
+  side.destination = common.types_for ? &common : nullptr;
   BoundQuery left = TRY(bind_query(*compound.left, side));
   BoundQuery right = TRY(bind_query(*compound.right, side));
   show_outer_number(left);

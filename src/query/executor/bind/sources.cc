@@ -1,6 +1,4 @@
 // The table of sources.
-#include <ranges>
-
 #include "data/external_types.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/binding.h"
@@ -20,40 +18,26 @@ Result<BoundQuery> bind_view(const SqlStatement& body, const Binding& mention) {
   return bind_query(body, binding);
 }
 
-// Parquet's lists of floats are text. A distance would have to read each number from it, so twins have them packed.
-ExternalFilePtr with_packed_lists(const ExternalFile& file) {
-  const int width = file.schema()->num_fields();
-  const std::vector<TypePtr> wanted(width, packed_list_type());
-  ExternalFilePtr twins = file.with_twins(wanted);
-  const auto differs = [&](int column) {
-    return !twins->schema()->field(width + column)->type()->Equals(*file.schema()->field(column)->type());
-  };
-  return std::ranges::any_of(std::views::iota(0, width), differs) ? twins : nullptr;
-}
-
 Result<BoundQuery> bind_file(const FileSpec& spec, const Binding& binding) {
-  ExternalFilePtr file = TRY(open_file(spec, binding.execution, binding.file_needs));
-  const SchemaPtr named = file->schema();
-  if (binding.twin_types) {
-    file = file->with_twins(*binding.twin_types);
-    for (int column = 0; column < named->num_fields(); ++column) {
-      (*binding.twin_types)[column] = logical_type(file->schema()->field(named->num_fields() + column)->type());
-    }
+  FileSource source = TRY(open_file(spec, binding.execution, binding.file_needs));
+  // Parquet's lists of floats are text. A distance would have to read each number from it, so it has them packed.
+  std::vector<TypePtr> types = binding.file_types;
+  if (spec.format == FileFormat::Parquet) types.push_back(packed_list_type());
+  source.file = source.file->read_as(types);
+  const ExternalFile& file = *source.file;
+  const auto type_of = [&](int column) { return file.schema()->field(column)->type(); };
+  BoundQuery bound{.file = source.file};
+  for (const int column : source.columns) {
+    const std::optional<int> packed = file.column_as(column, packed_list_type());
+    const bool is_packed = packed && !type_of(*packed)->Equals(*type_of(column));
+    bound.columns.push_back({.name = file.schema()->field(column)->name(),
+                             .type = logical_type(type_of(column)),
+                             .column = column,
+                             .packed = is_packed ? *packed : -1});
   }
-  const ExternalFilePtr packed =
-      spec.format == FileFormat::Parquet && !binding.twin_types ? with_packed_lists(*file) : nullptr;
-  if (packed) file = packed;
-  const auto scanner = [file, &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
-    return counted(TRY(file->scan(std::move(request))), context);
-  };
-  BoundQuery bound = with_columns_of(*named, scanned(file->schema(), scanner));
-  bound.file_columns = named->num_fields();
-  for (OutputColumn& column : bound.columns) {
-    const int twin = named->num_fields() + column.column;
-    if (packed && !file->schema()->field(twin)->type()->Equals(*named->field(column.column)->type())) {
-      column.packed = twin;
-    }
-  }
+  bound.rows = scanned(file.schema(), [source, &context = binding.context()](ScanRequest request) -> Result<SourcePtr> {
+    return counted(TRY(source.scan(std::move(request))), context);
+  });
   return bound;
 }
 

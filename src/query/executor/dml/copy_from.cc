@@ -16,57 +16,68 @@
 namespace corvane {
 namespace {
 
-// The columns of the file from the `first` on under `names`, but for those that the table fills in itself.
-Result<SourcePtr> rows_to_store(const ExternalFile& file, const Names& names, const FileSchema& table = {},
-                                int first = 0) {
+// A column of a file, and the one of the table into which it goes.
+struct LoadedColumn {
+  int column;
+  std::string target;
+};
+
+// But for those columns that the table fills in itself.
+Result<SourcePtr> rows_to_store(const FileSource& source, std::span<const LoadedColumn> loaded,
+                                const FileSchema& table = {}) {
   Columns columns, positions;
   arrow::FieldVector fields;
-  for (int column = 0; column < std::ssize(names); ++column) {
-    if (names[column] == kIdColumn || is_companion(table, names[column])) continue;
+  for (const auto& [column, target] : loaded) {
+    if (is_companion(table, target)) continue;
     positions.push_back(columns.size());
-    columns.push_back(first + column);
-    fields.push_back(file.schema()->field(first + column)->WithName(names[column]));
+    columns.push_back(column);
+    fields.push_back(source.file->schema()->field(column)->WithName(target));
   }
-  return pick(TRY(file.scan({columns})), positions, arrow::schema(std::move(fields)));
+  return without_ids(pick(TRY(source.scan({columns})), positions, arrow::schema(std::move(fields))));
+}
+
+std::vector<LoadedColumn> named_columns(const FileSource& source) {
+  std::vector<LoadedColumn> columns;
+  for (const int column : source.columns) columns.push_back({column, source.file->schema()->field(column)->name()});
+  return columns;
 }
 
 // The table's column for each one of the file.
-Result<Names> targets_of(const ExternalFile& file, bool has_names, const FileSchema& table) {
+Result<std::vector<LoadedColumn>> targets_of(const FileSource& source, bool has_names, const FileSchema& table) {
+  std::vector<LoadedColumn> loaded = named_columns(source);
   if (has_names || table.columns.empty()) {
-    Names names = file.schema()->field_names();
-    for (size_t index = 0; index < names.size(); ++index) {
-      if (names[index] == kIdColumn || table.column_index(names[index])) continue;
+    for (size_t index = 0; index < loaded.size(); ++index) {
+      std::string& name = loaded[index].target;
+      if (name == kIdColumn || table.column_index(name)) continue;
       const auto meant = std::ranges::find(
-          table.columns, names[index], [&](const SchemaColumn& column) { return name_in_header(column.name, index); });
-      if (meant != table.columns.end()) names[index] = meant->name;
+          table.columns, name, [&](const SchemaColumn& column) { return name_in_header(column.name, index); });
+      if (meant != table.columns.end()) name = meant->name;
     }
-    return names;
+    return loaded;
   }
-  Names names = TRY(target_columns(table, std::nullopt));
-  const size_t width = file.schema()->num_fields();
+  const Names names = TRY(target_columns(table, std::nullopt));
+  const size_t width = loaded.size();
   if (width > names.size()) return invalid_input("The file has ", width, " columns but the table has ", names.size());
-  names.resize(width);
-  return names;
+  for (size_t index = 0; index < width; ++index) loaded[index].target = names[index];
+  return loaded;
 }
 
-Result<uint64_t> load_into_existing(std::string_view name, ExternalFilePtr file, bool has_names, Execution& execution) {
+Result<uint64_t> load_into_existing(std::string_view name, FileSource source, bool has_names, Execution& execution) {
   const WriteTarget target = TRY(write_target(name, execution));
   const SnapshotPtr table = TRY(visible_snapshot(target.table, execution));
   const FileSchema& schema = *table->schema();
-  const Names targets = TRY(targets_of(*file, has_names, schema));
-  int first = 0;
+  std::vector<LoadedColumn> loaded = TRY(targets_of(source, has_names, schema));
   if (!schema.columns.empty()) {
-    std::vector<TypePtr> types;
-    for (const std::string& column : targets) {
-      const std::shared_ptr<arrow::Field> field = table->arrow_schema()->GetFieldByName(column);
-      if (!field) return invalid_input("INSERT target column '", column, "' does not exist");
-      types.push_back(logical_type(field->type()));
+    source.file = source.file->read_as(types_in(*table));
+    for (auto& [column, into] : loaded) {
+      const std::shared_ptr<arrow::Field> field = table->arrow_schema()->GetFieldByName(into);
+      if (!field) return invalid_input("INSERT target column '", into, "' does not exist");
+      if (into != kIdColumn) column = *source.file->column_as(column, logical_type(field->type()));
     }
-    file = file->with_twins(types);
-    first = types.size();
-    execution.statement.may_run_again = false;  // nothing is guessed
+    // Then nothing is guessed.
+    if (!std::ranges::count(loaded, kIdColumn, &LoadedColumn::target)) execution.statement.may_run_again = false;
   }
-  const SourcePtr rows = TRY(rows_to_store(*file, targets, schema, first));
+  const SourcePtr rows = TRY(rows_to_store(source, loaded, schema));
   const CoerceOptions options{
       .add_columns = schema.columns.empty(), .name_rows = true, .exact = true, .from_file = true};
   return TRY(insert_stream(target, *rows, execution.context, options)).rows;
@@ -89,8 +100,8 @@ Result<uint64_t> create_in_transaction(std::string_view name, BatchSource& rows,
 }
 
 // A file without rows makes no table.
-Result<uint64_t> load_into_new(std::string_view name, const ExternalFile& file, Execution& execution) {
-  auto rest = std::make_unique<WaveReader>(TRY(rows_to_store(file, file.schema()->field_names())), execution.context);
+Result<uint64_t> load_into_new(std::string_view name, const FileSource& source, Execution& execution) {
+  auto rest = std::make_unique<WaveReader>(TRY(rows_to_store(source, named_columns(source))), execution.context);
   std::optional<Batches> first;
   do {
     first = TRY(rest->next_wave());
@@ -102,11 +113,11 @@ Result<uint64_t> load_into_new(std::string_view name, const ExternalFile& file, 
   return create_table_from(name, false, std::move(rows), execution, ColumnType::Binary);
 }
 
-Result<QueryOutput> load_file_into_table(std::string_view name, ExternalFilePtr file, bool has_names,
+Result<QueryOutput> load_file_into_table(std::string_view name, const FileSource& source, bool has_names,
                                          Execution& execution) {
   const bool exists = TRY(table_exists(TRY(resolve_table_path(name, *execution.state))));
   return QueryOutput::affected(
-      TRY(exists ? load_into_existing(name, file, has_names, execution) : load_into_new(name, *file, execution)));
+      TRY(exists ? load_into_existing(name, source, has_names, execution) : load_into_new(name, source, execution)));
 }
 
 }  // namespace
@@ -122,7 +133,7 @@ Result<QueryOutput> run(const statement::CopyImport& copy, Execution& execution)
 
 Result<QueryOutput> run(const statement::CopyFromParquet& copy, Execution& execution) {
   constexpr ParquetWords kWords{"parquet", "Parquet reader error: ", "Parquet read error: "};
-  return load_file_into_table(copy.table, TRY(open_parquet(copy.file_path, kWords)), true, execution);
+  return load_file_into_table(copy.table, FileSource(TRY(open_parquet(copy.file_path, kWords))), true, execution);
 }
 
 Result<QueryOutput> load_temporary_table(std::string_view name, const std::string& path, const OptionList& options,
@@ -132,8 +143,8 @@ Result<QueryOutput> load_temporary_table(std::string_view name, const std::strin
   if (TRY(table_exists(stored.path)) || TRY(would_be_hidden(name, stored, state)))
     return already_exists("Table '", name, "' already exists");
   const FileSpec spec{path, format_of_ending(path).value_or(FileFormat::Parquet), options};
-  const ExternalFilePtr file = TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All}));
-  SourcePtr rows = TRY(rows_to_store(*file, file->schema()->field_names()));
+  const FileSource source = TRY(open_file(spec, execution, {.columns = FileNeeds::Columns::All}));
+  SourcePtr rows = TRY(rows_to_store(source, named_columns(source)));
   return QueryOutput::affected(TRY(create_table_from(name, true, std::move(rows), execution, ColumnType::Binary)));
 }
 

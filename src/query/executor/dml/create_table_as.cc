@@ -28,7 +28,7 @@ Result<FileSchema> schema_for(const arrow::Schema& result, ColumnType binaries) 
 // Nothing when the name is taken.
 Result<std::optional<uint64_t>> create_filled(const TableName& table, bool temporary, SourcePtr source,
                                               Execution& execution, ColumnType binaries) {
-  const SourcePtr rows = without_ids(std::move(source));
+  const SourcePtr rows = TRY(without_ids(std::move(source)));
   uint64_t count = 0;
   const auto fill = [&](WriteScope& scope) -> Status {
     const auto accept = [](auto&...) { return Status(); };

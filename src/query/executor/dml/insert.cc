@@ -54,7 +54,7 @@ Result<QueryOutput> run(const statement::InsertSelect& statement, Execution& exe
       [&](const FileSchema& schema, const Names&) { return target_columns(schema, statement.columns); }, execution,
       with_ids));
   const WriteTarget target = TRY(write_target(statement.table, execution));
-  SourcePtr wanted = with_ids ? std::move(query) : without_ids(std::move(query));
+  SourcePtr wanted = with_ids ? std::move(query) : TRY(without_ids(std::move(query)));
   auto source = std::make_unique<WaveReader>(std::move(wanted), execution.context);
   const SchemaPtr schema = source->schema();
   const auto targets_in = [&](const TableSnapshot& table) -> Result<Names> {

@@ -76,27 +76,52 @@ Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& tar
   return change;
 }
 
-SourcePtr without_ids(SourcePtr source) {
+Result<SourcePtr> without_ids(SourcePtr source) {
   Columns columns;
   for (int column = 0; column < source->schema()->num_fields(); ++column) {
-    if (source->schema()->field(column)->name() != kIdColumn) columns.push_back(column);
+    const arrow::Field& field = *source->schema()->field(column);
+    if (field.name() != kIdColumn) {
+      columns.push_back(column);
+    } else {
+      TRY(check_row_ids(*field.type()));
+    }
   }
   return pick(std::move(source), columns);
+}
+
+std::vector<TypePtr> types_in(const TableSnapshot& table) {
+  std::vector<TypePtr> types;
+  for (const auto& field : table.arrow_schema()->fields()) {
+    const TypePtr type = logical_type(field->type());
+    if (std::ranges::none_of(types, [&](const TypePtr& known) { return known->Equals(*type); })) types.push_back(type);
+  }
+  return types;
 }
 
 Result<SourcePtr> open_source_for(std::string_view table, const SqlStatement& query, std::string_view refusal,
                                   FunctionRef<Result<Names>(const FileSchema& schema, const Names& given)> targets,
                                   Execution& execution, bool with_ids) {
   if (!is_query(query)) return open_source(query, refusal, execution);
-  const auto types_of = [&](const Names& given) -> Result<std::vector<TypePtr>> {
-    const SnapshotPtr snapshot = TRY(visible_snapshot(TRY(write_target(table, execution)).table, execution));
+  const auto snapshot = [&]() -> Result<SnapshotPtr> {
+    return visible_snapshot(TRY(write_target(table, execution)).table, execution);
+  };
+  const auto types = [&]() -> Result<std::vector<TypePtr>> { return types_in(*TRY(snapshot())); };
+  const auto types_for = [&](const Names& names) -> Result<std::vector<TypePtr>> {
+    const SnapshotPtr rows = TRY(snapshot());
+    Names given = names;
+    if (!with_ids) std::erase(given, kIdColumn);
+    const Names into = TRY(targets(*rows->schema(), given));
     std::vector<TypePtr> types;
-    for (const std::string& name : TRY(targets(*snapshot->schema(), given))) {
-      types.push_back(logical_type(snapshot->arrow_schema()->GetFieldByName(name)->type()));
+    if (into.size() != given.size()) return types;
+    for (auto next = into.begin(); const std::string& name : names) {
+      const bool is_dropped = !with_ids && name == kIdColumn;
+      const std::string& target = is_dropped ? name : *next++;
+      const auto field = target == kIdColumn ? nullptr : rows->arrow_schema()->GetFieldByName(target);
+      types.push_back(field ? logical_type(field->type()) : nullptr);
     }
     return types;
   };
-  return open_query_for(query, types_of, with_ids, execution);
+  return open_query_for(query, {types, types_for}, execution);
 }
 
 Result<SourcePtr> open_source(const SqlStatement& query, std::string_view refusal, Execution& execution) {

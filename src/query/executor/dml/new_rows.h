@@ -18,8 +18,11 @@ Result<TableChange> rows_of_values(const TableSnapshot& table, const std::option
 Result<TableChange> rows_of_batches(const TableSnapshot& table, const Names& targets, const Batches& batches,
                                     const CoerceOptions& options = {});
 
-// The rows of `source` without a column `_id`: a table numbers its rows itself.
-SourcePtr without_ids(SourcePtr source);
+// The rows of `source` without a column `_id`, as `check_row_ids` says.
+Result<SourcePtr> without_ids(SourcePtr source);
+
+// The types of the table's columns, each once.
+std::vector<TypePtr> types_in(const TableSnapshot& table);
 
 // The rows of `query` for `table`. `targets` returns the columns into which those of the query go, given their names.
 // Only `with_ids` is a column `_id` among these.

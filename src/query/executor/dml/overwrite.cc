@@ -25,7 +25,7 @@ Result<Replacement> run_source(const statement::InsertOverwrite& statement, Exec
   SourcePtr query = TRY(open_source_for(
       statement.table, *statement.query, "INSERT OVERWRITE query must return rows",
       [](const FileSchema& schema, const Names& given) { return target_columns(schema, given); }, execution));
-  const SourcePtr source = without_ids(std::move(query));
+  const SourcePtr source = TRY(without_ids(std::move(query)));
   auto kept = std::make_unique<KeptRows>(execution.context);
   Batches batches = TRY(collect(*source, execution.context, *kept));
   Replacement replacement{&statement, source->schema(), std::move(batches), std::move(kept)};

@@ -9,7 +9,6 @@ namespace corvane {
 namespace {
 
 constexpr std::string_view kRowName = "CSV row ";
-constexpr size_t kSampledLines = 100;
 constexpr uint64_t kLongestHeader = 64 << 20;
 constexpr uint64_t kBytesOfColumn = 1 << 10;  // about what a scan takes for one, whatever it holds
 
@@ -62,7 +61,7 @@ class CsvFormat final : public RecordFormat {
     return line_after(0);
   }
 
-  std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
+  std::unique_ptr<PieceFields> split(PieceText text, FieldColumns, std::span<const int> columns, uint64_t most_rows,
                                      ParsedPiece& piece) const override {
     if (columns.empty() && most_rows >= text.bytes.size()) {
       if (const auto counted = count_records(text.bytes, text.stop, delimiter_, width_)) {
@@ -88,6 +87,23 @@ class CsvFormat final : public RecordFormat {
     end_piece(records, record, piece);
     piece.has_enough = rows == most_rows;
     return fields;
+  }
+
+  // What is wrong with a record is left for a scan to find, which may not come so far.
+  ParsedPiece survey(PieceText text, FieldColumns known, uint64_t& rows_left) const override {
+    std::vector<int> open;
+    for (size_t column = 0; column < known.size(); ++column) {
+      if (known[column].guess != Guess::Text) open.push_back(static_cast<int>(column));
+    }
+    ParsedPiece piece{.guesses = {known.begin(), known.end()}};
+    const auto fields = split(text, known, open, rows_left, piece);
+    for (size_t index = 0; index < open.size(); ++index) {
+      Guess& guess = piece.guesses[open[index]].guess;
+      for (const Field& field : fields->column(index)) guess = widened(guess, field);
+    }
+    rows_left -= fields->rows();
+    piece.has_enough |= std::exchange(piece.error, std::nullopt).has_value();
+    return piece;
   }
 
  private:
@@ -178,26 +194,6 @@ Result<Layout> read_layout(const InputFile& file, const FileSpec& spec, const Qu
   }
 }
 
-// What is wrong with the sampled records is left for a scan to find, which may not come so far.
-Status infer_csv_schema(const InputFile& file, Layout& layout) {
-  size_t sampled = 0;
-  const auto sample = [&](PieceText text) {
-    CsvRecords records(text.bytes, text.stop, layout.delimiter, text.has_last_quote);
-    for (size_t record = 0; record < records.count() && sampled < kSampledLines; ++record) {
-      if (records.is_blank(record) || records.flaw(record)) continue;
-      ++sampled;
-      for (size_t column = 0; column < std::min(records.width(record), layout.columns.size()); ++column) {
-        layout.columns[column].guess = widened(layout.columns[column].guess, records.field(record, column));
-      }
-    }
-    ParsedPiece piece{.has_enough = sampled == kSampledLines};
-    end_piece(records, records.count(), piece);
-    return piece;
-  };
-  TRY(RecordWindows(TRY(TextInput::open(file)), layout.first_record, kRowName).sample(sample));
-  return {};
-}
-
 }  // namespace
 
 std::string name_in_header(std::string_view name, size_t column) {
@@ -209,9 +205,9 @@ Result<ExternalFilePtr> open_csv(const FileSpec& spec, const QueryContext& conte
   const InputFile file = TRY(InputFile::open(spec.path, "CSV"));
   const BadLineMode bad_lines = TRY(parse_bad_line_mode(spec.options));
   Layout layout = TRY(read_layout(file, spec, context));
-  TRY(infer_csv_schema(file, layout));
-  const auto format = std::make_shared<CsvFormat>(layout.delimiter, layout.columns.size(), bad_lines);
-  return record_file({file, layout.first_record, format}, std::move(layout.columns), true);
+  const RecordText text{file, layout.first_record,
+                        std::make_shared<CsvFormat>(layout.delimiter, layout.columns.size(), bad_lines)};
+  return record_file(text, TRY(survey(text, layout.columns, context)), /*is_surveyed=*/false);
 }
 
 }  // namespace corvane

@@ -2,6 +2,12 @@
 
 namespace corvane {
 
+std::optional<int> ExternalFile::column_as(int column, const TypePtr& type) const {
+  const auto found = std::ranges::find_if(types_, [&](const TypePtr& known) { return known->Equals(*type); });
+  if (found == types_.end()) return std::nullopt;
+  return column + (1 + static_cast<int>(found - types_.begin())) * width();
+}
+
 FileScan::FileScan(const arrow::Schema& file, ScanRequest request)
     : request_(std::move(request)), needed_(request_.filter.columns()) {
   arrow::FieldVector fields;

@@ -11,33 +11,35 @@ using ExternalFilePtr = std::shared_ptr<const ExternalFile>;
 // Immutable: it may be scanned any number of times, from any thread.
 class ExternalFile : public std::enable_shared_from_this<ExternalFile> {
  public:
-  explicit ExternalFile(SchemaPtr schema) : schema_(std::move(schema)) {}
+  // `types` are those of `read_as`.
+  explicit ExternalFile(SchemaPtr schema, std::span<const TypePtr> types = {})
+      : schema_(std::move(schema)), types_(types.begin(), types.end()) {}
   virtual ~ExternalFile() = default;
 
+  // The file's columns, and behind them those of `read_as`.
   const SchemaPtr& schema() const { return schema_; }
+  int width() const { return schema_->num_fields() / (1 + std::ssize(types_)); }
 
   // With the promises of a table's scan: batches in the file's order, read in parallel, nothing that is not asked for.
   virtual Result<SourcePtr> scan(ScanRequest request) const = 0;
 
-  // The types of text files are a guess from their first rows, and a scan fails at a value that proves it wrong. This
-  // looks through the file, or its first `most_bytes`, and gives it with the types that hold all values there; null
-  // when it has them already.
-  virtual Result<ExternalFilePtr> with_true_types(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
+  // The file with all its columns once more for each of `types`, read as that as far as they have no type of their own.
+  virtual ExternalFilePtr read_as(std::span<const TypePtr> types) const = 0;
+  // Where `column` stands as one of those types.
+  std::optional<int> column_as(int column, const TypePtr& type) const;
+
+  // The columns and types of a text file are a guess from its first rows, and a scan fails at a value that proves it
+  // wrong. This looks through the file, or its first `most_bytes`, and returns it with the columns and types that hold
+  // all rows there; null when those of all rows are known.
+  virtual Result<ExternalFilePtr> surveyed(const QueryContext&, [[maybe_unused]] uint64_t most_bytes) const {
     return nullptr;
   }
-
-  // The first rows of JSON Lines may lack columns that later ones have. Either a scan fails where it meets one, or the
-  // whole file is looked through, and given with all of them and their true types. Null for a file that has them
-  // already, or more than `most_bytes`.
+  // The file whose scan also fails at a row that has a further column; null when there can be none.
   virtual ExternalFilePtr refusing_new_columns() const { return nullptr; }
-  virtual Result<ExternalFilePtr> with_all_columns([[maybe_unused]] uint64_t most_bytes) const { return nullptr; }
-
-  // The file with a second column behind all others for each one, of the same fields read as `types`: one for each
-  // column or null, as far as the file has no types of its own.
-  virtual ExternalFilePtr with_twins(std::span<const TypePtr> types) const = 0;
 
  private:
   SchemaPtr schema_;
+  std::vector<TypePtr> types_;
 };
 
 // What a scan does with a file's columns once it has them.

@@ -17,7 +17,20 @@ using Built = std::expected<ArrayPtr, size_t>;
 
 constexpr int64_t kShownCharacters = 40;
 
-bool is_missing(const Field& field) { return field.size == 0 && field.form <= Form::Spelled; }
+bool is_blank(char character) { return character == ' ' || character == '\t'; }
+
+// Delimited text may have blanks around a value that is no text, as in `39, Private, 77516`, or in place of one.
+std::string_view bare_text(const Field& field) {
+  std::string_view text = field.text();
+  if (field.form != Form::Spelled) return text;
+  while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);
+  while (!text.empty() && is_blank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+bool is_missing(const Field& field) {
+  return field.form <= Form::Spelled && (field.size == 0 || (is_blank(*field.data) && bare_text(field).empty()));
+}
 bool may_be_number(const Field& field) { return field.form <= Form::Number; }
 
 // JSON has no such numbers. Writers that keep them give their names.
@@ -41,11 +54,11 @@ bool assign(std::optional<T> parsed, T& value) {
 }
 
 inline bool any_integer(const Field& field, int64_t& value) {
-  return read_short_integer(field, value) || assign(parse_integer(field.text()), value);
+  return read_short_integer(field, value) || assign(parse_integer(bare_text(field)), value);
 }
 
 inline bool any_float(const Field& field, double& value) {
-  return read_short_decimal(field, value) || assign(parse_float(field.text()), value);
+  return read_short_decimal(field, value) || assign(parse_float(bare_text(field)), value);
 }
 
 inline bool guessed_integer(const Field& field, int64_t& value) {
@@ -54,7 +67,7 @@ inline bool guessed_integer(const Field& field, int64_t& value) {
 
 inline bool guessed_float(const Field& field, double& value) {
   return (may_be_number(field) || is_infinite_or_nan(field)) && any_float(field, value) &&
-         (std::abs(value) < 0x1p63 || !is_overlong_integer(field.text(), value));
+         (std::abs(value) < 0x1p63 || !is_overlong_integer(bare_text(field), value));
 }
 
 bool guessed_boolean(const Field& field, uint8_t& value) {
@@ -65,21 +78,21 @@ bool guessed_boolean(const Field& field, uint8_t& value) {
 // Writers that have no NULL for integers write 3 as 3.0.
 inline bool declared_integer(const Field& field, int64_t& value) {
   if (any_integer(field, value)) return true;
-  const double number = parse_float(field.text()).value_or(NAN);
+  const double number = parse_float(bare_text(field)).value_or(NAN);
   if (!(std::abs(number) < 0x1p53)) return false;
   value = static_cast<int64_t>(number);
   return value == number;
 }
 
 bool declared_boolean(const Field& field, uint8_t& value) {
-  const std::optional<bool> truth = parse_boolean(field.text());
+  const std::optional<bool> truth = parse_boolean(bare_text(field));
   value = truth.value_or(false);
   return truth.has_value();
 }
 
-bool declared_date(const Field& field, int32_t& value) { return assign(parse_date32_text(field.text()), value); }
+bool declared_date(const Field& field, int32_t& value) { return assign(parse_date32_text(bare_text(field)), value); }
 bool declared_timestamp(const Field& field, int64_t& value) {
-  return assign(parse_timestamp_micros_text(field.text()), value);
+  return assign(parse_timestamp_micros_text(bare_text(field)), value);
 }
 
 template <class T, bool (*read)(const Field&, T&)>
@@ -212,13 +225,44 @@ SchemaPtr schema_of(std::span<const FieldColumn> columns) {
   return arrow::schema(std::move(fields));
 }
 
-std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
+Status check_names(std::span<const FieldColumn> columns) {
+  if (std::ranges::all_of(columns, is_valid_utf8, &FieldColumn::name)) return {};
+  return invalid_data("Not valid JSON: A key is not UTF-8");
+}
+
+std::vector<FieldColumn> read_as(std::vector<FieldColumn> columns, std::span<const TypePtr> types) {
+  const size_t width = columns.size();
+  columns.reserve(width * (1 + types.size()));
   for (const TypePtr& type : types) {
-    FieldColumn twin = columns[columns.size() - types.size()];
-    twin.declared = type;
-    columns.push_back(std::move(twin));
+    for (size_t column = 0; column < width; ++column) {
+      columns.push_back({columns[column].name, columns[column].guess, type});
+    }
   }
   return columns;
+}
+
+ColumnSurvey::ColumnSurvey(std::span<const FieldColumn> known) : columns_(known.begin(), known.end()) {
+  for (size_t position = 0; position < known.size(); ++position) positions_.emplace(known[position].name, position);
+}
+
+size_t ColumnSurvey::position_of(std::string_view name, size_t likely) {
+  if (likely < columns_.size() && columns_[likely].name == name) return likely;
+  if (const auto known = positions_.find(name); known != positions_.end()) return known->second;
+  columns_.push_back({std::string(name)});
+  return positions_[std::string(name)] = columns_.size() - 1;
+}
+
+size_t ColumnSurvey::add(std::string_view name, size_t likely, const Field& field) {
+  const size_t position = position_of(name, likely);
+  columns_[position].guess = widened(columns_[position].guess, field);
+  return position;
+}
+
+void ColumnSurvey::merge(std::span<const FieldColumn> found) {
+  for (size_t index = 0; index < found.size(); ++index) {
+    Guess& guess = columns_[position_of(found[index].name, index)].guess;
+    guess = widened(guess, found[index].guess);
+  }
 }
 
 std::expected<ArrayPtr, Misfit> build_column(FieldSpan fields, const FieldColumn& column) {

@@ -1,4 +1,8 @@
 // The values of CSV and JSON files while they are still text, and the one builder that makes columns of them.
+//
+// A column has the type that its reader names, as one does who stores its values in a table (`declared`). For all others
+// it has the narrowest that holds its values (`Guess`), which a survey of the records finds out. The first records stand
+// for all until a value proves them wrong: `file_source.h` says what happens then.
 #pragma once
 
 #include "data/arrays.h"
@@ -43,13 +47,34 @@ struct FieldColumn {
 
   std::string name;
   Guess guess = Guess::Nothing;
-  TypePtr declared;  // that of the table's column into which they go; then the guess does not count
+  TypePtr declared = nullptr;  // then the guess does not count
 };
 
 SchemaPtr schema_of(std::span<const FieldColumn> columns);
+// Fails for a name that is not UTF-8.
+Status check_names(std::span<const FieldColumn> columns);
 
-// `columns`, and behind them each once more, with its type of `types`, which may be null.
-std::vector<FieldColumn> with_twin_columns(std::vector<FieldColumn> columns, std::span<const TypePtr> types);
+// `columns`, and behind them all once more for each of `types`, read as that.
+std::vector<FieldColumn> read_as(std::vector<FieldColumn> columns, std::span<const TypePtr> types);
+
+// What records have shown of a file's columns, which stand in the order in which their names first appear.
+class ColumnSurvey {
+ public:
+  explicit ColumnSurvey(std::span<const FieldColumn> known = {});
+
+  std::vector<FieldColumn>& columns() { return columns_; }
+
+  // Widens the guess at a column, which may be new. `likely` is its position in most files. Returns its position.
+  size_t add(std::string_view name, size_t likely, const Field& field);
+  // Widens the guesses by what other records have shown.
+  void merge(std::span<const FieldColumn> found);
+
+ private:
+  size_t position_of(std::string_view name, size_t likely);
+
+  std::vector<FieldColumn> columns_;
+  std::map<std::string, size_t, std::less<>> positions_;
+};
 
 // A field that its column cannot take.
 struct Misfit {

@@ -2,6 +2,7 @@
 
 #include <arrow/compute/cast.h>
 
+#include <numeric>
 #include <ranges>
 
 #include "base/numbers.h"
@@ -26,72 +27,6 @@ namespace {
 constexpr char kNameSeparator = '\x1F';
 // To look through so much takes about 30 ms.
 constexpr uint64_t kLargestSurvey = 32 << 20;
-
-// Some columns of the rows that pass a filter.
-class NarrowedFile final : public ExternalFile {
- public:
-  NarrowedFile(ExternalFilePtr whole, Columns columns, ScanPredicate filter)
-      : ExternalFile(FileScan(*whole->schema(), {columns}).schema()),
-        whole_(std::move(whole)),
-        columns_(std::move(columns)),
-        filter_(std::move(filter)) {}
-
-  Result<SourcePtr> scan(ScanRequest request) const override {
-    const RowBound bound = request.filter.keeps_all() ? request.row_bound : std::nullopt;
-    const FileScan scan(*schema(), std::move(request));
-    Columns needed;
-    for (const int column : scan.needed_columns()) needed.push_back(columns_[column]);
-    return transform(TRY(whole_->scan({needed, filter_, bound})), scan.schema(),
-                     [scan](const BatchPtr& batch, BatchSink sink) -> Status {
-                       return sink(TRY(scan.answer(batch->num_rows(), batch->columns())));
-                     });
-  }
-
-  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
-    const int width = whole_->schema()->num_fields();
-    std::vector<TypePtr> all(width);
-    Columns columns = columns_;
-    for (size_t index = 0; index < columns_.size(); ++index) {
-      all[columns_[index]] = types[index];
-      columns.push_back(width + columns_[index]);
-    }
-    return std::make_shared<NarrowedFile>(whole_->with_twins(all), std::move(columns), filter_);
-  }
-
- private:
-  ExternalFilePtr whole_;
-  Columns columns_;
-  ScanPredicate filter_;
-};
-
-// Compares Booleans, as 1 and 0, or the texts that spell numbers with one, by true value; no other text passes.
-Result<ScanPredicate> spelled_numbers(int column, Comparison comparison, const Value& number) {
-  const ColumnPredicate integer_test = TRY(ColumnPredicate::compare(arrow::int64(), comparison, number));
-  const ColumnPredicate float_test = TRY(ColumnPredicate::compare(arrow::float64(), comparison, number));
-  return ScanPredicate::function({column}, [=](const BatchPtr& batch) -> Result<Bitmap> {
-    if (batch->column(0)->type_id() == arrow::Type::BOOL) {
-      return integer_test.passing(*TRY(to_result(arrow::compute::Cast(*batch->column(0), arrow::int64()))));
-    }
-    const auto texts = std::static_pointer_cast<arrow::StringArray>(TRY(plain(batch->column(0))));
-    Vector<int64_t> integers(texts->length());
-    Vector<double> floats(texts->length(), NAN);
-    Bitmap is_integer(texts->length(), false);
-    for (size_t row = 0; row < integers.size(); ++row) {
-      if (texts->IsNull(row)) continue;
-      const std::optional<int64_t> integer = parse_integer(texts->GetView(row));
-      if (integer) {
-        integers[row] = *integer;
-        is_integer.set(row);
-      } else {
-        floats[row] = parse_float(texts->GetView(row)).value_or(NAN);
-      }
-    }
-    Bitmap passing = TRY(integer_test.passing(*make_array(arrow::int64(), std::move(integers))));
-    passing.keep(is_integer);
-    passing.add(TRY(float_test.passing(*make_array(arrow::float64(), std::move(floats)))));
-    return passing;
-  });
-}
 
 Result<int> column_named(std::string_view name, const arrow::Schema& schema) {
   const int column = schema.GetFieldIndex(std::string(name));
@@ -131,21 +66,6 @@ Result<Columns> project_listed_fields(std::string_view names, const arrow::Schem
   return columns;
 }
 
-Result<ExternalFilePtr> narrowed(ExternalFilePtr file, const FileSpec& spec) {
-  const std::string *condition = find_option(spec.options, "filter"), *names = find_option(spec.options, "columns");
-  if (is_json(spec.format) || (!condition && !names)) return file;
-  const arrow::Schema& schema = *file->schema();
-  const ScanPredicate filter =
-      condition ? TRY(parse_filter_operator(*condition, schema, spec.format)) : ScanPredicate();
-  Columns columns;
-  if (names) {
-    columns = TRY(project_listed_fields(*names, schema));
-  } else {
-    std::ranges::copy(std::views::iota(0, schema.num_fields()), std::back_inserter(columns));
-  }
-  return std::make_shared<NarrowedFile>(file, std::move(columns), filter);
-}
-
 Result<ExternalFilePtr> open_anew(const FileSpec& spec, const QueryContext& context) {
   if (spec.format == FileFormat::Parquet) return open_parquet(spec.path);
   return is_json(spec.format) ? open_json(spec, context) : open_csv(spec, context);
@@ -170,50 +90,38 @@ ExternalFilePtr remembered(StatementState& statement, const FileSpec& spec, Exte
 
 }  // namespace
 
-Result<ExternalFilePtr> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs) {
+FileSource::FileSource(ExternalFilePtr file) : file(std::move(file)), columns(this->file->width()) {
+  std::iota(columns.begin(), columns.end(), 0);
+}
+
+Result<SourcePtr> FileSource::scan(ScanRequest request) const {
+  request.filter = ScanPredicate::all_of({filter, std::move(request.filter)});
+  return file->scan(std::move(request));
+}
+
+Result<FileSource> open_file(const FileSpec& spec, const Execution& execution, FileNeeds needs) {
   TRY(check_options(spec, FileUse::Read));
   ExternalFilePtr file = remembered(execution.statement, spec, nullptr);
   const bool is_new = !file;
   if (is_new) file = remembered(execution.statement, spec, TRY(open_anew(spec, execution.context)));
   // Rows without columns are never read, so none of them can show that later ones have some.
-  const bool has_columns = file->schema()->num_fields() > 0;
-  const uint64_t most_bytes = needs.stops_early && has_columns ? kLargestSurvey : UINT64_MAX;
-  const bool shows_columns = needs.columns == FileNeeds::Columns::Shown;
-  ExternalFilePtr surveyed;
-  if (needs.columns == FileNeeds::Columns::All || (shows_columns && (needs.stops_early || !has_columns))) {
-    surveyed = TRY(file->with_all_columns(most_bytes));
-  } else if (shows_columns) {
-    surveyed = file->refusing_new_columns();
+  const bool has_columns = file->width() > 0;
+  const ExternalFilePtr strict = file->refusing_new_columns();
+  if ((needs.stops_early && is_new) || (strict && (!has_columns || needs.columns == FileNeeds::Columns::All))) {
+    const uint64_t most_bytes = needs.stops_early && has_columns ? kLargestSurvey : UINT64_MAX;
+    Result<ExternalFilePtr> surveyed = file->surveyed(execution.context, most_bytes);
+    if (!surveyed && !needs.stops_early) return Failure(surveyed.error());
+    if (surveyed && *surveyed) file = remembered(execution.statement, spec, std::move(*surveyed), file);
+  } else if (strict && needs.columns == FileNeeds::Columns::Shown) {
+    file = strict;
   }
-  if (!surveyed && needs.stops_early && is_new) {
-    surveyed = file->with_true_types(execution.context, most_bytes).value_or(nullptr);
-  }
-  if (surveyed) file = remembered(execution.statement, spec, std::move(surveyed), file);
-  return narrowed(std::move(file), spec);
-}
-
-Result<ExternalFilePtr> open_json_where(const FileSpec& spec, const std::string& reference, Comparison comparison,
-                                        const Value& number, const QueryContext& context) {
-  TRY(check_options(spec, FileUse::Read));
-  ExternalFilePtr file = TRY(open_json(spec, context));
-  if (file->schema()->GetFieldIndex(reference) < 0) {
-    if (ExternalFilePtr complete = TRY(file->with_all_columns(UINT64_MAX))) file = std::move(complete);
-  }
-  const int width = file->schema()->num_fields();
-  int column = file->schema()->GetFieldIndex(reference);
-  const std::string member = reference.substr(reference.rfind('.') + 1);
-  if (column < 0) column = file->schema()->GetFieldIndex(member);
-  if (width == 0) return std::make_shared<NarrowedFile>(file, Columns(), ScanPredicate());
-  if (column < 0) return not_found("Column '", member, "' not found");
-  const auto is_boolean = [&] { return file->schema()->field(column)->type()->id() == arrow::Type::BOOL; };
-  if (is_boolean()) {
-    if (ExternalFilePtr surveyed = TRY(file->with_true_types(context, UINT64_MAX))) file = std::move(surveyed);
-  }
-  if (!is_boolean()) {
-    file = file->with_twins(std::vector(width, arrow::utf8()));
-    column += width;
-  }
-  return std::make_shared<NarrowedFile>(file, Columns(), TRY(spelled_numbers(column, comparison, number)));
+  FileSource source(std::move(file));
+  if (is_json(spec.format)) return source;
+  const arrow::Schema& schema = *source.file->schema();
+  const std::string *condition = find_option(spec.options, "filter"), *names = find_option(spec.options, "columns");
+  if (condition) source.filter = TRY(parse_filter_operator(*condition, schema, spec.format));
+  if (names) source.columns = TRY(project_listed_fields(*names, schema));
+  return source;
 }
 
 // A wrong guess shows when a value does not fit, but also before any is read: LIKE refuses a column that seems to hold
@@ -225,14 +133,40 @@ bool correct_guesses(const Error& error, const Execution& execution) {
   bool corrected = false;
   for (const auto& opened : execution.statement.files) {
     corrected |= std::exchange(opened->had_other_types, false);
-    Result<ExternalFilePtr> found = opened->file->with_all_columns(UINT64_MAX);
-    if (found && !*found) found = opened->file->with_true_types(execution.context, UINT64_MAX);
-    if (const ExternalFilePtr file = found.value_or(nullptr)) {
-      opened->file = file;
+    if (ExternalFilePtr file = opened->file->surveyed(execution.context, UINT64_MAX).value_or(nullptr)) {
+      opened->file = std::move(file);
       corrected = true;
     }
   }
   return corrected;
+}
+
+Result<ScanPredicate> spelled_numbers(int column, Comparison comparison, const Value& number) {
+  const ColumnPredicate integer_test = TRY(ColumnPredicate::compare(arrow::int64(), comparison, number));
+  const ColumnPredicate float_test = TRY(ColumnPredicate::compare(arrow::float64(), comparison, number));
+  return ScanPredicate::function({column}, [=](const BatchPtr& batch) -> Result<Bitmap> {
+    if (batch->column(0)->type_id() == arrow::Type::BOOL) {
+      return integer_test.passing(*TRY(to_result(arrow::compute::Cast(*batch->column(0), arrow::int64()))));
+    }
+    const auto texts = std::static_pointer_cast<arrow::StringArray>(TRY(plain(batch->column(0))));
+    Vector<int64_t> integers(texts->length());
+    Vector<double> floats(texts->length(), NAN);
+    Bitmap is_integer(texts->length(), false);
+    for (size_t row = 0; row < integers.size(); ++row) {
+      if (texts->IsNull(row)) continue;
+      const std::optional<int64_t> integer = parse_integer(texts->GetView(row));
+      if (integer) {
+        integers[row] = *integer;
+        is_integer.set(row);
+      } else {
+        floats[row] = parse_float(texts->GetView(row)).value_or(NAN);
+      }
+    }
+    Bitmap passing = TRY(integer_test.passing(*make_array(arrow::int64(), std::move(integers))));
+    passing.keep(is_integer);
+    passing.add(TRY(float_test.passing(*make_array(arrow::float64(), std::move(floats)))));
+    return passing;
+  });
 }
 
 }  // namespace corvane

@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/parallel.h"
+#include "query/executor/files/record_file.h"
 #include "query/executor/operators/materialized_rows.h"
 
 namespace corvane {
@@ -113,8 +114,8 @@ std::optional<DocumentFields> as_columns_and_data(const Members& members, Unfold
 }
 
 DocumentFields cells_of_objects(std::span<const Members> objects) {
-  JsonColumns found;
-  for (const Members& object : objects) found.survey(object);
+  ColumnSurvey found;
+  for (const Members& object : objects) survey(object, found);
   DocumentFields cells{.columns = std::move(found.columns()), .rows = objects.size()};
   std::ranges::sort(cells.columns, {}, &FieldColumn::name);
 
@@ -150,10 +151,30 @@ struct Document {
   DocumentFields cells;
 };
 
+// Some rows of it.
+class DocumentRows final : public PieceFields {
+ public:
+  DocumentRows(const DocumentFields& cells, size_t first, std::vector<int> columns)
+      : cells_(cells), first_(first), columns_(std::move(columns)) {}
+
+  size_t rows() const override { return std::min<size_t>(kBatchRows, cells_.rows - first_); }
+  uint64_t record_of(size_t row) const override { return first_ + row; }
+  std::span<const Field> column(size_t index) override {
+    return std::span(cells_.fields[columns_[index]]).subspan(first_, rows());
+  }
+
+ private:
+  const DocumentFields& cells_;
+  size_t first_;
+  std::vector<int> columns_;
+};
+
 class DocumentFile final : public ExternalFile {
  public:
-  DocumentFile(std::shared_ptr<const Document> document, std::vector<FieldColumn> columns)
-      : ExternalFile(schema_of(columns)), document_(std::move(document)), columns_(std::move(columns)) {}
+  explicit DocumentFile(std::shared_ptr<const Document> document, std::span<const TypePtr> types = {})
+      : ExternalFile(schema_of(corvane::read_as(document->cells.columns, types)), types),
+        document_(std::move(document)),
+        columns_(corvane::read_as(document_->cells.columns, types)) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     const FileScan scan(*schema(), std::move(request));
@@ -162,24 +183,18 @@ class DocumentFile final : public ExternalFile {
         [self = shared_from_this(), this, scan](size_t morsel) { return read(scan, morsel * kBatchRows); });
   }
 
-  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
-    return std::make_shared<DocumentFile>(document_, with_twin_columns(columns_, types));
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
+    return std::make_shared<DocumentFile>(document_, types);
   }
 
  private:
   Result<BatchPtr> read(const FileScan& scan, size_t first) const {
-    const size_t rows = std::min<size_t>(kBatchRows, document_->cells.rows - first);
-    arrow::ArrayVector arrays;
-    for (const int column : scan.needed_columns()) {
-      const auto& fields = document_->cells.fields[column % document_->cells.fields.size()];
-      const auto built = build_column(std::span(fields).subspan(first, rows), columns_[column]);
-      if (!built) {
-        return document_->file.named(
-            {ErrorKind::InvalidData, concat(kJsonRowName, first + built.error().row + 1, ": ", built.error().reason)});
-      }
-      arrays.push_back(*built);
-    }
-    return scan.answer(rows, arrays);
+    DocumentRows fields(document_->cells, first, columns_in_text(scan, width()));
+    std::optional<Misfit> misfit;
+    const BatchPtr rows = TRY(read_rows(fields, columns_, width(), scan, misfit));
+    if (!misfit || std::cmp_greater_equal(rows->num_rows(), scan.request().row_bound.value_or(UINT64_MAX))) return rows;
+    return document_->file.named(
+        {ErrorKind::InvalidData, concat(kJsonRowName, first + misfit->row + 1, ": ", misfit->reason)});
   }
 
   std::shared_ptr<const Document> document_;
@@ -208,12 +223,7 @@ Result<ExternalFilePtr> read_json_document(const InputFile& file, JsonText sourc
       cells_of(document->source.first, document->source.splitter.members(), document->unfold);
   if (!cells) return file.named(cells.error());
   document->cells = std::move(*cells);
-  return std::make_shared<DocumentFile>(document, document->cells.columns);
-}
-
-Status check_names(std::span<const FieldColumn> columns) {
-  if (std::ranges::all_of(columns, is_valid_utf8, &FieldColumn::name)) return {};
-  return invalid_data("Not valid JSON: A key is not UTF-8");
+  return std::make_shared<DocumentFile>(document);
 }
 
 }  // namespace corvane

@@ -23,7 +23,4 @@ struct JsonText {
 
 Result<ExternalFilePtr> read_json_document(const InputFile& file, JsonText source);
 
-// Fails for a name that is not UTF-8.
-Status check_names(std::span<const FieldColumn> columns);
-
 }  // namespace corvane

@@ -7,9 +7,7 @@
 namespace corvane {
 namespace {
 
-constexpr std::string_view kInference = "JSON schema inference: ";
 constexpr std::string_view kSpace = " \t\r\n";
-constexpr uint64_t kSampledDocuments = 100;
 
 // A fault so near the end of a text may be the end itself, in the middle of a word or an escape.
 constexpr ptrdiff_t kLongestToken = 16;
@@ -69,100 +67,59 @@ size_t guess_record_start(Series series, std::span<char> bytes) {
 
 class JsonFields final : public PieceFields {
  public:
-  JsonFields(std::span<const std::string_view> keys, std::span<const FieldColumn> known) : gathered(keys, known) {}
+  JsonFields(std::span<const std::string_view> keys, FieldColumns known) : gathered(keys, known) {}
 
   size_t rows() const override { return gathered.rows(); }
   uint64_t record_of(size_t row) const override { return row; }
   std::span<const Field> column(size_t index) override { return gathered.column(index); }
+  bool has_new_column() const override { return gathered.has_new_key(); }
 
   JsonSplitter splitter;
   JsonRows gathered;
 };
 
-// `whole` looks at all records, and not just the first ones.
-Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole);
-
 class JsonFormat final : public RecordFormat {
  public:
-  // What is known of columns that the records after the first ones may have.
-  enum class Others : uint8_t { Unknown, Refused, None };
-
-  JsonFormat(Series series, std::vector<FieldColumn> columns, Others others)
-      : series_(series), columns_(std::move(columns)), others_(others) {}
+  explicit JsonFormat(Series series) : series_(series) {}
 
   std::string_view row_name() const override { return kJsonRowName; }
   size_t guess_start(std::span<char> text) const override { return guess_record_start(series_, text); }
 
-  std::unique_ptr<PieceFields> split(PieceText text, std::span<const int> columns, uint64_t most_rows,
-                                     ParsedPiece& piece) const override {
+  std::unique_ptr<PieceFields> split(PieceText text, FieldColumns known, std::span<const int> wanted,
+                                     uint64_t most_rows, ParsedPiece& piece) const override {
     std::vector<std::string_view> keys;
-    for (const int column : columns) keys.push_back(columns_[column].name);
-    auto fields = std::make_unique<JsonFields>(keys, columns_);
-    for_each_record(series_, text, most_rows, /*only_count=*/columns.empty(), fields->splitter, piece,
+    for (const int column : wanted) keys.push_back(known[column].name);
+    auto fields = std::make_unique<JsonFields>(keys, known);
+    for_each_record(series_, text, most_rows, /*only_count=*/wanted.empty(), fields->splitter, piece,
                     [&](std::span<const JsonMember> members) { fields->gathered.add(members); });
-    if (others_ == Others::Refused && fields->gathered.has_new_key() && !piece.error) {
-      piece.error = {"A key that the first records lack stands before row ", piece.records};
-    }
     return fields;
   }
 
-  std::shared_ptr<const RecordFormat> refusing_new_columns() const override {
-    return others_ == Others::Unknown ? std::make_shared<JsonFormat>(series_, columns_, Others::Refused) : nullptr;
+  ParsedPiece survey(PieceText text, FieldColumns, uint64_t& rows_left) const override {
+    JsonSplitter splitter;
+    ColumnSurvey found;
+    ParsedPiece piece;
+    for_each_record(series_, text, rows_left, /*only_count=*/false, splitter, piece,
+                    [&](std::span<const JsonMember> members) { corvane::survey(members, found); });
+    rows_left -= piece.records;
+    if (piece.error) piece.error->before.insert(0, "JSON schema inference: ");
+    piece.guesses = std::move(found.columns());
+    return piece;
   }
 
-  Result<ExternalFilePtr> with_all_columns(const RecordText& text) const override {
-    if (others_ == Others::None) return nullptr;
-    return open_series(text.file, series_, text.first_record, /*whole=*/true);
-  }
+  bool may_add_columns() const override { return true; }
 
  private:
   Series series_;
-  std::vector<FieldColumn> columns_;
-  Others others_;
 };
 
-ParsedPiece survey(Series series, PieceText text, uint64_t most) {
-  JsonSplitter splitter;
-  JsonColumns found;
-  ParsedPiece piece;
-  for_each_record(series, text, most, /*only_count=*/false, splitter, piece,
-                  [&](std::span<const JsonMember> members) { found.survey(members); });
-  piece.guesses = std::move(found.columns());
-  return piece;
-}
-
-Result<std::vector<FieldColumn>> infer_columns(const InputFile& file, Series series, uint64_t first_record,
-                                               bool whole) {
-  RecordWindows windows(TRY(TextInput::open(file)), first_record, kJsonRowName);
-  uint64_t sampled = 0;
-  const auto sample = [&](PieceText text) {
-    ParsedPiece piece = survey(series, text, kSampledDocuments - sampled);
-    sampled += piece.records;
-    return piece;
-  };
-  const auto survey_all = [&](PieceText text) { return survey(series, text, UINT64_MAX); };
-  const auto guess_start = [&](std::span<char> text) { return guess_record_start(series, text); };
-
-  JsonColumns found;
-  for (bool ended = false; !ended;) {
-    const std::vector<ParsedPiece> pieces =
-        TRY(whole ? windows.next(window_size_from_env(), {guess_start, survey_all}) : windows.sample(sample));
-    for (const ParsedPiece& piece : pieces) {
-      if (piece.error) return file.named({ErrorKind::InvalidData, concat(kInference, piece.error->text())});
-      found.merge(piece.guesses);
-    }
-    ended = pieces.empty();
-  }
-  if (series == Series::Array) std::ranges::sort(found.columns(), {}, &FieldColumn::name);
-  if (const Status named = check_names(found.columns()); !named) return file.named(named.error());
-  return std::move(found.columns());
-}
-
-Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record, bool whole) {
-  std::vector<FieldColumn> columns = TRY(infer_columns(file, series, first_record, whole));
-  const auto format =
-      std::make_shared<JsonFormat>(series, columns, whole ? JsonFormat::Others::None : JsonFormat::Others::Unknown);
-  return record_file({file, first_record, format}, std::move(columns), !whole);
+Result<ExternalFilePtr> open_series(const InputFile& file, Series series, uint64_t first_record,
+                                    const QueryContext& context) {
+  const RecordText text{file, first_record, std::make_shared<JsonFormat>(series)};
+  const bool whole = series == Series::Array;
+  std::vector<FieldColumn> columns = TRY(survey(text, {}, context, whole ? std::optional(UINT64_MAX) : std::nullopt));
+  if (whole) std::ranges::sort(columns, {}, &FieldColumn::name);
+  return record_file(text, std::move(columns), whole);
 }
 
 }  // namespace
@@ -183,17 +140,17 @@ Result<ExternalFilePtr> open_json(const FileSpec& spec, const QueryContext& cont
     source.first = *value;
     if (source.first == '[') {
       if (char* element = skip_json_space(value + 1); *element == '{')
-        return open_series(file, Series::Array, element - begin, /*whole=*/true);
+        return open_series(file, Series::Array, element - begin, context);
     }
 
-    if (source.first == '{' && has_lines) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
+    if (source.first == '{' && has_lines) return open_series(file, Series::Lines, value - begin, context);
 
     // Before each value but the first stands a comma.
     TRY(held.resize(text.view().size() + kBytesOfValue * std::ranges::count(text.view(), ',')));
     const auto [behind, fault] = source.splitter.split(value);
     const bool is_all = fault.empty() ? skip_json_space(behind) == end : end - behind <= kLongestToken;
     if (is_all && !text.ends_file) continue;
-    if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin, /*whole=*/false);
+    if (!fault.empty() || !is_all) return open_series(file, Series::Lines, value - begin, context);
     held.leave_charged();
     return read_json_document(file, std::move(source));
   }

@@ -111,27 +111,9 @@ std::string_view json_kind_name(char first) {
                                         : "number";
 }
 
-size_t JsonColumns::position_of(std::string_view key, size_t likely) {
-  if (likely < columns_.size() && columns_[likely].name == key) return likely;
-  if (const auto known = positions_.find(key); known != positions_.end()) return known->second;
-  columns_.push_back({std::string(key)});
-  return positions_[std::string(key)] = columns_.size() - 1;
-}
-
-void JsonColumns::survey(std::span<const JsonMember> members) {
+void survey(std::span<const JsonMember> members, ColumnSurvey& found) {
   size_t next = 0;
-  for (const auto& [key, value] : members) {
-    const size_t position = position_of(key, next);
-    columns_[position].guess = widened(columns_[position].guess, value);
-    next = position + 1;
-  }
-}
-
-void JsonColumns::merge(std::span<const FieldColumn> found) {
-  for (size_t index = 0; index < found.size(); ++index) {
-    const size_t position = position_of(found[index].name, index);
-    columns_[position].guess = widened(columns_[position].guess, found[index].guess);
-  }
+  for (const auto& [key, value] : members) next = found.add(key, next, value) + 1;
 }
 
 JsonRows::JsonRows(std::span<const std::string_view> keys, std::span<const FieldColumn> known) : columns_(keys.size()) {

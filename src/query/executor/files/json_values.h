@@ -40,23 +40,8 @@ inline char* skip_json_space(char* text) {
 // "array", "number" and so on, by the first byte of a value.
 std::string_view json_kind_name(char first);
 
-// The columns of a series of objects, in the order in which their keys first appear.
-class JsonColumns {
- public:
-  std::vector<FieldColumn>& columns() { return columns_; }
-
-  // Widens the guesses by one object.
-  void survey(std::span<const JsonMember> members);
-  // Widens the guesses by what other objects have shown.
-  void merge(std::span<const FieldColumn> found);
-
- private:
-  // Adds the column if it is new. `likely` is its position in most files.
-  size_t position_of(std::string_view key, size_t likely);
-
-  std::vector<FieldColumn> columns_;
-  std::map<std::string, size_t, std::less<>> positions_;
-};
+// What the members of an object show of its file's columns.
+void survey(std::span<const JsonMember> members, ColumnSurvey& found);
 
 // Gathers the fields of some columns from a series of objects. Of two members with one key the last counts.
 class JsonRows {

@@ -111,6 +111,7 @@ Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(u
   pages.set_page_checksum_verification(true);
   parquet::ArrowReaderProperties arrays;
   arrays.set_pre_buffer(false);
+  arrays.set_arrow_extensions_enabled(true);  // tells UUIDs from other bytes
   arrays.set_coerce_int96_timestamp_unit(arrow::TimeUnit::MICRO);
   for (const int leaf : dictionary_leaves) arrays.set_read_dictionary(leaf, true);
 

@@ -156,8 +156,8 @@ SchemaPtr native_schema(const ParquetFooter& footer) {
 
 class ParquetFile final : public ExternalFile {
  public:
-  explicit ParquetFile(ParquetFooter footer)
-      : ExternalFile(native_schema(footer)), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
+  explicit ParquetFile(ParquetFooter footer, std::span<const TypePtr> types = {})
+      : ExternalFile(native_schema(footer), types), footer_(std::make_shared<const ParquetFooter>(std::move(footer))) {}
 
   Result<SourcePtr> scan(ScanRequest request) const override {
     if (request.top)
@@ -182,12 +182,14 @@ class ParquetFile final : public ExternalFile {
     return known ? chain(std::move(known), std::move(read)) : std::move(read);
   }
 
-  ExternalFilePtr with_twins(std::span<const TypePtr> types) const override {
+  ExternalFilePtr read_as(std::span<const TypePtr> types) const override {
     ParquetFooter footer = *footer_;
-    std::ranges::copy(footer_->fields, std::back_inserter(footer.fields));
-    std::ranges::copy(footer_->leaves, std::back_inserter(footer.leaves));
-    std::ranges::copy(types, std::back_inserter(footer.wanted));
-    return std::make_shared<ParquetFile>(std::move(footer));
+    for (const TypePtr& type : types) {
+      std::ranges::copy(footer_->fields, std::back_inserter(footer.fields));
+      std::ranges::copy(footer_->leaves, std::back_inserter(footer.leaves));
+      footer.wanted.resize(footer.fields.size(), type);
+    }
+    return std::make_shared<ParquetFile>(std::move(footer), types);
   }
 
  private:
