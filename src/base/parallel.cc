@@ -53,16 +53,17 @@ size_t affordable_threads() {
   return std::max<size_t>(threads, 1);
 }
 
-std::atomic<size_t> known_pool_size = 0;  // 0 before anybody has asked
+std::atomic<size_t> known_pool_size = 0;  // 0 before anybody has asked, 1 while that is worked out
 
-[[maybe_unused]] const int kPoolInChild = pthread_atfork(nullptr, nullptr, [] { known_pool_size = 1; });
+// A child can only have workers if oneTBB had not begun in the parent.
+[[maybe_unused]] const int kPoolInChild = pthread_atfork(nullptr, nullptr, [] {
+  if (known_pool_size > 0) known_pool_size = 1;
+});
 
 size_t pool_size() {
-  const size_t known = known_pool_size.load(std::memory_order_relaxed);
-  if (known > 0) return known;
-  size_t none = 0;
-  known_pool_size.compare_exchange_strong(none, affordable_threads());
-  return known_pool_size;
+  size_t known = known_pool_size.load(std::memory_order_relaxed);
+  if (known == 0 && known_pool_size.compare_exchange_strong(known, 1)) known_pool_size = known = affordable_threads();
+  return known;
 }
 
 // How many of `threads` the process has room for, now.

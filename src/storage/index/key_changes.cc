@@ -5,6 +5,7 @@
 #include "storage/index/key_index.h"
 #include "storage/on_demand/mmap_scan/gather.h"
 #include "storage/on_demand/snapshot/difference.h"
+#include "storage/on_demand/snapshot/file_state.h"
 
 namespace corvane {
 namespace {
@@ -89,6 +90,13 @@ bool has_same_column(const TableSnapshot& a, const TableSnapshot& b, size_t colu
          in_a[column].type == in_b[column].type;
 }
 
+// Whether somebody has copied another file over that of `before`, whose row groups are gone with that.
+bool was_overwritten(const TableSnapshot& before, const TableSnapshot& after) {
+  if (!before.has_file() || !after.has_file()) return false;
+  const BaseFile &earlier = *before.files().base, &later = *after.files().base;
+  return earlier.bodies != later.bodies && earlier.seen.held->is_same_file(*later.seen.held);
+}
+
 }  // namespace
 
 Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
@@ -119,9 +127,8 @@ Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& 
 Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& before, const TableSnapshot& after,
                                                       const KeyColumns& columns) {
   constexpr uint64_t kFewRows = crossover(1024);
-  if (!std::ranges::all_of(columns, [&](size_t column) { return has_same_column(before, after, column); })) {
-    return std::nullopt;
-  }
+  const auto is_same = [&](size_t column) { return has_same_column(before, after, column); };
+  if (was_overwritten(before, after) || !std::ranges::all_of(columns, is_same)) return std::nullopt;
   std::vector<int> fields;
   for (const size_t column : columns) fields.push_back(column + 1);
   const SnapshotDifference rows = difference(before, after, fields);

@@ -17,7 +17,7 @@ struct KeyChanges {
   static Result<KeyChanges> of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
                                const KeyColumns& columns, KeyList::Nulls nulls);
   // From one state of the table to another, whoever has changed it and how. Nothing where more would have to be read than
-  // for all keys of `after`, or the columns are no longer the same.
+  // for all keys of `after`, the columns are no longer the same, or the file of `before` was overwritten.
   static Result<std::optional<KeyChanges>> between(const TableSnapshot& before, const TableSnapshot& after,
                                                    const KeyColumns& columns);
 };

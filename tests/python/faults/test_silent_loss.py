@@ -100,6 +100,20 @@ def test_a_file_copied_over_an_open_one_is_read_anew(table, tmp_path):
     assert rows(table, "SELECT n, s FROM t") == [(n, f"text {n}") for n in range(100)]
 
 
+def test_the_keys_of_a_file_copied_over_an_open_one_count(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES " + ", ".join(f"({n})" for n in range(100)))
+    compact(db)
+    older = (tmp_path / "t.corv").read_bytes()
+    db.execute("UPDATE t SET n = 100 WHERE n = 50")
+    compact(db)
+    db.execute("CREATE UNIQUE INDEX i ON t (n)")
+    (tmp_path / "t.corv").write_bytes(older)
+    db.execute("INSERT INTO t VALUES (100)")
+    with pytest.raises(RuntimeError, match="Duplicate key"):
+        db.execute("INSERT INTO t VALUES (50)")
+
+
 @pytest.mark.parametrize("reads_first", [True, False])
 def test_a_backup_copied_over_an_open_database_counts(tmp_path, reads_first):
     live, backup = tmp_path / "live", tmp_path / "backup"

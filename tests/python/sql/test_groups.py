@@ -398,11 +398,16 @@ def test_no_answer_depends_on_the_state_of_the_table_or_the_number_of_threads(tm
         db.close()
 
 
-def test_the_number_of_workers_is_a_setting(tmp_path):
+@pytest.mark.parametrize("is_child", [False, True])
+def test_the_number_of_workers_is_a_setting(tmp_path, is_child):
+    """Also in the child of a process that has not used the engine."""
     code = """
-        import sys
+        import os, sys
         from pathlib import Path
         from support import open_database
+        if len(sys.argv) > 2 and os.fork():
+            os.wait()
+            sys.exit()
         db = open_database(sys.argv[1])
         db.create_table("t")
         db.store_columnar({"a": list(range(1_000_000))})
@@ -411,7 +416,7 @@ def test_the_number_of_workers_is_a_setting(tmp_path):
         names = [(task / "comm").read_text().strip() for task in Path("/proc/self/task").iterdir()]
         print(*sorted(name for name in names if name.startswith("corv-scan-")))
     """
-    names = run_python(code, tmp_path, env={"CORV_SCAN_THREADS": " 3 "}).split()
+    names = run_python(code, tmp_path, *["child"] * is_child, env={"CORV_SCAN_THREADS": " 3 "}).split()
     assert names == ["corv-scan-0", "corv-scan-1", "corv-scan-2"]
 
 

@@ -29,6 +29,7 @@ class HeldFile {
   bool is(const FileStamp& stamp) const {
     return identity_.same_file(stamp) && !(is_layered_ && (is_left_behind_ || stamp != identity_));
   }
+  bool is_same_file(const HeldFile& other) const { return identity_.same_file(other.identity_); }
   // Whether the first write leaves this file behind and goes into a copy. See `File::is_layered`.
   bool is_layered() const { return is_layered_; }
 
