@@ -2,8 +2,11 @@
 
 #include <fcntl.h>
 #include <pthread.h>
+#include <sys/resource.h>
+#include <sys/select.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <vector>
 
@@ -35,9 +38,27 @@ OpenDescriptors& open_descriptors = *new OpenDescriptors;  // threads may outliv
 
 [[maybe_unused]] const int kDescriptorsInChild = pthread_atfork(nullptr, nullptr, [] { open_descriptors.close_all(); });
 
-int beside_standard_streams(int descriptor) {
-  if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
-  const int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+// Room for a thousand tables and as much again for the program around the engine. A child process that closes all
+// numbers one by one still does so in a moment.
+constexpr rlim_t kEnoughDescriptors = 16 << 10;
+
+// The usual limit is only there because `select` knows no number beyond it. See `out_of_the_way`.
+bool raise_limit() {
+  rlimit limit;
+  if (getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= kEnoughDescriptors) return false;
+  limit.rlim_cur = std::min(kEnoughDescriptors, limit.rlim_max);
+  return setrlimit(RLIMIT_NOFILE, &limit) == 0;
+}
+
+[[maybe_unused]] const bool kLimitIsRaised = raise_limit();
+
+// Gives it a number that no `select` of the program around the engine could use, if the limit allows, else at least
+// none of the standard streams'.
+int out_of_the_way(int descriptor) {
+  if (descriptor < 0 || descriptor >= FD_SETSIZE) return descriptor;
+  int moved = fcntl(descriptor, F_DUPFD_CLOEXEC, FD_SETSIZE);
+  if (moved < 0 && descriptor > STDERR_FILENO) return descriptor;
+  if (moved < 0) moved = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   const int error = errno;
   close(descriptor);
   errno = error;
@@ -48,7 +69,7 @@ int beside_standard_streams(int descriptor) {
 
 Descriptor::Descriptor(FunctionRef<int()> open) : process_(process_number()) {
   const ForkDelay until_noted;
-  number_ = beside_standard_streams(open());
+  number_ = out_of_the_way(open());
   if (number_ >= 0) open_descriptors.mark(number_, true);
 }
 

@@ -33,7 +33,7 @@ Result<std::string> literal_address(std::string host) {
   return is_v6 ? concat('[', text, ']') : text;
 }
 
-// gRPC opens its sockets itself. See `beside_standard_streams`.
+// gRPC opens its sockets itself. See `Descriptor`.
 void take_standard_streams() {
   int descriptor;
   do descriptor = open("/dev/null", O_RDWR);

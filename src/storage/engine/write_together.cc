@@ -1,5 +1,6 @@
 // The write of a transaction, in the order that `WriteScope` gives.
 #include "base/caught.h"
+#include "base/spare_descriptors.h"
 #include "storage/engine/pending_write.h"
 #include "storage/table/life_file.h"
 #include "storage/table_paths.h"
@@ -51,6 +52,13 @@ Status apply_unlogged(Writes writes, bool& has_begun) {
   return {};
 }
 
+// After the decision, a table that found no descriptor for its files would leave the outcome unknown.
+Status check_descriptors(Writes writes) {
+  constexpr size_t kMostOfEach = 3, kMostAtOnce = 3;
+  if (has_spare_descriptors(writes.size() * kMostOfEach + kMostAtOnce)) return {};
+  return file_error(errno, writes[0]->scope().table().path());
+}
+
 Outcome commit_several(Writes writes, uint64_t transaction, bool syncs) {
   const uint64_t token = random_token();
   std::vector<Path> logged;
@@ -65,6 +73,7 @@ Outcome commit_several(Writes writes, uint64_t transaction, bool syncs) {
       const Path& table = write->scope().table().path();
       if (!is_temporary_directory(table.parent_path())) logged.push_back(table);
     }
+    TRY(check_descriptors(writes));
     if (!logged.empty()) decision.emplace(TRY(DecisionFile::prepare(logged, token, syncs)));
     TRY(apply_unlogged(writes, has_begun));
     return decision ? decision->place() : Status();

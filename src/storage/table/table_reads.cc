@@ -97,7 +97,8 @@ bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read)
 }
 
 Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
-  const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Fast);
+  // The dead writer may have promised that its rows outlast a power cut.
+  const Result<std::optional<WriteScope>> scope = WriteScope::try_begin(shared_from_this(), DurabilityLevel::Max);
   if (scope && *scope) return (*scope)->snapshot();
   if (scope || TableFileLock::is_held(path_)) return std::nullopt;
   const auto& [kind, message, _] = scope.error();

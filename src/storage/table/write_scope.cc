@@ -184,6 +184,7 @@ WriteScope::~WriteScope() {
   // Whoever has made a new lock file in the place of one that was removed learns of this write there.
   if (state.working && state.locked->is_removed()) std::ignore = TableFileLock(table_->path()).raise_epoch();
   state.working.reset();
+  state.life = {};
   state.has_seen_table = state.view_dropped = state.wrote_part = false;
   const std::shared_ptr<TableFileLock> file = std::move(state.locked);
   std::unique_lock lock(table_->mutex_);

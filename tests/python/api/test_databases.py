@@ -219,6 +219,14 @@ def open_locks(directory):
     return sum(link.startswith(str(directory)) and link.endswith(".corv.lock") for link in links)
 
 
+@pytest.mark.skipif(resource.getrlimit(resource.RLIMIT_NOFILE)[1] < 2048, reason="the limit can't be raised")
+def test_the_numbers_that_select_knows_are_left_to_the_program(tmp_path):
+    open_database(tmp_path).execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    paths = {int(number): os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd")}
+    ours = [number for number, path in paths.items() if path.startswith(str(tmp_path))]
+    assert ours and min(ours) >= 1024
+
+
 @pytest.fixture
 def usual_limit():
     """As many open files as most systems allow."""

@@ -171,6 +171,27 @@ def test_a_transaction_after_a_moment_without_descriptors(quick_path, spare):
     run_python(code, quick_path, spare)
 
 
+def test_a_commit_over_more_tables_than_descriptors_allow_is_refused(quick_path):
+    code = """
+        import resource, sys
+        from support import open_database, scalar
+        resource.setrlimit(resource.RLIMIT_NOFILE, (512, resource.getrlimit(resource.RLIMIT_NOFILE)[1]))
+        db = open_database(sys.argv[1])
+        names = [f"t{number}" for number in range(80)]
+        for name in names:
+            db.execute(f"CREATE TABLE {name} (n INT)")
+        db.execute("BEGIN; " + "; ".join(f"INSERT INTO {name} VALUES (1)" for name in names))
+        try:
+            db.execute("COMMIT")
+        except RuntimeError as error:
+            assert "commit_outcome=not_committed" in str(error) and "Too many open files" in str(error)
+        else:
+            raise AssertionError("there were enough")
+        assert [scalar(db, f"SELECT COUNT(*) FROM {name}") for name in names] == [0] * len(names)
+    """
+    run_python(code, quick_path)
+
+
 @pytest.mark.parametrize("threads", [1, 12])  # the second is enough for some of the pools
 @pytest.mark.parametrize("from_the_start", [True, False])
 def test_refused_threads(threads, from_the_start):
