@@ -192,6 +192,8 @@ def test_a_changed_vector_takes_its_companion_along(db):
     db.execute("BEGIN; UPDATE t SET v = NULL WHERE n = 2; INSERT INTO t VALUES (3, '[7, 8]'); COMMIT")
     assert rows(db, "SELECT half FROM t") == [([5, 6],), (None,), ([7, 8],)]
     db.execute("INSERT OVERWRITE t SELECT * REPLACE (IF(n = 3, NULL, [9, 9]) AS v) FROM t")
+    with pytest.raises(RuntimeError, match="'half' is system-maintained"):
+        db.execute("INSERT OVERWRITE t SELECT n, v, [1, 2] AS half FROM t")
     assert rows(db, "SELECT half FROM t") == [([9, 9],), ([9, 9],), (None,)]
 
 

@@ -165,6 +165,9 @@ def test_the_table_says_how_fields_are_read(db):
     with pytest.raises(RuntimeError, match="CSV row 2: BIGINT column 'n' cannot take 'N/A'"):
         db.execute("INSERT INTO both SELECT n, zip FROM 'x.csv' WHERE zip <> '09'")
     assert rows(db, "SELECT n, zip FROM both") == [(7, "007"), (8, "08"), (9, "09")]
+    bare = "SELECT f0, f0 FROM READ_CSV('bare.csv', header = false)"
+    db.execute(f"DELETE FROM both; INSERT INTO both {bare} UNION ALL SELECT 5, 5 UNION ALL {bare}")
+    assert rows(db, "SELECT n, zip FROM both") == [(7, "007"), (5, "5"), (7, "007")]
 
     Path("x.csv").write_text("b\nt\nF\nTRUE\n0\n")  # PostgreSQL writes letters
     db.execute("CREATE TABLE flags (b BOOLEAN); COPY flags FROM 'x.csv'")

@@ -60,7 +60,14 @@ Result<BoundQuery> bind_set_operation(const UnionStatement& compound, const Bind
   std::optional<std::vector<TypePtr>> stored;
   if (binding.destination && compound.set_op == SetOperation::Union && compound.order_by.empty()) {
     common = *binding.destination;
-    common.types = [] { return std::vector<TypePtr>(); };  // both sides of a column need one type
+    // Both sides of a column need one type. Into a column of texts both can go as such; but where equal rows count once,
+    // they must not differ by how they are written.
+    common.types = [&]() -> Result<std::vector<TypePtr>> {
+      std::vector<TypePtr> types = TRY(binding.destination->types());
+      std::erase_if(types, [&](const TypePtr& type) { return !compound.all || type->id() != arrow::Type::STRING; });
+      return types;
+    };
+    common.types_literals |= !common.types().value_or(std::vector<TypePtr>()).empty();
     common.types_for = [&](const Names& names) -> Result<std::vector<TypePtr>> {
       if (!stored) stored = TRY(binding.destination->types_for(names));
       return *stored;

@@ -56,13 +56,20 @@ Result<ScanPredicate> partition_filter(const TableSnapshot& table, const Partiti
   return ScanPredicate::all_of(std::move(tests));
 }
 
-// Without the companions that `*` brings along, which follow from the vectors beside them.
+// Whether `type` is that of a companion as `*` brings it along. It follows from the vectors beside it, so the rows need
+// none. Any other value for it is refused.
+bool is_of_companion(const TableSnapshot& table, const std::string& column, const arrow::DataType& type) {
+  if (!is_companion(*table.schema(), column)) return false;
+  const VectorType* given = as_vector_type(type);
+  return given && given->codec() == as_vector_type(*table.arrow_schema()->GetFieldByName(column)->type())->codec();
+}
+
 Result<TableChange> new_rows(const TableSnapshot& table, const Replacement& replacement) {
   const Names given = TRY(target_columns(*table.schema(), replacement.schema->field_names()));
   Names targets;
   std::vector<int> positions;
   for (size_t column = 0; column < given.size(); ++column) {
-    if (is_companion(*table.schema(), given[column])) continue;
+    if (is_of_companion(table, given[column], *replacement.schema->field(column)->type())) continue;
     targets.push_back(given[column]);
     positions.push_back(column);
   }

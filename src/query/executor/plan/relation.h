@@ -38,7 +38,9 @@ struct RowRequest {
   bool only_extremes = false;            // as in `ScanRequest`
   ScanPredicate wanted;                  // rows for which it does not hold may be left out
   bool shows_order = false;  // their order only shows in that of the answer: to keep it is not worth much memory
-  bool may_repeat = false;   // duplicates do no harm: a step that removes them need not do so
+  // Duplicates do no harm: a step that removes them need not do so. It holds for the columns as they are. What is
+  // computed from them may tell 0.0 from -0.0, of which only the first is there without duplicates.
+  bool may_repeat = false;
 };
 
 class JoinInputs;
