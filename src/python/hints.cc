@@ -23,7 +23,9 @@ constexpr Hint kHints[] = {
     {" TIMESTAMP '", "write the time as a text: '2024-03-01 10:00:00'"},
     {"EXTRACT(", "write YEAR(day), MONTH(day), HOUR(at), or DATE_FORMAT(day, '%u') for the day of the week"},
     {"FUNCTION: DATE_TRUNC",
-     "write DATE_FORMAT(at, '%Y-%m-01') for months, and DATE_FORMAT(at, '%Y-%m-%d %H:00:00') for hours"},
+     "write DATE_FORMAT(at, '%Y-%m-01') for months, DATE_SUB(day, CAST(DATE_FORMAT(day, '%u') AS INT) - 1) for weeks, "
+     "and "
+     "DATE_FORMAT(at, '%Y-%m-%d %H:00:00') for hours"},
     {"FUNCTION: DATE_PART", "write YEAR(day), MONTH(day), DAY(day), HOUR(at)"},
     {"FUNCTION: ISODOW", "write DATE_FORMAT(day, '%u')"},
     {"FUNCTION: DAYOF", "write DATE_FORMAT(day, '%u') for the day of the week, and '%j' for that of the year"},
@@ -38,7 +40,8 @@ constexpr Hint kHints[] = {
      "write DATEDIFF(later, earlier) for days, and UNIX_TIMESTAMP(later) - UNIX_TIMESTAMP(earlier) for seconds"},
     {"FUNCTION: EPOCH", "write UNIX_TIMESTAMP(at)"},
     {"FUNCTION: STRFTIME", "write DATE_FORMAT(at, '%H:%M')"},
-    {"STRPTIME", "write DATE_ADD(REGEXP_REPLACE(s, '^(..)/(..)/(....)$', '$3-$2-$1'), 0) for days as 31/12/2024"},
+    {"STRPTIME",
+     "write DATE_ADD(REGEXP_REPLACE(s, '^([0-9]+)/([0-9]+)/([0-9]{4})$', '$3-$2-$1'), 0) for days as 31/12/2024"},
     {"FUNCTION: TO_CHAR", "write DATE_FORMAT(at, '%H:%M')"},
     {"FUNCTION: QUARTER", "write (MONTH(day) + 2) / 3"},
     {"FUNCTION: LAST_DAY", "write DATE_SUB(ADD_MONTHS(DATE_FORMAT(day, '%Y-%m-01'), 1), 1)"},
@@ -62,7 +65,7 @@ constexpr Hint kHints[] = {
     {"^CANNOT CAST TO ",
      "write CASE WHEN flag = TRUE THEN 1 WHEN flag = FALSE THEN 0 END for a Boolean, and UNIX_TIMESTAMP(at) for times"},
     {"^DIVIDE BY ZERO", "write a / NULLIF(b, 0)"},
-    {"^NULLIF TYPE", "write IF(x = 0, NULL, x)"},
+    {"^NULLIF TYPE", "write IF(x = 0, NULL, x) for numbers, and NULLIF(CAST(x AS TEXT), 'NA') for a text"},
     {"TYPE IN PREDICATE: COLUMN", "write flag = TRUE"},
     {"EXPECTED NULL, GOT % IS NOT ", "write flag <> TRUE OR flag IS NULL, and a = b OR a IS NULL AND b IS NULL"},
     {"EXPECTED NULL, GOT TRUE", "write flag = TRUE"},
@@ -162,8 +165,9 @@ constexpr Hint kHints[] = {
     {" QUALIFY ", "write SELECT ... FROM (SELECT ..., ROW_NUMBER() OVER (...) AS place FROM t) q WHERE place = 1"},
     {") IN (", "write EXISTS (SELECT 1 FROM u WHERE u.a = t.a AND u.b = t.b)"},
     {"FUNCTION: UNNEST", "write SELECT item FROM t LATERAL VIEW EXPLODE(SPLIT(s, ',')) e AS item"},
+    {"(NEAR: UNPIVOT ", "write SELECT k, v FROM t LATERAL VIEW STACK(2, 'a', a, 'b', b) s AS k, v"},
     {"(NEAR: PIVOT ", "write SUM(CASE WHEN kind = 'a' THEN n END) AS a for each value"},
-    {"(NEAR: SUMMARIZE ", "write ANALYZE t"},
+    {"(NEAR: SUMMARIZE ", "write SELECT COUNT(n), MIN(n), MAX(n), AVG(n) FROM t"},
     {"(NEAR: (SELECT ", "write the queries of a UNION without parentheses"},
     {"SELECT AFTER SET OPERATION", "write the queries of a UNION without parentheses"},
     {" RANGE(", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
@@ -172,7 +176,8 @@ constexpr Hint kHints[] = {
     {"^FTS IS DISABLED", "write CREATE FTS INDEX ON t (title, body)"},
     {"^COLUMN 'EXPR' ALREADY EXISTS", "name each value: id + 1 AS next"},
     {"^CSV ROW % CANNOT TAKE 'N",
-     "if that stands for a missing value, write INSERT INTO t SELECT id, CAST(NULLIF(price, 'NA') AS DOUBLE) FROM "
+     "if that stands for a missing value, write INSERT INTO t SELECT id, CAST(NULLIF(CAST(price AS TEXT), 'NA') AS "
+     "DOUBLE) FROM "
      "'file.csv'"},
     {"^CSV ROW % EXPECTED 1 ", "if another character divides the fields, write read_csv('f.csv', delimiter='auto')"},
 
@@ -201,12 +206,16 @@ constexpr Hint kHints[] = {
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
+    {"^INSERT TARGET COLUMN ",
+     "name the columns: INSERT INTO t SELECT id, ... FROM 'file.csv'; one without a name in the header is called "
+     "col_0"},
+    {"^CANNOT SAFELY ASSIGN DOUBLE ", "CAST(x AS BIGINT) cuts the fraction off; only a column of type DOUBLE keeps it"},
     {"UNEXPECTED CHARACTER: \\",
      "SHOW TABLES and DESCRIBE t say what there is; of a dump, pg_dump --column-inserts writes INSERT in place of "
      "COPY"},
     {"EXPECTED IDENTIFIER (NEAR: % (COLUMNS ", "write \"columns\" in double quotes"},
     {"UNKNOWN OPTION % COLUMNS", "COPY takes \"columns\" only in double quotes"},
-    {"COPY (", "write CREATE TEMP TABLE r AS SELECT ...; COPY r TO 'file.csv'"},
+    {"COPY (", "write CREATE VIEW r AS SELECT ...; COPY r TO 'file.csv'; DROP VIEW r"},
     {"^CANNOT ASSIGN VARCHAR TO DATE ", "write dates as '2024-03-01'"},
     {"^CANNOT ASSIGN VARCHAR TO TIMESTAMP ", "write times as '2024-03-01 10:00:00'"},
     {"OF TYPE 'DATETIME'", "store str(value)"},
@@ -247,6 +256,8 @@ constexpr Hint kHints[] = {
     {"PAREN, GOT DOT", "a table of another database stands in double quotes: \"archive.visits\""},
 
     // Names.
+    {"UNEXPECTED CHARACTER: ",
+     "a name with other characters than letters from a to z, digits and _ stands in double quotes"},
     {"EXPECTED IDENTIFIER", "a name belongs here; one that is a keyword stands in double quotes"},
     {"EXPECTED COLUMN LIST", "a column whose name is a keyword stands in double quotes"},
     {"AFTER FUNCTION NAME", "a column whose name is a keyword stands in double quotes"},

@@ -186,6 +186,7 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         ("SELECT * FROM 'semicolons.csv'", "delimiter='auto'"),
         ("INSERT INTO t (seen) VALUES ('01/02/2024')", "'2024-03-01 10:00:00'"),
         ("SELECT SUM(ID) FROM t", "letter case counts"),
+        ("SELECT größe FROM t", "stands in double quotes"),
         ("SELECT DATEDIFF('day', seen, seen) FROM t", "DATEDIFF(later, earlier)"),
         ("CREATE TABLE v AS SELECT id + 1, id + 2 FROM t", "id + 1 AS next"),
     ],
