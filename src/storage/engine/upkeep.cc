@@ -22,9 +22,12 @@ class Upkeep final : public TableUpkeep {
     // A dead writer may have been about to sync what others see from now on.
     if (scope.has_hidden_files()) TRY(sync_table(*scope.snapshot()));
     TRY(replay_and_truncate_wal(scope));
-    // A failure only leaves the counts to the next writer.
     const TableSnapshot& table = *scope.snapshot();
-    if (table.has_file() && table.files().found_counts_behind) std::ignore = flush_table(scope);
+    if (!table.has_file() || !table.files().found_counts_behind) return {};
+    // This replaces a file in which a writer that is gone may have saved rows at `max`. A failure only leaves the counts to
+    // the next writer.
+    Result<WriteScope> saving = WriteScope::begin(scope.table().shared_from_this(), DurabilityLevel::Max);
+    if (saving) std::ignore = flush_table(*saving);
     return {};
   }
 
