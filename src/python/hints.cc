@@ -183,7 +183,9 @@ constexpr Hint kHints[] = {
 
     // Changes.
     {"EXPRESSIONS IN UPDATE",
-     "write INSERT OVERWRITE t SELECT * REPLACE (n + 1 AS n) FROM t, or read and update between BEGIN and COMMIT"},
+     "for one row, read it and update it between BEGIN and COMMIT; for all, write INSERT OVERWRITE t SELECT * REPLACE "
+     "(n + 1 "
+     "AS n) FROM t"},
     {"COLUMN 'EXPR' DOES NOT EXIST", "INSERT OVERWRITE finds columns by name: write n + 1 AS n"},
     {"EXPECTED LITERAL VALUE", "a text stands in single quotes; for other expressions write INSERT INTO t SELECT ..."},
     {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t SELECT 1 + 1"},
@@ -197,6 +199,9 @@ constexpr Hint kHints[] = {
     {"HIVE MULTI-TABLE FROM",
      "begin a query with SELECT; for UPDATE ... FROM u write INSERT OVERWRITE t SELECT * REPLACE (COALESCE((SELECT "
      "u.price FROM u WHERE u.id = t.id), price) AS price) FROM t"},
+    {" FOR UPDATE", "no row need be locked: COMMIT fails where another has changed one that the transaction changes"},
+    {"BEGIN IMMEDIATE", "write BEGIN"},
+    {" ON DELETE ", "delete the rows that refer to it first"},
     {"EXPECTED SET, GOT IDENTIFIER", "write UPDATE t SET, without another name for t"},
     {"DELETE FROM % USING ", "write DELETE FROM t WHERE id IN (SELECT ...)"},
     {"(NEAR: START TRANSACTIO", "write BEGIN"},
@@ -204,7 +209,7 @@ constexpr Hint kHints[] = {
     {"EXPECTED VARIABLE AFTER SET", "settings are environment variables; SET VARIABLE x = 5 sets a variable of SQL"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
-    {" RETURNING ", "the method store returns the _id of the new row"},
+    {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
     {"^INSERT TARGET COLUMN ",
      "name the columns: INSERT INTO t SELECT id, ... FROM 'file.csv'; one without a name in the header is called "

@@ -111,7 +111,6 @@ Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(u
   pages.set_page_checksum_verification(true);
   parquet::ArrowReaderProperties arrays;
   arrays.set_pre_buffer(false);
-  arrays.set_arrow_extensions_enabled(true);  // tells UUIDs from other bytes
   arrays.set_coerce_int96_timestamp_unit(arrow::TimeUnit::MICRO);
   for (const int leaf : dictionary_leaves) arrays.set_read_dictionary(leaf, true);
 
@@ -119,6 +118,10 @@ Result<std::unique_ptr<parquet::arrow::FileReader>> ParquetFooter::open_reader(u
   if (filter_of) contents = std::make_unique<FilteredFile>(std::move(contents), pages, std::move(filter_of));
   auto reader = std::make_unique<parquet::ParquetFileReader>();
   reader->Open(std::move(contents));
+  // UUIDs are told from other bytes only so. JSON columns would lose their dictionaries by it.
+  const parquet::SchemaDescriptor& schema = *reader->metadata()->schema();
+  const auto is_uuid = [&](int leaf) { return schema.Column(leaf)->logical_type()->is_UUID(); };
+  arrays.set_arrow_extensions_enabled(std::ranges::any_of(std::views::iota(0, schema.num_columns()), is_uuid));
   return to_result(parquet::arrow::FileReader::Make(ParquetPool::instance(), std::move(reader), arrays));
 }
 
