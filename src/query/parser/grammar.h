@@ -96,6 +96,9 @@ void parse_truncate(SqlParser& parser, SqlStatement& out);
 
 std::vector<ColumnDef> parse_column_defs(SqlParser& parser);
 DataType parse_data_type(SqlParser& parser);
+// The type of `column`. PostgreSQL's clients also write `DOUBLE PRECISION`, and `CHARACTER VARYING(50)`, whose length
+// becomes a condition in `check`.
+DataType parse_column_type(SqlParser& parser, std::string_view column, OptionalName& check);
 // Casts `out` to the type at the cursor. Clients may name one that only PostgreSQL's catalogs have: the cast is then a
 // call of a function that there is not, such as `CAST AS regclass`.
 void parse_cast_type(SqlParser& parser, SqlExpr& out);

@@ -717,10 +717,18 @@ def test_definitions(server):
             "CREATE TABLE refused (a BIGINT, FOREIGN KEY (a) REFERENCES parents (id) ON DELETE CASCADE)",
             "CREATE TABLE refused (a TIMESTAMP WITH TIME ZONE)",
             "CREATE TABLE refused (a VARCHAR(x))",
-            "ALTER TABLE parents ADD COLUMN name VARCHAR(5)",
+            "ALTER TABLE parents ADD COLUMN number SERIAL",
         ):
             with pytest.raises(psycopg.Error, match="Syntax error"):
                 connection.execute(refused)
+        connection.execute("CREATE TABLE unwritten (id BIGINT)")
+        for table in ("parents", "unwritten"):  # one has its file by now
+            connection.execute(f"ALTER TABLE {table} ADD COLUMN name CHARACTER VARYING(3)")
+            connection.execute(f"ALTER TABLE {table} ADD COLUMN size DOUBLE PRECISION")
+            connection.execute(f"INSERT INTO {table} (id, name, size) VALUES (7, 'äöü', 0.5)")
+            with pytest.raises(psycopg.errors.CheckViolation):
+                connection.execute(f"INSERT INTO {table} (id, name) VALUES (8, 'four')")
+        assert connection.execute("SELECT id, name, size FROM parents").fetchall() == [(1, None, None), (7, "äöü", 0.5)]
 
 
 def test_words_that_postgresql_does_not_reserve(server):
