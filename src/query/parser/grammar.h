@@ -25,6 +25,14 @@ std::string parse_column_ref(SqlParser& parser);
 Names parse_column_name_list(SqlParser& parser);
 // A token of one of `kinds` as the text of an option.
 OptionalName accept_option_value(SqlParser& parser, std::initializer_list<TokenKind> kinds);
+// What `parse` reads. Clients that may not bind their values put each in parentheses: `VALUES (('a'), ('7'::INT8))`.
+auto parse_enclosed(SqlParser& parser, auto parse) {
+  size_t open = 0;
+  while (parser.is_for_client() && parser.accept(TokenKind::LParen)) ++open;
+  auto value = parse(parser);
+  for (; open > 0; --open) parser.expect(TokenKind::RParen);
+  return value;
+}
 bool begins_constant(TokenKind kind);
 Value parse_literal_value(SqlParser& parser);
 

@@ -677,6 +677,13 @@ def test_values_that_only_clients_write(server):
             assert psycopg.ClientCursor(connection).execute("SELECT %s", [text]).fetchone() == (text,)
         assert connection.execute(r"SELECT E'\'\t\x41\101\u00fc''\q' AS e").fetchone() == ("'\tAAü'q",)
         connection.execute("CREATE TABLE written (u TEXT, j TEXT)")
+        # As JDBC writes values that it may not bind.
+        connection.execute("INSERT INTO written VALUES (('1'::int8), ('a')), ((('2')), ('b'))")
+        enclosed = "SELECT u FROM written WHERE j IN (('b'), ('a')) AND j LIKE (('b') || '%') LIMIT ('1'::int8) OFFSET ('0'::int8)"
+        assert connection.execute(enclosed).fetchall() == [("2",)]
+        listed = "SELECT j FROM written WHERE u = ANY (('{1,3}'::text[]))"
+        assert connection.execute(listed).fetchall() == [("a",)]
+        connection.execute("DELETE FROM written")
         for binary in (False, True):
             for wrapped in (psycopg.types.json.Jsonb(document), psycopg.types.json.Json(document)):
                 connection.execute("INSERT INTO written VALUES (%s, %s)", [number, wrapped], binary=binary)
