@@ -66,7 +66,8 @@ def test_psql(server, database):
     assert " public | people | table | corv" in listed
     described = psql(server, "-c", r"\d people").stdout
     assert all(line in described for line in ('Table "public.people"', " name   | text ", " age    | bigint"))
-    assert " corvane | corv " in psql(server, "-c", r"\l").stdout
+    for listing in (r"\l", r"\l+"):
+        assert " corvane | corv " in psql(server, "-c", listing).stdout
     assert r'Did not find any relation named "missing"' in psql(server, "-c", r"\d missing").stderr
 
     script = "INSERT INTO people VALUES ('a', 1), ('b', 2);\nINSERT INTO people VALUES ('c', 'x');\n"
