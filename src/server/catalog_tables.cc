@@ -13,6 +13,7 @@ constexpr int64_t kFirstTableOid = 16'384;
 constexpr int64_t kPublicSchema = 2200;
 constexpr int64_t kSystemSchema = 11;
 constexpr int64_t kOwner = 10;
+constexpr int64_t kTablespace = 1663;
 
 constexpr CatalogType kTypes[] = {
     {20, "bigint"},
@@ -147,6 +148,8 @@ ValueRows schemata(const Tables&) { return {row("corvane", "pg_catalog", "corv")
 
 ValueRows pg_database(const Tables&) { return {row(1, "corvane", kOwner, 6)}; }
 
+ValueRows pg_tablespace(const Tables&) { return {row(kTablespace, "pg_default", kOwner)}; }
+
 ValueRows pg_type(const Tables&) {
   ValueRows rows;
   for (const CatalogType& type : kTypes) {
@@ -182,6 +185,7 @@ constexpr CatalogDefinition kCatalogs[] = {
     {"pg_attribute", "int4 attrelid,text attname,int4 attnum,int4 atttypid,bool attnotnull", pg_attribute},
     {"pg_namespace", "int4 oid,text nspname,int4 nspowner", pg_namespace},
     {"pg_database", "int4 oid,text datname,int4 datdba,int4 encoding", pg_database},
+    {"pg_tablespace", "int4 oid,text spcname,int4 spcowner", pg_tablespace},
     {"pg_type", "int4 oid,text typname,int4 typnamespace,int4 typlen", pg_type},
     {"pg_settings", "text name,text setting", pg_settings},
     {"pg_tables",
@@ -213,7 +217,7 @@ constexpr std::string_view kEmptyCatalogs =
     "operator opfamily parameter_acl partitioned_table policies policy prepared_statements prepared_xacts publication "
     "publication_namespace publication_rel publication_tables range replication_origin replication_origin_status "
     "replication_slots rewrite roles rules seclabel seclabels sequence sequences shadow shdepend shdescription "
-    "shmem_allocations shseclabel subscription subscription_rel tablespace timezone_abbrevs timezone_names transform "
+    "shmem_allocations shseclabel subscription subscription_rel timezone_abbrevs timezone_names transform "
     "trigger ts_config ts_config_map ts_dict ts_parser ts_template user user_mapping user_mappings views ";
 constexpr std::string_view kEmptyInformation =
     " applicable_roles character_sets check_constraints collations column_privileges constraint_column_usage "
@@ -250,6 +254,7 @@ std::span<const WantedColumn> wanted_columns() {
       {"pg_type", "text typsend", {}, function_of_type<'s', 'e', 'n', 'd'>},
       {"pg_database", "bool datistemplate", cell(false)},
       {"pg_database", "bool datallowconn", cell(true)},
+      {"pg_database", "int4 dattablespace", cell(kTablespace)},
       {"pg_attribute", "int4 atttypmod", cell(-1)},
       {"pg_attribute", "bool atthasdef", cell(false)},
       // Nobody may define or change `_id`. So tools pass over it, as over the columns that PostgreSQL has dropped.

@@ -97,8 +97,9 @@ class ConstantFinder {
     if (!(is_any || is_none) || token[2].kind != LParen) return false;
     if (is_none) put(*token, Not);
     put(*token, In), put(*token, LParen);
+    for (token += 3; token->kind == LParen; ++token) statement_.tokens.push_back(*token);
     list_ = statement_.tokens.size();
-    return token += 3, true;
+    return true;
   }
 
   // PostgreSQL's own operators become tokens as the parser has them.

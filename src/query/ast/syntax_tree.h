@@ -220,7 +220,11 @@ struct ColumnDef {
 };
 
 namespace alter {
-struct AddColumn { std::string name; DataType data_type; TREE_NODE(AddColumn, name, data_type) };
+struct AddColumn {
+  std::string name; DataType data_type;
+  OptionalName check = {};  // only PostgreSQL's clients have one, and no stored tree
+  TREE_NODE(AddColumn, name, data_type)
+};
 struct DropColumn { std::string name; TREE_NODE(DropColumn, name) };
 struct RenameColumn { std::string old_name, new_name; TREE_NODE(RenameColumn, old_name, new_name) };
 }  // namespace alter

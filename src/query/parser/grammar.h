@@ -25,6 +25,14 @@ std::string parse_column_ref(SqlParser& parser);
 Names parse_column_name_list(SqlParser& parser);
 // A token of one of `kinds` as the text of an option.
 OptionalName accept_option_value(SqlParser& parser, std::initializer_list<TokenKind> kinds);
+// What `parse` reads. Clients that may not bind their values put each in parentheses: `VALUES (('a'), ('7'::INT8))`.
+auto parse_enclosed(SqlParser& parser, auto parse) {
+  size_t open = 0;
+  while (parser.is_for_client() && parser.accept(TokenKind::LParen)) ++open;
+  auto value = parse(parser);
+  for (; open > 0; --open) parser.expect(TokenKind::RParen);
+  return value;
+}
 bool begins_constant(TokenKind kind);
 Value parse_literal_value(SqlParser& parser);
 
@@ -96,6 +104,9 @@ void parse_truncate(SqlParser& parser, SqlStatement& out);
 
 std::vector<ColumnDef> parse_column_defs(SqlParser& parser);
 DataType parse_data_type(SqlParser& parser);
+// The type of `column`. PostgreSQL's clients also write `DOUBLE PRECISION`, and `CHARACTER VARYING(50)`, whose length
+// becomes a condition in `check`.
+DataType parse_column_type(SqlParser& parser, std::string_view column, OptionalName& check);
 // Casts `out` to the type at the cursor. Clients may name one that only PostgreSQL's catalogs have: the cast is then a
 // call of a function that there is not, such as `CAST AS regclass`.
 void parse_cast_type(SqlParser& parser, SqlExpr& out);

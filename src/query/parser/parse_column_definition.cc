@@ -136,27 +136,10 @@ void parse_constraints(SqlParser& parser, std::vector<ColumnConstraintKind>& con
   }
 }
 
-// A type as PostgreSQL's clients may write it: `SERIAL`, `DOUBLE PRECISION`, `CHARACTER VARYING(50)`. What else it says
-// of the values becomes a constraint.
-void parse_client_type(SqlParser& parser, ColumnDef& column) {
-  const auto at_any = [&](auto... words) { return (parser.at_word(words) || ...); };
-  const bool counts = at_any("serial", "bigserial", "smallserial");
-  const bool is_text = at_any("varchar", "char", "character");
-  if (counts || is_text) {
-    parser.advance();
-    column.data_type = counts ? DataType::Int64 : DataType::String;
-  } else {
-    column.data_type = parse_data_type(parser);
-  }
-  if (counts) column.constraints.push_back(constraint::Autoincrement{});
-  if (column.data_type == DataType::Float64) parser.accept_word("precision");
-  if (!is_text) return;
-  parser.accept_word("varying");
-  if (!parser.accept(LParen)) return;
-  const int64_t length = parser.at(IntLit) ? parser.current().integer : 0;
-  parser.expect(IntLit);
-  parser.expect(RParen);
-  column.constraints.push_back(constraint::Check{concat("LENGTH(\"", column.name, "\") <= ", length)});
+// `SERIAL`, as PostgreSQL's clients write it.
+bool accept_serial(SqlParser& parser) {
+  return parser.is_for_client() &&
+         (parser.accept_word("serial") || parser.accept_word("bigserial") || parser.accept_word("smallserial"));
 }
 
 // `[CONSTRAINT name] PRIMARY KEY (a)` behind the columns, as PostgreSQL's clients write it. It means the same as behind
@@ -228,6 +211,25 @@ DataType parse_data_type(SqlParser& parser) {
   return type.in_column.value_or(DataType::Null);
 }
 
+DataType parse_column_type(SqlParser& parser, std::string_view column, OptionalName& check) {
+  if (!parser.is_for_client()) return parse_data_type(parser);
+  const bool is_text = parser.accept_word("varchar") || parser.accept_word("char") || parser.accept_word("character");
+  if (!is_text) {
+    const DataType type = parse_data_type(parser);
+    if (type == DataType::Float64) parser.accept_word("precision");
+    return type;
+  }
+  parser.accept_word("varying");
+  if (parser.accept(LParen)) {
+    const int64_t length = parser.at(IntLit) ? parser.current().integer : 0;
+    parser.expect(IntLit);
+    parser.expect(RParen);
+    const char quote = column.contains('"') ? '`' : '"';
+    check = concat("LENGTH(", quote, column, quote, ") <= ", length);
+  }
+  return DataType::String;
+}
+
 std::vector<ColumnDef> parse_column_defs(SqlParser& parser) {
   std::vector<ColumnDef> columns;
   Names decimals;
@@ -237,10 +239,13 @@ std::vector<ColumnDef> parse_column_defs(SqlParser& parser) {
     const bool is_decimal = parser.at(Identifier) && find_type(parser.current().text()).in_cast == DataType::Decimal;
     if (is_decimal) decimals.push_back(name);
     ColumnDef& column = columns.emplace_back(std::move(name));
-    if (parser.is_for_client()) {
-      parse_client_type(parser, column);
+    if (accept_serial(parser)) {
+      column.data_type = DataType::Int64;
+      column.constraints.push_back(constraint::Autoincrement{});
     } else {
-      column.data_type = parse_data_type(parser);
+      OptionalName check;
+      column.data_type = parse_column_type(parser, column.name, check);
+      if (check) column.constraints.push_back(constraint::Check{*std::move(check)});
     }
     parser.keep_digits(column.data_type == DataType::String);
     parse_constraints(parser, column.constraints);

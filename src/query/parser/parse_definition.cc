@@ -93,7 +93,11 @@ AlterTableOp parse_alter_table_op(SqlParser& parser) {
   parser.accept(Column);
   std::string name = parse_identifier(parser);
   if (verb == Drop) return alter::DropColumn{std::move(name)};
-  if (verb == Add) return alter::AddColumn{std::move(name), parse_data_type(parser)};
+  if (verb == Add) {
+    alter::AddColumn column{std::move(name)};
+    column.data_type = parse_column_type(parser, column.name, column.check);
+    return column;
+  }
   parser.expect(To);
   return alter::RenameColumn{std::move(name), parse_identifier(parser)};
 }

@@ -184,6 +184,8 @@ std::string take_column(SqlParser& parser, SqlExpr& left, std::string_view predi
   return {};
 }
 
+OptionalName parse_pattern(SqlParser& parser, std::string_view predicate);
+
 // A name in quotes counts as a string; a bare one would look like a column.
 OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate) {
   if (parser.at(Parameter)) {
@@ -191,6 +193,13 @@ OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate
     return part.is_null() ? std::nullopt : std::optional(render_sql_expr(part));
   }
   if (parser.is_for_client() && parser.accept(Null)) return std::nullopt;
+  const bool is_lower = parser.is_for_client() && parser.peek(1).kind == LParen && parser.accept_word("lower");
+  if (parser.is_for_client() && parser.accept(LParen)) {
+    const SqlParser::Level level(parser);
+    const OptionalName inner = parse_pattern(parser, predicate);
+    parser.expect(RParen);
+    return inner && is_lower ? ascii_lower(*inner) : inner;
+  }
   if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
   return "";
@@ -198,15 +207,12 @@ OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate
 
 // Clients also write `'%' || $1` and `lower('a%')`. Nothing if a part is NULL.
 OptionalName parse_pattern(SqlParser& parser, std::string_view predicate) {
-  const bool is_lower = parser.is_for_client() && parser.peek(1).kind == LParen && parser.accept_word("lower");
-  if (is_lower) parser.advance();
   OptionalName pattern = parse_part_of_pattern(parser, predicate);
   while (parser.accept(Concat)) {
     const OptionalName part = parse_part_of_pattern(parser, predicate);
     pattern = pattern && part ? std::optional(*pattern + *part) : std::nullopt;
   }
-  if (is_lower) parser.expect(RParen);
-  return pattern && is_lower ? ascii_lower(*pattern) : pattern;
+  return pattern;
 }
 
 // Without a pattern the answer is NULL, as it is without the right side of an equality.
@@ -322,8 +328,8 @@ void become_equalities(SqlParser& parser, SqlExpr& out, std::span<const Value> v
   // As clients write a list: `ARRAY[1, 2]::INT[]`.
   const bool is_array = parser.is_for_client() && parser.accept_word("array");
   if (is_array) parser.expect(LBracket);
-  while (begins_constant(parser.kind())) {
-    Value value = parse_literal_value(parser);
+  while (begins_constant(parser.kind()) || (parser.is_for_client() && parser.at(LParen))) {
+    Value value = parse_enclosed(parser, parse_literal_value);
     if (value.kind() == ValueKind::Array) {  // that a client has bound
       values.insert(values.end(), value.as_array().begin(), value.as_array().end());
     } else {

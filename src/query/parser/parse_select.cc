@@ -193,9 +193,12 @@ std::optional<uint64_t> parse_row_count(SqlParser& parser, std::string_view mess
 // Of a `SelectStatement` or a `UnionStatement`.
 void parse_order_and_limit(SqlParser& parser, auto& query) {
   if (parser.accept(Order)) parse_order_by_list(parser, query.order_by);
+  const auto parse_count = [&](std::string_view message) {
+    return parse_enclosed(parser, [&](SqlParser&) { return parse_row_count(parser, message); });
+  };
   const auto is_unlimited = [&] { return parser.is_for_client() && parser.accept(All); };  // `LIMIT ALL OFFSET 5`
-  if (parser.accept(Limit) && !is_unlimited()) query.limit = parse_row_count(parser, "Expected number after LIMIT");
-  if (parser.accept(Offset)) query.offset = parse_row_count(parser, "Expected number after OFFSET");
+  if (parser.accept(Limit) && !is_unlimited()) query.limit = parse_count("Expected number after LIMIT");
+  if (parser.accept(Offset)) query.offset = parse_count("Expected number after OFFSET");
 }
 
 std::optional<SetOperation> set_operation_of(TokenKind kind) {

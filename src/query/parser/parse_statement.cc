@@ -59,7 +59,7 @@ InsertRows parse_values_rows(SqlParser& parser) {
       if (parser.accept_word("default")) {
         row.emplace_back(cell::Default{});
       } else {
-        row.emplace_back(cell::Value{parse_literal_value(parser)});
+        row.emplace_back(cell::Value{parse_enclosed(parser, parse_literal_value)});
       }
     } while (parser.accept(Comma));
     parser.expect(RParen);

@@ -91,7 +91,7 @@ def test_migrations(engine):
         "CREATE TABLE people (id BIGINT NOT NULL, name VARCHAR(50), PRIMARY KEY (id))",
         "CREATE INDEX ix_people_name ON people (name)",
         "INSERT INTO people (id, name) VALUES (1, 'Ada'), (2, 'Bo')",
-        "ALTER TABLE people ADD COLUMN title TEXT",
+        "ALTER TABLE people ADD COLUMN title VARCHAR(5)",
         "UPDATE people SET title = name",
         "ALTER TABLE people DROP COLUMN name",
         "ALTER TABLE people RENAME title TO name",
@@ -100,6 +100,8 @@ def test_migrations(engine):
     )
     with engine.connect() as connection:
         assert connection.exec_driver_sql("SELECT id, name FROM people").all() == [(1, "Ada"), (2, "Bo")]
+    with pytest.raises(sqlalchemy.exc.IntegrityError):
+        run("UPDATE people SET name = 'Augusta' WHERE id = 1")
     run("DROP INDEX ix_people_name", "DROP INDEX IF EXISTS ix_people_name")
     with pytest.raises(sqlalchemy.exc.DBAPIError, match="Index 'ix_people_name' does not exist"):
         run("DROP INDEX ix_people_name")

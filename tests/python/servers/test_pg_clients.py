@@ -66,7 +66,8 @@ def test_psql(server, database):
     assert " public | people | table | corv" in listed
     described = psql(server, "-c", r"\d people").stdout
     assert all(line in described for line in ('Table "public.people"', " name   | text ", " age    | bigint"))
-    assert " corvane | corv " in psql(server, "-c", r"\l").stdout
+    for listing in (r"\l", r"\l+"):
+        assert " corvane | corv " in psql(server, "-c", listing).stdout
     assert r'Did not find any relation named "missing"' in psql(server, "-c", r"\d missing").stderr
 
     script = "INSERT INTO people VALUES ('a', 1), ('b', 2);\nINSERT INTO people VALUES ('c', 'x');\n"
@@ -677,6 +678,13 @@ def test_values_that_only_clients_write(server):
             assert psycopg.ClientCursor(connection).execute("SELECT %s", [text]).fetchone() == (text,)
         assert connection.execute(r"SELECT E'\'\t\x41\101\u00fc''\q' AS e").fetchone() == ("'\tAAü'q",)
         connection.execute("CREATE TABLE written (u TEXT, j TEXT)")
+        # As JDBC writes values that it may not bind.
+        connection.execute("INSERT INTO written VALUES (('1'::int8), ('a')), ((('2')), ('b'))")
+        enclosed = "SELECT u FROM written WHERE j IN (('b'), ('a')) AND j LIKE (('b') || '%') LIMIT ('1'::int8) OFFSET ('0'::int8)"
+        assert connection.execute(enclosed).fetchall() == [("2",)]
+        listed = "SELECT j FROM written WHERE u = ANY (('{1,3}'::text[]))"
+        assert connection.execute(listed).fetchall() == [("a",)]
+        connection.execute("DELETE FROM written")
         for binary in (False, True):
             for wrapped in (psycopg.types.json.Jsonb(document), psycopg.types.json.Json(document)):
                 connection.execute("INSERT INTO written VALUES (%s, %s)", [number, wrapped], binary=binary)
@@ -717,10 +725,18 @@ def test_definitions(server):
             "CREATE TABLE refused (a BIGINT, FOREIGN KEY (a) REFERENCES parents (id) ON DELETE CASCADE)",
             "CREATE TABLE refused (a TIMESTAMP WITH TIME ZONE)",
             "CREATE TABLE refused (a VARCHAR(x))",
-            "ALTER TABLE parents ADD COLUMN name VARCHAR(5)",
+            "ALTER TABLE parents ADD COLUMN number SERIAL",
         ):
             with pytest.raises(psycopg.Error, match="Syntax error"):
                 connection.execute(refused)
+        connection.execute("CREATE TABLE unwritten (id BIGINT)")
+        for table in ("parents", "unwritten"):  # one has its file by now
+            connection.execute(f"ALTER TABLE {table} ADD COLUMN name CHARACTER VARYING(3)")
+            connection.execute(f"ALTER TABLE {table} ADD COLUMN size DOUBLE PRECISION")
+            connection.execute(f"INSERT INTO {table} (id, name, size) VALUES (7, 'äöü', 0.5)")
+            with pytest.raises(psycopg.errors.CheckViolation):
+                connection.execute(f"INSERT INTO {table} (id, name) VALUES (8, 'four')")
+        assert connection.execute("SELECT id, name, size FROM parents").fetchall() == [(1, None, None), (7, "äöü", 0.5)]
 
 
 def test_words_that_postgresql_does_not_reserve(server):

@@ -115,7 +115,7 @@ Status alter_table(const TablePtr& table, DurabilityLevel durability, const Alte
     };
     return operation.visit(Overloaded{
         [&](const alter::AddColumn& column) {
-          return add(locks.scope(table), {column.name, column_type_of(column.data_type)});
+          return add(locks.scope(table), {column.name, column_type_of(column.data_type), {.check = column.check}});
         },
         [&](const alter::DropColumn& column) -> Status {
           TRY(check_no_reference(table, column.name));
