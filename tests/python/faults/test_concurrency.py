@@ -403,3 +403,37 @@ def test_a_busy_writer_notices_what_a_killed_one_left(tmp_path, killed_write):
     seen = db.retrieve_all()
     db.close()
     assert seen == db.retrieve_all() and 7 in [row["n"] for row in seen]
+
+
+@pytest.mark.skipif(os.geteuid() != 0, reason="only root can read as somebody else")
+def test_a_killed_writer_holds_up_no_reader_who_may_not_write(quick_path):
+    """Such a reader can't finish the write. It finds the rows from before it or from after it."""
+    os.chmod(quick_path, 0o755)
+    read = """
+        import os, sys, support
+        os.setgroups([])
+        os.setgid(65534)
+        os.setuid(65534)
+        db = support.open_database(sys.argv[1])
+        print(support.scalar(db, "SELECT COUNT(*) FROM t"), support.scalar(db, "SELECT COUNT(*) FROM t, t AS u"))
+    """
+    for change in itertools.count():
+        db = open_database(quick_path / str(change))
+        db.create_table("t")
+        db.store_batch([{"n": 1}] * 10)
+        db.close()
+        status = start_python(INSERT_WITH_KILL, quick_path / str(change), change).wait()
+        start = time.monotonic()
+        assert run_python(read, quick_path / str(change)).strip() in ("10 100", "11 121")
+        assert time.monotonic() - start < 15
+        if status != testing.KILLED:
+            break
+
+
+INSERT_WITH_KILL = """
+    import sys, support
+    from support.engine import testing
+    db = support.open_database(sys.argv[1])
+    testing.kill_at(int(sys.argv[2]))
+    db.execute("INSERT INTO t VALUES (2)")
+"""
