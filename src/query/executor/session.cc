@@ -20,6 +20,7 @@
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
 #include "storage/engine/database.h"
+#include "storage/engine/idle_tables.h"
 #include "storage/engine/temporary_folder.h"
 #include "txn/transaction.h"
 
@@ -169,6 +170,7 @@ void Session::drop_temporary_tables() {
 
 SessionState state_for_directory(std::string_view directory) {
   const Path root = root_of((Path(directory) / kServedTable).native());
+  watch_idle_tables();
   return {.root = root, .directory = root, .table = std::string(kServedTable)};
 }
 

@@ -240,8 +240,8 @@ Status Catalog::clear() {
   return {};
 }
 
-void Catalog::sweep() {
-  if (in_memory_ || swept_.exchange(true)) return;
+void Catalog::sweep(bool has_sign) {
+  if (in_memory_ || (swept_.exchange(true) && !has_sign)) return;
   remove_stale_temp_files(directory_);
   if (refuse_link(directory_ / kFtsDirectory)) remove_stale_temp_files(directory_ / kFtsDirectory);
 }

@@ -68,8 +68,9 @@ class Catalog {
   // Removes both files.
   Status clear();
 
-  // Removes what killed processes have left in the directory, but only the first time, and once more after `release`.
-  void sweep();
+  // Removes what killed processes have left in the directory. Without a sign of one, that is only looked for once, and
+  // again after `release`.
+  void sweep(bool has_sign = false);
 
   // Forgets what was read; in memory that is the catalog itself.
   void release();

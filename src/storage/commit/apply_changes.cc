@@ -238,11 +238,6 @@ Status apply_deletions(WriteScope& scope, FunctionRef<Status(IdSink)> find) {
   });
 }
 
-Status maintain_table(WriteScope& scope) {
-  if (!scope.snapshot()->has_file()) return {};
-  return FileCommit::run(scope, [](FileCommit&) { return Status(); });
-}
-
 uint64_t stream_part_bytes() { return std::clamp<uint64_t>(thread_count(), 2, 8) * (8 << 20); }
 
 Result<Appended> apply_stream(WriteScope& scope, const FileSchemaPtr& schema, NextRows next) {

@@ -11,8 +11,7 @@
 //   guarded  store with the changes, not yet shown → append → store shown
 //
 // The last stands for new rows with other changes that are logged while the scope is guarded: nobody looks, and a replay
-// would finish it. A write has happened with the step that makes it visible. The maintenance that follows (folds, rewrites) is left
-// to the next write when it fails, and not reported.
+// would finish it. A write has happened with the step that makes it visible.
 #pragma once
 
 #include "data/stream/batch_source.h"
@@ -29,9 +28,6 @@ Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_i
 // scope's snapshot has nothing beside the row groups.
 using IdSink = FunctionRef<Status(std::span<const RowId>)>;
 Status apply_deletions(WriteScope& scope, FunctionRef<Status(IdSink)> find);
-
-// Runs the maintenance that a guarded write has put off.
-Status maintain_table(WriteScope& scope);
 
 // The next rows of an append, as `RowChanges::new_rows` has them; none at the end.
 using NextRows = FunctionRef<Result<Batches>()>;

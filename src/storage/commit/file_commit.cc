@@ -1,5 +1,7 @@
 #include "storage/commit/file_commit.h"
 
+#include <sys/vfs.h>
+
 #include "base/caught.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/delta/delta_store.h"
@@ -58,6 +60,37 @@ bool is_mostly_waste(const TableSnapshot& table) {
   const BaseFile& base = *table.files().base;
   const uint64_t used = base.row_group_bytes, written = base.header.footer_offset - kFileHeaderSize;
   return (written > 2 * used + kFewBytes) || (table.stored_rows() > 2 * table.row_count() && used > kFewBytes);
+}
+
+// Where there is no room for what maintenance writes, every write would fill the disk in vain.
+bool has_room(const TableSnapshot& table, uint64_t bytes) {
+  struct statfs system;
+  const int descriptor = table.files().base->seen.held->file().descriptor();
+  return fstatfs(descriptor, &system) != 0 || uint64_t(system.f_bavail) * system.f_bsize > bytes;
+}
+
+uint64_t bytes_from(const TableSnapshot& table, size_t start) {
+  uint64_t bytes = table.bytes_outside_row_groups();
+  for (; start < row_group_count(table); ++start) bytes += table.segment(start).byte_size();
+  return bytes;
+}
+
+enum class Maintenance : uint8_t { None, Compaction, Fold, FoldOfRows, Marks };
+
+// What waiting may cost more than. Asked after every write, so it reads no file.
+Maintenance due_maintenance(const TableSnapshot& table, DurabilityLevel durability) {
+  if (!table.has_file() || table.buffered_rows() > 0) return Maintenance::None;
+  const auto& [side, store] = std::tie(table.files().side, table.files().store);
+  if (is_mostly_waste(table) && has_room(table, bytes_from(table, 0))) return Maintenance::Compaction;
+  if (store.seen.size > kLongestDeltaStore || store.cost > std::max(store.cost_of_fold, kCostOfFolding)) {
+    return Maintenance::Fold;
+  }
+  if (side.end > kLongestSideFile || (side.seen && table.bytes_outside_row_groups() > kMostSideMemory)) {
+    const size_t tail = start_of_tail(table, FileWriter::rows_per_group(table.files().base->header));
+    if (has_room(table, bytes_from(table, tail))) return Maintenance::FoldOfRows;
+  }
+  const bool wants_marks = store.cost_of_deletions > (durability == Fast ? kCostOfMarking : 0);
+  return wants_marks || (durability != Fast && table.files().counts_behind) ? Maintenance::Marks : Maintenance::None;
 }
 
 Sync sync_for_store(DurabilityLevel durability) {
@@ -158,6 +191,10 @@ Result<uint64_t> cost_of_fold(const TableSnapshot& stored, const TableSnapshot& 
   return kCostOfFolding + TRY(bytes_to_write_anew(stored, state)) + state.bytes_outside_row_groups();
 }
 
+bool needs_maintenance(const TableSnapshot& table, DurabilityLevel durability) {
+  return due_maintenance(table, durability) != Maintenance::None;
+}
+
 FileCommit::FileCommit(WriteScope& scope)
     : scope_(scope),
       durability_(scope.durability()),
@@ -173,11 +210,7 @@ Status FileCommit::run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write
   if (outcome) outcome = caught([&] { return write(commit); });
   if (outcome && commit.table_) {
     scope.publish(*commit.table_);
-    const bool is_done = scope.is_guarded() || caught([&] { return commit.run_maintenance(); });
-    if (is_done && commit.table_) {
-      if (*commit.table_ != scope.snapshot()) scope.publish(*commit.table_);
-      return {};
-    }
+    return {};
   }
   if (!outcome) scope.note_failed_write();
   // Some steps may have been made, so the files are asked, as if another process had made them.
@@ -458,8 +491,7 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
   const HeldFilePtr& held = files.base->seen.held;
   for (const size_t index : to_mark) TRY(write_marks(*TRY(held->writable()), state.segment(index)));
   if (drops_rows) TRY(scope_.keep_row_ids());
-  scope_.hide_files();
-  TRY(file.switch_header(durability_ != Fast));
+  TRY(file.switch_header(durability_ != Fast, [&] { scope_.hide_files(); }));
   if (durability_ == Fast) unsynced_rows_ = held;
 
   if (extent != Extent::Deletions) removal_ = remove_folded_files(files, extent == Extent::Everything);
@@ -501,10 +533,10 @@ Status FileCommit::finish(FileWriter& file) {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
   TRY(file.write_footer(file.is_anew() ? Trailers::One : Trailers::Two));
-  scope_.hide_files();
+  const auto hide = [&] { scope_.hide_files(); };
   if (!file.is_anew()) {
     // Files that name the table's columns may be replaced next, and that reaches the disk sooner than a header.
-    TRY(file.switch_header(true));
+    TRY(file.switch_header(true, hide));
     follow();
     return {};
   }
@@ -513,7 +545,8 @@ Status FileCommit::finish(FileWriter& file) {
   if (replaces_rows) TRY(scope_.keep_row_ids());
   const HeldFilePtr placed = TRY(file.replace(durability_ != Fast ? Sync::All
                                               : replaces_rows     ? Sync::Content
-                                                                  : Sync::None));
+                                                                  : Sync::None,
+                                              hide));
   removal_ = remove_folded_files(files, true);
   scope_.note_statistics(true);
   (void)file.write_statistics(files.paths->statistics, placed->file());
@@ -559,24 +592,28 @@ Status FileCommit::fold_new_rows() {
 Status FileCommit::run_maintenance() {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
-  if (is_mostly_waste(*table)) return compact();
-  if (files.store.seen.size > kLongestDeltaStore) return fold();
-
-  if (files.store.cost > std::max(files.store.cost_of_fold, kCostOfFolding)) {
-    TableFiles after = files;
-    after.store.cost_of_fold = TRY(cost_of_fold(*table, *table));
-    if (files.store.cost > after.store.cost_of_fold) return fold();
-    advance(SnapshotBuilder(*table), std::move(after));
+  switch (due_maintenance(*table, durability_)) {
+    case Maintenance::None:
+      return {};
+    case Maintenance::Compaction:
+      return compact();
+    case Maintenance::Fold: {
+      TableFiles after = files;
+      after.store.cost_of_fold = TRY(cost_of_fold(*table, *table));
+      const bool is_worthwhile =
+          files.store.seen.size > kLongestDeltaStore || files.store.cost > after.store.cost_of_fold;
+      if (is_worthwhile && has_room(*table, after.store.cost_of_fold)) return fold();
+      advance(SnapshotBuilder(*table), std::move(after));
+      return {};
+    }
+    case Maintenance::FoldOfRows:
+      return fold_new_rows();
+    case Maintenance::Marks:
+      break;
   }
-  if (files.side.end > kLongestSideFile || (files.side.seen && table->bytes_outside_row_groups() > kMostSideMemory)) {
-    return fold_new_rows();
-  }
-
-  const bool wants_marks = files.store.cost_of_deletions > (durability_ == Fast ? kCostOfMarking : 0);
-  if ((durability_ != Fast && files.counts_behind) || (wants_marks && TRY(has_deletions_to_mark(*table)))) {
+  if ((durability_ != Fast && files.counts_behind) || TRY(has_deletions_to_mark(*table))) {
     TRY(write_behind(*table, Extent::Deletions));
   }
-  if (!wants_marks) return {};
   const SnapshotPtr marked = TRY(table_);
   TableFiles after = marked->files();
   after.store.cost_of_deletions = 0;

@@ -27,8 +27,7 @@ class WriteScope;
 // moved on, so it may be that very snapshot.
 class FileCommit {
  public:
-  // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome. Then
-  // runs the maintenance that is due, unless the write is guarded.
+  // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome.
   static Status run(WriteScope& scope, FunctionRef<Status(FileCommit&)> write);
 
   // The table after the last step. Where its files could not be read again after that, this is the failure: no step can
@@ -74,7 +73,7 @@ class FileCommit {
   Status fold_first(Extent extent = Extent::Everything);
   Status compact();
 
-  // Folds, marks deletions or rewrites, where waiting would cost more.
+  // Folds, marks deletions or rewrites, where waiting would cost more and the disk has the room.
   Status run_maintenance();
 
  private:
@@ -106,6 +105,9 @@ class FileCommit {
   // Why side file or store stayed after the last fold. The write has happened all the same.
   Status removal_;
 };
+
+// Whether `run_maintenance` may have something to do. Costs next to nothing.
+bool needs_maintenance(const TableSnapshot& table, DurabilityLevel durability);
 
 // Whether there is a side file or a delta store.
 bool has_changes_beside_file(const TableSnapshot& table);

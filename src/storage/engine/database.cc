@@ -3,6 +3,7 @@
 #include "base/background.h"
 #include "storage/catalog/catalog.h"
 #include "storage/commit/apply_changes.h"
+#include "storage/engine/idle_tables.h"
 #include "storage/engine/temporary_folder.h"
 #include "storage/engine/upkeep.h"
 #include "storage/fts/fts_index.h"
@@ -126,6 +127,7 @@ Path open_root(std::string_view path, bool drop_if_exists) {
   }
   (void)make_directories(root / kTemporaryDirectory);
   remove_dead_temporary_folders(root);
+  watch_idle_tables();
   return root;
 }
 

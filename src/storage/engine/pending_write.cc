@@ -98,10 +98,9 @@ void PendingWrite::conclude() {
   });
 }
 
-void PendingWrite::maintain() {
+void PendingWrite::follow() {
   if (!is_applied_ || scope_.is_guarded()) return;
   indexes_->finish(changes_, written_.first_id);
-  if (was_guarded_) std::ignore = maintain_table(scope_);
   if (new_rows_) auto_flush(scope_);
 }
 

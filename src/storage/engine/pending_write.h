@@ -37,9 +37,9 @@ class PendingWrite {
   Status apply(BufferedRows new_rows = BufferedRows::Save);
   // After `apply`: notes in the log that they were made, and lowers the guard. A failure only leaves work to a replay.
   void conclude();
-  // After the guards of all tables: indexes, folds and rewrites. What fails is done when it is next needed. Nothing is
+  // After the guards of all tables: brings the indexes up to date. What fails is done when it is next needed. Nothing is
   // due where the changes were not made.
-  void maintain();
+  void follow();
 
   // After a failure, as long as nobody can have seen the changes: makes sure that no replay brings them.
   Status undo();

@@ -2,6 +2,7 @@
 
 #include "base/caught.h"
 #include "storage/commit/apply_changes.h"
+#include "storage/commit/file_commit.h"
 #include "storage/engine/recovery.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/fts/fts_index.h"
@@ -36,6 +37,15 @@ class Upkeep final : public TableUpkeep {
   // The write has happened by now. What fails, as for want of memory, is left to the next search.
   void follow(WriteScope& scope) const override {
     std::ignore = caught([&] { return text_index(scope)->keep_state(scope), Status(); });
+  }
+
+  void tidy(WriteScope& scope) const override {
+    // What fails is done when it is next needed.
+    std::ignore = caught([&]() -> Status {
+      if (!needs_maintenance(*scope.snapshot(), scope.durability())) return {};
+      return FileCommit::run(scope, [](FileCommit& commit) { return commit.run_maintenance(); });
+    });
+    std::ignore = caught([&] { return tidy_indexes(scope), Status(); });
   }
 
   void end(WriteScope& scope, bool is_present) const override {

@@ -76,7 +76,7 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
   if (mode == WriteMode::Buffered && write.only_inserts() && !has_index) {
     TRY(write.prepare(BufferedRows::Keep));
     TRY(write.apply(BufferedRows::Keep));
-    write.maintain();
+    write.follow();
     return write.written();
   }
   TRY(write.prepare());
@@ -91,7 +91,7 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
     return Failure(std::move(status).error());
   }
   write.conclude();
-  write.maintain();
+  write.follow();
   return write.written();
 }
 

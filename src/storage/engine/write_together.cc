@@ -131,7 +131,7 @@ std::expected<std::vector<Written>, CommitFailure> write_together(std::span<Tabl
   for (PendingWrite* const write : in_memory) {
     if (const Status applied = write->apply(); !applied && outcome) outcome = unknown(applied.error());
   }
-  for (PendingWrite& write : writes) write.maintain();
+  for (PendingWrite& write : writes) write.follow();
   if (!outcome) return std::unexpected(outcome.error());
   return written;
 }

@@ -17,6 +17,11 @@ constexpr std::string_view kStaleText = "index maintenance incomplete\n";
 constexpr uint64_t kSmallTableRows = crossover(256);
 constexpr uint64_t kRowsPerRowWritten = 8;
 
+// Those of the present write that some index has, for the holder of the table's lock.
+struct RowsWritten {
+  uint64_t count = 0;
+};
+
 Path mark_path(const Path& table) { return with_suffix(table, suffix::kIndexStale); }
 
 bool is_index_stale(const Path& table) {
@@ -91,12 +96,12 @@ Result<IndexMaintenance> IndexMaintenance::begin(WriteScope& scope, const RowCha
 
 void IndexMaintenance::finish(const RowChanges& changes, RowId first_id) {
   if (scope_->has_dropped_view()) return;
-  follow(rows_of(changes));
+  note_rows_written(rows_of(changes));
   std::ignore = caught([&] { return text_->finish_write(*scope_, changes, first_id); });
 }
 
 void IndexMaintenance::finish() {
-  if (!scope_->has_dropped_view()) follow(scope_->snapshot()->row_count());
+  if (!scope_->has_dropped_view()) note_rows_written(scope_->snapshot()->row_count());
 }
 
 void IndexMaintenance::finish_append(RowId first_id, RowId end_id) {
@@ -107,12 +112,16 @@ void IndexMaintenance::finish_append(RowId first_id, RowId end_id) {
 
 void IndexMaintenance::cancel() { text_->cancel_write(); }
 
-void IndexMaintenance::follow(uint64_t rows_written) {
-  std::ignore = caught([&] { return KeyedTable::follow(*scope_), Status(); });
-  if (!is_marked_) return;
-  const uint64_t rows = scope_->snapshot()->row_count();
-  if (rows <= std::max(kSmallTableRows, rows_written * kRowsPerRowWritten)) {
-    std::ignore = caught([&] { return save_index_files(*scope_); });
+void IndexMaintenance::note_rows_written(uint64_t rows) {
+  if (is_marked_) scope_->table().slot<RowsWritten>()->count += rows;
+}
+
+void tidy_indexes(WriteScope& scope) {
+  std::ignore = caught([&] { return KeyedTable::follow(scope), Status(); });
+  const uint64_t rows = scope.snapshot()->row_count();
+  const uint64_t rows_written = std::exchange(scope.table().slot<RowsWritten>()->count, 0);
+  if (rows_written > 0 && rows <= std::max(kSmallTableRows, rows_written * kRowsPerRowWritten)) {
+    std::ignore = caught([&] { return save_index_files(scope); });
   }
 }
 

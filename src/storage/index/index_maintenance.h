@@ -13,7 +13,7 @@ class FtsEngine;
 //   ... the change is made and published ...
 //   upkeep.finish(changes, first_id);
 //
-// The mark `<table>.corv.index.stale` says that the index files are behind the table. `begin` sets it. `finish` writes
+// The mark `<table>.corv.index.stale` says that the index files are behind the table. `begin` sets it. `tidy_indexes` writes
 // the files and clears it, unless they would cost more than the write did: then that waits for `save_index_files`.
 //
 // The text index has its own mark and log (storage/fts/fts_engine.h).
@@ -37,12 +37,15 @@ class IndexMaintenance {
  private:
   explicit IndexMaintenance(WriteScope& scope);
 
-  void follow(uint64_t rows_written);
+  void note_rows_written(uint64_t rows);
 
   WriteScope* scope_;
   std::shared_ptr<FtsEngine> text_;
   bool is_marked_ = false;
 };
+
+// Once a write shows: brings the indexes in memory, and the files where that is cheap, up to the table.
+void tidy_indexes(WriteScope& scope);
 
 // Before the rows that this process has kept in memory are saved, on whatever way. Fails when an index that another has
 // made since refuses them.

@@ -125,9 +125,11 @@ using TablePtr = std::shared_ptr<TableBackend>;
 //   4. The epoch's top bit is set, so that no process trusts what it has seen.
 //   5. A batch of new rows is written to the log. If a step fails before anything shows, it is cut off again.
 //   6. Blobs, rows and cell changes are committed to the table's own files. The write has happened.
-//   7. `IndexMaintenance::finish` brings the indexes up to date and clears the mark. Folds and rewrites follow.
-//   8. The new snapshot is swapped in, the epoch raised, the lock released. Until then nobody sees the write: other
-//      processes go on with the state that they know, or wait.
+//   7. `IndexMaintenance::finish` brings the log of the text index up to date.
+//   8. The new snapshot is swapped in and the epoch raised. Until then nobody sees the write: other processes go on with
+//      the state that they know, or wait.
+//   9. Folds and compaction, where they are due, and the indexes follow. They change no row at any step, so nobody but
+//      other writers waits for them. If they have changed a file, the epoch is raised again. The lock is released.
 //
 // The write of a transaction may take several steps to show. Between `begin_guarded` and `end_guarded` nobody reads the
 // table, and whoever finds it so after its writer has died replays the log. Steps 5 and 6 are then:
@@ -157,7 +159,7 @@ class WriteScope {
   // The table's present state, which nobody else can change meanwhile.
   const SnapshotPtr& snapshot() const;
 
-  // The epoch at which the scope began. It is one more once a scope that published has ended.
+  // The epoch at which the scope began. It has risen once a scope that published has ended.
   uint64_t epoch() const;
 
   // Before the snapshot's buffered rows are saved.
@@ -213,7 +215,8 @@ class WriteScope {
   bool has_changed_rows() const;
 
   // Between these two, other processes don't read the table's files, which tell of changes that don't show yet. Their
-  // state from before holds until the change is revealed.
+  // state from before holds until the change is revealed. So whatever takes long comes before. It does nothing once the
+  // write shows.
   void hide_files();
   void unhide_files();
   bool has_hidden_files() const;

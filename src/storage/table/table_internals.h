@@ -10,6 +10,13 @@
 
 namespace corvane {
 
+// How far the outermost scope is.
+enum class WritePhase : uint8_t {
+  Reading,  // it has changed nothing yet
+  Writing,  // others see the table as it was before
+  Tidying,  // they see all that was written, and what comes now changes no row
+};
+
 struct TableBackend::Impl {
   explicit Impl(const Path& path, std::shared_ptr<Catalog> of) : catalog(std::move(of)), log(path) {}
 
@@ -33,12 +40,18 @@ struct TableBackend::Impl {
   LifeFile life;
   WalWriter log;
   SnapshotPtr working;  // null when there is no table
+  WritePhase phase = WritePhase::Reading;
   bool has_seen_table = false;
-  bool published = false;
+  bool published = false;  // there is something to reveal
   bool view_dropped = false;
   bool wrote_part = false;
   bool may_have_statistics = true;
   bool undid_write = false;
+
+  void note_change() {
+    published = true;
+    if (phase == WritePhase::Reading) phase = WritePhase::Writing;
+  }
 
   // Whether the calling thread may use what is marked as the holder's.
   bool is_held_here() const { return holder == std::this_thread::get_id(); }

@@ -21,6 +21,14 @@ Result<Outstanding> left_in_log(const TableView& known, TableView& read) {
   return is_left ? Outstanding::Batch : Outstanding::Nothing;
 }
 
+// Since when the table is as `read` has it, though its writer was killed before that showed. Nobody finishes the write for
+// a reader who may not, and until somebody does, the files hold this state.
+void date_abandoned_state(const TableView& known, TableView& read) {
+  if (!read.epoch_to_come || read.lock->epoch() >= *read.epoch_to_come) return;
+  const bool is_known = read.snapshot == known.snapshot && known.shown != kUnknownMoment;
+  read.shown = is_known ? known.shown : present_moment();
+}
+
 }  // namespace
 
 // Waits between two looks at a table that cannot be read now. Readers may hold the locks of other tables, so they never
@@ -131,8 +139,8 @@ Result<TableState> TableBackend::look(bool with_dates) {
       read = Failure(outstanding.error());
     } else if (*outstanding == Outstanding::Guarded) {
       *read = std::nullopt;
-    } else if (read && *read && (*read)->epoch_to_come && !TRY(comes_to_show(**read, patience))) {
-      *read = std::nullopt;
+    } else if (read && *read && (*read)->epoch_to_come) {
+      TRY(comes_to_show(**read, patience)) ? date_abandoned_state(known.view, **read) : (*read).reset();
     }
     if (!adopt(known, read)) continue;
     if (!read) return Failure(std::move(read).error());

@@ -15,6 +15,8 @@ class TableUpkeep {
   virtual Status admit_buffered_rows(WriteScope& scope) const = 0;
   // What was written is shown to all, and the epoch raised.
   virtual void follow(WriteScope& scope) const = 0;
+  // The outermost scope has written, and all of it shows. What is left changes no row.
+  virtual void tidy(WriteScope& scope) const = 0;
   // The outermost scope is about to end. Without the table at hand (`is_present`) nothing can be brought up to date.
   virtual void end(WriteScope& scope, bool is_present) const = 0;
 

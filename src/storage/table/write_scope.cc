@@ -97,7 +97,7 @@ Status WriteScope::open() {
     // What a killed writer has left, the other processes don't know of yet.
     state.published = (seen.snapshot && view->snapshot != seen.snapshot && view->epoch == seen.epoch) ||
                       !state.locked->is_still_at(view->epoch);
-    state.catalog->sweep();
+    state.catalog->sweep(state.published);
     if (view->withdrawn) {
       adopt(std::move(*view));
       TRY(TableLifecycle::erase(*this));
@@ -178,6 +178,11 @@ WriteScope::~WriteScope() {
   announce();
   reveal(has_changed_rows() ? present_moment() : unchanged_since());
   TableBackend::Impl& state = *table_->impl_;
+  if (state.depth == 1 && state.phase == WritePhase::Writing && state.working && state.holder_has_view) {
+    state.phase = WritePhase::Tidying;
+    table_->upkeep_.tidy(*this);
+    reveal(unchanged_since());
+  }
   if (state.depth == 1 && state.has_seen_table) table_->upkeep_.end(*this, state.holder_has_view);
   if (--state.depth > 0) return;
 
@@ -186,6 +191,7 @@ WriteScope::~WriteScope() {
   state.working.reset();
   state.life = {};
   state.has_seen_table = state.view_dropped = state.wrote_part = false;
+  state.phase = WritePhase::Reading;
   const std::shared_ptr<TableFileLock> file = std::move(state.locked);
   std::unique_lock lock(table_->mutex_);
   state.holder_has_view = false;
@@ -232,7 +238,7 @@ Status WriteScope::keep_row_ids() {
 Status WriteScope::announce_change() {
   DCHECK(table_->impl_->is_held_here());
   TRY(table_->impl_->locked->note_unfinished());
-  table_->impl_->published = true;
+  table_->impl_->note_change();
   return {};
 }
 
@@ -246,6 +252,7 @@ bool WriteScope::has_changed_rows() const {
 
 // Where a number finds no room on a full disk, others may see a write before it is synced, as at `fast`.
 void WriteScope::hide_files() {
+  if (table_->impl_->phase == WritePhase::Tidying) return;
   std::ignore = announce_change();
   std::ignore = table_->impl_->locked->note_ahead(true);
 }
@@ -302,7 +309,7 @@ void WriteScope::publish(SnapshotPtr next) {
   DCHECK(table_->impl_->is_held_here());
   table_->impl_->working = std::move(next);
   table_->impl_->view_dropped = false;
-  table_->impl_->published = true;
+  table_->impl_->note_change();
 }
 
 }  // namespace corvane

@@ -403,3 +403,106 @@ def test_a_busy_writer_notices_what_a_killed_one_left(tmp_path, killed_write):
     seen = db.retrieve_all()
     db.close()
     assert seen == db.retrieve_all() and 7 in [row["n"] for row in seen]
+
+
+@pytest.mark.skipif(os.geteuid() != 0, reason="only root can read as somebody else")
+def test_a_killed_writer_holds_up_no_reader_who_may_not_write(quick_path):
+    """Such a reader can't finish the write. It finds the rows from before it or from after it."""
+    os.chmod(quick_path, 0o755)
+    read = """
+        import os, sys, support
+        os.setgroups([])
+        os.setgid(65534)
+        os.setuid(65534)
+        db = support.open_database(sys.argv[1])
+        print(support.scalar(db, "SELECT COUNT(*) FROM t"), support.scalar(db, "SELECT COUNT(*) FROM t, t AS u"))
+    """
+    for change in itertools.count():
+        db = open_database(quick_path / str(change))
+        db.create_table("t")
+        db.store_batch([{"n": 1}] * 10)
+        db.close()
+        status = start_python(INSERT_WITH_KILL, quick_path / str(change), change).wait()
+        start = time.monotonic()
+        assert run_python(read, quick_path / str(change)).strip() in ("10 100", "11 121")
+        assert time.monotonic() - start < 15
+        if status != testing.KILLED:
+            break
+
+
+INSERT_WITH_KILL = """
+    import sys, support
+    from support.engine import testing
+    db = support.open_database(sys.argv[1])
+    testing.kill_at(int(sys.argv[2]))
+    db.execute("INSERT INTO t VALUES (2)")
+"""
+
+
+def test_readers_wait_for_no_index_file(tmp_path):
+    """Its writer stands still in the middle of it, and is killed there."""
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1), (2); CREATE INDEX i ON t (n)")
+    db.execute("INSERT INTO t VALUES (3)")
+    testing.begin_trace()
+    db.execute("INSERT INTO t VALUES (4)")
+    to_index = next(place for place, change in enumerate(testing.take_trace()) if "/indexes/" in change[1])
+    writer = start_python(
+        """
+        import sys, support
+        from support.engine import testing
+        db = support.open_database(sys.argv[1])
+        db.execute("INSERT INTO t VALUES (5)")
+        testing.stop_at(int(sys.argv[2]))
+        db.execute("INSERT INTO t VALUES (6)")
+        """,
+        tmp_path,
+        to_index,
+    )
+    os.waitpid(writer.pid, os.WUNTRACED)
+    look = "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT SUM(n) FROM t'))"
+    assert run_python(look, tmp_path) == "21\n" and scalar(db, "SELECT SUM(n) FROM t") == 21
+    writer.kill()
+    writer.communicate()
+    assert [scalar(db, f"SELECT COUNT(*) FROM t WHERE n = {n}") for n in range(1, 8)] == [1] * 6 + [0]
+
+
+def test_an_idle_process_lets_go_of_a_replaced_file(tmp_path):
+    """Else the disk lacks its room for as long as the process sleeps."""
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1), (2); CREATE INDEX i ON t (n)")
+    assert rows(db, "SELECT n FROM t WHERE n = 2") == [(2,)]
+    file = os.stat(tmp_path / "t.corv")
+    run_python(
+        "import sys, support; db = support.open_database(sys.argv[1]); db.use_table('t'); support.compact(db)", tmp_path
+    )
+    assert not os.path.samestat(os.stat(tmp_path / "t.corv"), file)
+
+    def holds_old_file() -> bool:
+        with open("/proc/self/maps") as maps:
+            return f"{tmp_path}/t.corv (deleted)" in maps.read()
+
+    end = time.monotonic() + 30
+    while holds_old_file() and time.monotonic() < end:
+        time.sleep(0.1)
+    assert not holds_old_file()
+
+
+def test_the_next_write_removes_the_file_of_a_killed_one(tmp_path):
+    """Also in a process that has long looked for such files."""
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    testing.begin_trace()
+    db.execute("INSERT OVERWRITE t SELECT 2 AS n")
+    rename = [change[0] for change in testing.take_trace()].index("rename")
+    overwrite = """
+        import sys, support
+        from support.engine import testing
+        db = support.open_database(sys.argv[1])
+        testing.kill_at(int(sys.argv[2]))
+        db.execute("INSERT OVERWRITE t SELECT 3 AS n")
+    """
+    assert start_python(overwrite, tmp_path, rename).wait() == testing.KILLED
+    assert len(list(tmp_path.glob("*.tmp"))) == 1
+    db.execute("INSERT INTO t VALUES (4)")
+    assert not list(tmp_path.glob("*.tmp")) and rows(db, "SELECT n FROM t") == [(2,), (4,)]

@@ -220,14 +220,17 @@ Status FileWriter::write_footer(Trailers trailers) {
 }
 
 Status FileWriter::create(Sync sync) { return aside_->create_target(sync); }
-Result<HeldFilePtr> FileWriter::replace(Sync sync) {
+Result<HeldFilePtr> FileWriter::replace(Sync sync, FunctionRef<void()> before_showing) {
+  TRY(sync == Sync::None ? file().write_out() : file().sync());
+  before_showing();
   TRY(aside_->replace_target(sync));
   return HeldFile::hold(std::move(aside_->file()));
 }
 
-Status FileWriter::switch_header(bool sync_header) {
+Status FileWriter::switch_header(bool sync_header, FunctionRef<void()> before_showing) {
   const File& table_file = file();
   TRY(table_file.sync());
+  before_showing();
   TRY(table_file.write_at(0, header_.to_bytes()));
   const std::shared_ptr<const BaseFile> before = std::move(base_);
   const Status synced = sync_header ? table_file.sync() : Status();

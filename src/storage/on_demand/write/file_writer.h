@@ -1,6 +1,7 @@
 // Row groups, footer and header on their way into a table file.
 #pragma once
 
+#include "base/functional.h"
 #include "storage/on_demand/format/stats_file.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/on_demand/write/group_plan.h"
@@ -32,10 +33,12 @@ class FileWriter {
   Status write_footer(Trailers trailers);
 
   Status create(Sync sync);
+  // The next two first bring what was written to the disk, which may take long. Then they call `before_showing`.
+
   // Returns the new file, which is still open: the write has happened, and opening it anew might fail.
-  Result<HeldFilePtr> replace(Sync sync);
-  // Syncs what was written, and only then lets the header point at it.
-  Status switch_header(bool sync_header);
+  Result<HeldFilePtr> replace(Sync sync, FunctionRef<void()> before_showing);
+  // Lets the header point at what was written.
+  Status switch_header(bool sync_header, FunctionRef<void()> before_showing);
 
   // The statistics file for `table`, which `replace` has put in place.
   Status write_statistics(const Path& path, const File& table);
