@@ -71,6 +71,7 @@ def test_a_catalog_of_the_older_layout_guards_its_table_and_finds_rows(db, tmp_p
     assert rows(db, "SELECT _id FROM t WHERE n = 7 AND s = 'text'") == [(8,)]
 
 
+@pytest.mark.sizes
 def test_index_files_of_a_large_table_wait_behind_the_mark_until_flush(db, tmp_path):
     db.create_table("t")
     db.store_columnar({"n": list(range(5000))})

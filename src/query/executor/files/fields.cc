@@ -15,8 +15,6 @@ using FieldSpan = std::span<const Field>;
 // An array, or the row that stands in its way.
 using Built = std::expected<ArrayPtr, size_t>;
 
-constexpr int64_t kShownCharacters = 40;
-
 bool is_blank(char character) { return character == ' ' || character == '\t'; }
 
 // Delimited text may have blanks around a value that is no text, as in `39, Private, 77516`, or in place of one.
@@ -189,11 +187,10 @@ Built declared_column(FieldSpan fields, const TypePtr& type) {
 
 std::string reason_for(const Field& field, const FieldColumn& column) {
   if (!is_valid_utf8(field.text())) return concat("column '", column.name, "' holds bytes that are not UTF-8");
-  const std::string_view shown = first_characters(field.text(), kShownCharacters);
   const TypePtr type = column.declared ? column.declared : column.type();
   const ColumnType stored = type->id() == arrow::Type::BINARY ? ColumnType::Binary : column_type_of(*type);
-  return concat(sql_name_of(info(stored).reported), " column '", column.name, "' cannot take '", shown,
-                shown.size() < field.size ? "...'" : "'");
+  return concat(sql_name_of(info(stored).reported), " column '", column.name, "' cannot take ",
+                quoted_start(field.text()));
 }
 
 }  // namespace
