@@ -638,6 +638,8 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             "SELECT relname FROM pg_class WHERE relname IS DISTINCT FROM pg_roles.rolname",
             "SELECT COUNT(*) FILTER (WHERE pg_count > 0) FROM cities",
             "SELECT COUNT(*), ARRAY(SELECT oid) FROM pg_policy",
+            "SELECT ARRAY(SELECT oid) FROM pg_policy HAVING COUNT(*) = 0",
+            "SELECT relname, ARRAY(SELECT 1) FROM pg_class EXCEPT SELECT relname, 1 FROM pg_class",
             "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",
             "WITH w AS (SELECT pid FROM pg_stat_activity) DELETE FROM cities WHERE pg_count NOT IN (SELECT pid FROM w)",
         ):
