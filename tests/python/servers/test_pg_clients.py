@@ -160,8 +160,8 @@ def test_parameters(server):
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
         assert ask("SELECT LAG(a, %s, %s) OVER (ORDER BY a) FROM p", "1", "7") == [(7,)]
         assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
-        typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN FROM p WHERE a = 9::INT"
-        assert ask(typed) == [(7, 1.5, "2", None, True)]
+        typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN, CAST(a AS DOUBLE PRECISION)"
+        assert ask(f"{typed} FROM p WHERE a = 9::INT") == [(7, 1.5, "2", None, True, 9.0)]
         assert ask("SELECT d FROM p WHERE d LIKE %s LIMIT %s", "0%", 1) == [("007",)]
         assert ask("SELECT d FROM p WHERE d LIKE %s", None) == []
         for refused, value in [
