@@ -420,10 +420,8 @@ Status Connection::bind(MessageBody body) {
   const auto is_unclear = [&](size_t i) {
     return !prepared.is_described && declared[i] == WireType::Unknown && format_of(formats, i) == WireFormat::Binary;
   };
-  const bool has_unclear =
-      !prepared.statement.tokens.empty() && std::ranges::any_of(std::views::iota(size_t{0}, count), is_unclear);
-  const std::vector<WireType> types =
-      has_unclear ? typed_by_places(declared, prepared.statement, Places::All, session_.engine()) : declared;
+  const bool has_unclear = std::ranges::any_of(std::views::iota(size_t{0}, count), is_unclear);
+  const std::vector<WireType> types = has_unclear ? typed_by_places(prepared.statement, session_.engine()) : declared;
   for (size_t i = 0; i < count; ++i) {
     const auto size = TRY(body.read<int32_t>());
     const WireType type = is_unclear(i) ? as_sent(types[i], size) : declared[i];
@@ -465,10 +463,7 @@ Status Connection::describe(MessageBody body) {
   }
   PreparedStatement& prepared = *TRY(find_prepared(name));
   // Its values will come in the types that the client is told.
-  std::vector<WireType>& types = prepared.statement.types;
-  if (!prepared.statement.tokens.empty()) {
-    types = typed_by_places(types, prepared.statement, Places::Stored, session_.engine());
-  }
+  prepared.statement.types = typed_by_places(prepared.statement, session_.engine());
   TRY(describe(prepared));
   prepared.is_described = true;
   {

@@ -319,7 +319,8 @@ def test_changed_transactions(server):
         connection = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me", database="any")
         async with connection.transaction():
             await connection.execute("INSERT INTO changed VALUES (2, 'b')")
-            assert await connection.fetch("SELECT i FROM changed WHERE s = $1", "b") == [(2,)]
+            compared = "SELECT i FROM changed WHERE s = $1 AND i > $2 AND i BETWEEN $3 AND $4 AND i IN ($5)"
+            assert await connection.fetch(compared, "b", 1, 2, 3, 2) == [(2,)]
             typed = "SELECT i * $1::FLOAT8, i + $2::INT, $3::NUMERIC + i, $4::DATE FROM changed WHERE i = $2::INT"
             for factor, number in (0.5, Decimal("-10000.5")), (None, Decimal(3)):
                 [row] = await connection.fetch(typed, factor, 2, number, datetime.date(2024, 3, 1))
