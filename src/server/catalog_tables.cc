@@ -374,18 +374,15 @@ Result<BoundQuery> bind_catalog(std::string_view name, const std::set<std::strin
     }
     return TRY(QueryOutput::of_rows(schema, rows)).batches()[0];
   };
-  if (!known || (known->rows != pg_attribute && known->rows != columns)) {
-    MemoryReservation reservation(execution.context.budget);
-    return with_columns_of(*schema, in_memory(collected_rows(schema, {TRY(read({}))}, std::move(reservation))));
-  }
   const auto scan = [=](const ScanRequest& request) -> Result<SourcePtr> {
     const BatchPtr rows = TRY(read(request.filter));
     const auto column_of = [&](int column) -> Result<ArrayPtr> { return rows->column(column); };
     const Selection passing = TRY(request.filter.match(rows->num_rows(), column_of));
     return pick(source_of(schema, {TRY(take(rows, passing))}), request.columns);
   };
-  constexpr double kWork = 1e7;  // one table costs as much to open as many rows do to read, so joins ask for few
-  return with_columns_of(*schema, scanned(schema, scan, kWork));
+  // To open a table costs as much as to read many rows. So joins first find out which ones are wanted.
+  const bool opens_tables = known && (known->rows == pg_attribute || known->rows == columns);
+  return with_columns_of(*schema, scanned(schema, scan, opens_tables ? 1e7 : 100));
 }
 
 }  // namespace corvane
