@@ -238,7 +238,7 @@ class TreeRewriter {
 // The names in a query that may be columns, and its texts in single quotes.
 std::set<std::string> names_in(const Tokens& tokens, const std::set<std::string>& catalogs) {
   using enum TokenKind;
-  std::set<std::string> names, qualified, others;  // which name tables, or give names
+  std::set<std::string> names, qualified, others;  // those of tables, and aliases
   for (const std::string& catalog : catalogs) others.emplace(unqualified(catalog));
   for (size_t i = 0; i < tokens.size(); ++i) {
     const std::string name(tokens[i].kind == Identifier || tokens[i].kind == StringLit ? tokens[i].text() : "");

@@ -47,11 +47,11 @@ class Connection {
   struct Portal {
     std::shared_ptr<PreparedStatement> prepared;
     std::vector<Value> parameters;
-    std::vector<WireFormat> formats;  // none, one for all columns, or one for each
-    std::optional<Answer> answer;     // once it has run
-    bool is_described_by_answer = false;
-    uint64_t size = 0;         // without its rows
-    MemoryReservation memory;  // charged to `held_`
+    std::vector<WireFormat> formats;      // none, one for all columns, or one for each
+    std::optional<Answer> answer;         // once it has run
+    bool is_described_by_answer = false;  // by the Execute that comes next
+    uint64_t size = 0;                    // without its rows
+    MemoryReservation memory;             // charged to `held_`
   };
 
   // False for a client that doesn't want a session.
