@@ -11,7 +11,6 @@
 #include "query/parser/classify.h"
 #include "query/parser/parser.h"
 #include "server/catalog_tables.h"
-#include "server/described_tables.h"
 #include "storage/engine/database.h"
 
 namespace corvane {
@@ -236,44 +235,25 @@ class TreeRewriter {
   bool has_changed_ = false;
 };
 
-// The names in a query that may be columns, each behind that of its source, in lower case, if one is written.
-using NamesRead = std::set<std::pair<std::string, std::string>>;
-
-NamesRead names_in(const Tokens& tokens) {
+// The names in a query that may be columns, and its texts in single quotes.
+std::set<std::string> names_in(const Tokens& tokens, const std::set<std::string>& catalogs) {
   using enum TokenKind;
-  NamesRead names;
-  std::set<std::string> aliases;
+  std::set<std::string> names, qualified, others;  // those of tables, and aliases
+  for (const std::string& catalog : catalogs) others.emplace(unqualified(catalog));
   for (size_t i = 0; i < tokens.size(); ++i) {
+    const std::string name(tokens[i].kind == Identifier || tokens[i].kind == StringLit ? tokens[i].text() : "");
     const TokenKind before = i == 0 ? Eof : tokens[i - 1].kind;
+    if (tokens[i].kind == StringLit) names.insert(concat('\'', name, '\''));
     if (tokens[i].kind != Identifier) continue;
-    const std::string name(tokens[i].text());
     if (before == Identifier || before == As) {
-      if (!tokens[i - 2 + (before == Identifier)].is_word(name)) aliases.insert(name);  // as in `relname AS relname`
-    } else if (before == Dot && i > 1) {
-      names.emplace(ascii_lower(tokens[i - 2].text()), name);
-    } else if (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen) {
-      names.emplace("", name);
+      if (!tokens[i - 2 + (before == Identifier)].is_word(name)) others.insert(name);  // as in `relname AS relname`
+    } else if (before == Dot || (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen)) {
+      (before == Dot ? qualified : names).insert(name);
     }
   }
-  for (const std::string& alias : aliases) names.erase({"", alias});
+  for (const std::string& other : others) names.erase(other);
+  names.merge(qualified);
   return names;
-}
-
-// Those that the query expects in `catalog`: behind its name or alias, and of those that stand alone the ones that can
-// only be there. One without rows may have any.
-std::set<std::string> names_of(std::string_view catalog, const NamesRead& names, const Tokens& tokens, bool is_only) {
-  const std::string own_name = ascii_lower(unqualified(catalog));
-  std::set<std::string> sources{own_name}, found;
-  for (size_t i = 0; i + 2 < tokens.size(); ++i) {
-    const Token& alias = tokens[i + 1].kind == TokenKind::As ? tokens[i + 2] : tokens[i + 1];
-    if (tokens[i].is_word(own_name) && alias.kind == TokenKind::Identifier) sources.insert(ascii_lower(alias.text()));
-  }
-  const bool may_have_any = !is_filled_catalog(catalog);
-  for (const auto& [source, name] : names) {
-    const bool is_likely = source.empty() ? is_only || has_similar_column(catalog, name) : sources.contains(source);
-    if (may_have_any || is_likely) found.insert(name);
-  }
-  return found;
 }
 
 // The column behind an item of the select list.
@@ -282,101 +262,81 @@ std::string_view source_name(const SelectColumn& item, std::string_view output_n
   return item.is<item::Column>() ? output_name : "";
 }
 
-// `read_catalogs` returns what the query reads.
-Result<CatalogAnswer> run(const SqlStatement& query,
-                          FunctionRef<Result<std::vector<CatalogTable>>(const Execution&)> read_catalogs,
-                          ClientSession& session) {
-  std::vector<CatalogTable> catalogs;
+// What `parsed` answers; nothing when it is no query of catalogs alone.
+ScanOutcome<CatalogAnswer> answer(Result<SqlStatement> parsed, const Tokens& tokens, ClientSession& session) {
+  SqlStatement query = TRY(std::move(parsed));
+  const std::optional<std::set<std::string>> read = TRY(put_server_facts(query, tokens, session));
+  if (!read) return std::nullopt;
+  const std::set<std::string> names = names_in(tokens, *read);
   const auto run_beside_catalogs = [&](Execution& execution) -> Result<QueryOutput> {
-    catalogs = TRY(read_catalogs(execution));
     Execution inside = execution;
-    for (const CatalogTable& catalog : catalogs) add_common_table(catalog.name, catalog.rows, inside);
+    for (const std::string& name : *read) add_common_table(name, TRY(bind_catalog(name, names, execution)), inside);
     return run_query(query, inside);
   };
-  QueryOutput output = TRY(session.read([&] { return session.engine().run(query, run_beside_catalogs); }));
-  WireColumns columns = TRY(wire_columns(*output.schema()));
+  QueryOutput rows = TRY(session.read([&] { return session.engine().run(query, run_beside_catalogs); }));
+  WireColumns columns = TRY(wire_columns(*rows.schema()));
   const auto* select = behind_with(query).get_if<statement::Select>();
   const bool is_listed = select && std::ranges::none_of(select->select.columns, is_star);
   for (size_t i = 0; i < columns.size(); ++i) {
     const std::string_view output_name = columns[i].name;
     const std::string_view name = is_listed ? source_name(select->select.columns[i], output_name) : output_name;
-    const auto is_short = [&](const CatalogTable& catalog) { return catalog.short_integers.contains(name); };
-    if (columns[i].type == WireType::Int8 && std::ranges::any_of(catalogs, is_short)) columns[i].type = WireType::Int4;
+    if (columns[i].type == WireType::Int8 && type_in_catalogs(name) == "int4") columns[i].type = WireType::Int4;
   }
-  return CatalogAnswer{std::move(output), std::move(columns)};
+  return CatalogAnswer{std::move(rows), std::move(columns)};
 }
 
-// Finds queries that have no rows even if the engine can't read or compute them, as they join a catalog without rows.
-// Clients look in such catalogs for what no table of the engine can have.
-class EmptyQuery {
- public:
-  EmptyQuery(const Tokens& tokens, const SessionState& state) : at_(tokens.data()), state_(state) {}
-
-  bool is_empty() { return is_empty_query() && is_one_of(Eof); }
-
- private:
+bool begins_clause(const Token& token) {
   using enum TokenKind;
+  constexpr TokenKind kWords[] = {From,  Join,  Inner,  Cross, On,        Using,  Where,  Group, Having,
+                                  Order, Limit, Offset, Union, Intersect, Except, RParen, Eof};
+  const bool is_join = token.kind == Left || token.kind == Right || token.kind == Full;
+  return is_join ? (&token)[1].kind != LParen : std::ranges::count(kWords, token.kind) > 0;
+}
 
-  bool is_one_of(auto... kinds) const { return ((at_->kind == kinds) || ...); }
+bool is_aggregate(const Token& token) {
+  if (token.kind == TokenKind::Eof || (&token)[1].kind != TokenKind::LParen) return false;
+  if (token.kind != TokenKind::Identifier) return token.kind >= TokenKind::Count && token.kind <= TokenKind::Max;
+  return kind_of_call(token.text()) != CallKind::Scalar || token.text().ends_with("_agg");
+}
 
-  // Reads up to the parenthesis that closes the query.
-  bool is_empty_query() {
-    bool is_empty = is_empty_select();
-    while (is_one_of(Union, Intersect, Except)) {
-      ++at_;
-      is_empty &= is_empty_select();
+// What is left of a query when only its sources count: `SELECT NULL FROM a LEFT JOIN b ON TRUE`. It has a row wherever
+// the query may have one. Nothing where that can't be said.
+Tokens sources_in(const Tokens& tokens) {
+  using enum TokenKind;
+  Tokens kept;
+  TokenKind skipped = Eof;        // the clause that is passed over; `Eof` for none
+  size_t open = 0, subquery = 0;  // parentheses in it, and the first of them that holds a query
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    const TokenKind kind = tokens[i].kind;
+    const auto put = [&](auto... kinds) { ((kept.emplace_back(tokens[i]).kind = kinds), ...); };
+    // DISTINCT stands before ON and FROM that begin no clause, and a comma behind a condition before the next source.
+    const bool ends = (begins_clause(tokens[i]) && tokens[i - 1].kind != Distinct) || (kind == Comma && skipped == On);
+    if (ends && open == 0) skipped = Eof;
+    if (skipped != Eof) {
+      open += kind == LParen;
+      if (kind == Select && subquery == 0) subquery = open;
+      // It makes a row of none.
+      if (skipped == Select && subquery == 0 && is_aggregate(tokens[i])) put(Comma, Count, LParen, Star, RParen);
+      if (kind == RParen && open-- == subquery) subquery = 0;
+    } else if (kind == Select) {
+      put(Select, Null), skipped = Select;
+    } else if (kind == On || kind == Using) {
+      put(On, True), skipped = On;
+    } else if (kind == Having) {
+      return {};  // it may make a row of none, or leave none of many
+    } else if (kind == Identifier && (tokens[i + 1].kind == LParen || tokens[i].is_word("lateral"))) {
+      // An alias with names for its columns, or a function.
+      const TokenKind before = tokens[i - 1].kind;
+      if (before != As && before != RParen && before != Identifier) put(LParen, Select, Null, RParen);
+      put(Identifier), skipped = On;
+    } else if (kind == Where || kind == Group || kind == Order || kind == Limit || kind == Offset) {
+      skipped = Where;
+    } else {
+      put(kind == Except ? Union : kind);
     }
-    return is_empty;
   }
-
-  bool is_empty_select() {
-    constexpr size_t kMostSelects = 100;
-    while (selects_ == kMostSelects && !is_one_of(Eof)) ++at_;
-    selects_ = std::min(selects_ + 1, kMostSelects);
-    bool is_empty = false, may_have_rows = false, is_in_from = false, is_in_optional = false;
-    size_t open = 0;  // parentheses that hold no query
-    for (; !is_one_of(Eof) && (open > 0 || !is_one_of(RParen, Union, Intersect, Except)); ++at_) {
-      // An aggregate makes a row of none, these joins keep those of their right side, and WITH may hide a catalog.
-      may_have_rows |= at_[1].kind == LParen ? is_aggregate() : is_one_of(Right, Full, With);
-      if (is_one_of(LParen)) ++open;
-      if (is_one_of(RParen)) --open;
-      const bool begins_from = is_one_of(From) && at_[-1].kind != Distinct;  // which IS stands before
-      if (begins_from && open == 0) is_in_from = true;
-      if (is_one_of(Where, Group, Order)) is_in_from = false;
-      const bool begins_source = is_in_from && (is_one_of(Join) || ((begins_from || is_one_of(Comma)) && open == 0));
-      const bool is_optional = is_one_of(Join) && (at_[-1].kind == Left || at_[-1].kind == Outer);
-      // As in `a LEFT JOIN b JOIN c ON … ON …`, where the second join comes first.
-      if (is_one_of(Join)) may_have_rows |= std::exchange(is_in_optional, is_optional);
-      if (is_one_of(On, Using)) is_in_optional = false;
-      while (begins_source && at_[1].kind == LParen && at_[2].kind != Select) {  // around joins
-        may_have_rows |= is_optional;
-        ++at_, ++open;
-      }
-      bool has_none = begins_source && is_empty_catalog(at_ + 1);
-      if (at_[1].kind == LParen && at_[2].kind == Select) {
-        at_ += 2;
-        has_none = is_empty_query() && begins_source;
-        if (is_one_of(Eof)) return false;
-      }
-      is_empty |= has_none && !is_optional;
-    }
-    return is_empty && !may_have_rows;
-  }
-
-  bool is_aggregate() const {
-    if (!is_one_of(Identifier)) return is_one_of(Count, Sum, Avg, Min, Max);
-    return kind_of_call(at_->text()) != CallKind::Scalar || at_->text().ends_with("_agg");
-  }
-
-  bool is_empty_catalog(const Token* name) const {
-    const std::string catalog(name->kind == Identifier ? name->text() : "");
-    return !is_filled_catalog(catalog) && is_catalog(catalog, state_);
-  }
-
-  const Token* at_;
-  const SessionState& state_;
-  size_t selects_ = 0;
-};
+  return open == 0 ? kept : Tokens();
+}
 
 }  // namespace
 
@@ -386,48 +346,27 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   if (first != TokenKind::Select && first != TokenKind::With) return std::nullopt;
   if (!may_ask_for_server(statement.tokens)) return std::nullopt;
   TRY(session.check_open());
-  const std::shared_ptr<const SessionState> state = session.engine().state();
-  const Tokens& tokens = statement.tokens;
-  Result<SqlStatement> parsed = parse_sql(statement, parameters);
-  const auto answer = [&]() -> ScanOutcome<CatalogAnswer> {
-    if (!parsed) return Failure(parsed.error());
-    SqlStatement& query = *parsed;
-    const TablesRead written = TRY(tables_in(query, *state));
-    if (written.has_others || !is_query(query)) return std::nullopt;
-    TreeRewriter rewriter(!written.catalogs.empty(), /*reads_tables=*/false, session.modes());
-    rewriter.rewrite(query);
-    const std::set<std::string> read = TRY(tables_in(query, *state)).catalogs;
-    if (read.empty() && !rewriter.has_changed()) return std::nullopt;
-    NamesRead names = names_in(tokens);
-    for (const std::string& name : read) names.erase({"", name});
-    const std::optional<std::set<std::string>> described = described_tables(query);
-    const auto read_catalogs = [&](const Execution& execution) -> Result<std::vector<CatalogTable>> {
-      std::vector<CatalogTable> catalogs;
-      for (const std::string& name : read) {
-        std::set<std::string> expected = names_of(name, names, tokens, /*is_only=*/read.size() == 1);
-        for (const Token& token : tokens) {
-          if (token.kind == TokenKind::StringLit) expected.insert(concat('\'', token.text(), '\''));
-        }
-        catalogs.push_back(TRY(read_catalog(name, expected, described, execution)));
-      }
-      return catalogs;
-    };
-    return TRY(run(query, read_catalogs, session));
-  };
-  ScanOutcome<CatalogAnswer> result = answer();
-  if (result) return result;
-  if (!EmptyQuery(statement.tokens, *state).is_empty())
-    return parsed ? result : std::nullopt;  // the engine says what is wrong
-  const SchemaPtr schema = arrow::schema({arrow::field("result", arrow::utf8())});
-  WireColumns columns = TRY(wire_columns(*schema));
-  return CatalogAnswer{QueryOutput(schema, {}), std::move(columns), result.error()};
+  ScanOutcome<CatalogAnswer> found = answer(parse_sql(statement, parameters), statement.tokens, session);
+  if (found) return found;
+  // Clients look in catalogs without rows for what no table of the engine can have, in ways that it can't read or compute.
+  const Tokens sources = sources_in(statement.tokens);
+  if (sources.empty()) return found;
+  ScanOutcome<CatalogAnswer> rows = answer(parse_client_statement(statement.text, sources, {}), sources, session);
+  if (!rows || !*rows || count_rows((*rows)->rows.batches()) > 0) return found;
+  (*rows)->refusal = found.error();
+  return rows;
 }
 
-Status put_server_facts(SqlStatement& statement, const Tokens& tokens, ClientSession& session) {
-  if (!is_query(statement) || !may_ask_for_server(tokens)) return {};
-  const TablesRead read = TRY(tables_in(statement, *session.engine().state()));
-  TreeRewriter(/*reads_catalogs=*/false, read.has_others, session.modes()).rewrite(statement);
-  return {};
+ScanOutcome<std::set<std::string>> put_server_facts(SqlStatement& statement, const Tokens& tokens,
+                                                    ClientSession& session) {
+  if (!is_query(statement) || !may_ask_for_server(tokens)) return std::nullopt;
+  const std::shared_ptr<const SessionState> state = session.engine().state();
+  const TablesRead read = TRY(tables_in(statement, *state));
+  const bool reads_catalogs = !read.has_others && !read.catalogs.empty();
+  TreeRewriter rewriter(reads_catalogs, read.has_others, session.modes());
+  rewriter.rewrite(statement);
+  if (read.has_others || !(reads_catalogs || rewriter.has_changed())) return std::nullopt;
+  return TRY(tables_in(statement, *state)).catalogs;  // also those in which a table is looked for
 }
 
 }  // namespace corvane

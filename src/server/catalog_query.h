@@ -24,7 +24,8 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
                                                 ClientSession& session);
 
 // Puts the version, the database and the like in place of the functions by which a query asks for them. `tokens` are
-// those of the `statement`.
-Status put_server_facts(SqlStatement& statement, const Tokens& tokens, ClientSession& session);
+// those of the `statement`. Returns the catalogs that it reads, if it reads nothing else and asks for the server at all.
+ScanOutcome<std::set<std::string>> put_server_facts(SqlStatement& statement, const Tokens& tokens,
+                                                    ClientSession& session);
 
 }  // namespace corvane

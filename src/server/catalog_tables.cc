@@ -1,5 +1,6 @@
 #include "server/catalog_tables.h"
 
+#include "query/executor/context/query_output.h"
 #include "query/executor/context/table_names.h"
 #include "server/wire_type.h"
 #include "storage/engine/database.h"
@@ -45,8 +46,8 @@ struct UserTable {
 // The tables of the session's database, which the catalogs describe.
 class Tables {
  public:
-  static Result<Tables> of(const Execution& execution, const std::optional<std::set<std::string>>& described) {
-    Tables tables(execution, described);
+  static Result<Tables> of(const Execution& execution) {
+    Tables tables(execution);
     std::set<int64_t> taken;
     for (std::string& name : TRY(list_tables(execution.state->directory))) {
       // Clients ask for it first and for the columns later, while other tables come and go: the name alone decides.
@@ -64,11 +65,16 @@ class Tables {
   }
 
   // `make_row` gets the number of a column, from 1, its field, and whether it may hold NULL. A table that cannot be read
-  // has none.
-  ValueRows each_column(auto make_row) const {
+  // has none. Tools ask for one table after the other, so only those are read whose `key`, which the rows have at
+  // `position`, may pass the filter.
+  ValueRows each_column(int position, auto UserTable::*key, auto make_row) const {
     ValueRows rows;
     for (const UserTable& table : all_) {
-      if (described_ && !described_->contains(table.name) && !described_->contains(std::to_string(table.oid))) continue;
+      const Value value = cell(table.*key);
+      const auto extremes_of = [&](int column) {
+        return column == position ? ScanPredicate::Extremes({value, value}) : std::nullopt;
+      };
+      if (!filter.may_match(extremes_of)) continue;
       const Result<TablePtr> found = resolve_table(concat('"', table.name, '"'), *execution_.state);
       const Result<SnapshotPtr> snapshot = found ? visible_snapshot(*found, execution_) : Failure(found.error());
       if (!snapshot) continue;
@@ -81,9 +87,10 @@ class Tables {
     return rows;
   }
 
+  ScanPredicate filter;  // of the rows that are wanted
+
  private:
-  Tables(const Execution& execution, const std::optional<std::set<std::string>>& described)
-      : execution_(execution), described_(described) {}
+  explicit Tables(const Execution& execution) : execution_(execution) {}
 
   static bool may_be_null(const std::string& column, const FileSchema& table) {
     if (column == kIdColumn) return false;
@@ -92,7 +99,6 @@ class Tables {
   }
 
   const Execution& execution_;
-  const std::optional<std::set<std::string>>& described_;
   std::vector<UserTable> all_;
 };
 
@@ -114,16 +120,18 @@ ValueRows pg_class(const Tables& tables) {
 }
 
 ValueRows pg_attribute(const Tables& tables) {
-  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column, bool may_be_null) {
+  const auto describe = [](const UserTable& table, int number, const arrow::Field& column, bool may_be_null) {
     return row(table.oid, column.name(), number, type_oid_of(column), !may_be_null);
-  });
+  };
+  return tables.each_column(0, &UserTable::oid, describe);
 }
 
 ValueRows columns(const Tables& tables) {
-  return tables.each_column([](const UserTable& table, int number, const arrow::Field& column, bool may_be_null) {
+  const auto describe = [](const UserTable& table, int number, const arrow::Field& column, bool may_be_null) {
     return row("corvane", "public", table.name, column.name(), number, type_name_of(column),
                may_be_null ? "YES" : "NO");
-  });
+  };
+  return tables.each_column(2, &UserTable::name, describe);
 }
 
 ValueRows pg_tables(const Tables& tables) {
@@ -291,30 +299,13 @@ const CatalogDefinition* find_definition(std::string_view name) {
 
 std::string_view name_in(std::string_view column) { return column.substr(column.find(' ') + 1); }
 
-class CatalogColumns {
- public:
-  void add(std::string_view column) {
-    const std::string_view type = column.substr(0, column.find(' ')), name = name_in(column);
-    if (type == "int4") short_integers_.insert(name);
-    known_.insert(name);
-    fields_.push_back(arrow::field(std::string(name), type == "text"     ? arrow::utf8()
-                                                      : type == "bool"   ? arrow::boolean()
-                                                      : type == "float8" ? arrow::float64()
-                                                                         : arrow::int64()));
-  }
-  // It has no values, and so no type, but that queries look for patterns in names. Each `name` comes once.
-  void add_unknown(const std::string& name) {
-    if (known_.contains(name) || name.starts_with('\'')) return;
-    fields_.push_back(arrow::field(name, name.ends_with("name") ? arrow::utf8() : arrow::null()));
-  }
-
-  SchemaPtr schema() const { return arrow::schema(fields_); }
-  const std::set<std::string_view>& short_integers() const { return short_integers_; }
-
- private:
-  arrow::FieldVector fields_;
-  std::set<std::string_view> known_, short_integers_;
-};
+std::shared_ptr<arrow::Field> field_of(std::string_view column) {
+  const std::string_view type = column.substr(0, column.find(' '));
+  return arrow::field(std::string(name_in(column)), type == "text"     ? arrow::utf8()
+                                                    : type == "bool"   ? arrow::boolean()
+                                                    : type == "float8" ? arrow::float64()
+                                                                       : arrow::int64());
+}
 
 }  // namespace
 
@@ -329,44 +320,69 @@ bool names_catalog(std::string_view name) {
          is_listed("information_schema.", kEmptyInformation);
 }
 
-bool is_filled_catalog(std::string_view name) {
-  const CatalogDefinition* catalog = find_definition(name);
-  return catalog && catalog->rows != no_rows;
-}
-
-bool has_similar_column(std::string_view catalog, std::string_view column) {
-  constexpr size_t kPrefix = 3;
-  const CatalogDefinition* known = find_definition(catalog);
-  return known && std::ranges::any_of(std::views::split(known->columns, ','), [&](const auto listed) {
-           const std::string_view name = name_in({listed.begin(), listed.end()});
-           return equals_ignoring_case(name.substr(0, kPrefix), column.substr(0, kPrefix));
-         });
-}
-
-Result<CatalogTable> read_catalog(std::string_view name, const std::set<std::string>& expected,
-                                  const std::optional<std::set<std::string>>& described, const Execution& execution) {
-  const CatalogDefinition* catalog = find_definition(name);
-  CatalogColumns columns;
-  ValueRows rows;
-  if (catalog) {
-    for (const auto column : std::views::split(catalog->columns, ',')) columns.add({column.begin(), column.end()});
-    rows = catalog->rows(TRY(Tables::of(execution, described)));
-  }
-  for (const WantedRow& extra : wanted_rows()) {
-    if (extra.catalog == name && expected.contains(std::string(extra.literal))) rows.push_back(extra.cells);
-  }
-  for (const WantedColumn& extra : wanted_columns()) {
-    if (extra.catalog != name || !expected.contains(std::string(name_in(extra.column)))) continue;
-    columns.add(extra.column);
-    for (std::vector<Value>& row : rows) {
-      row.push_back(extra.value_for ? extra.value_for(row[1].as_bytes()) : extra.value);
+std::string_view type_in_catalogs(std::string_view name) {
+  const auto type_in = [&](std::string_view column) {
+    return name_in(column) == name ? column.substr(0, column.find(' ')) : "";
+  };
+  for (const CatalogDefinition& catalog : kCatalogs) {
+    for (const auto column : std::views::split(catalog.columns, ',')) {
+      if (const auto type = type_in({column.begin(), column.end()}); !type.empty()) return type;
     }
   }
-  for (const std::string& column : expected) columns.add_unknown(column);
-  const SchemaPtr schema = columns.schema();
-  for (std::vector<Value>& cells : rows) cells.resize(schema->num_fields());
-  QueryOutput output = TRY(QueryOutput::of_rows(schema, rows));
-  return CatalogTable{std::string(name), std::move(output), columns.short_integers()};
+  for (const WantedColumn& extra : wanted_columns()) {
+    if (const auto type = type_in(extra.column); !type.empty()) return type;
+  }
+  return "";
+}
+
+Result<BoundQuery> bind_catalog(std::string_view name, const std::set<std::string>& expected,
+                                const Execution& execution) {
+  const CatalogDefinition* const known = find_definition(name);
+  arrow::FieldVector fields;
+  for (const auto column : std::views::split(known ? known->columns : "", ',')) {
+    fields.push_back(field_of({column.begin(), column.end()}));
+  }
+  std::vector<const WantedColumn*> extras;
+  for (const WantedColumn& extra : wanted_columns()) {
+    if (extra.catalog != name || !expected.contains(std::string(name_in(extra.column)))) continue;
+    fields.push_back(field_of(extra.column));
+    extras.push_back(&extra);
+  }
+  // Others have no values, and so no type, but that queries look for patterns in names. Where there are no rows, any name
+  // may be one of theirs.
+  const bool may_have_any = !known || known->rows == no_rows;
+  for (const std::string& column : expected) {
+    const auto is_it = [&](const auto& field) { return field->name() == column; };
+    if (column.starts_with('\'') || std::ranges::any_of(fields, is_it)) continue;
+    if (may_have_any || type_in_catalogs(column).empty())
+      fields.push_back(arrow::field(column, column.ends_with("name") ? arrow::utf8() : arrow::null()));
+  }
+  const SchemaPtr schema = arrow::schema(std::move(fields));
+
+  const auto read = [=, tables = TRY(Tables::of(execution))](const ScanPredicate& filter) -> Result<BatchPtr> {
+    Tables wanted = tables;
+    wanted.filter = filter;
+    ValueRows rows = known ? known->rows(wanted) : ValueRows();
+    for (const WantedRow& extra : wanted_rows()) {
+      if (extra.catalog == name && expected.contains(std::string(extra.literal))) rows.push_back(extra.cells);
+    }
+    for (std::vector<Value>& row : rows) {
+      for (const WantedColumn* extra : extras) {
+        row.push_back(extra->value_for ? extra->value_for(row[1].as_bytes()) : extra->value);
+      }
+      row.resize(schema->num_fields());
+    }
+    return TRY(QueryOutput::of_rows(schema, rows)).batches()[0];
+  };
+  const auto scan = [=](const ScanRequest& request) -> Result<SourcePtr> {
+    const BatchPtr rows = TRY(read(request.filter));
+    const auto column_of = [&](int column) -> Result<ArrayPtr> { return rows->column(column); };
+    const Selection passing = TRY(request.filter.match(rows->num_rows(), column_of));
+    return pick(source_of(schema, {TRY(take(rows, passing))}), request.columns);
+  };
+  // To open a table costs as much as to read many rows. So joins first find out which ones are wanted.
+  const bool opens_tables = known && (known->rows == pg_attribute || known->rows == columns);
+  return with_columns_of(*schema, scanned(schema, scan, opens_tables ? 1e7 : 100));
 }
 
 }  // namespace corvane

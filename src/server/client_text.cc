@@ -50,18 +50,35 @@ void drop_schema(Tokens& tokens, std::string_view schema) {
   tokens.resize(kept);
 }
 
-void free_names(Tokens& tokens) {
-  for (size_t i = 1; i + 1 < tokens.size(); ++i) {
-    const bool is_keyword = tokens[i].kind <= TokenKind::Recursive;
-    if (is_keyword && is_name_between(tokens[i - 1], tokens[i].kind, tokens[i + 1]))
-      tokens[i].kind = TokenKind::Identifier;
-  }
-}
-
 // Whether a table or an alias of the statement is called so.
 bool names_public(TokenRange tokens) {
   return std::ranges::any_of(
       tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
+}
+
+// The name of a type that begins at `token`, and the token behind it.
+std::pair<std::string, const Token*> type_name_at(const Token* token) {
+  using enum TokenKind;
+  const auto follows = [&](std::initializer_list<std::string_view> words) {
+    const Token* next = token;
+    return std::ranges::all_of(words, [&](std::string_view word) {
+      return (next->kind == Identifier || next->kind <= Recursive) && (next++)->is_spelled(word);
+    });
+  };
+  std::string name(token->kind == Identifier ? (token++)->text() : "");
+  if (follows({"precision"}) || follows({"varying"})) (name += ' ') += (token++)->text();
+  // A length, or precision and scale, which no type here has. A token that doesn't fit ends the look ahead.
+  if (token[0].kind == LParen && token[1].kind == IntLit) {
+    const Token* behind = token + 2;
+    if (behind[0].kind == Comma && behind[1].kind == IntLit) behind += 2;
+    if (behind->kind == RParen) token = behind + 1;
+  }
+  for (const std::string_view with : {"with", "without"}) {
+    if (!follows({with, "time", "zone"})) continue;
+    name += concat(' ', with, " time zone");
+    token += 3;
+  }
+  return {std::move(name), token};
 }
 
 // Turns `$1`, `$1::type`, `CAST($1 AS type)`, `'text'::type` and the like into tokens that stand for constants.
@@ -77,9 +94,13 @@ class ConstantFinder {
       if (drops_public && token->is_word("public") && token[1].kind == Dot) {
         token += 2;
       } else if (!change_operator(token)) {
-        statement_.tokens.push_back(*token);
+        Tokens& kept = statement_.tokens;
+        const bool is_keyword = token->kind <= Recursive && !kept.empty();
+        const bool is_name = is_keyword && is_name_between(kept.back(), token->kind, token[1]);
+        kept.push_back(*token);
+        if (is_name) kept.back().kind = Identifier;
         if (std::optional<ClientConstant> constant = read_constant(token)) {
-          stand_in(statement_.tokens.back(), std::move(*constant));
+          stand_in(kept.back(), std::move(*constant));
         } else {
           ++token;
         }
@@ -186,7 +207,10 @@ class ConstantFinder {
     }
     if (written->kind == Parameter) {
       constant.parameter = written->integer;
-      statement_.parameters = std::max(statement_.parameters, constant.parameter);
+      std::vector<WireType>& types = statement_.types;
+      types.resize(std::max(types.size(), constant.parameter), WireType::Unknown);
+      WireType& type = types[constant.parameter - 1];
+      if (type == WireType::Unknown) type = constant.type.value_or(type);
     } else {
       std::optional<Value> literal = constant.type || constant.is_list ? literal_at(written) : std::nullopt;
       if (!literal) return std::nullopt;
@@ -247,38 +271,14 @@ Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::s
 
 }  // namespace
 
-std::pair<std::string, const Token*> type_name_at(const Token* token) {
-  using enum TokenKind;
-  const auto follows = [&](std::initializer_list<std::string_view> words) {
-    const Token* next = token;
-    return std::ranges::all_of(words, [&](std::string_view word) {
-      return (next->kind == Identifier || next->kind <= Recursive) && (next++)->is_spelled(word);
-    });
-  };
-  std::string name(token->kind == Identifier ? (token++)->text() : "");
-  if (follows({"precision"}) || follows({"varying"})) (name += ' ') += (token++)->text();
-  // A length, or precision and scale, which no type here has. A token that doesn't fit ends the look ahead.
-  if (token[0].kind == LParen && token[1].kind == IntLit) {
-    const Token* behind = token + 2;
-    if (behind[0].kind == Comma && behind[1].kind == IntLit) behind += 2;
-    if (behind->kind == RParen) token = behind + 1;
-  }
-  for (const std::string_view with : {"with", "without"}) {
-    if (!follows({with, "time", "zone"})) continue;
-    name += concat(' ', with, " time zone");
-    token += 3;
-  }
-  return {std::move(name), token};
-}
-
 Result<std::vector<ClientStatement>> split_statements(std::string_view text, bool has_public_database) {
   using enum TokenKind;
+  if (!is_valid_utf8(text)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
   Tokens tokens = TRY(tokenize_for_client(text));
   drop_schema(tokens, "pg_catalog");
   // Looking two tokens ahead then needs no care.
   const Token end = tokens.back();
   tokens.insert(tokens.end(), 2, end);
-  free_names(tokens);
   std::vector<ClientStatement> statements;
   for (size_t begin = 0; tokens[begin].kind != Eof; ++begin) {
     const size_t first = begin;

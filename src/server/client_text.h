@@ -12,9 +12,6 @@
 
 namespace corvane {
 
-// The name of a type that begins at `token`, and the token behind it.
-std::pair<std::string, const Token*> type_name_at(const Token* token);
-
 // What a token of the kind `Parameter` stands for.
 struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
@@ -28,7 +25,7 @@ struct ClientStatement {
   std::string_view text;  // of all statements
   Tokens tokens;          // of this one, and `Eof`
   std::vector<ClientConstant> constants;
-  size_t parameters = 0;  // the highest number of one
+  std::vector<WireType> types;  // of its parameters, as the first cast behind each says
 };
 
 // They point into `text`. `public.t` is `t` there, unless a database has the name of PostgreSQL's schema.

@@ -97,11 +97,8 @@ std::vector<std::string> settings_in(std::string_view options) {
 }  // namespace
 
 uint64_t Connection::PreparedStatement::size() const {
-  uint64_t size = sizeof *this + sql.size() + types.size() * sizeof(WireType);
-  if (statement) {
-    size += statement->tokens.size() * sizeof(Token) + statement->constants.size() * sizeof(ClientConstant);
-  }
-  return size;
+  return sizeof *this + sql.size() + statement.types.size() * sizeof(WireType) +
+         statement.tokens.size() * sizeof(Token) + statement.constants.size() * sizeof(ClientConstant);
 }
 
 void Connection::serve() {
@@ -120,7 +117,6 @@ void Connection::serve() {
     if (const Status handled = handle(*message); !handled) {
       if (!stream_.is_open()) return;
       write_error(handled.error());
-      undescribed_ = nullptr;
       if (waits) {
         write_ready();
       } else {
@@ -190,11 +186,8 @@ Status Connection::set_option(std::string_view name, std::string_view value) {
 }
 
 Status Connection::sync() {
-  const bool has_failed = std::exchange(skips_to_sync_, false);
-  const Status described = undescribed_ ? describe_portal(*std::exchange(undescribed_, nullptr)) : Status();
-  const Status ended = session_.end_group(described && !has_failed);
+  const Status ended = session_.end_group(!std::exchange(skips_to_sync_, false));
   if (session_.status() == TransactionStatus::None) portals_.clear();
-  TRY(described);
   TRY(ended);
   write_ready();
   return {};
@@ -205,7 +198,6 @@ Status Connection::handle(const Message& message) {
   // Rows of a refused COPY, which a client may send before it hears of that.
   const bool is_copy_data = message.type == 'd' || message.type == 'c' || message.type == 'f';
   if (skips_to_sync_ || is_copy_data) return {};
-  if (undescribed_ && message.type != 'E') TRY(describe_portal(*std::exchange(undescribed_, nullptr)));
   if (std::exchange(is_ready_, false)) cancelled_.reset();
   const MessageBody body(message.body);
   switch (message.type) {
@@ -270,8 +262,9 @@ Result<Connection::Answer> Connection::carry_out(const command::Deallocate& deal
     prepared_.clear();
     return Answer{"DEALLOCATE ALL"};
   }
-  if (prepared_.erase(*deallocate.statement) > 0) return Answer{"DEALLOCATE"};
-  return refuse(SqlState::UnknownStatement, "prepared statement \"", *deallocate.statement, "\" does not exist");
+  TRY(find_prepared(*deallocate.statement));
+  prepared_.erase(*deallocate.statement);
+  return Answer{"DEALLOCATE"};
 }
 
 Result<Connection::Answer> Connection::carry_out(const command::Begin& begin) {
@@ -331,8 +324,8 @@ Result<ClientCommand> Connection::read_command(const ClientStatement& statement,
 
 Result<Connection::Answer> Connection::run(const ClientStatement& statement, std::span<const Value> parameters,
                                            bool last, RowBound most_rows) {
-  if (parameters.size() < statement.parameters)
-    return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.parameters);
+  if (parameters.size() < statement.types.size())
+    return refuse(SqlState::UnknownParameter, "there is no parameter $", statement.types.size());
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     if (answer->refusal && debugs_) write_report('N', *answer->refusal, "DEBUG", stream_.out());
     return Answer{"", answer->rows.batches(), std::move(answer->columns)};
@@ -354,6 +347,7 @@ Result<Connection::Answer> Connection::execute(const SqlStatement& sql, bool las
 
 Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement& statement,
                                                           std::span<const Value> parameters) {
+  if (statement.tokens.empty()) return std::nullopt;
   if (std::optional<CatalogAnswer> answer = TRY(answer_from_catalogs(statement, parameters, session_))) {
     return std::move(answer->columns);
   }
@@ -367,7 +361,6 @@ Result<std::optional<WireColumns>> Connection::columns_of(const ClientStatement&
 
 Status Connection::run_query(MessageBody body) {
   const std::string_view sql = TRY(body.text());
-  if (!is_valid_utf8(sql)) return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
   TRY(session_.end_group(true));
   const std::vector<ClientStatement> statements = TRY(split_statements(sql, session_.has_public_database()));
   if (statements.empty()) MessageWriter(stream_.out(), 'I');
@@ -386,24 +379,16 @@ Status Connection::parse(MessageBody body) {
   const std::string name(TRY(body.text()));
   auto prepared = std::make_shared<PreparedStatement>(PreparedStatement{.memory = MemoryReservation(held_)});
   prepared->sql = TRY(body.text());
-  if (!is_valid_utf8(prepared->sql))
-    return refuse(SqlState::InvalidText, "invalid byte sequence for encoding \"UTF8\"");
-  prepared->types.resize(TRY(body.count(sizeof(uint32_t))));
-  for (WireType& type : prepared->types) {
-    type = static_cast<WireType>(TRY(body.read<uint32_t>()));
-    if (type == WireType()) type = WireType::Unknown;
-  }
   std::vector<ClientStatement> statements = TRY(split_statements(prepared->sql, session_.has_public_database()));
   if (statements.size() > 1)
     return refuse(SqlState::SyntaxError, "cannot insert multiple commands into a prepared statement");
-  if (!statements.empty()) {
-    prepared->statement = std::move(statements.front());
-    prepared->types.resize(std::max(prepared->types.size(), prepared->statement->parameters), WireType::Unknown);
-    for (const ClientConstant& constant : prepared->statement->constants) {
-      if (constant.parameter == 0 || !constant.type) continue;
-      WireType& type = prepared->types[constant.parameter - 1];
-      if (type == WireType::Unknown) type = *constant.type;  // `$1::INTEGER`
-    }
+  if (!statements.empty()) prepared->statement = std::move(statements.front());
+  std::vector<WireType>& types = prepared->statement.types;
+  const size_t declared = TRY(body.count(sizeof(uint32_t)));
+  types.resize(std::max(types.size(), declared), WireType::Unknown);
+  for (WireType& type : std::span(types).first(declared)) {
+    const auto number = TRY(body.read<uint32_t>());
+    if (number != 0) type = static_cast<WireType>(number);
   }
   if (!name.empty() && prepared_.contains(name)) {
     return refuse(SqlState::StatementExists, "prepared statement \"", name, "\" already exists");
@@ -417,11 +402,9 @@ Status Connection::parse(MessageBody body) {
 Status Connection::bind(MessageBody body) {
   const std::string portal_name(TRY(body.text()));
   const std::string_view name = TRY(body.text());
-  const auto found = prepared_.find(name);
-  if (found == prepared_.end())
-    return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
-  Portal portal{.prepared = found->second, .memory = MemoryReservation(held_)};
+  Portal portal{.prepared = TRY(find_prepared(name)), .memory = MemoryReservation(held_)};
   const PreparedStatement& prepared = *portal.prepared;
+  const std::vector<WireType>& declared = prepared.statement.types;
   if (!portal_name.empty()) {
     // A portal can be all that still has a statement without a name.
     portal.size = body.remaining() + (name.empty() ? prepared.size() : 0);
@@ -430,21 +413,18 @@ Status Connection::bind(MessageBody body) {
 
   const std::vector<WireFormat> formats = TRY(read_formats(body));
   const size_t count = TRY(body.count(sizeof(int32_t)));
-  if (count != prepared.types.size()) {
+  if (count != declared.size()) {
     return refuse(SqlState::ProtocolViolation, "bind message supplies ", count,
-                  " parameters, but prepared statement \"", name, "\" requires ", prepared.types.size());
+                  " parameters, but prepared statement \"", name, "\" requires ", declared.size());
   }
   const auto is_unclear = [&](size_t i) {
-    return !prepared.is_described && prepared.types[i] == WireType::Unknown &&
-           format_of(formats, i) == WireFormat::Binary;
+    return !prepared.is_described && declared[i] == WireType::Unknown && format_of(formats, i) == WireFormat::Binary;
   };
-  std::vector<WireType> types = prepared.types;
-  if (prepared.statement && std::ranges::any_of(std::views::iota(size_t{0}, count), is_unclear)) {
-    types = typed_by_places(std::move(types), *prepared.statement, Places::All, session_.engine());
-  }
+  const bool has_unclear = std::ranges::any_of(std::views::iota(size_t{0}, count), is_unclear);
+  const std::vector<WireType> types = has_unclear ? typed_by_places(prepared.statement, session_.engine()) : declared;
   for (size_t i = 0; i < count; ++i) {
     const auto size = TRY(body.read<int32_t>());
-    const WireType type = is_unclear(i) ? as_sent(types[i], size) : prepared.types[i];
+    const WireType type = is_unclear(i) ? as_sent(types[i], size) : declared[i];
     portal.parameters.push_back(
         size < 0 ? typed_null(type) : TRY(decode_parameter(TRY(body.bytes(size)), format_of(formats, i), type, i + 1)));
   }
@@ -453,6 +433,12 @@ Status Connection::bind(MessageBody body) {
   portals_.emplace(portal_name, std::move(portal));
   MessageWriter(stream_.out(), '2');
   return {};
+}
+
+Result<std::shared_ptr<Connection::PreparedStatement>> Connection::find_prepared(std::string_view name) const {
+  const auto found = prepared_.find(name);
+  if (found != prepared_.end()) return found->second;
+  return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
 }
 
 Result<Connection::Portal*> Connection::find_portal(std::string_view name) {
@@ -465,40 +451,34 @@ Status Connection::describe(MessageBody body) {
   const auto kind = TRY(body.read<char>());
   const std::string_view name = TRY(body.text());
   if (kind == 'P') {
-    undescribed_ = TRY(find_portal(name));
+    Portal& portal = *TRY(find_portal(name));
+    // Only the result knows all types for certain.
+    portal.is_described_by_answer = stream_.is_before_execute(std::string(name));
+    if (portal.is_described_by_answer) return {};
+    std::optional<WireColumns>& columns = portal.prepared->columns;
+    columns = TRY(columns_of(portal.prepared->statement, portal.parameters));
+    if (columns) apply_formats(*columns, portal.formats);
+    write_columns(columns);
     return {};
   }
-  const auto found = prepared_.find(name);
-  if (found == prepared_.end())
-    return refuse(SqlState::UnknownStatement, "prepared statement \"", name, "\" does not exist");
-  PreparedStatement& prepared = *found->second;
-  if (prepared.statement) TRY(describe(prepared));
+  PreparedStatement& prepared = *TRY(find_prepared(name));
+  // Its values will come in the types that the client is told.
+  prepared.statement.types = typed_by_places(prepared.statement, session_.engine());
+  TRY(describe(prepared));
   prepared.is_described = true;
   {
     MessageWriter message(stream_.out(), 't');
-    message.number<uint16_t>(prepared.types.size());
-    for (const WireType type : prepared.types) message.number<uint32_t>(std::to_underlying(type));
+    message.number<uint16_t>(prepared.statement.types.size());
+    for (const WireType type : prepared.statement.types) message.number<uint32_t>(std::to_underlying(type));
   }
   write_columns(prepared.columns);
   return {};
 }
 
 Status Connection::describe(PreparedStatement& prepared) {
-  // Clients that describe a statement send its values in the types that they are told.
-  if (std::ranges::count(prepared.types, WireType::Unknown) > 0) {
-    prepared.types = typed_by_places(prepared.types, *prepared.statement, Places::Stored, session_.engine());
-  }
   std::vector<Value> nulls;
-  std::ranges::transform(prepared.types, std::back_inserter(nulls), typed_null);
-  prepared.columns = TRY(columns_of(*prepared.statement, nulls));
-  return {};
-}
-
-Status Connection::describe_portal(Portal& portal) {
-  std::optional<WireColumns>& columns = portal.prepared->columns;
-  if (portal.prepared->statement) columns = TRY(columns_of(*portal.prepared->statement, portal.parameters));
-  if (columns) apply_formats(*columns, portal.formats);
-  write_columns(columns);
+  std::ranges::transform(prepared.statement.types, std::back_inserter(nulls), typed_null);
+  prepared.columns = TRY(columns_of(prepared.statement, nulls));
   return {};
 }
 
@@ -506,10 +486,8 @@ Status Connection::execute(MessageBody body) {
   const std::string name(TRY(body.text()));
   Portal* const portal = TRY(find_portal(name));
   const auto limit = TRY(body.read<uint32_t>());
-  Portal* const undescribed = std::exchange(undescribed_, nullptr);
-  if (undescribed && undescribed != portal) TRY(describe_portal(*undescribed));
-  const bool describes = undescribed == portal;
-  if (!portal->prepared->statement) {
+  const bool describes = std::exchange(portal->is_described_by_answer, false);
+  if (portal->prepared->statement.tokens.empty()) {
     if (describes) write_columns(std::nullopt);
     MessageWriter(stream_.out(), 'I');
     return {};
@@ -522,7 +500,7 @@ Status Connection::execute(MessageBody body) {
     const std::shared_ptr<PreparedStatement> prepared = portal->prepared;
     // One row more than is wanted says that there are others.
     const RowBound most_rows = is_only ? RowBound(uint64_t{limit} + 1) : std::nullopt;
-    Answer answer = TRY(run(*prepared->statement, portal->parameters, last, most_rows));
+    Answer answer = TRY(run(prepared->statement, portal->parameters, last, most_rows));
     if (answer.rows && !describes) {
       // Who wants binary values knows their types, if from another connection: a pooler may stand between.
       const bool is_binary = std::ranges::count(portal->formats, WireFormat::Binary) > 0;
@@ -565,12 +543,8 @@ Status Connection::hold_rows(Portal& portal) {
 
 Status Connection::close(MessageBody body) {
   const auto kind = TRY(body.read<char>());
-  const std::string_view name = TRY(body.text());
-  if (kind == 'S') {
-    if (const auto found = prepared_.find(name); found != prepared_.end()) prepared_.erase(found);
-  } else if (const auto found = portals_.find(name); found != portals_.end()) {
-    portals_.erase(found);
-  }
+  const std::string name(TRY(body.text()));
+  kind == 'S' ? prepared_.erase(name) : portals_.erase(name);
   MessageWriter(stream_.out(), '3');
   return {};
 }

@@ -30,11 +30,10 @@ class Connection {
  private:
   struct PreparedStatement {
     std::string sql;
-    std::vector<WireType> types;               // of its parameters, as declared
-    std::optional<ClientStatement> statement;  // absent for an empty text
-    bool is_described = false;                 // the client has been told of `types`
-    std::optional<WireColumns> columns;        // that the client knows of
-    MemoryReservation memory;                  // of a named one, charged to `held_`
+    ClientStatement statement = {};           // without tokens for an empty text
+    bool is_described = false;                // the client has been told of the types of its parameters
+    std::optional<WireColumns> columns = {};  // that the client knows of
+    MemoryReservation memory;                 // of a named one, charged to `held_`
 
     uint64_t size() const;
   };
@@ -48,10 +47,11 @@ class Connection {
   struct Portal {
     std::shared_ptr<PreparedStatement> prepared;
     std::vector<Value> parameters;
-    std::vector<WireFormat> formats;  // none, one for all columns, or one for each
-    std::optional<Answer> answer;     // once it has run
-    uint64_t size = 0;                // without its rows
-    MemoryReservation memory;         // charged to `held_`
+    std::vector<WireFormat> formats;      // none, one for all columns, or one for each
+    std::optional<Answer> answer;         // once it has run
+    bool is_described_by_answer = false;  // by the Execute that comes next
+    uint64_t size = 0;                    // without its rows
+    MemoryReservation memory;             // charged to `held_`
   };
 
   // False for a client that doesn't want a session.
@@ -88,7 +88,6 @@ class Connection {
   Result<std::optional<WireColumns>> columns_of(const ClientStatement& statement, std::span<const Value> parameters);
   // Finds the types and the columns by the statement alone, whatever is bound.
   Status describe(PreparedStatement& prepared);
-  Status describe_portal(Portal& portal);
   void write_columns(const std::optional<WireColumns>& columns);
   // At most `limit` rows, unless that is 0. The others stay in the answer. That of the `last` statement ends the group
   // first: some clients expect no error after it.
@@ -97,6 +96,7 @@ class Connection {
   static Status hold(MemoryReservation& owner, uint64_t bytes);
   // Charges a portal that has run for the rows that are left. It gives them up when that is too much.
   static Status hold_rows(Portal& portal);
+  Result<std::shared_ptr<PreparedStatement>> find_prepared(std::string_view name) const;
   Result<Portal*> find_portal(std::string_view name);
 
   MessageStream stream_;
@@ -108,9 +108,6 @@ class Connection {
   QueryMemoryBudget held_{query_memory_limit_from_env()};
   std::map<std::string, std::shared_ptr<PreparedStatement>, std::less<>> prepared_;
   std::map<std::string, Portal, std::less<>> portals_;
-  // The one whose description was asked for last, and is still to be sent. When Execute comes next, the portal is run
-  // first: only its result knows all types for certain.
-  Portal* undescribed_ = nullptr;
   bool skips_to_sync_ = false;
   bool debugs_ = false;   // the client hears which queries have no rows only because the engine refuses them
   bool is_ready_ = true;  // nothing runs that a client could want to cancel

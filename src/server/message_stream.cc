@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32_t kLongestStartup = 10'000;
 constexpr uint32_t kLongestMessage = 1 << 30;
+constexpr size_t kHead = 1 + sizeof(uint32_t);  // of a message
 constexpr size_t kFirstRoom = 1 << 14;
 constexpr size_t kMostRoomKept = 1 << 20;
 constexpr std::chrono::seconds kIdleTime{1}, kLongestStart{60};
@@ -86,20 +87,25 @@ Result<Bytes> MessageStream::read_startup() {
 
 Result<Message> MessageStream::read_message() {
   is_starting_ = false;
-  const Bytes head = TRY(read(1 + sizeof(uint32_t)));
+  const Bytes head = TRY(read(kHead));
   const char type = static_cast<char>(head[0]);
   const Bytes body = TRY(read(TRY(checked_length(head.subspan(1), kLongestMessage))));
   return Message{type, body};
 }
 
 bool MessageStream::is_before_sync() {
-  constexpr size_t kHead = 1 + sizeof(uint32_t);
   for (size_t ahead = 0; ahead < kFirstRoom && fill(ahead + kHead);) {
     const uint8_t* const head = in_.data() + begin_ + ahead;
     if (*head != 'C') return *head == 'S';
     ahead += 1 + size_t{big_endian(load<uint32_t>(head + 1))};
   }
   return false;
+}
+
+bool MessageStream::is_before_execute(const std::string& portal) {
+  const size_t length = sizeof(uint32_t) + portal.size() + 1 + sizeof(uint32_t);
+  return fill(kHead) && in_[begin_] == 'E' && big_endian(load<uint32_t>(&in_[begin_ + 1])) == length &&
+         fill(1 + length) && as_text(Bytes(in_).subspan(begin_ + kHead, portal.size())) == portal;
 }
 
 Status MessageStream::flush() {

@@ -71,6 +71,8 @@ class MessageStream {
   Result<Message> read_message();
   // Whether a Sync comes next, or after nothing but Close messages. Waits for it, and invalidates the last message.
   bool is_before_sync();
+  // Whether the next message executes `portal`. The same holds for it.
+  bool is_before_execute(const std::string& portal);
 
   // What is written here goes out with the next `flush`. Whoever writes much calls `flush_if_full` in between.
   ByteWriter& out() { return out_; }

@@ -19,7 +19,7 @@ struct ColumnPlace {
 class PlaceFinder {
  public:
   // Those of `marks` that are NULL are not looked for.
-  PlaceFinder(std::span<const Value> marks, Places wanted) : marks_(marks), wanted_(wanted), found_(marks.size()) {}
+  explicit PlaceFinder(std::span<const Value> marks) : marks_(marks), found_(marks.size()) {}
 
   void find(const SqlStatement& statement) {
     using namespace statement;
@@ -81,7 +81,7 @@ class PlaceFinder {
     return {is_named ? (*insert.columns)[position] : "", position};
   }
   void look_in_condition(const std::optional<SqlExpr>& condition, const std::string& source) {
-    if (condition && wanted_ == Places::All) look_in(*condition, source);
+    if (condition) look_in(*condition, source);
   }
   void look_in(const SqlExpr& node, const std::string& source) {
     if (const auto* comparison = node.get_if<expr::BinaryOp>()) {
@@ -89,12 +89,15 @@ class PlaceFinder {
         note(*comparison->right, {left->name, 0, source});
       if (const auto* right = comparison->right->get_if<expr::Column>())
         note(*comparison->left, {right->name, 0, source});
+    } else if (const auto* range = node.get_if<expr::Between>()) {
+      for (const SqlExpr* bound : {&*range->low, &*range->high}) note(*bound, {range->column, 0, source});
+    } else if (const auto* list = node.get_if<expr::In>()) {
+      for (const Value& value : list->values) note(value, {list->column, 0, source});
     }
     for_each_child(node, [&](const SqlExpr& child) { look_in(child, source); });
   }
 
   const std::span<const Value> marks_;
-  const Places wanted_;
   std::string table_;
   std::vector<std::optional<ColumnPlace>> found_;
 };
@@ -115,15 +118,16 @@ WireType type_at(const ColumnPlace& place, const arrow::Schema& table) {
 
 }  // namespace
 
-std::vector<WireType> typed_by_places(std::vector<WireType> types, const ClientStatement& statement, Places places,
-                                      Session& session) {
+std::vector<WireType> typed_by_places(const ClientStatement& statement, Session& session) {
+  std::vector<WireType> types = statement.types;
+  if (statement.tokens.empty()) return types;
   std::vector<Value> marks(types.size());
   for (size_t i = 0; i < types.size(); ++i) {
     if (types[i] == WireType::Unknown) marks[i] = Value::string(concat("\1 parameter ", i));
   }
   const Result<SqlStatement> tree = parse_sql(statement, marks);
   if (!tree) return types;
-  PlaceFinder finder(marks, places);
+  PlaceFinder finder(marks);
   finder.find(behind_with(*tree));
   if (std::ranges::none_of(finder.found(), [](const auto& place) { return place.has_value(); })) return types;
   const SqlStatement all = statement::Select{{.columns = {item::All()}, .from = from::Table{finder.table()}}};

@@ -181,6 +181,7 @@ void parse_cast_type(SqlParser& parser, SqlExpr& out) {
   const std::optional<DataType> known = type.in_cast || !parser.is_for_client() ? type.in_cast : type.in_column;
   if (!known && !parser.is_for_client()) return parser.fail(concat("Unknown data type: ", word));
   Box<SqlExpr> operand(std::move(out));
+  if (known == DataType::Float64 && parser.is_for_client()) parser.accept_word("precision");
   if (known) return void(out.kind.emplace<expr::Cast>(std::move(operand), *known));
   auto& call = out.become<expr::Function>();
   call.name = concat("CAST AS ", word);

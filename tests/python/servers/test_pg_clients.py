@@ -160,8 +160,8 @@ def test_parameters(server):
         assert ask("SELECT %s + 1, a * %s, a -%s, %s FROM p", "5", Decimal("0.5"), -5, "05") == [(6, 4.5, 14, "05")]
         assert ask("SELECT LAG(a, %s, %s) OVER (ORDER BY a) FROM p", "1", "7") == [(7,)]
         assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
-        typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN FROM p WHERE a = 9::INT"
-        assert ask(typed) == [(7, 1.5, "2", None, True)]
+        typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN, CAST(a AS DOUBLE PRECISION)"
+        assert ask(f"{typed} FROM p WHERE a = 9::INT") == [(7, 1.5, "2", None, True, 9.0)]
         assert ask("SELECT d FROM p WHERE d LIKE %s LIMIT %s", "0%", 1) == [("007",)]
         assert ask("SELECT d FROM p WHERE d LIKE %s", None) == []
         for refused, value in [
@@ -319,7 +319,8 @@ def test_changed_transactions(server):
         connection = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me", database="any")
         async with connection.transaction():
             await connection.execute("INSERT INTO changed VALUES (2, 'b')")
-            assert await connection.fetch("SELECT i FROM changed WHERE s = $1", "b") == [(2,)]
+            compared = "SELECT i FROM changed WHERE s = $1 AND i > $2 AND i BETWEEN $3 AND $4 AND i IN ($5)"
+            assert await connection.fetch(compared, "b", 1, 2, 3, 2) == [(2,)]
             typed = "SELECT i * $1::FLOAT8, i + $2::INT, $3::NUMERIC + i, $4::DATE FROM changed WHERE i = $2::INT"
             for factor, number in (0.5, Decimal("-10000.5")), (None, Decimal(3)):
                 [row] = await connection.fetch(typed, factor, 2, number, datetime.date(2024, 3, 1))
@@ -638,6 +639,8 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             "SELECT relname FROM pg_class WHERE relname IS DISTINCT FROM pg_roles.rolname",
             "SELECT COUNT(*) FILTER (WHERE pg_count > 0) FROM cities",
             "SELECT COUNT(*), ARRAY(SELECT oid) FROM pg_policy",
+            "SELECT ARRAY(SELECT oid) FROM pg_policy HAVING COUNT(*) = 0",
+            "SELECT relname, ARRAY(SELECT 1) FROM pg_class EXCEPT SELECT relname, 1 FROM pg_class",
             "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",
             "WITH w AS (SELECT pid FROM pg_stat_activity) DELETE FROM cities WHERE pg_count NOT IN (SELECT pid FROM w)",
         ):

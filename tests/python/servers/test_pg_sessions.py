@@ -257,7 +257,7 @@ def test_a_client_knows_what_it_was_told(server):
     assert dict(read_messages(client))[b"D"].endswith(b"1")
 
     # Told of no type for `$1`, a client sends a text, if in the binary format. Its eight bytes are no integer.
-    untyped = message(b"C", b"Ss\0") + message(b"P", b"s\0SELECT n FROM told WHERE n > $1\0\0\0")
+    untyped = message(b"C", b"Ss\0") + message(b"P", b"s\0SELECT n FROM told WHERE n + 0 > $1\0\0\0")
     binary = message(b"B", b"\0s\0" + struct.pack(">HHHI", 1, 1, 1, 8) + b"-1234567" + b"\0\0")
     assert run(untyped, message(b"D", b"Ss\0"), binary, execute)[b"D"].endswith(b"3")
     client.close()

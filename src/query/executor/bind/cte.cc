@@ -340,10 +340,9 @@ Execution with_entry(const statement::Cte& entry, const Execution& execution) {
   return inside;
 }
 
-void add_common_table(std::string name, const QueryOutput& rows, Execution& execution) {
+void add_common_table(std::string name, BoundQuery source, Execution& execution) {
   execution.common_tables = std::make_shared<CommonTable>(std::move(name), execution.common_tables);
-  execution.common_tables->keep(
-      as_query(collected_rows(rows.schema(), rows.batches(), MemoryReservation(execution.context.budget))));
+  execution.common_tables->keep(std::move(source));
 }
 
 Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding) {

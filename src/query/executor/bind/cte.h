@@ -3,15 +3,14 @@
 #pragma once
 
 #include "query/executor/bind/binding.h"
-#include "query/executor/context/query_output.h"
 
 namespace corvane {
 
 // `execution` as the statement behind `entry` sees it.
 Execution with_entry(const statement::Cte& entry, const Execution& execution);
 
-// Lets `execution` read `rows` under `name` as if a WITH entry had them.
-void add_common_table(std::string name, const QueryOutput& rows, Execution& execution);
+// Lets `execution` read `source` under `name` as if a WITH entry gave its rows.
+void add_common_table(std::string name, BoundQuery source, Execution& execution);
 
 // The innermost entry of that name, ASCII case ignored; nothing when there is none in sight.
 Result<std::optional<BoundQuery>> bind_common_table(std::string_view name, const Binding& binding);

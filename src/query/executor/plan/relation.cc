@@ -119,8 +119,11 @@ class ScannedTable final : public Relation {
 
 class Scanned final : public Relation {
  public:
-  Scanned(SchemaPtr schema, Scanner scanner)
-      : Relation(schema->num_fields()), schema_(std::move(schema)), scanner_(std::move(scanner)) {}
+  Scanned(SchemaPtr schema, Scanner scanner, double guessed_rows)
+      : Relation(schema->num_fields()),
+        schema_(std::move(schema)),
+        scanner_(std::move(scanner)),
+        guessed_rows_(guessed_rows) {}
 
   TypePtr type(int column) const override { return logical_type(schema_->field(column)->type()); }
 
@@ -129,13 +132,13 @@ class Scanned final : public Relation {
   bool knows_top_of(int) const override { return true; }
 
   RowEstimate make_estimate(const Expressions& conditions) const override {
-    constexpr double kRowsOfFile = 100'000;
-    return guess_rows(kRowsOfFile, conditions.size());
+    return guess_rows(guessed_rows_, conditions.size());
   }
 
  private:
   SchemaPtr schema_;
   Scanner scanner_;
+  const double guessed_rows_;
 };
 
 class InMemory final : public Relation {
@@ -509,8 +512,8 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int)> pass
 RelationPtr scanned(SnapshotPtr snapshot, TablePtr table, const QueryContext* context) {
   return std::make_shared<ScannedTable>(std::move(snapshot), std::move(table), context);
 }
-RelationPtr scanned(SchemaPtr schema, Scanner scanner) {
-  return std::make_shared<Scanned>(std::move(schema), std::move(scanner));
+RelationPtr scanned(SchemaPtr schema, Scanner scanner, double guessed_rows) {
+  return std::make_shared<Scanned>(std::move(schema), std::move(scanner), guessed_rows);
 }
 
 RowsPtr collected_rows(SchemaPtr schema, Batches batches, MemoryReservation reservation) {

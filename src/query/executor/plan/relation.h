@@ -157,9 +157,9 @@ Expressions take_conditions(Expressions& conditions, FunctionRef<bool(int column
 // For a step that passes on all the columns of `input`.
 Expressions take_conditions(Expressions& conditions, const Relation& input);
 
-// Whatever can be scanned as a table is.
+// Whatever can be scanned as a table is. Nobody knows how many rows a file has.
 using Scanner = std::function<Result<SourcePtr>(ScanRequest)>;
-RelationPtr scanned(SchemaPtr schema, Scanner scanner);
+RelationPtr scanned(SchemaPtr schema, Scanner scanner, double guessed_rows = 100'000);
 // The rows of `snapshot`. What ANALYZE has found out about `table` serves the estimates. `context` is as in
 // `ScanRequest`.
 RelationPtr scanned(SnapshotPtr snapshot, TablePtr table = nullptr, const QueryContext* context = nullptr);
