@@ -115,7 +115,7 @@ bool is_function_name(const SqlExpr& node) {
 }
 
 // Replaces what the engine doesn't know: facts about the server, and in a query that reads catalogs also other
-// functions and Boolean columns as conditions.
+// functions.
 class TreeRewriter {
  public:
   TreeRewriter(bool reads_catalogs, bool reads_tables, const SessionModes& modes)
@@ -198,36 +198,16 @@ class TreeRewriter {
     } else if (const auto* column = node.get_if<expr::Column>()) {
       replace(*column);
     } else if (auto* binary = node.get_if<expr::BinaryOp>()) {
-      if (binary->op == BinaryOperator::And || binary->op == BinaryOperator::Or) {
-        make_condition(*binary->left);
-        make_condition(*binary->right);
-      } else if (reads_catalogs_ && is_function_name(*binary->left)) {
+      if (reads_catalogs_ && is_function_name(*binary->left)) {
         *binary->right = expr::Cast{Box<SqlExpr>(std::move(*binary->right)), DataType::String};
       } else if (reads_catalogs_ && is_function_name(*binary->right)) {
         *binary->left = expr::Cast{Box<SqlExpr>(std::move(*binary->left)), DataType::String};
       }
     } else if (auto* element = node.get_if<expr::ArrayIndex>()) {
       if (lists_schemas(*element->array)) node = literal_of(Value::string("public"));
-    } else if (auto* unary = node.get_if<expr::UnaryOp>()) {
-      if (unary->op == UnaryOperator::Not) make_condition(*unary->expr);
-    } else if (auto* choice = node.get_if<expr::Case>()) {
-      for (auto& [when, then] : choice->when_then) make_condition(when);
-    }
-  }
-  void adapt(SelectStatement& select) {
-    if (select.where_clause) make_condition(*select.where_clause);
-    if (select.having) make_condition(*select.having);
-    for (JoinClause& join : select.joins) {
-      if (!join.on.is<expr::Literal>()) make_condition(join.on);
     }
   }
   void adapt(auto&) {}
-
-  void make_condition(SqlExpr& node) {
-    if (!reads_catalogs_) return;
-    if (auto* inner = node.get_if<expr::Paren>()) return make_condition(*inner->inner);
-    if (node.is<expr::Column>() || node.is<expr::Literal>()) node = equality(std::move(node), Value::boolean(true));
-  }
 
   const bool reads_catalogs_;
   const bool reads_tables_;

@@ -49,6 +49,7 @@ bool begins_expression(TokenKind kind);
 // LEFT, RIGHT, IF, REPLACE, TRUNCATE, EXCLUDE.
 bool names_function(TokenKind kind);
 void parse_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place = ExpressionPlace::Anywhere);
+void parse_condition(SqlParser& parser, SqlExpr& out);
 // Parses the rest of an expression whose first operand the caller has read into `out`, on the innermost `Level`.
 void continue_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place);
 void parse_optional_where(SqlParser& parser, std::optional<SqlExpr>& out);

@@ -63,6 +63,15 @@ Operand binary(Operand left, BinaryOperator op, Operand right) {
   return node;
 }
 
+// Clients write `WHERE paid AND NOT sent`, which is `paid = TRUE AND NOT sent = TRUE`.
+bool compare_with_true(SqlExpr& out) {
+  if (auto* parentheses = out.get_if<expr::Paren>()) return compare_with_true(*parentheses->inner);
+  if (!out.is<expr::Column, expr::Literal, expr::Function, expr::Case, expr::Cast>()) return false;
+  become_binary(out, Operand(std::move(out)), BinaryOperator::Eq,
+                Operand(SqlExpr(expr::Literal{Value::boolean(true)})));
+  return true;
+}
+
 void parse_subquery(SqlParser& parser, SelectStatement& out) {
   parse_select(parser, out, /*with_order_limit=*/true);
   parser.expect(RParen);
@@ -81,7 +90,7 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
     if (operand) {
       parse_side(become_binary(condition, parser.copy(**operand), BinaryOperator::Eq, {}).right);
     } else {
-      parse_expr(parser, condition);
+      parse_condition(parser, condition);
     }
     parser.expect(Then);
     parse_expr(parser, result);
@@ -429,6 +438,8 @@ bool ends_expression(const SqlParser& parser, ExpressionPlace place) {
     parse_operation(parser, *terms.emplace_back(), tighter(infix.precedence), place);
     leaning_depth = std::max(leaning_depth + 1, parser.deepest());
   }
+  if (parser.is_for_client() && std::ranges::count_if(terms, [](Operand& term) { return compare_with_true(*term); }))
+    parser.push_down(1);
   if (parser.failure()) {
     out = SqlExpr();  // the callers still look at it
   } else if (terms.size() > kLongestLeaningChain + 1) {
@@ -470,6 +481,7 @@ void parse_operation(SqlParser& parser, SqlExpr& out, Precedence loosest, Expres
     auto& unary = out.become<expr::UnaryOp>();
     unary.op = is_not ? UnaryOperator::Not : UnaryOperator::Minus;
     parse_operation(parser, *unary.expr, tightest, place);
+    if (is_not && parser.is_for_client() && compare_with_true(*unary.expr)) parser.push_down(1);
   } else {
     parse_primary(parser, out);
     if (parser.at(Over)) parse_over_clause(parser, out);
@@ -492,13 +504,18 @@ void parse_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
   parse_operation(parser, out, Precedence::Or, place);
 }
 
+void parse_condition(SqlParser& parser, SqlExpr& out) {
+  parse_expr(parser, out);
+  if (parser.is_for_client() && compare_with_true(out)) parser.push_down(1);
+}
+
 void continue_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
   if (parser.at(Over)) parse_over_clause(parser, out);
   parse_infixes(parser, out, Precedence::Or, Precedence::Sign, place);
 }
 
 void parse_optional_where(SqlParser& parser, std::optional<SqlExpr>& out) {
-  if (parser.accept(Where)) parse_expr(parser, out.emplace());
+  if (parser.accept(Where)) parse_condition(parser, out.emplace());
 }
 
 }  // namespace corvane

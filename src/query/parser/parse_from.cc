@@ -255,7 +255,7 @@ void parse_sources(SqlParser& parser, SelectStatement& select) {
     parse_source(parser, Clause::Join, join.right);
     if (type == JoinType::Cross) continue;
     parser.expect(On);
-    parse_expr(parser, join.on);
+    parse_condition(parser, join.on);
     close();
   }
   if (open > 0) parser.expect(RParen);

@@ -231,7 +231,7 @@ void parse_block(SqlParser& parser, SelectStatement& out) {
   parse_sources(parser, out);
   parse_optional_where(parser, out.where_clause);
   parse_grouping(parser, out);
-  if (parser.accept(Having)) parse_expr(parser, out.having.emplace());
+  if (parser.accept(Having)) parse_condition(parser, out.having.emplace());
   if (parser.accept_word("distribute")) {  // there is one machine to distribute over
     parser.expect(By);
     parse_column_name_list(parser);

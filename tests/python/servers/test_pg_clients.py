@@ -137,6 +137,7 @@ def test_parameters(server):
             ("a IN (%s)", Decimal("9")),
             ("b < %s", "2"),
             ("c = %s", "t"),
+            ("c AND NOT (NOT c OR a = %s) AND CASE WHEN c THEN TRUE END", 8),
             ("d = %s", "007"),
             ("e = %s", r"\x00ff"),
             ("f >= %s", "2024-02-01"),
