@@ -162,6 +162,7 @@ DiskState disk_state(const TableBackend& table) {
   return state;
 }
 
+// Another process may have written them, and no snapshot is shared with that: there are only sizes and times to go by.
 bool table_stats_fresh(const TableBackend& table, const TableStats& stats) {
   const DiskState now = disk_state(table);
   return (stats.table_bytes == 0 || stats.table_bytes == now.bytes) && now.modified_ms <= stats.collected_at;

@@ -54,47 +54,35 @@ struct StoredTotals {
   }
 };
 
-// The changed cells of a column; nothing where there are none.
-using ChangedCells = std::optional<Overlay::Cells>;
-
-Result<ChangedCells> changed_cells(const Segment& segment, int column) {
-  if (!segment.has_changes(column)) return std::nullopt;
-  return TRY(segment.overlay().cells(column));
-}
-
-bool are_same(const ChangedCells& one, const ChangedCells& other) {
-  if (!one || !other) return !one && !other;
-  const auto bitwise = arrow::EqualOptions::Defaults().nans_equal(true).signed_zeros_equal(false);
-  return one->rows == other->rows && one->values->Equals(other->values, bitwise);
-}
-
 // The totals of row groups, for as long as these exist. Safe for many threads.
 class KnownTotals {
  public:
   using TotalsPtr = std::shared_ptr<const ColumnTotals>;
 
   // Null unless they are known with the very deletions and changed cells that the segment has.
-  Result<TotalsPtr> find(const Segment& segment, int column) {
-    const ChangedCells changes = TRY(changed_cells(segment, column));
+  TotalsPtr find(const Segment& segment, int column) {
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find({segment.group().get(), column});
     if (found == entries_.end()) return nullptr;
     const Entry& entry = found->second;
-    const bool counts =
-        !entry.group.expired() && entry.deleted == segment.deleted() && are_same(entry.changes, changes);
-    return counts ? entry.totals : nullptr;
+    if (entry.group.expired() || entry.deleted != segment.deleted()) return nullptr;
+    Selection changed;
+    segment.overlay().add_rows_changed_since(entry.changes, column, changed);
+    return changed.empty() ? entry.totals : nullptr;
   }
 
-  Status keep(const Segment& segment, int column, TotalsPtr totals) {
-    ChangedCells changes = TRY(changed_cells(segment, column));
+  // Rows outside row groups are read each time: they are few, and soon folded in. So are row groups with many changes,
+  // whose memory would be kept with the totals.
+  void keep(const Segment& segment, int column, TotalsPtr totals) {
+    constexpr uint32_t kFewChanges = crossover(1 << 14);
+    if (!segment.group() || segment.overlay().longest_log() > kFewChanges) return;
     const std::lock_guard lock(mutex_);
     if (entries_.size() >= 2 * size_when_tidied_ + 64) {
       std::erase_if(entries_, [](const auto& entry) { return entry.second.group.expired(); });
       size_when_tidied_ = entries_.size();
     }
-    entries_[{segment.group().get(), column}] = {segment.group(), segment.deleted(), std::move(changes),
+    entries_[{segment.group().get(), column}] = {segment.group(), segment.deleted(), segment.overlay().of(column),
                                                  std::move(totals)};
-    return {};
   }
 
   std::shared_ptr<const StoredTotals> stored() {
@@ -111,7 +99,7 @@ class KnownTotals {
   struct Entry {
     std::weak_ptr<const RowGroup> group;
     DeletionBitsPtr deleted;
-    ChangedCells changes;
+    Overlay changes;
     TotalsPtr totals;
   };
 
@@ -122,13 +110,6 @@ class KnownTotals {
 };
 
 using TotalsPtr = KnownTotals::TotalsPtr;
-
-// Rows outside row groups are read each time: they are few, and soon folded in. So are row groups with many changes,
-// which would have to be compared.
-bool can_be_known(const Segment& segment) {
-  constexpr uint32_t kFewChanges = crossover(1 << 14);
-  return segment.group() && segment.overlay().longest_log() <= kFewChanges;
-}
 
 Result<TotalsPtr> read_segment(const TableSnapshot& table, size_t index, int column) {
   const Segment& segment = table.segment(index);
@@ -191,7 +172,7 @@ struct Part {
   TotalsPtr totals;  // null until the segment has been read
 };
 
-Result<std::vector<Part>> find_parts(const TableSnapshot& table, std::span<const int> columns, KnownTotals& known) {
+std::vector<Part> find_parts(const TableSnapshot& table, std::span<const int> columns, KnownTotals& known) {
   const std::shared_ptr<const StoredTotals> stored = known.stored();
   std::vector<Part> parts;
   for (size_t place = 0; place < columns.size(); ++place) {
@@ -202,9 +183,7 @@ Result<std::vector<Part>> find_parts(const TableSnapshot& table, std::span<const
       segment = stored->groups.size();
     }
     for (; segment < table.segment_count(); ++segment) {
-      TotalsPtr totals;
-      if (can_be_known(table.segment(segment))) totals = TRY(known.find(table.segment(segment), column));
-      parts.push_back({place, segment, std::move(totals)});
+      parts.push_back({place, segment, known.find(table.segment(segment), column)});
     }
   }
   return parts;
@@ -229,9 +208,9 @@ bool load_stored(const TableSnapshot& table, KnownTotals& known) {
 Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const SnapshotPtr& snapshot,
                                               std::span<const int> columns, FunctionRef<Status()> check_cancelled) {
   const std::shared_ptr<KnownTotals> known = table->slot<KnownTotals>();
-  std::vector<Part> parts = TRY(find_parts(*snapshot, columns, *known));
+  std::vector<Part> parts = find_parts(*snapshot, columns, *known);
   const bool may_be_stored = std::ranges::any_of(parts, is_missing) && is_pure(*snapshot);
-  if (may_be_stored && load_stored(*snapshot, *known)) parts = TRY(find_parts(*snapshot, columns, *known));
+  if (may_be_stored && load_stored(*snapshot, *known)) parts = find_parts(*snapshot, columns, *known);
 
   std::vector<Part*> missing;
   uint64_t missing_rows = 0;
@@ -248,7 +227,7 @@ Result<std::vector<ColumnTotals>> read_totals(const TablePtr& table, const Snaps
       const Segment& segment = snapshot->segment(part->segment);
       const int column = columns[part->place];
       part->totals = TRY(read_segment(*snapshot, part->segment, column));
-      if (can_be_known(segment)) TRY(known->keep(segment, column, part->totals));
+      known->keep(segment, column, part->totals);
     }
     return {};
   }));

@@ -47,7 +47,8 @@ using ReadingPace = FunctionRef<Result<size_t>(size_t morsels_read)>;
 Status read_documents(const SnapshotPtr& table, RowId first_id, RowId end_id, const IndexedColumns& columns,
                       DocumentSink consume, ReadingPace pace);
 
-// `table` is the state after the write. The new rows have the ids from `first_id` on.
+// `table` is the state after the write. The new rows have the ids from `first_id` on. The `difference` of two snapshots
+// also has the rows that a write has only moved, whose texts would have to be read and compared.
 Result<DocumentRecords> record_changes(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
                                        const IndexedColumns& columns);
 // The live rows with ids from `first_id` to before `end_id`.

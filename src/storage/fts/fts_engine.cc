@@ -36,6 +36,12 @@ uint32_t print_of(const TableSnapshot& table) {
   return crc32({reinterpret_cast<const uint8_t*>(numbers), sizeof numbers});
 }
 
+// Whether an index in this state holds the rows of `table`. Another process may have left it, and no snapshot is shared
+// with that, so only epoch and files tell. Buffered rows are in nobody's log.
+bool holds_rows_of(const FtsState& index, const TableSnapshot& table, uint64_t epoch) {
+  return index.epoch == epoch && index.table_print == print_of(table) && table.buffered_rows() == 0;
+}
+
 bool is_that(const std::weak_ptr<const TableSnapshot>& known, const SnapshotPtr& snapshot) {
   return !known.owner_before(snapshot) && !snapshot.owner_before(known);
 }
@@ -104,18 +110,14 @@ void FtsEngine::remember(const SnapshotPtr& snapshot, const FtsState& state, con
 }
 
 // The state of the files that belongs to `snapshot`, if that is the table's present state and no write is under way.
-// Rows that this process has kept in memory since before another one made the index are in no file.
 std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotPtr& snapshot,
                                             const FtsFiles& files) const {
   const FtsState state = files.state();
-  if (state.is_stale() || snapshot->buffered_rows() > 0) return std::nullopt;
+  if (state.is_stale()) return std::nullopt;
   const Result<SnapshotPtr> present = table.snapshot();
   const Result<uint64_t> epoch = table.epoch();
-  if (!present || *present != snapshot || !epoch || *epoch != state.epoch || files.state() != state ||
-      state.table_print != print_of(*snapshot)) {
-    return std::nullopt;
-  }
-  return state;
+  const bool is_present = present && *present == snapshot && epoch && files.state() == state;
+  return is_present && holds_rows_of(state, *snapshot, *epoch) ? std::optional(state) : std::nullopt;
 }
 
 void FtsEngine::drop_if_shortened(const FtsFiles& files) {
@@ -180,10 +182,7 @@ void FtsEngine::enter(WriteScope& scope) {
   held_ = look_for_files(scope.table(), scope.epoch());
   if (!held_) return;
   state_ = held_->state();
-  // Rows that this process has kept in memory since before another one made the index are in nobody's log.
-  const bool has_unlogged_rows = scope.snapshot() && scope.snapshot()->buffered_rows() > 0;
-  const bool has_print = scope.snapshot() && state_.table_print == print_of(*scope.snapshot());
-  is_current_ = state_.epoch == scope.epoch() && has_print && !has_unlogged_rows;
+  is_current_ = scope.snapshot() && holds_rows_of(state_, *scope.snapshot(), scope.epoch());
   // A lost lock file begins its epochs anew, and would come to this one some day.
   if (!is_current_ && !state_.is_stale()) mark_stale(scope);
 }

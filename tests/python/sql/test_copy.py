@@ -168,6 +168,9 @@ def test_the_table_says_how_fields_are_read(db):
     bare = "SELECT f0, f0 FROM READ_CSV('bare.csv', header = false)"
     db.execute(f"DELETE FROM both; INSERT INTO both {bare} UNION ALL SELECT 5, 5 UNION ALL {bare}")
     assert rows(db, "SELECT n, zip FROM both") == [(7, "007"), (5, "5"), (7, "007")]
+    Path("x.csv").write_text("n\n07\n7\n8\n")
+    db.execute("DELETE FROM both; INSERT INTO both SELECT DISTINCT n, n FROM 'x.csv' ORDER BY n")
+    assert rows(db, "SELECT n, zip FROM both") == [(7, "07"), (8, "8")]
 
     Path("x.csv").write_text("b\nt\nF\nTRUE\n0\n")  # PostgreSQL writes letters
     db.execute("CREATE TABLE flags (b BOOLEAN); COPY flags FROM 'x.csv'")

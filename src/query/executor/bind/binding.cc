@@ -32,10 +32,14 @@ Binding Binding::inside_source(const SelectStatement& select) const {
   inside.together = false;
   inside.destination = nullptr;
   // A column that goes into a table as it is has the type of the table's column, as with COPY.
-  const bool stores_columns = destination && select.from && !select.from->is<from::Table>() && select.joins.empty() &&
-                              !select.distinct && !select.distinct_on && !has_groups(select);
+  const bool stores_columns =
+      destination && select.from && !select.from->is<from::Table>() && select.joins.empty() && !has_groups(select);
   inside.file_types.clear();
   if (stores_columns) inside.file_types = destination->types().value_or(std::vector<TypePtr>());
+  // The rows that DISTINCT leaves out are read too, and must not fail. As texts they never do.
+  if (select.distinct || select.distinct_on) {
+    std::erase_if(inside.file_types, [](const TypePtr& type) { return type->id() != arrow::Type::STRING; });
+  }
   const bool shows_columns = std::ranges::any_of(select.columns, is_star);
   const bool reads_first_rows = (file_needs.stops_early || select.limit) && select.order_by.empty();
   inside.file_needs = {.stops_early = execution.statement.only_described || (reads_first_rows && !has_groups(select)),

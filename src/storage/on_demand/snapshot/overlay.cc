@@ -124,6 +124,19 @@ Result<ArrayPtr> with_texts(const ArrayPtr& stored, const ArrayPtr& values, cons
   return arrow::MakeArray(patched);
 }
 
+// How many changes, from the first on, two logs have in common. Two of one origin have all of the shorter; so mostly has
+// one that was read again, since another process has replaced the delta store.
+uint32_t count_shared(const RowBlock& one, const RowBlock& other) {
+  const uint32_t fewer = std::min(one.rows(), other.rows());
+  if (one.origin() == other.origin()) return fewer;
+  const RowSpan rows = one.values<uint32_t>(kRowColumn), others = other.values<uint32_t>(kRowColumn);
+  const ArrayPtr values = one.column(kValueColumn), other_values = other.column(kValueColumn);
+  const auto bitwise = arrow::EqualOptions::Defaults().nans_equal(true).signed_zeros_equal(false);
+  const bool are_same = values && other_values && std::ranges::equal(rows.first(fewer), others.first(fewer)) &&
+                        values->RangeEquals(*other_values, 0, fewer, 0, bitwise);
+  return are_same ? fewer : 0;
+}
+
 // Between a few changed cells the others are copied as they lie.
 Result<ArrayPtr> spliced(const ArrayPtr& stored, const ArrayPtr& values, const Patches& patches) {
   arrow::ArrayVector pieces;
@@ -151,6 +164,12 @@ std::vector<int> Overlay::columns() const {
   std::vector<int> columns;
   for (const Log& log : logs_) columns.push_back(log.column);
   return columns;
+}
+
+Overlay Overlay::of(int column) const {
+  Overlay one;
+  if (const Log* log = find(column)) one.logs_.push_back(*log);
+  return one;
 }
 
 uint32_t Overlay::longest_log() const {
@@ -233,9 +252,7 @@ std::optional<Cell> Overlay::cell(int column, uint32_t row) const {
 
 void Overlay::add_rows_changed_since(const Overlay& earlier, int column, Selection& rows) const {
   const Log *now = find(column), *before = earlier.find(column);
-  // Logs of one origin begin with the same changes.
-  const bool is_same_log = now && before && now->entries.origin() == before->entries.origin();
-  const uint32_t shared = is_same_log ? std::min(now->entries.rows(), before->entries.rows()) : 0;
+  const uint32_t shared = now && before ? count_shared(now->entries, before->entries) : 0;
   for (const Log* log : {now, before}) {
     if (!log) continue;
     const RowSpan changed = log->entries.values<uint32_t>(kRowColumn).subspan(shared);

@@ -18,6 +18,8 @@ class Overlay {
   bool empty() const { return logs_.empty(); }
   bool changes(int column) const { return find(column) != nullptr; }
   std::vector<int> columns() const;
+  // The changes of one column alone.
+  Overlay of(int column) const;
   // The most changes recorded for one column, among them some that later ones have replaced.
   uint32_t longest_log() const;
 
