@@ -287,7 +287,8 @@ def test_a_power_cut_where_no_journal_keeps_the_order(other_disk, tmp_path):
     ]
     db = open_database(other_disk)
     for number in range(len(changes)):
-        db.execute(f"CREATE TABLE t{number} (n BIGINT); INSERT INTO t{number} VALUES (1), (2), (0)")
+        db.execute(f"CREATE TABLE t{number} (n BIGINT); CREATE UNIQUE INDEX u ON t{number} (n)")
+        db.execute(f"INSERT INTO t{number} VALUES (1), (2), (0)")
         db.execute(
             f"INSERT INTO t{number} VALUES (4); UPDATE t{number} SET n = 3 WHERE n = 0; DELETE FROM t{number} WHERE n = 4"
         )
@@ -305,6 +306,7 @@ def test_a_power_cut_where_no_journal_keeps_the_order(other_disk, tmp_path):
     for number in range(len(changes)):
         found = [n for (n,) in rows(db, f"SELECT n FROM t{number} ORDER BY n")]
         assert found in ([1, 2, 3], [11, 12, 13], [2, 3], []), changes[number]
+    db.execute("INSERT INTO t2 VALUES (13)")  # where it is there already, the unique index is gone
     db.close()
 
 
