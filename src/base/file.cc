@@ -64,6 +64,13 @@ int create_like(const char* path, const Path& like, int flags) {
   return descriptor;
 }
 
+// The log of btrfs brings a synced file to disk without names that were changed before, and a name without the content
+// that was only written out.
+bool syncs_out_of_order(const File& file) {
+  struct statfs system;
+  return fstatfs(file.descriptor(), &system) == 0 && system.f_type == BTRFS_SUPER_MAGIC;
+}
+
 class MappedBuffer : public arrow::Buffer {
  public:
   MappedBuffer(void* address, uint64_t size) : Buffer(static_cast<const uint8_t*>(address), size) {}
@@ -270,7 +277,7 @@ Status AtomicFile::replace_target(Sync sync) { return place(sync, true); }
 Status AtomicFile::create_target(Sync sync) { return place(sync, false); }
 
 Status AtomicFile::place(Sync sync, bool replace) {
-  TRY(sync == Sync::None ? file_.write_out() : file_.sync());
+  TRY(sync == Sync::None && !syncs_out_of_order(file_) ? file_.write_out() : file_.sync());
   std::optional<OpenDirectory> directory;
   if (sync == Sync::All) directory = TRY(OpenDirectory::open(target_.parent_path()));
   const char* from = file_.path().c_str();
@@ -322,6 +329,11 @@ Result<OpenDirectory> OpenDirectory::open(const Path& directory) {
 
 Status OpenDirectory::sync() const {
   return make_change({Kind::SyncDirectory, path_}, [&] { return fsync(file_.descriptor()); });
+}
+
+Status settle_removals(const Path& directory) {
+  const std::optional<File> open = TRY(File::open_if_present(directory, OpenMode::Input));
+  return open && syncs_out_of_order(*open) ? sync_directory(directory) : Status();
 }
 
 Status make_directories(const Path& directory) {

@@ -18,4 +18,8 @@ class OpenDirectory {
   File file_;
 };
 
+// To be called after names were removed that must not come back beside what is synced later. Does nothing where a journal
+// keeps the order.
+Status settle_removals(const Path& directory);
+
 }  // namespace corvane

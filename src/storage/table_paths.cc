@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "base/numbers.h"
+#include "base/open_directory.h"
 #include "base/unicode.h"
 
 namespace corvane {
@@ -163,7 +164,8 @@ Status remove_table_files(const Path& table) {
     TRY(remove_file(with_suffix(table, ending)));
   }
   for (const std::string_view ending : {".tmp", ".deltastore.tmp"}) TRY(remove_file(with_suffix(table, ending)));
-  return remove_tree(with_suffix(table, kBlobs));
+  TRY(remove_tree(with_suffix(table, kBlobs)));
+  return settle_removals(table.parent_path());
 }
 
 void remove_stale_temp_files(const Path& directory) {

@@ -3,6 +3,7 @@
 #include <sys/vfs.h>
 
 #include "base/caught.h"
+#include "base/open_directory.h"
 #include "storage/commit/apply_changes.h"
 #include "storage/delta/delta_store.h"
 #include "storage/on_demand/format/side_file.h"
@@ -515,11 +516,10 @@ Status FileCommit::remove_folded_files(const TableFiles& files, bool store_too) 
     (void)caught([&]() -> Status { return TRY(files.side.seen.held->writable())->resize(0); });
     TRY(remove_file(paths.side));
     // Without the store, its deleted rows would come back.
-    if (store_too || durability_ != Fast) TRY(sync_directory(paths.directory));
+    if (store_too) TRY(sync_directory(paths.directory));
   }
-  if (!store_too) return {};
-  TRY(remove_file(paths.store));
-  return durability_ == Fast ? Status() : sync_directory(paths.directory);
+  if (store_too) TRY(remove_file(paths.store));
+  return durability_ == Fast ? settle_removals(paths.directory) : sync_directory(paths.directory);
 }
 
 Status FileCommit::rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema,

@@ -17,6 +17,8 @@ constexpr std::chrono::seconds kInterval(2);  // a look at an open table is one 
 void let_go_of_replaced_file(const TablePtr& table) {
   const SnapshotPtr known = table->known_snapshot();
   if (!known || !known->has_file() || known->files().base->seen.is_at(table->path()).value_or(true)) return;
+  // To look for a table makes its lock file anew, and whoever is removing the directory would find that it isn't empty.
+  if (!may_exist(table->path())) return BackendCache::close(*table, BackendCache::Reason::NotNeeded);
   std::ignore = KeyedTable::of(table);  // as the next query would, with the indexes that it will want
 }
 

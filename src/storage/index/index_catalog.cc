@@ -1,5 +1,6 @@
 #include "storage/index/index_catalog.h"
 
+#include "base/open_directory.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -201,7 +202,7 @@ Status remove_indexes(const Path& table) {
     if (!entry.name.starts_with(prefix) || extension == std::string::npos) continue;
     if (std::ranges::count(kExtensions, entry.name.substr(extension)) > 0) TRY(remove_file(directory / entry.name));
   }
-  return {};
+  return settle_removals(directory);
 }
 
 }  // namespace corvane

@@ -276,6 +276,40 @@ def test_other_file_systems(other_disk):
     os.close(filler)
 
 
+@pytest.mark.parametrize("other_disk", ["btrfs"], indirect=True)
+def test_a_power_cut_where_no_journal_keeps_the_order(other_disk, tmp_path):
+    """What was folded or dropped doesn't lie beside the new rows, though another table's flush has synced those."""
+    changes = [
+        "INSERT OVERWRITE {t} SELECT n + 10 AS n FROM {t}",
+        "TRUNCATE TABLE {t}; INSERT INTO {t} VALUES (11), (12), (13)",
+        "DROP TABLE {t}; CREATE TABLE {t} (n BIGINT); INSERT INTO {t} VALUES (11), (12), (13)",
+        "DELETE FROM {t} WHERE n = 1",
+    ]
+    db = open_database(other_disk)
+    for number in range(len(changes)):
+        db.execute(f"CREATE TABLE t{number} (n BIGINT); CREATE UNIQUE INDEX u ON t{number} (n)")
+        db.execute(f"INSERT INTO t{number} VALUES (1), (2), (0)")
+        db.execute(
+            f"INSERT INTO t{number} VALUES (4); UPDATE t{number} SET n = 3 WHERE n = 0; DELETE FROM t{number} WHERE n = 4"
+        )
+    os.sync()
+    for number, change in enumerate(changes):
+        db.execute(change.format(t=f"t{number}"))
+    db.execute("CREATE TABLE other (n BIGINT); INSERT INTO other VALUES (1)")
+    db.use_table("other")
+    db.flush()
+    shutil.copy(tmp_path / "image", tmp_path / "after")
+    db.close()
+    subprocess.run(["umount", other_disk], check=True)
+    subprocess.run(["mount", "-o", "loop", tmp_path / "after", other_disk], check=True)
+    db = open_database(other_disk)
+    for number in range(len(changes)):
+        found = [n for (n,) in rows(db, f"SELECT n FROM t{number} ORDER BY n")]
+        assert found in ([1, 2, 3], [11, 12, 13], [2, 3], []), changes[number]
+    db.execute("INSERT INTO t2 VALUES (13)")  # where it is there already, the unique index is gone
+    db.close()
+
+
 def test_a_database_in_the_image_of_a_container(quick_path):
     """A reader copies no table out of it, and notices the copy that a writer makes."""
     quick_path.chmod(0o755)
