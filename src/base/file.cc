@@ -231,12 +231,17 @@ Status File::sync() const {
   return make_change({Kind::Sync, path_}, [&] { return fdatasync(descriptor()); });
 }
 
-Status File::lock(std::chrono::milliseconds patience) const {
+Status File::lock(std::chrono::milliseconds patience, FunctionRef<bool()> may_try) const {
   constexpr std::chrono::microseconds kFirstPause(100), kLongestPause(500);
   const auto start = std::chrono::steady_clock::now();
   std::optional<LentSlot> lent;
   for (auto pause = kFirstPause;; pause = std::min(2 * pause, kLongestPause)) {
-    if (flock(descriptor(), LOCK_EX | LOCK_NB) == 0) return {};
+    if (!may_try()) {
+      pause = kFirstPause;
+      errno = EWOULDBLOCK;
+    } else if (flock(descriptor(), LOCK_EX | LOCK_NB) == 0) {
+      return {};
+    }
     const std::string reason = file_error(errno, path_).error().message;
     if (patience.count() == 0) return fail(ErrorKind::WouldBlock, "Database is locked: ", reason);
     const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);

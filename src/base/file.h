@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/descriptor.h"
+#include "base/functional.h"
 #include "base/memory.h"
 #include "base/result.h"
 
@@ -73,8 +74,9 @@ class File {
   Status sync() const;
 
   // Takes the file's `flock` for this object. Fails as `WouldBlock` when another one has it for as long as the caller
-  // has `patience`.
-  Status lock(std::chrono::milliseconds patience) const;
+  // has `patience`. `may_try` is asked before each try.
+  Status lock(
+      std::chrono::milliseconds patience, FunctionRef<bool()> may_try = [] { return true; }) const;
   void unlock() const;
 
  private:

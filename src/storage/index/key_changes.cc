@@ -145,10 +145,12 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
     const bool is_new = old_keys.at_end() || (has_both && new_keys.id() <= old_keys.id());
     const bool stays = is_old && is_new && old_keys.key() == new_keys.key();
     if (is_old && !stays) keys.leaving.push_back(old_keys.id());
-    if (is_new && !stays) keys.entering.add(new_keys.key(), new_keys.id());
+    if (is_new && !stays) {
+      keys.entering.add(new_keys.key(), new_keys.id());
+      if (keys.entering.size() % kBatchRows == 0 && is_too_long(keys.entering)) return std::nullopt;
+    }
     if (is_old) TRY(old_keys.advance());
     if (is_new) TRY(new_keys.advance());
-    if (is_too_long(keys.entering)) return std::nullopt;
   }
   std::ranges::sort(keys.leaving);
   TRY(keys.entering.sort());

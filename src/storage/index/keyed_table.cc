@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/background.h"
 #include "base/caught.h"
 #include "data/array_value.h"
 #include "data/text_size.h"
@@ -223,17 +224,14 @@ KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
 
 Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
   if (KeyIndexPtr known = known_index(columns)) return known;
-  const KeyIndexPtr built = TRY(build_index(snapshot_, columns, ScanPredicate()));
-  known_->keep(columns, snapshot_, built);
-  // The table may have come further meanwhile.
+  const Result<KeyIndexPtr> built = build_index(snapshot_, columns, ScanPredicate());
+  if (built) known_->keep(columns, snapshot_, *built);
   const auto slot = table_->slot<Slot>();
-  std::shared_ptr<Knowledge> latest;
-  {
-    const std::lock_guard lock(slot->mutex);
-    slot->scans.erase(columns);
-    latest = slot->latest;
-  }
-  if (latest && !latest->find(columns).index) latest->keep(columns, snapshot_, built);
+  const std::lock_guard lock(slot->mutex);
+  slot->scans.erase(columns);
+  // The table may have come further meanwhile.
+  const std::shared_ptr<Knowledge>& latest = slot->latest;
+  if (built && latest && !latest->find(columns).index) latest->keep(columns, snapshot_, *built);
   return built;
 }
 
@@ -244,10 +242,19 @@ Result<KeyIndexPtr> KeyedTable::index_for_file(const KeyColumns& columns) const 
   return build_index(snapshot_, columns, {});
 }
 
-Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns) const {
+Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns, Building building) const {
   if (KeyIndexPtr known = known_index(columns)) return known;
   const auto slot = table_->slot<Slot>();
-  if (const std::lock_guard lock(slot->mutex); ++slot->scans[columns] <= kScansBeforeIndex) return nullptr;
+  const int scans = [&] {
+    const std::lock_guard lock(slot->mutex);
+    return ++slot->scans[columns];
+  }();
+  if (scans <= kScansBeforeIndex) return nullptr;
+  // A forked child keeps what is known of a table in memory, but no such work.
+  if (building == Building::HoldsUpNobody && !table_->in_memory()) {
+    const auto build = [table = *this, columns] { std::ignore = caught([&] { return table.index(columns); }); };
+    if (scans > kScansBeforeIndex + 1 || run_in_background(table_->path(), build)) return nullptr;
+  }
   return index(columns);
 }
 
@@ -260,7 +267,7 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
   int64_t count = 0;
   for (const ArrayPtr& piece : values) count += piece->length();
   if (count > kMostValuesPerScan || !scans_like_a_key(*type)) return index(columns);
-  if (KeyIndexPtr whole = TRY(index_if_worthwhile(columns))) return whole;
+  if (KeyIndexPtr whole = TRY(index_if_worthwhile(columns, Building::HoldsUpNobody))) return whole;
 
   std::vector<Value> sought;
   for (const ArrayPtr& piece : values) {

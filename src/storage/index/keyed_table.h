@@ -31,8 +31,10 @@ class KeyedTable {
   Result<KeyIndexPtr> index(const KeyColumns& columns) const;
   // The same for an index file, which knows vectors only as NULL. What is built for it is not kept.
   Result<KeyIndexPtr> index_for_file(const KeyColumns& columns) const;
-  // All rows by their key in `columns`, or null when one more scan is cheaper than building the index.
-  Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns) const;
+  // All rows by their key in `columns`, or null when one more scan is cheaper than building the index. Writers hold the
+  // table's lock, so for them it is built in the background.
+  enum class Building : uint8_t { HoldsUpCaller, HoldsUpNobody };
+  Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns, Building building = Building::HoldsUpCaller) const;
   // At least the rows whose first key column has one of `values`, which are of its type.
   Result<KeyIndexPtr> index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const;
   // The greatest value of an integer column, the rows in the sorted list `except` aside.

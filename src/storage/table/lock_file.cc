@@ -7,8 +7,6 @@
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
-#include <thread>
-
 #include "storage/table/life_file.h"
 #include "storage/table_paths.h"
 
@@ -16,10 +14,13 @@ namespace corvane {
 namespace {
 
 constexpr uint64_t kCellBytes = 24;
-// How often a writer asks whether others wait, and how long it then leaves the lock to them at most.
-constexpr std::chrono::milliseconds kAskInterval(10);
+// A turn is twice as long as the wait for it was. So it stays short beside one who writes now and then, and grows where
+// two write without pause: the first write after a change of turns takes up what the others have written.
+constexpr std::chrono::milliseconds kShortestTurn(1), kLongestTurn(20);
+// How long others have their turns before a writer that waits takes the lock wherever it is free.
+constexpr std::chrono::milliseconds kLongestPatience(25);
+// How long a writer whose turn is over leaves the lock to those that wait, at most.
 constexpr std::chrono::milliseconds kLongestStep(6);
-constexpr std::chrono::microseconds kStepPause(100);
 
 // Gives the numbers room on disk, as zeros where there was nothing. Nothing is written, since another process may have
 // stored its numbers since the look at the size.
@@ -101,19 +102,37 @@ bool TableFileLock::is_removed() const {
 Status TableFileLock::lock(std::chrono::seconds patience) {
   if (failure_ && !file_) return Failure(*failure_);
   if (!file_) return {};
-  const auto try_both = [&](std::chrono::seconds patience) -> Status {
-    TRY(file_->lock(patience));
+  const auto lock_both = [&](std::chrono::seconds patience, FunctionRef<bool()> may_try) -> Status {
+    TRY(file_->lock(patience, may_try));
     const Status alone = life_ ? life_->lock(patience) : Status();
     if (!alone) file_->unlock();
     return alone;
   };
   const bool may_wait = patience > std::chrono::seconds(0);
-  if (may_wait) stand_back();
-  Status locked = try_both({});
-  if (locked || !may_wait) return locked;
+  const auto start = std::chrono::steady_clock::now();
+  bool stands_back = false;
+  if (may_wait && start >= turn_end_) {
+    turn_end_ = start + kShortestTurn;
+    stands_back = has_waiters();
+  }
+  if (!stands_back) {
+    Status locked = lock_both({}, [] { return true; });
+    if (locked || !may_wait) return locked;
+  }
+
   const Waiting waiting(*this);
-  locked = try_both(patience);
-  last_asked_ = std::chrono::steady_clock::now();  // so that each turn is as long as the others'
+  uint64_t last_seen = epoch();
+  // In the middle of another's turn the lock is free for some microseconds after each write.
+  const auto may_try = [&] {
+    const uint64_t before = std::exchange(last_seen, epoch());
+    const auto waited = std::chrono::steady_clock::now() - start;
+    if (last_seen != before && waited < kLongestPatience) return false;
+    stands_back = stands_back && waited < kLongestStep && has_waiters();
+    return !stands_back;
+  };
+  const Status locked = lock_both(patience, may_try);
+  const auto now = std::chrono::steady_clock::now();
+  turn_end_ = now + std::clamp<std::chrono::nanoseconds>(2 * (now - start), kShortestTurn, kLongestTurn);
   return locked;
 }
 
@@ -151,15 +170,6 @@ bool TableFileLock::is_held(const Path& table) {
 bool TableFileLock::has_waiters() const {
   struct flock others = record(kWaitRecord, F_WRLCK);
   return fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK;
-}
-
-void TableFileLock::stand_back() {
-  const auto now = std::chrono::steady_clock::now();
-  if (now - last_asked_ < kAskInterval) return;
-  last_asked_ = now;
-  while (has_waiters() && std::chrono::steady_clock::now() - now < kLongestStep) {
-    std::this_thread::sleep_for(kStepPause);
-  }
 }
 
 TableFileLock::Waiting::Waiting(TableFileLock& lock) : lock_(lock) {

@@ -10,9 +10,9 @@
 // Every write first sets the epoch's top bit, which raising clears: so a writer that is killed, or leaves its work to a
 // replay, cannot go unnoticed. The bit below it says that the table's files are ahead of what shows.
 //
-// Whoever waits for the lock holds a shared record lock (`F_OFD_SETLK`) on its first byte meanwhile. Writers ask for such
-// locks now and then, and stand back for a moment. Without that, a process that writes without pause would keep all
-// others out.
+// Processes that write without pause take turns of some milliseconds, since each change costs a while. Whoever waits for
+// the lock holds a shared record lock (`F_OFD_SETLK`) on its first byte meanwhile, and leaves the lock alone while the epoch
+// rises. A writer whose turn is over asks for such record locks, and stands back for a moment if there are any.
 //
 // Somebody may remove the file while it is locked, and others would make a new one and lock that. So writers lock the
 // table's life file (life_file.h) too.
@@ -121,7 +121,6 @@ class TableFileLock {
   Status set_cell(size_t index, uint64_t value);
   Status map(OpenMode mode, const Path& table);
   bool has_waiters() const;
-  void stand_back();
 
   Path path_;  // empty in memory
   std::optional<File> file_;
@@ -134,8 +133,8 @@ class TableFileLock {
   uint64_t* cells_ = own_cells_;
   std::mutex ids_mutex_;
   std::mutex waiting_mutex_;
-  int waiting_ = 0;  // threads of this process
-  std::chrono::steady_clock::time_point last_asked_;
+  int waiting_ = 0;                                 // threads of this process
+  std::chrono::steady_clock::time_point turn_end_;  // from then on others that wait come first
 };
 
 }  // namespace corvane
