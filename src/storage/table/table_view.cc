@@ -1,6 +1,6 @@
 #include "storage/table/table_view.h"
 
-#include "storage/catalog/final_stamp.h"
+#include "storage/final_stamp.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table_paths.h"
