@@ -31,9 +31,8 @@ class BodyCache {
 
 namespace {
 
-// After so many guesses the system reads all ids ahead. To learn their order takes as long as one guess for some 250 rows.
-constexpr uint32_t kFewGuesses = 100;
-constexpr uint32_t kRowsPerGuess = 256;
+// To learn the order of all ids takes about as long as one guess for so many rows.
+constexpr uint32_t kLookupsByGuess = 100, kRowsPerGuess = 256;
 // So few rows are read page by page.
 constexpr uint32_t kFewRows = 64;
 
@@ -148,13 +147,9 @@ std::optional<uint32_t> RowGroupView::find_id(RowId id, uint32_t end) const {
   const uint64_t distance = id - min_id_;
   // Most ids lie at their distance from the first, and only that of a deleted row can stand a second time. Once the
   // order of all is known, not even that need be looked at; but for a few lookups it is not worth reading all.
-  if (id_order_ == IdOrder::Unknown && distance < end) {
-    const uint32_t guesses = ++lookups_;
-    if (guesses > kFewGuesses) read_ahead_once(0, 0, ids_.size());
-    if (guesses <= std::max(kFewGuesses, rows_ / kRowsPerGuess) && id_at(distance) == id &&
-        !arrow::bit_util::GetBit(deletion_bits_.data(), distance)) {
-      return distance;
-    }
+  if (id_order_ == IdOrder::Unknown && ++lookups_ <= std::max(kLookupsByGuess, rows_ / kRowsPerGuess) &&
+      distance < end && id_at(distance) == id && !arrow::bit_util::GetBit(deletion_bits_.data(), distance)) {
+    return distance;
   }
   if (id_order() == IdOrder::Consecutive) return distance < end ? std::optional<uint32_t>(distance) : std::nullopt;
   if (id_order() == IdOrder::Ascending) {
