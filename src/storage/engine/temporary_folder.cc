@@ -6,7 +6,6 @@
 #include <atomic>
 #include <set>
 
-#include "storage/leftovers.h"
 #include "storage/table/backend_cache.h"
 #include "storage/table/table_lifecycle.h"
 #include "storage/table_paths.h"
@@ -81,17 +80,15 @@ void TemporaryFolder::remove() {
 }
 
 void remove_dead_temporary_folders(const Path& root) {
-  const auto belongs_to_session = [](const DirectoryEntry& entry) {
-    const std::string name = entry.is_directory ? entry.name : Path(entry.name).stem().native();
-    return name.find_first_not_of("0123456789-") == name.npos &&
-           (entry.is_directory || entry.name.ends_with(suffix::kLock));
-  };
+  std::set<std::string> folders;
   const Path parent = root / kTemporaryDirectory;
   if (!refuse_link(parent)) return;
-  std::set<std::string> folders;
-  for_each_leftover(parent, belongs_to_session, [&](const DirectoryEntry& entry) {
-    folders.insert(entry.is_directory ? entry.name : Path(entry.name).stem().native());
-  });
+  for (const DirectoryEntry& entry : list_directory(parent).value_or(std::vector<DirectoryEntry>())) {
+    const std::string name = entry.is_directory ? entry.name : Path(entry.name).stem().native();
+    if (name.find_first_not_of("0123456789-") == name.npos &&
+        (entry.is_directory || entry.name.ends_with(suffix::kLock)))
+      folders.insert(name);
+  }
   for (const std::string& name : folders) {
     const Result<std::optional<File>> lock = try_lock(parent / name);
     if (lock && *lock) remove_locked(parent / name);
