@@ -8,6 +8,7 @@
 #include "storage/index/keyed_table.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table/backend_cache.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
@@ -17,6 +18,8 @@ constexpr std::chrono::seconds kInterval(2);  // a look at an open table is one 
 void let_go_of_replaced_file(const TablePtr& table) {
   const SnapshotPtr known = table->known_snapshot();
   if (!known || !known->has_file() || known->files().base->seen.is_at(table->path()).value_or(true)) return;
+  // Somebody is just copying a table there, and would cut off the lock file that a look at it makes.
+  if (may_exist(table->path()) && !may_exist(with_suffix(table->path(), suffix::kLock))) return;
   std::ignore = KeyedTable::of(table);  // as the next query would, with the indexes that it will want
 }
 

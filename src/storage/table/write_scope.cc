@@ -58,6 +58,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
     lock.unlock();
     bool unchanged = self.in_memory() || state.files.is_unchanged(seen, state.log);
     if (unchanged && !self.in_memory() && !seen.confirmed) {
+      // Only the catalog tells of a DROP that was killed before it removed a file.
       unchanged = !state.catalog->is_withdrawn(table_name_of_path(self.path())).value_or(true);
       seen.confirmed = state.may_have_statistics = true;
       state.catalog->sweep();
