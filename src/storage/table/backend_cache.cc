@@ -136,7 +136,7 @@ void BackendCache::trim() {
   if (open.size() <= most) return;
   std::ranges::sort(open);
   open.resize(open.size() - most);
-  for (const auto& [last_use, table] : open) close(*table, Reason::TooManyOpen);
+  for (const auto& [last_use, table] : open) close(*table, Reason::NotNeeded);
 }
 
 void BackendCache::evict(const Path& directory) {

@@ -25,6 +25,10 @@ class BackendCache {
   // are open, and forgets what nobody uses. Tables in memory, with buffered rows or in the middle of a write stay.
   void trim();
 
+  // Lets go of a table's files, and of all that was derived from them. Buffered rows and a write keep it as it is.
+  enum class Reason : uint8_t { NotNeeded, DatabaseClosed };
+  static void close(TableBackend& table, Reason reason);
+
   // Closes the tables and directories under `directory`, and forgets those that nobody else holds.
   void evict(const Path& directory);
 
@@ -37,8 +41,6 @@ class BackendCache {
 
   BackendCache();
   std::shared_ptr<DatabaseState> database_locked(const std::string& directory);
-  enum class Reason : uint8_t { TooManyOpen, DatabaseClosed };
-  static void close(TableBackend& table, Reason reason);
 
   // In a forked child, which opens its own files.
   void enter_child();

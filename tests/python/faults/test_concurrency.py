@@ -479,14 +479,20 @@ def test_an_idle_process_lets_go_of_a_replaced_file(tmp_path):
     )
     assert not os.path.samestat(os.stat(tmp_path / "t.corv"), file)
 
-    def holds_old_file() -> bool:
-        with open("/proc/self/maps") as maps:
-            return f"{tmp_path}/t.corv (deleted)" in maps.read()
+    def lets_go() -> bool:
+        end = time.monotonic() + 30
+        while time.monotonic() < end:
+            with open("/proc/self/maps") as maps:
+                if f"{tmp_path}/t.corv (deleted)" not in maps.read():
+                    return True
+            time.sleep(0.1)
+        return False
 
-    end = time.monotonic() + 30
-    while holds_old_file() and time.monotonic() < end:
-        time.sleep(0.1)
-    assert not holds_old_file()
+    assert lets_go()
+    for path in tmp_path.glob("t.corv*"):
+        path.unlink()
+    assert lets_go()
+    assert not list(tmp_path.glob("t.corv*")), "whoever removes the directory would find that it isn't empty"
 
 
 def test_an_idle_process_leaves_a_table_alone_that_is_being_copied(tmp_path):
