@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "base/open_directory.h"
 #include "base/unicode.h"
+#include "storage/leftovers.h"
 
 namespace corvane {
 namespace {
@@ -170,15 +171,17 @@ Status remove_table_files(const Path& table) {
 
 void remove_stale_temp_files(const Path& directory) {
   const auto limit = std::chrono::system_clock::now().time_since_epoch() - kStaleAfter;
-  for (const DirectoryEntry& entry : list_directory(directory).value_or(std::vector<DirectoryEntry>())) {
-    const bool is_unlocked = is_unlocked_aside_name(entry.name);
-    if (!is_unlocked && !is_aside_name(entry.name)) continue;
+  const auto is_aside = [](const DirectoryEntry& entry) {
+    return is_unlocked_aside_name(entry.name) || is_aside_name(entry.name);
+  };
+  for_each_leftover(directory, is_aside, [&](const DirectoryEntry& entry) {
     const Path path = directory / entry.name;
     const std::optional<FileStamp> stamp = stamp_of(path).value_or(std::nullopt);
-    if (!stamp || (is_unlocked && std::chrono::nanoseconds(stamp->modified_ns) > limit)) continue;
+    const bool is_unlocked = is_unlocked_aside_name(entry.name);
+    if (!stamp || (is_unlocked && std::chrono::nanoseconds(stamp->modified_ns) > limit)) return;
     const Result<File> file = File::open(path, OpenMode::Write);
     if (file && file->lock({})) (void)remove_file(path);
-  }
+  });
 }
 
 }  // namespace corvane

@@ -75,11 +75,15 @@ std::optional<ColumnType> CalledTable::type_of(std::string_view column) const {
 }
 
 FileSchemaPtr CalledTable::plain_schema() const {
-  return read([&](const SnapshotPtr& snapshot) -> Result<FileSchemaPtr> {
-    const auto& columns = snapshot->schema()->columns;
+  return run([&]() -> Result<FileSchemaPtr> {
+    // While no process has begun a write, a look at the files would tell nothing new.
+    const SnapshotPtr known = state().certain_epoch() ? state().known_snapshot() : nullptr;
+    const KeyedTable table = TRY(KeyedTable::of(target_.table, known ? known : TRY(state().snapshot())));
     const auto is_free = [](const SchemaColumn& column) { return column.constraints == ColumnConstraints(); };
-    const bool is_plain = !columns.empty() && std::ranges::all_of(columns, is_free);
-    return is_plain && !has_secondary_indexes(state()) ? snapshot->schema() : nullptr;
+    const std::vector<SchemaColumn>& columns = table.schema().columns;
+    if (columns.empty() || !std::ranges::all_of(columns, is_free)) return nullptr;
+    const Result<IndexCatalogPtr> indexes = table.secondary_indexes();
+    return indexes && (*indexes)->empty() ? table.snapshot()->schema() : nullptr;
   });
 }
 

@@ -1,6 +1,6 @@
 #include "storage/catalog/catalog.h"
 
-#include "storage/catalog/final_stamp.h"
+#include "storage/final_stamp.h"
 #include "storage/table_paths.h"
 
 namespace corvane {
@@ -77,7 +77,7 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
   const auto is_known = [&](const FileStamp& stamp) {
     return stamp == known.stamp && (known.is_final || !is_stamp_final(stamp, now));
   };
-  if (!anew) {
+  if (!anew && known.content) {
     const std::optional<FileStamp> stamp = TRY(stamp_of(path));
     if (!stamp) return kEmpty;
     if (is_known(*stamp)) return known.content;

@@ -20,9 +20,11 @@ uint64_t catalog_bytes(uint64_t slots) { return kCatalogHeaderBytes + kSlotBytes
 // Whether the last four bytes are the CRC-32 of the others.
 bool is_intact(Bytes bytes) { return crc32(bytes.first(bytes.size() - 4)) == load<uint32_t>(bytes.last(4).data()); }
 
-// Only what is used is read: the zeros behind it would be a third of the work of a CREATE or DROP.
-Result<std::vector<uint8_t>> read_range(const File& file, uint64_t begin, uint64_t end, std::string_view truncated) {
-  if (TRY(file.stamp()).size < end) return invalid_data(truncated);
+// Only what is used is read: the zeros behind it would be a third of the work of a CREATE or DROP. The file has `size`
+// bytes.
+Result<std::vector<uint8_t>> read_range(const File& file, uint64_t size, uint64_t begin, uint64_t end,
+                                        std::string_view truncated) {
+  if (size < end) return invalid_data(truncated);
   std::vector<uint8_t> bytes(end - begin);
   if (TRY(file.read_at(begin, bytes)) < bytes.size()) return invalid_data(truncated);
   return bytes;
@@ -35,7 +37,8 @@ void seal(ByteWriter& out, size_t start) { out.write<uint32_t>(crc32(out.view().
 Result<TableCatalog> TableCatalog::read(const File& file) {
   const Path& path = file.path();
   const std::string truncated = concat("table catalog ", path, " is truncated");
-  const std::vector<uint8_t> header = TRY(read_range(file, 0, kCatalogHeaderBytes, truncated));
+  const uint64_t size = TRY(file.stamp()).size;
+  const std::vector<uint8_t> header = TRY(read_range(file, size, 0, kCatalogHeaderBytes, truncated));
   ByteReader reader(header);
   if (!reader.accept(kCatalogMagic)) return invalid_data("table catalog ", path, " has an invalid magic header");
   TableCatalog catalog;
@@ -44,9 +47,9 @@ Result<TableCatalog> TableCatalog::read(const File& file) {
   catalog.generation = TRY(reader.read<uint64_t>(truncated));
   const uint32_t count = TRY(reader.read<uint32_t>(truncated));
   const uint32_t high_water = TRY(reader.read<uint32_t>(truncated));
-  if (TRY(file.stamp()).size < catalog_bytes(catalog.capacity)) return invalid_data(truncated);
+  if (size < catalog_bytes(catalog.capacity)) return invalid_data(truncated);
   const uint64_t end = catalog_bytes(std::min<uint64_t>(high_water + uint64_t{1}, catalog.capacity));
-  const std::vector<uint8_t> used = TRY(read_range(file, kCatalogHeaderBytes, end, truncated));
+  const std::vector<uint8_t> used = TRY(read_range(file, size, kCatalogHeaderBytes, end, truncated));
 
   uint32_t found = 0;
   for (ByteReader slots(used); !slots.at_end();) {
@@ -92,7 +95,8 @@ Result<TableSchemaRegistry> TableSchemaRegistry::read(const File& file) {
   const Path& path = file.path();
   const std::string truncated = concat("table schema ", path, " is truncated");
   const std::string corrupt = concat("table schema ", path, kChecksumFailed);
-  const std::vector<uint8_t> header_bytes = TRY(read_range(file, 0, kRegistryHeaderBytes, truncated));
+  const uint64_t size = TRY(file.stamp()).size;
+  const std::vector<uint8_t> header_bytes = TRY(read_range(file, size, 0, kRegistryHeaderBytes, truncated));
   ByteReader header(header_bytes);
   if (!header.accept(kRegistryMagic)) return invalid_data("table schema ", path, " has an invalid magic header");
   if (TRY(header.read<uint32_t>(truncated)) != kRegistryVersion) {
@@ -103,7 +107,7 @@ Result<TableSchemaRegistry> TableSchemaRegistry::read(const File& file) {
   const uint64_t end = std::max<uint64_t>(TRY(header.read<uint32_t>(truncated)), kRegistryHeaderBytes);
   registry.generation = TRY(header.read<uint32_t>(truncated));
 
-  const std::vector<uint8_t> used = TRY(read_range(file, kRegistryHeaderBytes, end, truncated));
+  const std::vector<uint8_t> used = TRY(read_range(file, size, kRegistryHeaderBytes, end, truncated));
   for (ByteReader reader(used); !reader.at_end();) {
     const Bytes rest = reader.rest();
     const uint32_t name_length = TRY(reader.read<uint32_t>(corrupt));

@@ -157,17 +157,19 @@ struct DeltaRecord {
   uint64_t seq;
 };
 
-// Nothing where the bytes end inside it.
-Result<std::optional<DeltaRecord>> read_record(ByteReader& in) {
-  const Result<RowId> id = in.read<RowId>({});
-  const Result<std::string_view> column = id ? in.text<uint64_t>({}) : Failure(id.error());
-  if (!column) return std::nullopt;
-  if (!is_valid_utf8(*column)) return invalid_data("a column name is not valid UTF-8");
+// False where the bytes end inside it.
+Result<bool> read_record(ByteReader& in, DeltaRecord& record) {
+  const Result<Bytes> head = in.bytes(sizeof(RowId) + sizeof(uint64_t), {});
+  const Result<Bytes> name = head ? in.bytes(load<uint64_t>(&(*head)[sizeof(RowId)]), {}) : head;
+  if (!name) return false;
+  const std::string_view column = as_text(*name);
+  if (column != record.column && !is_valid_utf8(column)) return invalid_data("a column name is not valid UTF-8");
   Result<Value> value = decode_stored_value(in, ValueForm::DeltaStore);
   if (!value && value.error().kind != ErrorKind::UnexpectedEof) return Failure(value.error());
   const Result<Bytes> seq_and_reserved = in.bytes(16, {});
-  if (!value || !seq_and_reserved) return std::nullopt;
-  return DeltaRecord{*id, *column, std::move(*value), load<uint64_t>(seq_and_reserved->data())};
+  if (!value || !seq_and_reserved) return false;
+  record = {load<RowId>(head->data()), column, std::move(*value), load<uint64_t>(seq_and_reserved->data())};
+  return true;
 }
 
 // Whether a file of `size` bytes may have fewer records than it counts because an append was lost or taken back. It
@@ -241,7 +243,7 @@ class RecordCollector {
   explicit RecordCollector(SnapshotBuilder& table) : table_(table) {}
 
   // `size` is that of the record.
-  Status add(DeltaRecord record, uint64_t size) {
+  Status add(DeltaRecord& record, uint64_t size) {
     constexpr uint64_t kBytesAtOnce = crossover(8 << 20);
     const auto [place, is_new] = columns_.try_emplace(record.column);
     Cells& cells = place->second;
@@ -303,15 +305,14 @@ Status read_records(DeltaStore& store, SnapshotBuilder& table) {
   const uint64_t start = store.records_end;
   RecordCollector collector(table);
   ByteReader in(bytes->span_as<uint8_t>());
-  for (; store.records < store.count; ++store.records) {
-    std::optional<DeltaRecord> record = TRY(read_record(in));
-    if (!record && !may_have_lost_append(start + bytes->size(), store.records_end)) {
+  for (DeltaRecord record = {}; store.records < store.count; ++store.records) {
+    if (!TRY(read_record(in, record))) {
+      if (may_have_lost_append(start + bytes->size(), store.records_end)) break;
       return invalid_data("it counts ", store.count, " records and has ", store.records);
     }
-    if (!record) break;
     const uint64_t size = start + in.position() - std::exchange(store.records_end, start + in.position());
-    store.next_seq = record->seq + 1;
-    TRY(collector.add(std::move(*record), size));
+    store.next_seq = record.seq + 1;
+    TRY(collector.add(record, size));
   }
   // Behind records, a writer may have begun another one in place of the number.
   if (store.count == 0 && in.remaining() == sizeof store.next_seq) {

@@ -8,6 +8,7 @@
 #include "storage/index/keyed_table.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table/backend_cache.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
@@ -17,8 +18,10 @@ constexpr std::chrono::seconds kInterval(2);  // a look at an open table is one 
 void let_go_of_replaced_file(const TablePtr& table) {
   const SnapshotPtr known = table->known_snapshot();
   if (!known || !known->has_file() || known->files().base->seen.is_at(table->path()).value_or(true)) return;
-  // To look for a table makes its lock file anew, and whoever is removing the directory would find that it isn't empty.
+  // To look for a table makes its lock file anew. Whoever is removing the directory would find that it isn't empty, and
+  // whoever is copying a table there would cut the file off.
   if (!may_exist(table->path())) return BackendCache::close(*table, BackendCache::Reason::NotNeeded);
+  if (!may_exist(with_suffix(table->path(), suffix::kLock))) return;
   std::ignore = KeyedTable::of(table);  // as the next query would, with the indexes that it will want
 }
 

@@ -5,7 +5,7 @@
 
 #include "base/parallel.h"
 #include "data/bitmap.h"
-#include "storage/catalog/final_stamp.h"
+#include "storage/final_stamp.h"
 #include "storage/on_demand/format/stats_file.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table/load_snapshot.h"

@@ -3,7 +3,7 @@
 #include "base/functional.h"
 #include "base/json.h"
 #include "storage/catalog/catalog.h"
-#include "storage/catalog/final_stamp.h"
+#include "storage/final_stamp.h"
 #include "storage/table/backend_cache.h"
 #include "storage/table_paths.h"
 

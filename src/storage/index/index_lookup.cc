@@ -1,6 +1,9 @@
 #include "storage/index/index_lookup.h"
 
 #include <cmath>
+#include <numeric>
+
+#include "storage/on_demand/mmap_scan/segment_extremes.h"
 
 namespace corvane {
 namespace {
@@ -82,10 +85,48 @@ ScanOutcome<RowIds> ids_in_range(const KeyedTable& table, size_t column, End low
   return ids_by_key(*index, first ? first->key() : Key(), wanted, limits.most_ids, !low.included);
 }
 
+// The only row group that may hold `value`. Nothing if there are several, or a duplicate may lie elsewhere: a transaction
+// checks its keys in the end.
+const Segment* row_group_with(const TableSnapshot& table, int column, const Value& value) {
+  const Segment* found = nullptr;
+  for (size_t index = 0; index < table.segment_count(); ++index) {
+    const Segment& segment = table.segment(index);
+    const ScanPredicate::Extremes extremes = extremes_in(table, segment, column);
+    if (extremes && (is_less(value, extremes->first) || is_less(extremes->second, value))) continue;
+    if (segment.source() == Segment::Source::Memory || segment.has_changes(column)) return nullptr;
+    if (segment.group() && std::exchange(found, &segment)) return nullptr;
+  }
+  return found;
+}
+
+// The row with `value` in a column without duplicates. It is sought as if the rows were in the order of the column, as
+// they are in a table that grows by its keys. Where they aren't it may be missed, and only a scan can tell.
+ScanOutcome<RowIds> find_in_order(const KeyedTable& table, size_t column, const Value& value) {
+  if (!value.is_signed() && value.kind() != ValueKind::String) return std::nullopt;
+  const Segment* const segment = row_group_with(*table.snapshot(), column + 1, value);
+  if (!segment) return std::nullopt;
+  const RowGroupViewPtr view = TRY(segment->group()->view());
+  for (uint32_t first = 0, end = segment->rows(); first < end;) {
+    const uint32_t row = std::midpoint(first, end);
+    const Cell cell = TRY(view->cell(column, row));
+    if (!cell.valid) return std::nullopt;
+    const auto order = value.is_signed() ? cell.number <=> value.as_int64() : cell.view() <=> value.as_bytes();
+    if (order == 0) return segment->is_deleted(row) ? std::nullopt : std::optional(RowIds{view->id_at(row)});
+    order < 0 ? first = row + 1 : end = row;
+  }
+  return std::nullopt;
+}
+
 ScanOutcome<RowIds> ids_in_list(const KeyedTable& table, size_t column, std::span<const Value> values,
                                 LookupLimits limits) {
   const KeyIndexPtr index = TRY(open_index(table, {column}, limits));
-  if (!index) return std::nullopt;
+  if (!index) {
+    const auto& [type, constraints] =
+        std::tie(table.schema().columns[column].type, table.schema().columns[column].constraints);
+    const bool has_duplicates = !constraints.primary_key && !constraints.unique;
+    const std::optional<Value> stored = values.size() == 1 ? as_stored(type, values[0]) : std::nullopt;
+    return stored && !has_duplicates ? find_in_order(table, column, *stored) : std::nullopt;
+  }
   RowIds ids;
   for (const Value& value : values) {
     if (value.is_null()) continue;

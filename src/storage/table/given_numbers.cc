@@ -24,15 +24,12 @@ int64_t GivenNumbers::give(const Path& table, int64_t last, int64_t count) {
     file_ = std::move(*file);
   }
   while (last < INT64_MAX - kLockFileBytes - count) {
-    struct flock others = marks_behind(last);
-    if (fcntl(file_->descriptor(), F_OFD_GETLK, &others) == 0 && others.l_type != F_UNLCK) {
-      last = others.l_start + others.l_len - 1 - kLockFileBytes;
-      continue;
-    }
     struct flock marks = marks_behind(last, count);
     const bool is_marked = fcntl(file_->descriptor(), F_OFD_SETLK, &marks) == 0;
     has_marks_ |= is_marked;
-    if (is_marked || errno != EAGAIN) break;  // else another was faster
+    if (is_marked || errno != EAGAIN) break;
+    if (fcntl(file_->descriptor(), F_OFD_GETLK, &marks) != 0) break;
+    if (marks.l_type != F_UNLCK) last = marks.l_start + marks.l_len - 1 - kLockFileBytes;
   }
   return last;
 }

@@ -10,8 +10,8 @@ namespace corvane {
 
 class GivenNumbers {
  public:
-  // Marks `count` numbers behind `last`, and behind all that others have marked. Answers the one before the first. Where
-  // nothing can be marked, as for a table in memory, that is `last`.
+  // Marks the next `count` numbers behind `last` of which others have marked none. Answers the one before the first.
+  // Where nothing can be marked, as for a table in memory, that is `last`.
   int64_t give(const Path& table, int64_t last, int64_t count);
   void clear();
 

@@ -1,6 +1,6 @@
 #include "storage/table/table_view.h"
 
-#include "storage/catalog/final_stamp.h"
+#include "storage/final_stamp.h"
 #include "storage/on_demand/format/schema_bytes.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table_paths.h"
@@ -44,8 +44,8 @@ bool is_current(const TableView& view) {
 
 bool FileWatch::is_unchanged(const TableView& view, WalWriter& log) {
   const std::optional<FileStamp> before = std::exchange(directory_, std::nullopt);
-  if (!view.snapshot || !view.confirmed || !view.lock->is_shared() || !view.lock->is_still_at(view.epoch) ||
-      !view.snapshot->has_file() || view.snapshot->files().base->seen.held->is_layered()) {
+  if (!view.snapshot || !view.lock->is_shared() || !view.lock->is_still_at(view.epoch) || !view.snapshot->has_file() ||
+      view.snapshot->files().base->seen.held->is_layered()) {
     return false;
   }
   const TableSnapshot& table = *view.snapshot;

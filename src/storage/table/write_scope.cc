@@ -4,6 +4,7 @@
 #include "storage/table/table_internals.h"
 #include "storage/table/table_lifecycle.h"
 #include "storage/table/table_upkeep.h"
+#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
@@ -55,7 +56,13 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
     lock.lock();
     TableView seen = state.view;
     lock.unlock();
-    const bool unchanged = self.in_memory() || state.files.is_unchanged(seen, state.log);
+    bool unchanged = self.in_memory() || state.files.is_unchanged(seen, state.log);
+    if (unchanged && !self.in_memory() && !seen.confirmed) {
+      // Only the catalog tells of a DROP that was killed before it removed a file.
+      unchanged = !state.catalog->is_withdrawn(table_name_of_path(self.path())).value_or(true);
+      seen.confirmed = state.may_have_statistics = true;
+      state.catalog->sweep();
+    }
     if (unchanged || file->is_in_place()) {
       state.locked = std::move(file);
       unchanged ? scope.adopt(std::move(seen)) : state.log.forget();

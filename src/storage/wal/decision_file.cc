@@ -1,6 +1,7 @@
 #include "storage/wal/decision_file.h"
 
 #include "base/numbers.h"
+#include "storage/leftovers.h"
 #include "storage/table_paths.h"
 #include "storage/wal/wal.h"
 
@@ -58,12 +59,12 @@ Result<bool> was_decided(const Path& table, uint64_t token) {
 }
 
 void remove_finished_decisions(const Path& directory) {
-  for (const DirectoryEntry& entry : list_directory(directory).value_or(std::vector<DirectoryEntry>())) {
-    if (!entry.name.starts_with(kPrefix)) continue;
+  const auto is_decision = [](const DirectoryEntry& entry) { return entry.name.starts_with(kPrefix); };
+  for_each_leftover(directory, is_decision, [&](const DirectoryEntry& entry) {
     const std::optional<uint64_t> token = parse_unsigned(std::string_view(entry.name).substr(kPrefix.size()));
     const Path path = directory / entry.name;
     const std::optional<BufferPtr> list = read_file(path).value_or(std::nullopt);
-    if (!token || !list) continue;
+    if (!token || !list) return;
     bool is_needed = false;
     for (std::string_view rest = as_text((*list)->span_as<uint8_t>()); !rest.empty();) {
       const std::string_view name = rest.substr(0, rest.find('\n'));
@@ -71,7 +72,7 @@ void remove_finished_decisions(const Path& directory) {
       is_needed |= needs_decision(directory / name, *token);
     }
     if (!is_needed) (void)remove_file(path);
-  }
+  });
 }
 
 }  // namespace corvane

@@ -114,7 +114,7 @@ def test_no_row_goes_into_a_table_whose_drop_was_interrupted(tmp_path):
         db = support.open_database(sys.argv[1])
         db.use_table("t")
         db.row_count()
-        support.testing.kill_at(7)
+        support.testing.kill_at(6)
         db.drop_table("t")
         """,
         tmp_path,

@@ -533,6 +533,28 @@ def test_index_reads_give_the_rows_of_a_scan(indexed, condition):
     assert check(indexed) == 0
 
 
+@pytest.mark.parametrize("type, quote", [("BIGINT", ""), ("TEXT", "'")])
+@pytest.mark.parametrize("step", [1, 37])
+def test_a_key_finds_its_rows_before_there_is_an_index(db, type, quote, step):
+    """In the order of the rows or not; a transaction may have a key twice until its end."""
+    keys = [2 * (n * step % 500) + 1000 for n in range(500)]
+    db.execute(f"CREATE TABLE t (k {type} PRIMARY KEY, n BIGINT)")
+    db.use_table("t")
+    db.store_columnar({"k": [str(key) for key in keys] if quote else keys, "n": list(range(500))})
+    for change in [
+        "SELECT 1",
+        "DELETE FROM t WHERE k = '1010'; INSERT INTO t VALUES ('1010', -1)",
+        "UPDATE t SET k = '1021' WHERE k = '1020'",
+        "BEGIN; INSERT INTO t VALUES ('1030', -2); UPDATE t SET k = '1040' WHERE k = '1050'",
+    ]:
+        db.execute(change.replace("'", quote))
+        for key in [1000, 1001, 1010, 1020, 1021, 1030, 1040, 1050, 1998, 2000]:
+            sql = f"SELECT k, n FROM t WHERE k = {quote}{key}{quote}"
+            with without_rewrites():
+                expected = rows(db, sql)
+            assert rows(db, sql) == expected
+
+
 # Each statement leaves ten rows with a = 3.
 CHANGES = """
 import sys

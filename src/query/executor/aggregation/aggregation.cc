@@ -127,8 +127,12 @@ class Aggregator {
       results[call] = TRY(results_of(call, consumers, groups));
     }
     const int64_t rows = groups.size();
+    ArrayPtr nulls;  // of many grouping sets, each leaves out most keys
     for (size_t i = 0; i < columns.size(); ++i) {
-      if (!columns[i]) columns[i] = TRY(arrow::MakeArrayOfNull(schema_->field(i)->type(), rows));
+      if (columns[i]) continue;
+      const TypePtr& type = schema_->field(i)->type();
+      if (!nulls || !nulls->type()->Equals(*type)) nulls = TRY(arrow::MakeArrayOfNull(type, rows));
+      columns[i] = nulls;
     }
     return make_batch(schema_, rows, std::move(columns));
   }

@@ -20,29 +20,32 @@ struct References {
 };
 
 // By the stems of their files.
-Result<std::vector<std::string>> tables_in(const Path& directory) {
-  std::vector<std::string> tables;
+Result<std::set<std::string>> tables_in(const Path& directory) {
+  std::set<std::string> tables;
   if (is_temporary_directory(directory)) {
     for (const DirectoryEntry& entry :
          is_memory_path(directory) ? std::vector<DirectoryEntry>() : TRY(list_directory(directory))) {
-      if (entry.name.ends_with(kTableExtension)) tables.push_back(table_name_of_path(entry.name));
+      if (entry.name.ends_with(kTableExtension)) tables.insert(table_name_of_path(entry.name));
     }
     return tables;
   }
-  // A table that is being created has raised the version, and is listed once its creator lets go of this lock.
-  TRY(CatalogLock::acquire(directory));
-  for (const std::string& name : TRY(list_tables(directory))) tables.push_back(sanitized_name(name));
+  for (const std::string& name : TRY(database_state(directory)->catalog()->taken_names())) {
+    tables.insert(sanitized_name(name));
+  }
   return tables;
 }
 
 Result<std::multimap<std::string, Path>> read_references(const Path& directory) {
-  const std::vector<std::string> tables = TRY(tables_in(directory));
   const std::unordered_map<std::string, std::string> recorded = TRY(database_state(directory)->catalog()->schemas());
+  std::set<std::string> tables = TRY(tables_in(directory));
+  // One that is being created has its record, which raises the catalog's version, before it is listed.
+  for (const auto& [table, schema] : recorded) tables.insert(table);
   const auto path_of = [&](const std::string& table) { return directory / concat(table, kTableExtension); };
-  // As the table was created, if that is on record; opening it costs many times as much.
+  // As the table was created, if that is on record; opening it costs many times as much. A table that is withdrawn has an
+  // empty record, which is no definition.
   const auto definition_of = [&](const std::string& table) -> Result<FileSchema> {
     const auto record = recorded.find(table);
-    if (record != recorded.end() && !record->second.empty()) return parse_schema(as_bytes(record->second));
+    if (record != recorded.end()) return parse_schema(as_bytes(record->second));
     return *TRY(open_table(path_of(table))->snapshot())->schema();
   };
   std::multimap<std::string, Path> children;

@@ -112,6 +112,11 @@ Result<TablePtr> resolve_table(std::string_view name, const SessionState& state)
   return table;
 }
 
+Result<TablePtr> resolve_table_to_lock(std::string_view name, const SessionState& state) {
+  TablePtr table = TRY(open_name(name, state));
+  return table->certain_epoch() ? std::move(table) : resolve_table(name, state);
+}
+
 std::vector<TablePtr> tables_read_by(const SqlStatement& statement, const SessionState& state) {
   std::vector<TablePtr> tables;
   add_tables_read_by(statement, state, tables);

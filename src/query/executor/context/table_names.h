@@ -14,6 +14,8 @@ Result<Path> resolve_table_path(std::string_view name, const SessionState& state
 // The table at that path, for a statement that changes or describes it. WITH entries and views do not count: they can
 // only be read. Fails as "Table '…' does not exist".
 Result<TablePtr> resolve_table(std::string_view name, const SessionState& state);
+// The same for a statement that takes the table's lock next. That tells whether somebody has removed the files by hand.
+Result<TablePtr> resolve_table_to_lock(std::string_view name, const SessionState& state);
 
 // What a name in FROM stands for when no WITH entry has it. Within a statement it is the same at every mention, and a
 // table has the same rows: those that the open transaction sees.

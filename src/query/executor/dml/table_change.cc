@@ -70,7 +70,7 @@ Result<uint64_t> write_at_once(std::span<const WriteTarget> targets, MakeChanges
 
 Result<WriteTarget> write_target(std::string_view name, Execution& execution) {
   const SessionState& state = *execution.state;
-  TablePtr table = TRY(resolve_table(name, state));
+  TablePtr table = TRY(resolve_table_to_lock(name, state));
   return WriteTarget{std::move(table), state.durability, state.transaction.get(), &execution.statement};
 }
 

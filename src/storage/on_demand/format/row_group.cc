@@ -31,7 +31,8 @@ class BodyCache {
 
 namespace {
 
-constexpr uint32_t kLookupsByGuess = 100;
+// To learn the order of all ids takes about as long as one guess for so many rows.
+constexpr uint32_t kLookupsByGuess = 100, kRowsPerGuess = 256;
 // So few rows are read page by page.
 constexpr uint32_t kFewRows = 64;
 
@@ -146,8 +147,8 @@ std::optional<uint32_t> RowGroupView::find_id(RowId id, uint32_t end) const {
   const uint64_t distance = id - min_id_;
   // Most ids lie at their distance from the first, and only that of a deleted row can stand a second time. Once the
   // order of all is known, not even that need be looked at; but for a few lookups it is not worth reading all.
-  if (id_order_ == IdOrder::Unknown && ++lookups_ <= kLookupsByGuess && distance < end && id_at(distance) == id &&
-      !arrow::bit_util::GetBit(deletion_bits_.data(), distance)) {
+  if (id_order_ == IdOrder::Unknown && ++lookups_ <= std::max(kLookupsByGuess, rows_ / kRowsPerGuess) &&
+      distance < end && id_at(distance) == id && !arrow::bit_util::GetBit(deletion_bits_.data(), distance)) {
     return distance;
   }
   if (id_order() == IdOrder::Consecutive) return distance < end ? std::optional<uint32_t>(distance) : std::nullopt;
