@@ -168,6 +168,7 @@ def test_parameters(server):
         for refused, value in [
             ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
             ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
+            ("SELECT d FROM p WHERE a OR c = %s", True),  # a number is no condition
             ("SELECT %s::TEXT[]", ["a"]),
             ("SELECT d FROM p WHERE NOT d = ANY(%s)", '{"a}'),
             ("SELECT %s; DELETE FROM p", 1),
