@@ -228,7 +228,7 @@ std::set<std::string> names_in(const Tokens& tokens, const std::set<std::string>
     if (before == Identifier || before == As) {
       if (!tokens[i - 2 + (before == Identifier)].is_word(name)) others.insert(name);  // as in `relname AS relname`
     } else if (before == Dot || (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen)) {
-      (before == Dot ? qualified : names).insert(name);
+      (before == Dot ? qualified : names).insert({name, ascii_lower(name)});
     }
   }
   for (const std::string& other : others) names.erase(other);

@@ -590,6 +590,11 @@ CATALOG_QUERIES = {
            ORDER BY CASE WHEN typtype IN ('b', 'e') THEN 0 WHEN typtype = 'r' THEN 1 END, t.oid""",
         [("pg_catalog", *known, "b", False, None) for known in [(16, "bool"), (17, "bytea"), (20, "int8")]],
     ),
+    "a tool writes in capitals": (
+        """SELECT C.TABLE_NAME, COLUMN_NAME AS FIELD, IS_IDENTITY FROM INFORMATION_SCHEMA.COLUMNS C
+           WHERE TABLE_NAME = 'described' AND ORDINAL_POSITION > 1 ORDER BY FIELD""",
+        [("described", "n", "NO"), ("described", "s", "NO")],
+    ),
     "where am I": (
         "SELECT current_schema AS s, current_user, current_setting('server_version'), pg_catalog.pg_is_in_recovery()",
         [("public", "corv", "15.0", False)],
