@@ -637,6 +637,8 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
         # As pgjdbc asks for primary keys: the engine can't read it, but there are none.
         keys = "SELECT k.n FROM (SELECT (f(i.indkey)).n FROM pg_class c JOIN pg_index i ON i.indrelid = c.oid) k"
         assert connection.execute(keys).fetchall() == []
+        largest = "SELECT ARRAY(SELECT 1) FROM (SELECT MAX(oid) AS n FROM pg_class) m JOIN pg_policy ON polrelid = n"
+        assert connection.execute(largest).fetchall() == []
         for refused in (
             keys.replace("JOIN", "LEFT JOIN"),
             keys.replace("JOIN", "LEFT JOIN pg_class d JOIN").replace(") k", " ON d.oid = c.oid) k"),
@@ -649,6 +651,9 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             "SELECT ARRAY(SELECT oid) FROM pg_policy HAVING COUNT(*) = 0",
             "SELECT relname, ARRAY(SELECT 1) FROM pg_class EXCEPT SELECT relname, 1 FROM pg_class",
             "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",
+            largest.replace("JOIN", "LEFT JOIN"),
+            f"SELECT ARRAY(SELECT 1) FROM {', '.join(f'pg_type t{i}' for i in range(20))}",  # 9 ** 20 rows
+            "WITH RECURSIVE r AS (SELECT 1 n UNION ALL SELECT n + 1 FROM r WHERE n < 3) SELECT ARRAY(SELECT oid) FROM r, pg_type",
             "WITH w AS (SELECT pid FROM pg_stat_activity) DELETE FROM cities WHERE pg_count NOT IN (SELECT pid FROM w)",
         ):
             with pytest.raises(psycopg.Error):
