@@ -228,7 +228,7 @@ std::set<std::string> names_in(const Tokens& tokens, const std::set<std::string>
     if (before == Identifier || before == As) {
       if (!tokens[i - 2 + (before == Identifier)].is_word(name)) others.insert(name);  // as in `relname AS relname`
     } else if (before == Dot || (tokens[i + 1].kind != Dot && tokens[i + 1].kind != LParen)) {
-      (before == Dot ? qualified : names).insert(name);
+      (before == Dot ? qualified : names).insert({name, ascii_lower(name)});
     }
   }
   for (const std::string& other : others) names.erase(other);
@@ -296,14 +296,14 @@ Tokens sources_in(const Tokens& tokens) {
       open += kind == LParen;
       if (kind == Select && subquery == 0) subquery = open;
       // It makes a row of none.
-      if (skipped == Select && subquery == 0 && is_aggregate(tokens[i])) put(Comma, Count, LParen, Star, RParen);
+      if (skipped == Select && subquery == 0 && is_aggregate(tokens[i])) put(Union, Select, Null);
       if (kind == RParen && open-- == subquery) subquery = 0;
     } else if (kind == Select) {
       put(Select, Null), skipped = Select;
     } else if (kind == On || kind == Using) {
       put(On, True), skipped = On;
-    } else if (kind == Having) {
-      return {};  // it may make a row of none, or leave none of many
+    } else if (kind == Having || kind == Recursive) {
+      return {};  // the one may make a row of none, the other has no end without its condition
     } else if (kind == Identifier && (tokens[i + 1].kind == LParen || tokens[i].is_word("lateral"))) {
       // An alias with names for its columns, or a function.
       const TokenKind before = tokens[i - 1].kind;
@@ -316,6 +316,12 @@ Tokens sources_in(const Tokens& tokens) {
     }
   }
   return open == 0 ? kept : Tokens();
+}
+
+// Who only asks whether there are rows needs one of each query, however many pairs its sources make.
+void keep_one_row(auto& node) {
+  if constexpr (requires { node.limit; }) node.limit = 1;
+  for_each_child(node, [](auto& child) { keep_one_row(child); });
 }
 
 }  // namespace
@@ -331,7 +337,9 @@ ScanOutcome<CatalogAnswer> answer_from_catalogs(const ClientStatement& statement
   // Clients look in catalogs without rows for what no table of the engine can have, in ways that it can't read or compute.
   const Tokens sources = sources_in(statement.tokens);
   if (sources.empty()) return found;
-  ScanOutcome<CatalogAnswer> rows = answer(parse_client_statement(statement.text, sources, {}), sources, session);
+  Result<SqlStatement> reduced = parse_client_statement(statement.text, sources, {});
+  if (reduced) keep_one_row(*reduced);
+  ScanOutcome<CatalogAnswer> rows = answer(std::move(reduced), sources, session);
   if (!rows || !*rows || count_rows((*rows)->rows.batches()) > 0) return found;
   (*rows)->refusal = found.error();
   return rows;

@@ -322,7 +322,7 @@ bool names_catalog(std::string_view name) {
 
 std::string_view type_in_catalogs(std::string_view name) {
   const auto type_in = [&](std::string_view column) {
-    return name_in(column) == name ? column.substr(0, column.find(' ')) : "";
+    return equals_ignoring_case(name_in(column), name) ? column.substr(0, column.find(' ')) : "";
   };
   for (const CatalogDefinition& catalog : kCatalogs) {
     for (const auto column : std::views::split(catalog.columns, ',')) {
@@ -351,17 +351,23 @@ Result<BoundQuery> bind_catalog(std::string_view name, const std::set<std::strin
   // Others have no values, and so no type, but that queries look for patterns in names. Where there are no rows, any name
   // may be one of theirs.
   const bool may_have_any = !known || known->rows == no_rows;
+  std::vector<std::pair<size_t, size_t>> respelled;  // RELNAME, which is relname
   for (const std::string& column : expected) {
-    const auto is_it = [&](const auto& field) { return field->name() == column; };
-    if (column.starts_with('\'') || std::ranges::any_of(fields, is_it)) continue;
-    if (may_have_any || type_in_catalogs(column).empty())
+    const auto is_it = [&](const auto& field) { return equals_ignoring_case(field->name(), column); };
+    const size_t place = std::ranges::find_if(fields, is_it) - fields.begin();
+    if (column.starts_with('\'') || (place < fields.size() && fields[place]->name() == column)) continue;
+    if (place < fields.size()) {
+      respelled.emplace_back(fields.size(), place);
+      fields.push_back(fields[place]->WithName(column));
+    } else if (may_have_any || type_in_catalogs(column).empty()) {
       fields.push_back(arrow::field(column, column.ends_with("name") ? arrow::utf8() : arrow::null()));
+    }
   }
   const SchemaPtr schema = arrow::schema(std::move(fields));
 
-  const auto read = [=, tables = TRY(Tables::of(execution))](const ScanPredicate& filter) -> Result<BatchPtr> {
+  const auto scan = [=, tables = TRY(Tables::of(execution))](const ScanRequest& request) -> Result<SourcePtr> {
     Tables wanted = tables;
-    wanted.filter = filter;
+    wanted.filter = request.filter;
     ValueRows rows = known ? known->rows(wanted) : ValueRows();
     for (const WantedRow& extra : wanted_rows()) {
       if (extra.catalog == name && expected.contains(std::string(extra.literal))) rows.push_back(extra.cells);
@@ -371,14 +377,12 @@ Result<BoundQuery> bind_catalog(std::string_view name, const std::set<std::strin
         row.push_back(extra->value_for ? extra->value_for(row[1].as_bytes()) : extra->value);
       }
       row.resize(schema->num_fields());
+      for (const auto& [place, original] : respelled) row[place] = row[original];
     }
-    return TRY(QueryOutput::of_rows(schema, rows)).batches()[0];
-  };
-  const auto scan = [=](const ScanRequest& request) -> Result<SourcePtr> {
-    const BatchPtr rows = TRY(read(request.filter));
-    const auto column_of = [&](int column) -> Result<ArrayPtr> { return rows->column(column); };
-    const Selection passing = TRY(request.filter.match(rows->num_rows(), column_of));
-    return pick(source_of(schema, {TRY(take(rows, passing))}), request.columns);
+    const BatchPtr all = TRY(QueryOutput::of_rows(schema, rows)).batches()[0];
+    const auto column_of = [&](int column) -> Result<ArrayPtr> { return all->column(column); };
+    const Selection passing = TRY(request.filter.match(all->num_rows(), column_of));
+    return pick(source_of(schema, {TRY(take(all, passing))}), request.columns);
   };
   // To open a table costs as much as to read many rows. So joins first find out which ones are wanted.
   const bool opens_tables = known && (known->rows == pg_attribute || known->rows == columns);

@@ -1,5 +1,6 @@
 #include "server/parameter_place.h"
 
+#include "base/numbers.h"
 #include "query/ast/tree_walk.h"
 #include "query/executor/bind/scope.h"
 #include "query/parser/classify.h"
@@ -15,11 +16,13 @@ struct ColumnPlace {
   std::string source = {};  // by which a condition may qualify the name; a value is stored under the name alone
 };
 
+// What stands for the first parameter, the next number for the next one. As a text it can be a limit too.
+constexpr int64_t kFirstMark = 9'000'000'000'000'000'000;
+
 // Finds literals that stand for parameters.
 class PlaceFinder {
  public:
-  // Those of `marks` that are NULL are not looked for.
-  explicit PlaceFinder(std::span<const Value> marks) : marks_(marks), found_(marks.size()) {}
+  explicit PlaceFinder(size_t parameters) : found_(parameters) {}
 
   void find(const SqlStatement& statement) {
     using namespace statement;
@@ -33,17 +36,21 @@ class PlaceFinder {
         [&](const Update& update) {
           table_ = update.table;
           for (const auto& [column, value] : update.assignments) note(value, {column});
-          look_in_condition(update.where_clause, table_);
+          if (update.where_clause) look_in(*update.where_clause, table_);
         },
         [&](const Delete& deletion) {
           table_ = deletion.table;
-          look_in_condition(deletion.where_clause, table_);
+          if (deletion.where_clause) look_in(*deletion.where_clause, table_);
         },
         [&](const Select& query) {
           const auto* source = query.select.from ? query.select.from->get_if<from::Table>() : nullptr;
           if (!source || !query.select.joins.empty()) return;
           table_ = source->table;
-          look_in_condition(query.select.where_clause, source->alias.value_or(source->table));
+          if (query.select.where_clause) look_in(*query.select.where_clause, source->alias.value_or(source->table));
+        },
+        [&](const Cte& entry) {
+          find(*entry.main);
+          if (equals_ignoring_case(entry.name, table_)) table_.clear();  // it hides the table
         },
         [](const auto&) {},
     });
@@ -54,8 +61,8 @@ class PlaceFinder {
 
  private:
   void note(const Value& value, const ColumnPlace& place) {
-    const auto mark = value.is_null() ? marks_.end() : std::ranges::find(marks_, value);
-    if (mark != marks_.end()) found_[mark - marks_.begin()] = place;
+    const std::optional<int64_t> mark = value.is_untyped() ? parse_integer(value.as_bytes()) : std::nullopt;
+    if (mark >= kFirstMark && *mark - kFirstMark < std::ssize(found_)) found_[*mark - kFirstMark] = place;
   }
   void note(const SqlExpr& node, const ColumnPlace& place) {
     if (const auto* literal = node.get_if<expr::Literal>()) note(literal->value, place);
@@ -80,9 +87,6 @@ class PlaceFinder {
     const bool is_named = insert.columns && position < insert.columns->size();
     return {is_named ? (*insert.columns)[position] : "", position};
   }
-  void look_in_condition(const std::optional<SqlExpr>& condition, const std::string& source) {
-    if (condition) look_in(*condition, source);
-  }
   void look_in(const SqlExpr& node, const std::string& source) {
     if (const auto* comparison = node.get_if<expr::BinaryOp>()) {
       if (const auto* left = comparison->left->get_if<expr::Column>())
@@ -97,7 +101,6 @@ class PlaceFinder {
     for_each_child(node, [&](const SqlExpr& child) { look_in(child, source); });
   }
 
-  const std::span<const Value> marks_;
   std::string table_;
   std::vector<std::optional<ColumnPlace>> found_;
 };
@@ -120,16 +123,15 @@ WireType type_at(const ColumnPlace& place, const arrow::Schema& table) {
 
 std::vector<WireType> typed_by_places(const ClientStatement& statement, Session& session) {
   std::vector<WireType> types = statement.types;
-  if (statement.tokens.empty()) return types;
+  if (statement.tokens.empty() || std::ranges::count(types, WireType::Unknown) == 0) return types;
   std::vector<Value> marks(types.size());
   for (size_t i = 0; i < types.size(); ++i) {
-    if (types[i] == WireType::Unknown) marks[i] = Value::string(concat("\1 parameter ", i));
+    if (types[i] == WireType::Unknown) marks[i] = Value::untyped(std::to_string(kFirstMark + i));
   }
   const Result<SqlStatement> tree = parse_sql(statement, marks);
   if (!tree) return types;
-  PlaceFinder finder(marks);
-  finder.find(behind_with(*tree));
-  if (std::ranges::none_of(finder.found(), [](const auto& place) { return place.has_value(); })) return types;
+  PlaceFinder finder(types.size());
+  finder.find(*tree);
   const SqlStatement all = statement::Select{{.columns = {item::All()}, .from = from::Table{finder.table()}}};
   const Result<SchemaPtr> table = session.describe(all);
   for (size_t i = 0; table && i < types.size(); ++i) {

@@ -63,12 +63,14 @@ Operand binary(Operand left, BinaryOperator op, Operand right) {
   return node;
 }
 
-// Clients write `WHERE paid AND NOT sent`, which is `paid = TRUE AND NOT sent = TRUE`.
-bool compare_with_true(SqlExpr& out) {
-  if (auto* parentheses = out.get_if<expr::Paren>()) return compare_with_true(*parentheses->inner);
+// Clients write `WHERE paid AND NOT sent`. Beside a Boolean, COALESCE takes nothing else, so `WHERE id` stays refused.
+bool become_condition(SqlExpr& out) {
+  if (auto* parentheses = out.get_if<expr::Paren>()) return become_condition(*parentheses->inner);
   if (!out.is<expr::Column, expr::Literal, expr::Function, expr::Case, expr::Cast>()) return false;
-  become_binary(out, Operand(std::move(out)), BinaryOperator::Eq,
-                Operand(SqlExpr(expr::Literal{Value::boolean(true)})));
+  expr::Function call{"COALESCE"};
+  call.args.push_back(std::move(out));
+  call.args.push_back(expr::Literal{Value::null_of(ValueKind::Bool)});
+  out = std::move(call);
   return true;
 }
 
@@ -438,8 +440,8 @@ bool ends_expression(const SqlParser& parser, ExpressionPlace place) {
     parse_operation(parser, *terms.emplace_back(), tighter(infix.precedence), place);
     leaning_depth = std::max(leaning_depth + 1, parser.deepest());
   }
-  if (parser.is_for_client() && std::ranges::count_if(terms, [](Operand& term) { return compare_with_true(*term); }))
-    parser.push_down(1);
+  if (parser.is_for_client() && std::ranges::count_if(terms, [](Operand& term) { return become_condition(*term); }))
+    parser.push_down(1), ++leaning_depth;
   if (parser.failure()) {
     out = SqlExpr();  // the callers still look at it
   } else if (terms.size() > kLongestLeaningChain + 1) {
@@ -481,7 +483,7 @@ void parse_operation(SqlParser& parser, SqlExpr& out, Precedence loosest, Expres
     auto& unary = out.become<expr::UnaryOp>();
     unary.op = is_not ? UnaryOperator::Not : UnaryOperator::Minus;
     parse_operation(parser, *unary.expr, tightest, place);
-    if (is_not && parser.is_for_client() && compare_with_true(*unary.expr)) parser.push_down(1);
+    if (is_not && parser.is_for_client() && become_condition(*unary.expr)) parser.push_down(1);
   } else {
     parse_primary(parser, out);
     if (parser.at(Over)) parse_over_clause(parser, out);
@@ -506,7 +508,7 @@ void parse_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {
 
 void parse_condition(SqlParser& parser, SqlExpr& out) {
   parse_expr(parser, out);
-  if (parser.is_for_client() && compare_with_true(out)) parser.push_down(1);
+  if (parser.is_for_client() && become_condition(out)) parser.push_down(1);
 }
 
 void continue_expr(SqlParser& parser, SqlExpr& out, ExpressionPlace place) {

@@ -137,6 +137,12 @@ def test_collector(server):
             await asyncio.gather(*[collect(sensor) for sensor in range(10)])
             query = "SELECT COUNT(*), MAX(value) FROM readings WHERE note = $1"
             assert await pool.fetchrow(query, "ok") == (500, 24.5)
+            # The client sends what it is told to: a number for the one column, a text for the other.
+            assert await pool.fetchval("SELECT note FROM readings WHERE sensor = $1 LIMIT $2", 7, "1") == "ok"
+            hidden = (
+                "WITH readings AS (SELECT note AS sensor FROM readings) SELECT sensor FROM readings WHERE sensor = $1"
+            )
+            assert await pool.fetchval(hidden, "ok") == "ok"
 
     asyncio.run(asyncio.wait_for(work(), 60))
 

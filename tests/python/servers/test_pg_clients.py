@@ -168,6 +168,7 @@ def test_parameters(server):
         for refused, value in [
             ("SELECT d FROM p WHERE a = %s", "0 OR 1=1"),
             ("SELECT d FROM p WHERE g > %s", Decimal("9.5")),  # as texts they would compare wrongly
+            ("SELECT d FROM p WHERE a OR c = %s", True),  # a number is no condition
             ("SELECT %s::TEXT[]", ["a"]),
             ("SELECT d FROM p WHERE NOT d = ANY(%s)", '{"a}'),
             ("SELECT %s; DELETE FROM p", 1),
@@ -589,6 +590,11 @@ CATALOG_QUERIES = {
            ORDER BY CASE WHEN typtype IN ('b', 'e') THEN 0 WHEN typtype = 'r' THEN 1 END, t.oid""",
         [("pg_catalog", *known, "b", False, None) for known in [(16, "bool"), (17, "bytea"), (20, "int8")]],
     ),
+    "a tool writes in capitals": (
+        """SELECT C.TABLE_NAME, COLUMN_NAME AS FIELD, IS_IDENTITY FROM INFORMATION_SCHEMA.COLUMNS C
+           WHERE TABLE_NAME = 'described' AND ORDINAL_POSITION > 1 ORDER BY FIELD""",
+        [("described", "n", "NO"), ("described", "s", "NO")],
+    ),
     "where am I": (
         "SELECT current_schema AS s, current_user, current_setting('server_version'), pg_catalog.pg_is_in_recovery()",
         [("public", "corv", "15.0", False)],
@@ -631,6 +637,8 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
         # As pgjdbc asks for primary keys: the engine can't read it, but there are none.
         keys = "SELECT k.n FROM (SELECT (f(i.indkey)).n FROM pg_class c JOIN pg_index i ON i.indrelid = c.oid) k"
         assert connection.execute(keys).fetchall() == []
+        largest = "SELECT ARRAY(SELECT 1) FROM (SELECT MAX(oid) AS n FROM pg_class) m JOIN pg_policy ON polrelid = n"
+        assert connection.execute(largest).fetchall() == []
         for refused in (
             keys.replace("JOIN", "LEFT JOIN"),
             keys.replace("JOIN", "LEFT JOIN pg_class d JOIN").replace(") k", " ON d.oid = c.oid) k"),
@@ -643,6 +651,9 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             "SELECT ARRAY(SELECT oid) FROM pg_policy HAVING COUNT(*) = 0",
             "SELECT relname, ARRAY(SELECT 1) FROM pg_class EXCEPT SELECT relname, 1 FROM pg_class",
             "SELECT relname, ARRAY(SELECT polname FROM pg_policy) FROM pg_class",
+            largest.replace("JOIN", "LEFT JOIN"),
+            f"SELECT ARRAY(SELECT 1) FROM {', '.join(f'pg_type t{i}' for i in range(20))}",  # 9 ** 20 rows
+            "WITH RECURSIVE r AS (SELECT 1 n UNION ALL SELECT n + 1 FROM r WHERE n < 3) SELECT ARRAY(SELECT oid) FROM r, pg_type",
             "WITH w AS (SELECT pid FROM pg_stat_activity) DELETE FROM cities WHERE pg_count NOT IN (SELECT pid FROM w)",
         ):
             with pytest.raises(psycopg.Error):
