@@ -134,6 +134,7 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
   const SnapshotDifference rows = difference(before, after, fields);
   if (rows.row_count > 2 * after.row_count() + kFewRows) return std::nullopt;
 
+  const uint64_t most_bytes = most_bytes_of_list();
   KeyChanges keys;
   KeyCursor old_keys(before, rows.before, columns), new_keys(after, rows.after, columns);
   TRY(old_keys.advance());
@@ -145,10 +146,8 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
     const bool is_new = old_keys.at_end() || (has_both && new_keys.id() <= old_keys.id());
     const bool stays = is_old && is_new && old_keys.key() == new_keys.key();
     if (is_old && !stays) keys.leaving.push_back(old_keys.id());
-    if (is_new && !stays) {
-      keys.entering.add(new_keys.key(), new_keys.id());
-      if (keys.entering.size() % kBatchRows == 0 && is_too_long(keys.entering)) return std::nullopt;
-    }
+    if (is_new && !stays) keys.entering.add(new_keys.key(), new_keys.id());
+    if (keys.entering.bytes_in_memory() > most_bytes) return std::nullopt;
     if (is_old) TRY(old_keys.advance());
     if (is_new) TRY(new_keys.advance());
   }

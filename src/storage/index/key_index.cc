@@ -31,10 +31,10 @@ KeyIndex::Run KeyIndex::merged(const Run& earlier, const Run& later, bool is_fir
   return run;
 }
 
-bool is_too_long(const KeyList& entries) {
+uint64_t most_bytes_of_list() {
   constexpr uint64_t kShareOfBudget = 4;
   const uint64_t budget = query_memory_limit_from_env();
-  return budget != 0 && entries.bytes_in_memory() > crossover(budget) / kShareOfBudget;
+  return budget == 0 ? UINT64_MAX : crossover(budget) / kShareOfBudget;
 }
 
 Status KeyIndex::add(KeyList entries) {

@@ -6,8 +6,9 @@
 
 namespace corvane {
 
-// Whether a list takes more memory than an index should.
-bool is_too_long(const KeyList& entries);
+// How much memory a list of an index may take.
+uint64_t most_bytes_of_list();
+inline bool is_too_long(const KeyList& entries) { return entries.bytes_in_memory() > most_bytes_of_list(); }
 
 // Immutable: a few sorted runs, each several times as long as the next. A change adds a run and merges the short ones,
 // so the next index shares the long runs with this one and costs about what has changed. Runs that are too long for
