@@ -1,38 +1,46 @@
 #include "storage/engine/idle_tables.h"
 
+#include <set>
 #include <thread>
 
 #include "base/caught.h"
 #include "base/exit.h"
 #include "base/fork.h"
-#include "storage/index/keyed_table.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table/backend_cache.h"
-#include "storage/table_paths.h"
 
 namespace corvane {
 namespace {
 
-constexpr std::chrono::seconds kInterval(2);  // a look at an open table is one `stat`
+constexpr std::chrono::seconds kInterval(1);  // a look at an open table is one `stat`
 
-void let_go_of_replaced_file(const TablePtr& table) {
-  const SnapshotPtr known = table->known_snapshot();
-  if (!known || !known->has_file() || known->files().base->seen.is_at(table->path()).value_or(true)) return;
-  // To look for a table makes its lock file anew. Whoever is removing the directory would find that it isn't empty, and
-  // whoever is copying a table there would cut the file off.
-  if (!may_exist(table->path())) return BackendCache::close(*table, BackendCache::Reason::NotNeeded);
-  if (!may_exist(with_suffix(table->path(), suffix::kLock))) return;
-  std::ignore = KeyedTable::of(table);  // as the next query would, with the indexes that it will want
+using Replaced = std::set<const TableSnapshot*>;
+
+// Closes the tables whose file has been replaced and that nobody has used since the last look, which found `known`.
+// Whoever still uses a table takes up its new file himself, and brings the indexes along. Here nothing is read or made:
+// somebody may just be copying the table there, or removing its directory.
+Replaced let_go_of_replaced_files(const Replaced& known) {
+  Replaced found;
+  for (const TablePtr& table : BackendCache::instance().tables_under("/")) {
+    const SnapshotPtr state = table->known_snapshot();
+    if (!state || !state->has_file() || state->files().base->seen.is_at(table->path()).value_or(true)) continue;
+    if (known.contains(state.get())) {
+      BackendCache::close(*table, BackendCache::Reason::NotNeeded);
+    } else {
+      found.insert(state.get());
+    }
+  }
+  return found;
 }
 
 void watch() {
-  for (;;) {
+  for (Replaced replaced;;) {
     std::this_thread::sleep_for(kInterval);
     const std::optional<ExitDelay> delay = ExitDelay::begin();
     if (!delay) return;
     // What fails is tried again at the next look.
-    std::ignore = caught([]() -> Status {
-      for (const TablePtr& table : BackendCache::instance().tables_under("/")) let_go_of_replaced_file(table);
+    std::ignore = caught([&]() -> Status {
+      replaced = let_go_of_replaced_files(replaced);
       return {};
     });
   }

@@ -5,7 +5,6 @@ import fcntl
 import itertools
 import json
 import os
-import shutil
 import signal
 import threading
 import time
@@ -479,32 +478,18 @@ def test_an_idle_process_lets_go_of_a_replaced_file(tmp_path):
     )
     assert not os.path.samestat(os.stat(tmp_path / "t.corv"), file)
 
-    def lets_go() -> bool:
-        end = time.monotonic() + 30
-        while time.monotonic() < end:
-            with open("/proc/self/maps") as maps:
-                if f"{tmp_path}/t.corv (deleted)" not in maps.read():
-                    return True
-            time.sleep(0.1)
-        return False
-
-    assert lets_go()
-    for path in tmp_path.glob("t.corv*"):
-        path.unlink()
-    assert lets_go()
-    assert not list(tmp_path.glob("t.corv*")), "whoever removes the directory would find that it isn't empty"
-
-
-def test_an_idle_process_leaves_a_table_alone_that_is_being_copied(tmp_path):
-    """The copy would cut off the lock file that it makes."""
-    db = open_database(tmp_path)
-    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
-    shutil.copy(tmp_path / "t.corv", tmp_path / "copy")
     (tmp_path / "t.corv.lock").unlink()
-    (tmp_path / "copy").rename(tmp_path / "t.corv")
-    time.sleep(3)
-    assert not (tmp_path / "t.corv.lock").exists()
-    assert scalar(db, "SELECT n FROM t") == 1
+
+    def holds_old_file() -> bool:
+        with open("/proc/self/maps") as maps:
+            return f"{tmp_path}/t.corv (deleted)" in maps.read()
+
+    end = time.monotonic() + 30
+    while holds_old_file() and time.monotonic() < end:
+        time.sleep(0.1)
+    assert not holds_old_file()
+    assert not (tmp_path / "t.corv.lock").exists(), "whoever copies a table there would cut that file off"
+    assert rows(db, "SELECT n FROM t WHERE n = 2") == [(2,)]
 
 
 def test_the_next_write_removes_the_file_of_a_killed_one(tmp_path):
