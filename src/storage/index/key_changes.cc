@@ -132,7 +132,7 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
   std::vector<int> fields;
   for (const size_t column : columns) fields.push_back(column + 1);
   const SnapshotDifference rows = difference(before, after, fields);
-  if (rows.row_count > 2 * after.row_count() + kFewRows) return std::nullopt;
+  if (rows.row_count > after.row_count() + kFewRows) return std::nullopt;
 
   const uint64_t most_bytes = most_bytes_of_list();
   KeyChanges keys;
