@@ -52,8 +52,17 @@ bool is_catalog(const std::string& name, const SessionState& state) {
 // The tables that a statement reads.
 struct TablesRead {
   std::set<std::string> catalogs;  // in lower case
-  bool has_others = false;
+  bool has_others = false;         // or a file, which has columns of the client's own too
 };
+
+bool reads_file(const auto& node) {
+  bool found = false;
+  if constexpr (std::same_as<decltype(node), const FromItem&>) {
+    found = node.template is<from::DirectFile, from::TableFunction>();
+  }
+  for_each_child(node, [&](const auto& child) { found = found || reads_file(child); });
+  return found;
+}
 
 Result<TablesRead> tables_in(SqlStatement& statement, const SessionState& state) {
   TablesRead read;
@@ -65,6 +74,7 @@ Result<TablesRead> tables_in(SqlStatement& statement, const SessionState& state)
     }
     return std::nullopt;
   }));
+  if (read.catalogs.empty() && !read.has_others) read.has_others = reads_file(statement);
   return read;
 }
 

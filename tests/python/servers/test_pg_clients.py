@@ -614,7 +614,7 @@ def test_catalogs(server, case):
         assert connection.execute("SELECT ARRAY(SELECT oid) FROM pg_policy").fetchall() == [] and len(refused) == 1
 
 
-def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
+def test_only_queries_of_catalogs_alone_are_answered_from_them(server, tmp_path):
     with connect(server, autocommit=True) as connection:
         connection.execute("CREATE TABLE cities (name TEXT, pg_count BIGINT); INSERT INTO cities VALUES ('Oslo,A', 1)")
         connection.execute("CREATE VIEW pg_cities AS SELECT name FROM cities")
@@ -634,6 +634,9 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server):
             ("SELECT name FROM cities WHERE current_database() IS NOT NULL AND NOT lower(name) IS NULL", ("Oslo,A",)),
         ]:
             assert connection.execute(query).fetchall() == [answer]
+        (tmp_path / "x.csv").write_text("oid,current_user\n5000000000,ada\n")
+        of_file = f"SELECT oid, current_user, lower(version()) <> '' FROM '{tmp_path}/x.csv'"
+        assert connection.execute(of_file, binary=True).fetchall() == [(5_000_000_000, "ada", True)]
         # As pgjdbc asks for primary keys: the engine can't read it, but there are none.
         keys = "SELECT k.n FROM (SELECT (f(i.indkey)).n FROM pg_class c JOIN pg_index i ON i.indrelid = c.oid) k"
         assert connection.execute(keys).fetchall() == []
