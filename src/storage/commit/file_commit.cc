@@ -67,7 +67,8 @@ bool is_mostly_waste(const TableSnapshot& table) {
 bool has_room(const TableSnapshot& table, uint64_t bytes) {
   struct statfs system;
   const int descriptor = table.files().base->seen.held->file().descriptor();
-  return fstatfs(descriptor, &system) != 0 || uint64_t(system.f_bavail) * system.f_bsize > bytes;
+  if (fstatfs(descriptor, &system) != 0 || system.f_blocks == 0) return true;  // one in memory may have no limit
+  return uint64_t(system.f_bavail) * system.f_bsize > bytes;
 }
 
 uint64_t bytes_from(const TableSnapshot& table, size_t start) {
