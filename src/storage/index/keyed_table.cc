@@ -151,10 +151,12 @@ KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
     }
   }
   const KeyedTable present(std::move(table), std::move(snapshot), std::move(known));
-  if (outdated) {
-    for (const KeyColumns& columns : present.known_->find_left_behind(*present.snapshot_)) present.known_index(columns);
-  }
+  if (outdated) present.take_indexes_along();
   return present;
+}
+
+void KeyedTable::take_indexes_along() const {
+  for (const KeyColumns& columns : known_->find_left_behind(*snapshot_)) known_index(columns);
 }
 
 Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of_present(table, TRY(table->snapshot())); }
@@ -227,11 +229,17 @@ Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
   const Result<KeyIndexPtr> built = build_index(snapshot_, columns, ScanPredicate());
   if (built) known_->keep(columns, snapshot_, *built);
   const auto slot = table_->slot<Slot>();
-  const std::lock_guard lock(slot->mutex);
-  slot->scans.erase(columns);
+  std::shared_ptr<Knowledge> latest;
+  {
+    const std::lock_guard lock(slot->mutex);
+    slot->scans.erase(columns);
+    latest = slot->latest;
+    if (built && latest && !latest->find(columns).index) latest->keep(columns, snapshot_, *built);
+  }
   // The table may have come further meanwhile.
-  const std::shared_ptr<Knowledge>& latest = slot->latest;
-  if (built && latest && !latest->find(columns).index) latest->keep(columns, snapshot_, *built);
+  if (const SnapshotPtr now = latest ? latest->state.lock() : nullptr; now && now != snapshot_) {
+    KeyedTable(table_, now, latest).take_indexes_along();
+  }
   return built;
 }
 

@@ -62,6 +62,8 @@ class KeyedTable {
 
   // Null where none is known, or it can't follow.
   KeyIndexPtr known_index(const KeyColumns& columns) const;
+  // So that none keeps a file or memory that the table has let go.
+  void take_indexes_along() const;
 
   TablePtr table_;
   SnapshotPtr snapshot_;

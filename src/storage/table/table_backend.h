@@ -114,7 +114,7 @@ using TablePtr = std::shared_ptr<TableBackend>;
 //   WriteScope scope = TRY(WriteScope::begin(table, DurabilityLevel::Fast));
 //   TRY(write_rows(scope, std::move(changes), check_constraints));
 //
-// When it ends after a change, it raises the table's epoch once and only then lets go.
+// When it ends after a change, it raises the table's epoch, and only then lets go.
 //
 // The order on disk, all of it under the lock. What `max` syncs is synced before the next step:
 //
