@@ -209,6 +209,7 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("TEXT", "'007'", None, "007"),
         ("TEXT", "%s::varchar(3)", "äbcdef", "äbc"),
         ("DATE", "%s::date", NOON, DAY),
+        ("DATE", "%s", "2024-03-01T12:00:00.000+02:00", DAY),  # as node-pg sends a time
         ("BYTEA", r"'\x00ff'", None, b"\x00\xff"),
         ("TIMESTAMP", "%s::timestamp", DAY, datetime.datetime(2024, 3, 1)),
         ("TIMESTAMP", "%s", "2024-03-01 12:00:00+02", NOON),
