@@ -1,6 +1,7 @@
 // Expressions: one loop over a table of operators, and the operands between them.
 #include <bit>
 
+#include "base/unicode.h"
 #include "query/ast/tree_walk.h"
 #include "query/parser/grammar.h"
 
@@ -209,7 +210,7 @@ OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate
     const SqlParser::Level level(parser);
     const OptionalName inner = parse_pattern(parser, predicate);
     parser.expect(RParen);
-    return inner && is_lower ? ascii_lower(*inner) : inner;
+    return inner && is_lower ? unicode_lower(*inner) : inner;
   }
   if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));

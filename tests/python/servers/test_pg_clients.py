@@ -153,6 +153,7 @@ def test_parameters(server):
             ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
             ("a <> ALL(%s)", [8, 10]),
             ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
+            ("LOWER(CONCAT('É', d)) LIKE LOWER(%s)", "É0%"),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
