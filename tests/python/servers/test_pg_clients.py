@@ -153,6 +153,7 @@ def test_parameters(server):
             ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
             ("a <> ALL(%s)", [8, 10]),
             ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
+            ("LOWER(d) <> ALL(%s) AND NOT NULLIF(d, d) = ANY('{}')", []),
             ("LOWER(CONCAT('É', d)) LIKE LOWER(%s)", "É0%"),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
