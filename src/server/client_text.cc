@@ -126,12 +126,15 @@ class ConstantFinder {
   // PostgreSQL's own operators become tokens as the parser has them.
   bool change_operator(const Token*& token) {
     if (is_sign(token[0], ':') && is_sign(token[1], ':') && token[2].kind == Identifier) {
+      const bool is_text = token[2].is_word("varchar") || token[2].is_word("char");
       put(token[2], ToType);
       token = type_name_at(token + 2).second;
       for (; token[0].kind == LBracket && token[1].kind == RBracket; token += 2) {
         Token& type = statement_.tokens.back();  // which is then `text[]`
         type.size = statement_.text.data() + token[1].start + 1 - type.characters;
       }
+      const bool has_length = token[-3].kind == LParen;  // to which the parser cuts a text
+      if (is_text && has_length) statement_.tokens.insert(statement_.tokens.end(), token - 3, token);
       return true;
     }
     const bool negated = is_sign(token[0], '!');

@@ -173,6 +173,17 @@ bool parse_table_constraint(SqlParser& parser, std::vector<ColumnDef>& columns) 
   return true;
 }
 
+// `varchar(20)` cuts a longer text. The cursor is at the length.
+void cut_to_length(SqlParser& parser, SqlExpr& text) {
+  parser.push_down(1);
+  expr::Function call{"LEFT"};
+  call.args.push_back(std::move(text));
+  call.args.push_back(expr::Literal{Value::int64(parser.at(IntLit) ? parser.current().integer : 0)});
+  text = std::move(call);
+  parser.expect(IntLit);
+  parser.expect(RParen);
+}
+
 }  // namespace
 
 void parse_cast_type(SqlParser& parser, SqlExpr& out) {
@@ -182,7 +193,11 @@ void parse_cast_type(SqlParser& parser, SqlExpr& out) {
   if (!known && !parser.is_for_client()) return parser.fail(concat("Unknown data type: ", word));
   Box<SqlExpr> operand(std::move(out));
   if (known == DataType::Float64 && parser.is_for_client()) parser.accept_word("precision");
-  if (known) return void(out.kind.emplace<expr::Cast>(std::move(operand), *known));
+  if (known) {
+    out.kind.emplace<expr::Cast>(std::move(operand), *known);
+    if (known == DataType::String && parser.is_for_client() && parser.accept(LParen)) cut_to_length(parser, out);
+    return;
+  }
   auto& call = out.become<expr::Function>();
   call.name = concat("CAST AS ", word);
   call.args.push_back(std::move(*operand));

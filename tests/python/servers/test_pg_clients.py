@@ -155,6 +155,7 @@ def test_parameters(server):
             ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
             ("LOWER(d) <> ALL(%s) AND NOT NULLIF(d, d) = ANY('{}')", []),
             ("LOWER(CONCAT('É', d)) LIKE LOWER(%s)", "É0%"),
+            ("d::varchar(2) = %s AND CAST(d AS VARCHAR(1)) = '0'", "00"),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
