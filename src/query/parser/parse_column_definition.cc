@@ -189,8 +189,9 @@ void cut_to_length(SqlParser& parser, SqlExpr& text) {
 void parse_cast_type(SqlParser& parser, SqlExpr& out) {
   const std::string_view word = parser.advance().text();
   const TypeWords& type = find_type(word);
-  const std::optional<DataType> known = type.in_cast || !parser.is_for_client() ? type.in_cast : type.in_column;
+  std::optional<DataType> known = type.in_cast || !parser.is_for_client() ? type.in_cast : type.in_column;
   if (!known && !parser.is_for_client()) return parser.fail(concat("Unknown data type: ", word));
+  if (parser.is_for_client() && equals_ignoring_case(word, "float")) known = DataType::Float64;  // as PostgreSQL's is
   Box<SqlExpr> operand(std::move(out));
   if (known == DataType::Float64 && parser.is_for_client()) parser.accept_word("precision");
   if (known) {

@@ -156,6 +156,7 @@ def test_parameters(server):
             ("LOWER(d) <> ALL(%s) AND NOT NULLIF(d, d) = ANY('{}')", []),
             ("LOWER(CONCAT('É', d)) LIKE LOWER(%s)", "É0%"),
             ("d::varchar(2) = %s AND CAST(d AS VARCHAR(1)) = '0'", "00"),
+            ("a::float / 2 = %s", 4.5),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
