@@ -685,6 +685,12 @@ def test_schema_public(server, database):
         connection.execute('CREATE TABLE public.placed (n BIGINT); INSERT INTO "public".placed VALUES (1)')
         assert connection.execute("SELECT public.placed.n, placed.n FROM public.placed").fetchall() == [(1, 1)]
         assert connection.execute("SELECT public.n FROM placed public").fetchall() == [(1,)]
+        connection.execute("CREATE TABLE public.posts (public BIGINT, n BIGINT); INSERT INTO posts (public) VALUES (5)")
+        for query in (
+            'SELECT "public"."posts"."public" FROM "public"."posts"',
+            "SELECT posts.public FROM public.posts JOIN placed public ON public.n = 1",  # whose `n` isn't that of posts
+        ):
+            assert connection.execute(query).fetchall() == [(5,)]
     engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
     assert "public" in sqlalchemy.inspect(engine).get_schema_names()
     pandas.DataFrame({"n": [7]}).to_sql("placed", engine, schema="public", if_exists="append", index=False)
