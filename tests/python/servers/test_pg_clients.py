@@ -699,6 +699,21 @@ def test_schema_public(server, database):
     assert rows(open_database(database), "SELECT n FROM placed") == [(1,), (7,)]
 
 
+def test_an_error_brings_its_hint(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE hinted (id BIGINT, s VARCHAR(9))")
+        for refused, hint in {
+            "SELECT DATE_TRUNC('month', NOW())": "DATE_FORMAT(",
+            "INSERT INTO hinted (id) VALUES (1) RETURNING id": "insert_returning",
+            "SELECT id FROM hinted WHERE s ILIKE 'a' b c": None,  # which may be written here
+            "CREATE TABLE refused (s MONEY, UNIQUE (s))": "there are BIGINT",
+        }.items():
+            with pytest.raises(psycopg.Error) as refusal:
+                connection.execute(refused)
+            found = refusal.value.diag.message_hint
+            assert hint in found if hint else found is None, (refused, found)
+
+
 def test_values_that_only_clients_write(server):
     """Strings with escapes, UUIDs, and JSON in its binary form."""
     number, document = uuid.UUID("6F1C0E2A-0D5B-4C1E-8F3A-2B9D7E5C1A40"), {"a": [1, "ü"]}
