@@ -110,7 +110,7 @@ constexpr Hint kHints[] = {
     {"FUNCTION: ARG_MAX", "write SELECT s FROM t ORDER BY x DESC NULLS LAST LIMIT 1"},
     {"FUNCTION: MAX_BY", "write SELECT s FROM t ORDER BY x DESC NULLS LAST LIMIT 1"},
     {"(NEAR: SELECT FIRST(", "write SELECT s FROM t ORDER BY at LIMIT 1"},
-    {"(NEAR: SELECT LAST(", "write SELECT s FROM t ORDER BY at DESC LIMIT 1"},
+    {"(NEAR: SELECT LAST(", "write SELECT s FROM t ORDER BY at DESC NULLS LAST LIMIT 1"},
     {"FUNCTION: MODE", "write SELECT s FROM t GROUP BY s ORDER BY COUNT(*) DESC LIMIT 1"},
     {"FUNCTION: ARRAY_AGG", "write COLLECT_LIST(s)"},
     {"FUNCTION: LIST", "write COLLECT_LIST(s)"},
@@ -214,6 +214,7 @@ constexpr Hint kHints[] = {
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
      "there is no RETURNING: tell SQLAlchemy by engine.dialect.insert_returning = False"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
+    {"^INSERT TARGET COLUMN '%;%'", "write COPY t FROM 'file.csv' (DELIMITER ';')"},
     {"^INSERT TARGET COLUMN ",
      "letter case counts in names; where a file has other names, write INSERT INTO t (id) SELECT no FROM 'file.csv', "
      "and col_0 for a column without a name in the header"},
