@@ -170,7 +170,7 @@ Value typed_as(const Value& value, arrow::Type::type type) {
       const std::string_view local = without_zone(value.as_bytes());
       if (const auto day = parse_date(local)) return Value::date(*day);
       const auto micros = parse_timestamp(local);
-      return micros ? Value::timestamp(*micros) : value;
+      return micros ? Value::date(day_of(*micros)) : value;
     }
     case arrow::Type::TIMESTAMP: {
       const auto micros = parse_timestamp(without_zone(value.as_bytes()));

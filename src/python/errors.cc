@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "base/environment.h"
-#include "python/hints.h"
+#include "query/executor/hints.h"
 
 namespace corvane {
 namespace {
@@ -13,7 +13,7 @@ void set_error(PyObject* type, std::string_view message) {
   const nb::object text = nb::steal(PyUnicode_DecodeUTF8(message.data(), std::ssize(message), "replace"));
   const nb::object error = nb::steal(text.is_valid() ? PyObject_CallOneArg(type, text.ptr()) : nullptr);
   if (!error.is_valid()) return;
-  if (const std::string_view hint = hint_for(message); !hint.empty()) {
+  if (const std::string_view hint = hint_for(message, /*for_client=*/false); !hint.empty()) {
     // A traceback shows notes after the message, which itself stays what it is everywhere.
     const std::string note = concat("Hint: ", hint);
     if (!nb::steal(PyObject_CallMethod(error.ptr(), "add_note", "s", note.c_str())).is_valid()) return;

@@ -50,7 +50,7 @@ void drop_schema(Tokens& tokens, std::string_view schema) {
   tokens.resize(kept);
 }
 
-// Whether a table or an alias of the statement is called so.
+// Whether a table, an alias or a column of the statement is called so.
 bool names_public(TokenRange tokens) {
   return std::ranges::any_of(
       tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
@@ -89,9 +89,11 @@ class ConstantFinder {
   explicit ConstantFinder(ClientStatement& statement) : statement_(statement) {}
 
   void add(TokenRange tokens, bool drops_public) {
+    const bool is_only_schema = drops_public && !names_public(tokens);
     for (const Token* token = tokens.data(); token < tokens.data() + tokens.size();) {
       if (change_list(token)) continue;
-      if (drops_public && token->is_word("public") && token[1].kind == Dot) {
+      const bool is_qualifier = drops_public && token->is_word("public") && token[1].kind == Dot;
+      if (is_qualifier && (is_only_schema || must_be_schema(token))) {
         token += 2;
       } else if (!change_operator(token)) {
         Tokens& kept = statement_.tokens;
@@ -109,6 +111,14 @@ class ConstantFinder {
   }
 
  private:
+  // Whether a table or a function stands behind `public.`, as in `FROM public.t`, `public.t.a` and `public.t (a)`.
+  bool must_be_schema(const Token* token) const {
+    constexpr TokenKind kBeforeTable[] = {From, Join, Into, Update, Table, View, Exists};
+    if (token[3].kind == Dot || token[3].kind == LParen) return true;
+    const Tokens& kept = statement_.tokens;
+    return !kept.empty() && std::ranges::count(kBeforeTable, kept.back().kind) > 0;
+  }
+
   void put(const Token& place, TokenKind kind) { statement_.tokens.emplace_back(place).kind = kind; }
 
   // `= ANY (` becomes `IN (`, and `<> ALL (` becomes `NOT IN (`.
@@ -126,12 +136,15 @@ class ConstantFinder {
   // PostgreSQL's own operators become tokens as the parser has them.
   bool change_operator(const Token*& token) {
     if (is_sign(token[0], ':') && is_sign(token[1], ':') && token[2].kind == Identifier) {
+      const bool is_text = token[2].is_word("varchar") || token[2].is_word("char");
       put(token[2], ToType);
       token = type_name_at(token + 2).second;
       for (; token[0].kind == LBracket && token[1].kind == RBracket; token += 2) {
         Token& type = statement_.tokens.back();  // which is then `text[]`
         type.size = statement_.text.data() + token[1].start + 1 - type.characters;
       }
+      const bool has_length = token[-3].kind == LParen;  // to which the parser cuts a text
+      if (is_text && has_length) statement_.tokens.insert(statement_.tokens.end(), token - 3, token);
       return true;
     }
     const bool negated = is_sign(token[0], '!');
@@ -286,7 +299,7 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
     if (begin > first) {
       ClientStatement& statement = statements.emplace_back(ClientStatement{text});
       const TokenRange own = TokenRange(tokens).subspan(first, begin - first);
-      ConstantFinder(statement).add(own, !has_public_database && !names_public(own));
+      ConstantFinder(statement).add(own, !has_public_database);
       Token& eof = statement.tokens.emplace_back(end);
       eof.start = tokens[begin].start;
     }

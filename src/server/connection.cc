@@ -5,6 +5,7 @@
 
 #include "base/cancellation.h"
 #include "query/executor/ddl/create_index.h"
+#include "query/executor/hints.h"
 #include "query/parser/classify.h"
 #include "server/catalog_query.h"
 #include "server/parameter_place.h"
@@ -70,6 +71,8 @@ void write_report(char type, const Error& error, std::string_view severity, Byte
   MessageWriter message(out, type);
   message.number<char>('S').text(severity).number<char>('V').text(severity);
   message.number<char>('C').text(sqlstate_of(error)).number<char>('M').text(error.message);
+  const std::string_view hint = hint_for(error.message, /*for_client=*/true);
+  if (!hint.empty()) message.number<char>('H').text(hint);
   // By this some clients know that they can prepare the statement anew.
   if (error.kind == kind_of(SqlState::ChangedResult)) message.number<char>('R').text("RevalidateCachedQuery");
   message.number<char>('\0');

@@ -39,6 +39,17 @@ TEST_CASE("tree JSON: the bytes of a views file") {
   CHECK(must(write_view_catalog({})) == R"({"views":{}})");
 }
 
+TEST_CASE("tree JSON: texts that take the type of their place") {
+  ViewMap views = {{"a", parsed_select("SELECT 'x', a + 1")}, {"b", parsed_select("SELECT a WHERE a IN ('x', 'y')")}};
+  const auto texts = [&] { return std::span(views.at("b").where_clause->get_if<expr::In>()->values); };
+  texts()[1] = Value::untyped("y");
+  const std::string json = must(write_view_catalog(views));
+  CHECK(json.ends_with(R"(}},"untyped":[3]})"));
+  views = must(read_view_catalog(json));
+  CHECK_FALSE(texts()[0].is_untyped());
+  CHECK(texts()[1].is_untyped());
+}
+
 TEST_CASE("tree JSON: a file written by hand") {
   const ViewMap views = must(read_view_catalog(R"({"note": [{"views": 1}], "views": {
     "v": [true, null, [{"Column": "lost"}], null, [], null, [], [], null, [], 1, null, null],

@@ -29,9 +29,12 @@ std::vector<std::string> terms_in_order(const AnalyzedDocument& words) {
   return terms;
 }
 
-// The words of a term as a plain text has them: none for "3.5" or "n'a".
+// The words of a term as a plain text has them: none for "3.5" or "n'a". The apostrophe of phones parts them too.
 std::vector<std::string> words_in(const std::string& term) {
-  return is_ascii(term) ? terms_in_order(analyze_text(term)) : std::vector{term};
+  constexpr std::string_view kApostrophe = "\u2019";
+  std::string plain;
+  for (const auto part : std::views::split(term, kApostrophe)) plain.append(part.begin(), part.end()) += ' ';
+  return is_ascii(plain) ? terms_in_order(analyze_text(plain)) : std::vector{term};
 }
 
 struct AnalyzedClause {

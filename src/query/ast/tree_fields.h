@@ -43,8 +43,10 @@ const auto& wrapped(const Node& node) {
 }
 inline const std::string& wrapped(const item::All& all) { return *all.table; }
 
-// Grouping sets are written only where there are some, and have no place when a record is written as an array.
+// Grouping sets, and the places of untyped texts, are written only where there are some, and have no place when a record
+// is written as an array.
 template <class T>
-concept ExtraField = std::same_as<T, decltype(SelectStatement::grouping_sets)>;
+concept ExtraField =
+    std::same_as<T, decltype(SelectStatement::grouping_sets)> || std::same_as<T, std::optional<std::vector<uint64_t>>>;
 
 }  // namespace corvane

@@ -6,7 +6,10 @@
 //   a kind with fields      {"IsNull":{"column":"a","negated":false}}
 //   an optional, a pair     null or the value, ["rn",10]
 //   a constant              {"Int64":5}, "Null"
-//   the views of a database {"views":{"name":…}}
+//   the views of a database {"views":{"name":…},"untyped":[0,2]}
+//
+// `untyped` counts the values of all views, in the order of `for_each_value`, and names the texts that take the type of
+// their place. It is written only where there are some.
 //
 // The writer puts all fields in their order, without white space. The reader takes members in any order, skips those
 // it doesn't know, and lets optional ones be missing.

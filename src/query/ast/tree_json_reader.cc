@@ -9,7 +9,8 @@ namespace {
 
 struct ViewCatalog {
   ViewMap views;
-  TREE_NODE(ViewCatalog, views)
+  std::optional<std::vector<uint64_t>> untyped;
+  TREE_NODE(ViewCatalog, views, untyped)
 };
 
 template <class... Fields>
@@ -212,6 +213,17 @@ Result<Tree> read_tree(std::string_view text) {
 
 Result<SelectStatement> read_select_statement(std::string_view json) { return read_tree<SelectStatement>(json); }
 
-Result<ViewMap> read_view_catalog(std::string_view json) { return TRY(read_tree<ViewCatalog>(json)).views; }
+Result<ViewMap> read_view_catalog(std::string_view json) {
+  auto [views, untyped] = TRY(read_tree<ViewCatalog>(json));
+  if (!untyped) return std::move(views);
+  const std::set<uint64_t> places(untyped->begin(), untyped->end());
+  uint64_t place = 0;
+  for (auto& [name, select] : views) {
+    for_each_value(select, [&](Value& value) {
+      if (places.contains(place++) && value.kind() == ValueKind::String) value = Value::untyped(value.as_bytes());
+    });
+  }
+  return std::move(views);
+}
 
 }  // namespace corvane

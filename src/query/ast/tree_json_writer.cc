@@ -135,7 +135,21 @@ Result<std::string> write_view_catalog(const ViewMap& views) {
     writer.add_key(name, name == views.begin()->first);
     writer.write(select);
   }
-  writer.add(views.empty() ? "{}}" : "}}");
+  writer.add(views.empty() ? "{}" : "}");
+
+  std::vector<uint64_t> untyped;
+  uint64_t place = 0;
+  for (const auto& [name, select] : views) {
+    for_each_value(select, [&](const Value& value) {
+      if (value.is_untyped()) untyped.push_back(place);
+      ++place;
+    });
+  }
+  if (!untyped.empty()) {
+    writer.add_key("untyped", false);
+    writer.write(untyped);
+  }
+  writer.add("}");
   return std::move(writer).finish();
 }
 

@@ -32,6 +32,17 @@ void for_each_child(Node& node, auto&& visit) {
   for_each_child_pointer(&node, [&](NodePointer child) { std::visit(offer, child); });
 }
 
+// Calls `visit` with each literal value of a query, in the order of the fields.
+void for_each_value(auto& node, auto&& visit) {
+  if constexpr (std::same_as<std::remove_cvref_t<decltype(node)>, SqlExpr>) {
+    if (auto* literal = node.template get_if<expr::Literal>()) visit(literal->value);
+    if (auto* list = node.template get_if<expr::In>()) {
+      for (auto& value : list->values) visit(value);
+    }
+  }
+  for_each_child(node, [&](auto& child) { for_each_value(child, visit); });
+}
+
 // A text counts as one node for this many bytes, so that a limit on nodes is one on memory.
 inline constexpr size_t kBytesPerNode = 256;
 

@@ -173,16 +173,32 @@ bool parse_table_constraint(SqlParser& parser, std::vector<ColumnDef>& columns) 
   return true;
 }
 
+// `varchar(20)` cuts a longer text. The cursor is at the length.
+void cut_to_length(SqlParser& parser, SqlExpr& text) {
+  parser.push_down(1);
+  expr::Function call{"LEFT"};
+  call.args.push_back(std::move(text));
+  call.args.push_back(expr::Literal{Value::int64(parser.at(IntLit) ? parser.current().integer : 0)});
+  text = std::move(call);
+  parser.expect(IntLit);
+  parser.expect(RParen);
+}
+
 }  // namespace
 
 void parse_cast_type(SqlParser& parser, SqlExpr& out) {
   const std::string_view word = parser.advance().text();
   const TypeWords& type = find_type(word);
-  const std::optional<DataType> known = type.in_cast || !parser.is_for_client() ? type.in_cast : type.in_column;
+  std::optional<DataType> known = type.in_cast || !parser.is_for_client() ? type.in_cast : type.in_column;
   if (!known && !parser.is_for_client()) return parser.fail(concat("Unknown data type: ", word));
+  if (parser.is_for_client() && equals_ignoring_case(word, "float")) known = DataType::Float64;  // as PostgreSQL's is
   Box<SqlExpr> operand(std::move(out));
   if (known == DataType::Float64 && parser.is_for_client()) parser.accept_word("precision");
-  if (known) return void(out.kind.emplace<expr::Cast>(std::move(operand), *known));
+  if (known) {
+    out.kind.emplace<expr::Cast>(std::move(operand), *known);
+    if (known == DataType::String && parser.is_for_client() && parser.accept(LParen)) cut_to_length(parser, out);
+    return;
+  }
   auto& call = out.become<expr::Function>();
   call.name = concat("CAST AS ", word);
   call.args.push_back(std::move(*operand));

@@ -1,6 +1,7 @@
 // Expressions: one loop over a table of operators, and the operands between them.
 #include <bit>
 
+#include "base/unicode.h"
 #include "query/ast/tree_walk.h"
 #include "query/parser/grammar.h"
 
@@ -209,7 +210,7 @@ OptionalName parse_part_of_pattern(SqlParser& parser, std::string_view predicate
     const SqlParser::Level level(parser);
     const OptionalName inner = parse_pattern(parser, predicate);
     parser.expect(RParen);
-    return inner && is_lower ? ascii_lower(*inner) : inner;
+    return inner && is_lower ? unicode_lower(*inner) : inner;
   }
   if (parser.at(StringLit) || parser.at_quoted_name()) return parser.advance().unescaped();
   parser.fail(concat(predicate, " pattern must be a string literal"));
@@ -292,16 +293,21 @@ std::string regexp_of_like(std::string_view like, std::string_view escape) {
                 Operand(SqlExpr(expr::Literal{Value::boolean(wanted != negated)})));
 }
 
+// One truth for each value of `out`, and one for NULL.
+void become_truth(SqlParser& parser, SqlExpr& out, bool of_value, bool of_null) {
+  parser.push_down(1);
+  expr::Function call{"NVL2"};
+  call.args.push_back(std::move(out));
+  for (const bool answer : {of_value, of_null}) call.args.push_back(expr::Literal{Value::boolean(answer)});
+  out = std::move(call);
+}
+
 [[gnu::noinline]] void parse_is_null(SqlParser& parser, SqlExpr& out) {
   const TokenKind wanted = parser.peek(parser.at(Not)).kind;
   if (parser.is_for_client() && (wanted == True || wanted == False)) return parse_is_true(parser, out);
   if (parser.is_for_client() && !without_parentheses(out).is<expr::Column>()) {
-    parser.push_down(1);
     const bool negated = parser.accept(Not);
-    expr::Function call{"NVL2"};
-    call.args.push_back(std::move(out));
-    for (const bool answer : {negated, !negated}) call.args.push_back(expr::Literal{Value::boolean(answer)});
-    out = std::move(call);
+    become_truth(parser, out, negated, !negated);
     return parser.expect(Null);
   }
   std::string column = take_column(parser, out, "IS NULL");
@@ -350,7 +356,8 @@ void become_equalities(SqlParser& parser, SqlExpr& out, std::span<const Value> v
   }
   if (is_array) parser.expect(RBracket), parser.accept(ToType);
   parser.expect(RParen);
-  if (is_computed && !values.empty()) return become_equalities(parser, out, values, negated);
+  if (is_computed && values.empty()) return become_truth(parser, out, negated, negated);
+  if (is_computed) return become_equalities(parser, out, values, negated);
   out.kind.emplace<expr::In>(std::move(column), std::move(values), negated);
 }
 

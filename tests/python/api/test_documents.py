@@ -184,10 +184,12 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         ("SELECT id FROM t WHERE COUNT(*) > 1", "HAVING"),
         ("SELECT id FROM t WHERE ROW_NUMBER() OVER (ORDER BY x) = 1", "WHERE place = 1"),
         ("SELECT * FROM 'semicolons.csv'", "delimiter='auto'"),
+        ("COPY t FROM 'semicolons.csv'", "(DELIMITER ';')"),
         ("INSERT INTO t (seen) VALUES ('01/02/2024')", "'2024-03-01 10:00:00'"),
         ("SELECT SUM(ID) FROM t", "letter case counts"),
         ("SELECT größe FROM t", "stands in double quotes"),
         ("SELECT DATEDIFF('day', seen, seen) FROM t", "DATEDIFF(later, earlier)"),
+        ("SELECT LAST(x) FROM t", "DESC NULLS LAST"),
         ("CREATE TABLE v AS SELECT id + 1, id + 2 FROM t", "id + 1 AS next"),
     ],
 )

@@ -1,4 +1,4 @@
-"""A random statement does the same whether its values are written in it or bound, in whatever form they come."""
+"""A random statement does the same whether its values are written in it, or in a view, or bound in whatever form."""
 
 import datetime
 import random
@@ -148,6 +148,9 @@ def test_bound_values_do_what_literals_do(tmp_path, seed):
             written, bound = statement.with_literals(), (client, statement.with_parameters().encode(), statement.values)
             expected = run(client, client.exec_, written.encode())
             refused += expected is None
+            if written.startswith("SELECT"):
+                client.exec_(f"CREATE VIEW v AS {written}".encode())
+                assert run(client, client.exec_, b"SELECT * FROM v") == expected, ("view", written)
             assert run(client, bind_as_described, *bound) == expected, ("described", written)
             for form, typed in [(PyFormat.TEXT, True), (PyFormat.BINARY, True), (PyFormat.TEXT, False)]:
                 assert run(client, bind, *bound, form, typed) == expected, (form, typed, written)

@@ -153,6 +153,10 @@ def test_parameters(server):
             ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
             ("a <> ALL(%s)", [8, 10]),
             ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
+            ("LOWER(d) <> ALL(%s) AND NOT NULLIF(d, d) = ANY('{}')", []),
+            ("LOWER(CONCAT('É', d)) LIKE LOWER(%s)", "É0%"),
+            ("d::varchar(2) = %s AND CAST(d AS VARCHAR(1)) = '0'", "00"),
+            ("a::float / 2 = %s", 4.5),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
@@ -209,6 +213,7 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("TEXT", "'007'", None, "007"),
         ("TEXT", "%s::varchar(3)", "äbcdef", "äbc"),
         ("DATE", "%s::date", NOON, DAY),
+        ("DATE", "%s", "2024-03-01T12:00:00.000+02:00", DAY),  # as node-pg sends a time
         ("BYTEA", r"'\x00ff'", None, b"\x00\xff"),
         ("TIMESTAMP", "%s::timestamp", DAY, datetime.datetime(2024, 3, 1)),
         ("TIMESTAMP", "%s", "2024-03-01 12:00:00+02", NOON),
@@ -680,12 +685,33 @@ def test_schema_public(server, database):
         connection.execute('CREATE TABLE public.placed (n BIGINT); INSERT INTO "public".placed VALUES (1)')
         assert connection.execute("SELECT public.placed.n, placed.n FROM public.placed").fetchall() == [(1, 1)]
         assert connection.execute("SELECT public.n FROM placed public").fetchall() == [(1,)]
+        connection.execute("CREATE TABLE public.posts (public BIGINT, n BIGINT); INSERT INTO posts (public) VALUES (5)")
+        for query in (
+            'SELECT "public"."posts"."public" FROM "public"."posts"',
+            "SELECT posts.public FROM public.posts JOIN placed public ON public.n = 1",  # whose `n` isn't that of posts
+        ):
+            assert connection.execute(query).fetchall() == [(5,)]
     engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
     assert "public" in sqlalchemy.inspect(engine).get_schema_names()
     pandas.DataFrame({"n": [7]}).to_sql("placed", engine, schema="public", if_exists="append", index=False)
     assert list(pandas.read_sql_table("placed", engine, schema="public")["n"]) == [1, 7]
     engine.dispose()
     assert rows(open_database(database), "SELECT n FROM placed") == [(1,), (7,)]
+
+
+def test_an_error_brings_its_hint(server):
+    with connect(server, autocommit=True) as connection:
+        connection.execute("CREATE TABLE hinted (id BIGINT, s VARCHAR(9))")
+        for refused, hint in {
+            "SELECT DATE_TRUNC('month', NOW())": "DATE_FORMAT(",
+            "INSERT INTO hinted (id) VALUES (1) RETURNING id": "insert_returning",
+            "SELECT id FROM hinted WHERE s ILIKE 'a' b c": None,  # which may be written here
+            "CREATE TABLE refused (s MONEY, UNIQUE (s))": "there are BIGINT",
+        }.items():
+            with pytest.raises(psycopg.Error) as refusal:
+                connection.execute(refused)
+            found = refusal.value.diag.message_hint
+            assert hint in found if hint else found is None, (refused, found)
 
 
 def test_values_that_only_clients_write(server):

@@ -470,8 +470,15 @@ def test_a_word_is_found_within_others(db):
             found = {id for id, of_text in enumerate(words, 1) if word in of_text}
             assert {id for (id,) in rows(db, f"SELECT _id FROM t WHERE MATCH('{word}')")} == found, word
             assert {id for id, _ in db.search_text(word)} == found, word
-        for query, found in [("option est", [2]), ('"option est"', [2]), ("don''t", [4, 6, 7]), ("pay -don''t", [])]:
-            assert rows(db, f"SELECT _id FROM t WHERE MATCH('{query}')") == [(id,) for id in found], query
+        for query, found in [
+            ("option est", [2]),
+            ('"option est"', [2]),
+            ("don''t", [4, 6, 7]),
+            ("pay -don''t", []),
+            ("\"don''t pay\"", [4, 6]),
+        ]:
+            for typed in query, query.replace("''", "’"):  # as phones type it
+                assert rows(db, f"SELECT _id FROM t WHERE MATCH('{typed}')") == [(id,) for id in found], typed
         assert rows(db, "SELECT _id FROM t WHERE FUZZY_MATCH('amicu')") == [(8,)]
         db._fts_compact()
 

@@ -1,6 +1,4 @@
-#include "python/hints.h"
-
-#include <algorithm>
+#include "query/executor/hints.h"
 
 #include "base/text.h"
 #include "data/predicates/like_pattern.h"
@@ -13,6 +11,8 @@ struct Hint {
   // around its place.
   std::string_view refusal;
   std::string_view advice;
+  // To PostgreSQL's clients, who have none of Python's methods. Nothing where they may write what others may not.
+  std::string_view for_client = advice;
 };
 
 // The first that fits counts. Every refusal that docs/sql.md lists must find one here.
@@ -53,12 +53,14 @@ constexpr Hint kHints[] = {
 
     // Expressions.
     {"UNEXPECTED CHARACTER: |", "write CONCAT(a, b)"},
+    {"FUNCTION: ||", "write CONCAT(a, b)"},
     {"UNEXPECTED CHARACTER: :", "write CAST(x AS BIGINT), and TO_DATE(at) for at::DATE"},
     {"UNEXPECTED CHARACTER: ^", "write POWER(a, b)"},
     {"UNEXPECTED CHARACTER: ~", "write REGEXP_LIKE(s, 'pattern')"},
     {"IN EXPRESSION: STAR", "write POWER(a, b) for a ** b"},
     {"IN EXPRESSION: SLASH", "write a / b, which of integers is an integer"},
-    {"UNEXPECTED CHARACTER: ?", "there are no parameters: write the value, with each ' in it doubled"},
+    {"UNEXPECTED CHARACTER: ?", "there are no parameters: write the value, with each ' in it doubled",
+     "a parameter is written as the driver wants it, most often %s, $1 or :name"},
     {"IN EXPRESSION: EQ", "write a = b"},
     {"IN EXPRESSION: GT", "write GET_JSON_OBJECT(doc, '$.a') for doc ->> 'a'"},
     {"TRY_CAST(", "write CASE WHEN s REGEXP '^-?[0-9]+$' THEN CAST(s AS BIGINT) END"},
@@ -71,10 +73,10 @@ constexpr Hint kHints[] = {
     {"EXPECTED NULL, GOT TRUE", "write flag = TRUE"},
     {"EXPECTED NULL, GOT FALSE", "write flag = FALSE"},
     {"EXPECTED NULL, GOT DISTINCT", "write a <> b, and OR a IS NULL where that is meant"},
-    {" ILIKE ", "write REGEXP_LIKE(s, '(?i)^start')"},
+    {" ILIKE ", "write REGEXP_LIKE(s, '(?i)^start')", ""},
     {" GLOB ", "write s LIKE 'start%', or REGEXP_LIKE(s, 'pattern')"},
     {" SIMILAR TO ", "write REGEXP_LIKE(s, '^pattern$')"},
-    {" ESCAPE '", "in LIKE, a \\ before % or _ makes it the character itself"},
+    {" ESCAPE '", "in LIKE, a \\ before % or _ makes it the character itself", ""},
     {"LIKE PATTERN MUST", "write INSTR(s, part) > 0"},
     {"GOT LBRACKET (NEAR: % IN [", "write IN ('a', 'b')"},
     {"REQUIRES COLUMN ON LEFT SIDE",
@@ -108,7 +110,7 @@ constexpr Hint kHints[] = {
     {"FUNCTION: ARG_MAX", "write SELECT s FROM t ORDER BY x DESC NULLS LAST LIMIT 1"},
     {"FUNCTION: MAX_BY", "write SELECT s FROM t ORDER BY x DESC NULLS LAST LIMIT 1"},
     {"(NEAR: SELECT FIRST(", "write SELECT s FROM t ORDER BY at LIMIT 1"},
-    {"(NEAR: SELECT LAST(", "write SELECT s FROM t ORDER BY at DESC LIMIT 1"},
+    {"(NEAR: SELECT LAST(", "write SELECT s FROM t ORDER BY at DESC NULLS LAST LIMIT 1"},
     {"FUNCTION: MODE", "write SELECT s FROM t GROUP BY s ORDER BY COUNT(*) DESC LIMIT 1"},
     {"FUNCTION: ARRAY_AGG", "write COLLECT_LIST(s)"},
     {"FUNCTION: LIST", "write COLLECT_LIST(s)"},
@@ -192,7 +194,7 @@ constexpr Hint kHints[] = {
     {"GOT BY (NEAR: % BY NAME ", "write the names: INSERT INTO t (a, b) SELECT a, b FROM u"},
     {"INSERT OR IGNORE", "write INSERT ... ON CONFLICT (id) DO NOTHING"},
     {"INSERT OR ", "write INSERT ... ON CONFLICT (id) DO UPDATE SET n = EXCLUDED.n"},
-    {"EXPECTED SQL STATEMENT (NEAR: % ON CONFLICT ",
+    {" STATEMENT (NEAR: % ON CONFLICT ",
      "to keep the rows that are there, write INSERT INTO t SELECT ... FROM u WHERE NOT EXISTS (SELECT 1 FROM t WHERE "
      "t.id = u.id); to replace them, begin with DELETE FROM t WHERE id IN (SELECT id FROM u), in one transaction"},
     {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
@@ -209,11 +211,13 @@ constexpr Hint kHints[] = {
     {"EXPECTED VARIABLE AFTER SET", "settings are environment variables; SET VARIABLE x = 5 sets a variable of SQL"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
-    {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys"},
+    {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
+     "there is no RETURNING: tell SQLAlchemy by engine.dialect.insert_returning = False"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
+    {"^INSERT TARGET COLUMN '%;%'", "write COPY t FROM 'file.csv' (DELIMITER ';')"},
     {"^INSERT TARGET COLUMN ",
-     "name the columns: INSERT INTO t SELECT id, ... FROM 'file.csv'; one without a name in the header is called "
-     "col_0"},
+     "letter case counts in names; where a file has other names, write INSERT INTO t (id) SELECT no FROM 'file.csv', "
+     "and col_0 for a column without a name in the header"},
     {"^CANNOT SAFELY ASSIGN DOUBLE ", "CAST(x AS BIGINT) cuts the fraction off; only a column of type DOUBLE keeps it"},
     {"UNEXPECTED CHARACTER: \\",
      "SHOW TABLES and DESCRIBE t say what there is; of a dump, pg_dump --column-inserts writes INSERT in place of "
@@ -228,12 +232,12 @@ constexpr Hint kHints[] = {
     {"OF TYPE 'TIMESTAMP'", "store str(value)"},
 
     // Tables.
-    {"VARCHAR(", "write VARCHAR, with CHECK (LENGTH(name) <= 20) if the limit matters"},
-    {" FOREIGN KEY (", "write it behind the column: a BIGINT REFERENCES u(id)"},
+    {"VARCHAR(", "write VARCHAR, with CHECK (LENGTH(name) <= 20) if the limit matters", ""},
+    {" FOREIGN KEY (", "write it behind the column: a BIGINT REFERENCES u(id)", ""},
     {"DATA TYPE: KEY", "write id BIGINT PRIMARY KEY, or for several columns CREATE UNIQUE INDEX name ON t (a, b)"},
-    {" UNIQUE (", "write CREATE UNIQUE INDEX name ON t (a, b)"},
+    {" UNIQUE (", "write CREATE UNIQUE INDEX name ON t (a, b)", ""},
     {"EXPECTED DATA TYPE (NEAR: % CHECK (", "write it behind a column; it may name others"},
-    {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT"},
+    {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT", ""},
     {"IDENTIFIER(\"GENERATED\")", "write BIGINT AUTOINCREMENT"},
     {"GOT LBRACKET (NEAR: CREATE TABLE ", "keep a list as JSON: TEXT, read by GET_JSON_OBJECT"},
     {"UNKNOWN DATA TYPE: % CONSTRAINT ",
@@ -245,7 +249,7 @@ constexpr Hint kHints[] = {
     {"CREATE VIEW IF ", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
     {" RENAME TO ", "write CREATE TABLE new_name (...), INSERT INTO new_name SELECT ..., and DROP TABLE"},
-    {"EXPECTED SQL STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
+    {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
     {"EXPECTED ADD, DROP, OR RENAME",
      "add a column, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM t, drop the old one, and "
      "rename the new"},
@@ -271,11 +275,16 @@ constexpr Hint kHints[] = {
 
 }  // namespace
 
-std::string_view hint_for(std::string_view message) {
+std::string_view hint_for(std::string_view message, bool for_client) {
   const std::string upper = concat('^', ascii_upper(message));
-  const auto hint = std::ranges::find_if(
-      kHints, [&](const Hint& hint) { return LikePattern(concat('%', hint.refusal, '%')).matches(upper); });
-  return hint == std::end(kHints) ? std::string_view() : hint->advice;
+  for (const Hint& hint : kHints) {
+    const std::string_view advice = for_client ? hint.for_client : hint.advice;
+    // A search for its first letters rules out nearly every hint, and costs a tenth of a pattern.
+    const std::string_view start = hint.refusal.substr(0, hint.refusal.find_first_of("%_"));
+    if (advice.empty() || !upper.contains(start)) continue;
+    if (LikePattern(concat('%', hint.refusal, '%')).matches(upper)) return advice;
+  }
+  return {};
 }
 
 }  // namespace corvane
