@@ -1,6 +1,6 @@
 #include "flight/result_stream.h"
 
-#include <arrow/util/byte_size.h>
+#include <arrow/ipc/writer.h>
 
 #include "base/idle_memory.h"
 #include "flight/flight_error.h"
@@ -16,10 +16,15 @@ constexpr int64_t kMostBytesPerMessage = 2 << 20;
 // How often a thread that waits for rows looks whether the client is still there.
 constexpr std::chrono::milliseconds kPatience{100};
 
-// How many of the first rows make a message. They may be far longer than those behind them.
+// How many of the first rows make a message. They may be far longer than those behind them, so the message is measured;
+// that takes some time for each column, so the first guess has to be good.
 arrow::Result<int64_t> rows_per_message(const arrow::RecordBatch& batch) {
-  for (int64_t rows = std::min(batch.num_rows(), kMostRowsPerMessage);; rows = (rows + 1) / 2) {
-    ARROW_ASSIGN_OR_RAISE(const int64_t bytes, arrow::util::ReferencedBufferSize(*batch.Slice(0, rows)));
+  constexpr int64_t kUsualBytes = kMostBytesPerMessage / 4 * 3;
+  const auto bytes_of_all = static_cast<int64_t>(byte_size(batch));
+  int64_t rows = std::min(batch.num_rows(), kMostRowsPerMessage);
+  if (bytes_of_all > kMostBytesPerMessage) rows = std::min(rows, 1 + kUsualBytes * batch.num_rows() / bytes_of_all);
+  for (int64_t bytes;; rows = (rows + 1) / 2) {
+    ARROW_RETURN_NOT_OK(arrow::ipc::GetRecordBatchSize(*batch.Slice(0, rows), &bytes));
     if (rows <= 1 || bytes <= kMostBytesPerMessage) return rows;
   }
 }

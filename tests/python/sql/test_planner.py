@@ -220,6 +220,20 @@ def test_a_chain_of_joins_in_any_order():
         ("t a JOIN t b ON a.zero = b.gap OR (a.zero IS NULL AND b.gap IS NULL)", 2 * SIZE - 2),
         ("t a JOIN t b ON b.n = (SELECT MAX(c.n) FROM t c WHERE c.even = a.n)", SIZE // 2 - 1),
         ("t a JOIN t b ON b.n = (SELECT MAX(c.n) FROM t c WHERE c.even = a.n) AND a.n > b.zero", SIZE // 2 - 1),
+        # The first join is that by a key of many values.
+        (
+            "t a JOIN t b ON a.n = b.n JOIN t c ON a.even = c.n AND (b.gap = c.gap OR b.gap IS NULL AND c.gap IS NULL)",
+            SIZE // 2 - 1,
+        ),
+        (
+            "t a JOIN t b ON a.n = b.n JOIN t c ON a.even = c.n AND ABS(b.zero) = ABS(c.zero) WHERE b.n < 500000 AND c.n < 500000",
+            SIZE // 4 - 1,
+        ),
+        # The subquery takes a while, so it runs for the few rows in a range.
+        (
+            "t a JOIN (SELECT 5 AS n UNION ALL SELECT 70) b ON a.n BETWEEN b.n AND b.n + 9 AND b.n = (SELECT COUNT(*) FROM t c WHERE c.n <= a.n AND c.even <= a.n)",
+            2,
+        ),
     ],
 )
 def test_pairs_are_found_by_keys_of_any_spelling(source, count):

@@ -1,5 +1,6 @@
 #include "query/executor/plan/inner_join.h"
 
+#include "data/array_value.h"
 #include "query/executor/expressions/comparison.h"
 #include "query/executor/joins/early_key.h"
 #include "query/executor/joins/join.h"
@@ -13,6 +14,8 @@ namespace {
 // A filter that keeps a larger share of the rows costs more than it saves.
 constexpr double kMostRowsKept = 0.7;
 constexpr double kShareOfComparison = 0.3, kShareOfOther = 0.5;
+// Fewer pairs are made sooner than samples are read that may tell how to avoid them.
+constexpr double kManyPairs = crossover(1'000'000);
 
 // Of the rows that each input leaves to the join.
 std::vector<RowEstimate> estimate_inputs(const JoinConditions& conditions) {
@@ -32,6 +35,35 @@ double distinct_values_left(const JoinConditions::Input& input, int column) {
   if (on_column.empty()) return values;
   const double share = input.relation->estimate_rows(on_column) / std::max(input.relation->estimate_rows({}), 1.0);
   return std::max(values * share, 1.0);
+}
+
+// Of one side of an equality: at most as many as what it is computed from has.
+double distinct_values_of(const JoinConditions& conditions, const Expression& side) {
+  double values = 1;
+  for (const int column : side.columns()) {
+    const JoinConditions::Input& input = conditions.inputs[conditions.input_of[column]];
+    values *= std::max(distinct_values_left(input, column - input.first_column), 1.0);
+  }
+  return values;
+}
+
+// The share of rows with the value that one side of an equality makes of NULL, as COALESCE does.
+double share_of_nulls(const JoinConditions& conditions, const Expression& side) {
+  const JoinConditions::Input& input = conditions.inputs[conditions.input_of[side.columns()[0]]];
+  const int width = static_cast<int>(conditions.input_of.size());
+  const ArrayPtr of_nulls = value_in_padding(side, width, input.first_column, *input.relation);
+  if (!of_nulls || of_nulls->IsNull(0)) return 0;
+  const Value value = value_at(*of_nulls, 0).value_or(Value());
+  const Result<Expression> has_it = Expression::equality(side, Expression::constant(value));
+  if (!has_it) return 0;
+  return input.relation->estimate_rows({input.over_own_columns(*has_it)}) /
+         std::max(input.relation->estimate_rows({}), 1.0);
+}
+
+// Of all pairs of rows, those that meet the equality.
+double share_of_equal(const JoinConditions& conditions, const Expression& left, const Expression& right) {
+  const double values = std::max(distinct_values_of(conditions, left), distinct_values_of(conditions, right));
+  return std::max(1 / values, share_of_nulls(conditions, left) * share_of_nulls(conditions, right));
 }
 
 JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstimate>& estimates, QueryContext* context) {
@@ -59,9 +91,15 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
   for (const PairCondition& pair : conditions.pairs) {
     double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
     if (pair.sides) {
-      double values = pair.sides->first.type()->id() == arrow::Type::BOOL ? 2 : INFINITY;
-      for (const int input : pair.inputs) values = std::min(values, graph.inputs[input].table_rows);
+      double values = pair.sides->first.type()->id() == arrow::Type::BOOL ? 2 : INFINITY, pairs = 1;
+      for (const int input : pair.inputs) {
+        values = std::min(values, graph.inputs[input].table_rows);
+        pairs *= graph.inputs[input].rows;
+      }
       share = 1 / std::max(values, 1.0);
+      if (graph.inputs.size() > 2 && values > 2 && pairs > kManyPairs) {
+        share = std::max(share, share_of_equal(conditions, pair.sides->first, pair.sides->second));
+      }
     }
     graph.conditions.push_back({pair.inputs, share, pair.sides.has_value() || pair.is_bound});
   }
@@ -197,13 +235,10 @@ class InnerJoin {
     for (const int column : wanted) request.columns.push_back(column - input.first_column);
     for (const auto& [value, test] : filters) {
       const Columns read = value.columns();
-      const int end = input.first_column + input.relation->width();
-      if (read.front() < input.first_column || read.back() >= end) continue;
+      if (read.front() < input.first_column || read.back() >= input.first_column + input.relation->width()) continue;
       const double handled = input.relation->estimate(request.conditions).most_handled;
       if (handled < kLeastRowsToFilter) break;
-      Columns own(end);
-      std::iota(own.begin() + input.first_column, own.end(), 0);
-      request.conditions.push_back(value.remapped(own).meets(test).as_hint());
+      request.conditions.push_back(input.over_own_columns(value).meets(test).as_hint());
       // Of several tables below, another one than the column's may be the largest.
       if (!input.relation->table()) continue;
       const double still_handled = input.relation->estimate(request.conditions).most_handled;

@@ -16,8 +16,10 @@ class ConditionSorter {
   void sort(const Expressions& conditions) {
     if (rewrites_enabled()) {
       for (const Expression& condition : conditions) place(condition);
-      take_keys_of_subqueries();
+      take_null_safe_keys();
       complete_classes();
+      number_by_input();
+      take_keys_of_subqueries();
     } else {
       for (const Expression& condition : conditions) place_as_written(condition);
     }
@@ -31,10 +33,6 @@ class ConditionSorter {
       Expressions& early = all_.inputs[inputs.empty() ? 0 : inputs[0]].conditions;
       early.push_back(condition.as_hint());
       if (condition.can_fail()) all_.late.push_back(condition.retested_after(early.back()));
-      return;
-    }
-    if (const Expressions equalities = null_safe_equality(condition); !equalities.empty()) {
-      std::ranges::for_each(equalities, [&](const Expression& equality) { place(equality); });
       return;
     }
     const bool bounds = is_bound(condition, inputs);
@@ -73,15 +71,59 @@ class ConditionSorter {
     return true;
   }
 
-  // A correlated subquery is best tested in the end, on few rows. But where no other equality connects the inputs of
-  // `o.id = (SELECT MAX(z.id) FROM o z WHERE z.cid = c.id)`, those would be all pairs of `c` and `o`. As a key it is
-  // computed for each row of `c` instead.
+  // A comparison that takes NULL for a value becomes two keys, unless another one leaves few pairs to be tested.
+  void take_null_safe_keys() {
+    for (PairCondition& pair : std::exchange(all_.pairs, {})) {
+      const Expressions equalities = null_safe_equality(pair.condition);
+      if (equalities.empty() || have_unique_key(pair.inputs)) {
+        all_.pairs.push_back(std::move(pair));
+      } else {
+        for (const Expression& equality : equalities) place(equality);
+      }
+    }
+  }
+
+  // Whether a row of one of `inputs` has hardly more than one partner in the other, by columns that are equal.
+  bool have_unique_key(const JoinGraph::Inputs& inputs) const {
+    return std::ranges::any_of(all_.classes, [&](const Columns& columns) {
+      std::set<int> met;
+      bool is_unique = false;
+      for (const int column : columns) {
+        const int number = all_.input_of[column];
+        const JoinConditions::Input& input = all_.inputs[number];
+        if (!std::ranges::binary_search(inputs, number)) continue;
+        met.insert(number);
+        is_unique |= input.relation->is_nearly_unique(column - input.first_column);
+      }
+      return is_unique && met.size() == inputs.size();
+    });
+  }
+
+  // A correlated subquery is best tested in the end, on few rows. But where no other condition keeps down the pairs of
+  // `o.id = (SELECT MAX(z.id) FROM o z WHERE z.cid = c.id)`, those would be all of `c` and `o`. As a key it is computed
+  // for each row of `c` instead.
   void take_keys_of_subqueries() {
     for (const Expression& condition : std::exchange(all_.late, {})) {
       const JoinGraph::Inputs inputs = all_.inputs_of(condition);
-      const bool may_be_key = condition.is_correlated() && !condition.is_random() && !are_connected(inputs);
+      const bool may_be_key = condition.is_correlated() && !condition.is_random() && !are_connected(inputs) &&
+                              !others_leave_few_pairs(condition, inputs);
       if (!may_be_key || !add_equality(condition, inputs)) all_.late.push_back(condition);
     }
+  }
+
+  // Whether other conditions on `inputs` seem to leave a row so few partners that to make these pairs takes less time than
+  // to run the subquery for the row.
+  bool others_leave_few_pairs(const Expression& equality, const JoinGraph::Inputs& inputs) const {
+    constexpr double kPairsPerSubquery = 4;
+    const auto sides = equality.as_equality();
+    const size_t others =
+        std::ranges::count_if(all_.pairs, [&](const PairCondition& pair) { return pair.inputs == inputs; });
+    if (!sides || others == 0) return false;
+    double partners = 1;
+    for (const int input : all_.inputs_of(sides->first.is_correlated() ? sides->second : sides->first)) {
+      partners *= all_.inputs[input].relation->estimate_rows(all_.inputs[input].conditions);
+    }
+    return guess_rows(partners, others).rows <= kPairsPerSubquery;
   }
 
   // Whether equalities lead from each of `inputs` to all others, perhaps by way of further ones.
@@ -202,6 +244,13 @@ class ConditionSorter {
     }
   }
 
+  // From then on, conditions on one input are over its own columns.
+  void number_by_input() {
+    for (JoinConditions::Input& input : all_.inputs) {
+      for (Expression& condition : input.conditions) condition = input.over_own_columns(condition);
+    }
+  }
+
   JoinConditions& all_;
 };
 
@@ -215,11 +264,12 @@ JoinConditions::JoinConditions(JoinInputs join) {
   }
   class_of.assign(input_of.size(), -1);
   ConditionSorter(*this).sort(join.conditions());
-  for (Input& input : inputs) {
-    Columns own(input_of.size(), -1);
-    std::iota(own.begin() + input.first_column, own.begin() + input.first_column + input.relation->width(), 0);
-    for (Expression& condition : input.conditions) condition = condition.remapped(own);
-  }
+}
+
+Expression JoinConditions::Input::over_own_columns(const Expression& expression) const {
+  Columns own(first_column + relation->width());
+  std::iota(own.begin() + first_column, own.end(), 0);
+  return expression.remapped(own);
 }
 
 Expression JoinConditions::column(int column) const {

@@ -22,6 +22,9 @@ struct JoinConditions {
     RelationPtr relation;
     int first_column;
     Expressions conditions;  // over its own columns
+
+    // `expression`, which reads no other input, over the columns of this one alone.
+    Expression over_own_columns(const Expression& expression) const;
   };
 
   std::vector<Input> inputs;

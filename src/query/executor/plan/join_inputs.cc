@@ -63,8 +63,12 @@ bool JoinInputs::turn_away_nulls(int first_column, const std::vector<TypePtr>& t
   });
 }
 
+ArrayPtr value_in_padding(const Expression& expression, int width, int first_column, const Relation& relation) {
+  return value_in_padding(expression, width, first_column, types_of(relation));
+}
+
 bool is_null_in_padding(const Expression& expression, int width, int first_column, const Relation& relation) {
-  const ArrayPtr value = value_in_padding(expression, width, first_column, types_of(relation));
+  const ArrayPtr value = value_in_padding(expression, width, first_column, relation);
   return value && value->IsNull(0);
 }
 

@@ -34,8 +34,10 @@ class JoinInputs {
   Expressions conditions_;
 };
 
-// Whether `expression` reads some of the columns of `relation`, which stand from `first_column` on among `width`, and no
-// others, and is NULL where all of them are.
+// The value of `expression` where all columns of `relation` are NULL, which stand from `first_column` on among `width`.
+// Null unless it reads some of them, and no others.
+ArrayPtr value_in_padding(const Expression& expression, int width, int first_column, const Relation& relation);
+// Whether there is one, and it is NULL.
 bool is_null_in_padding(const Expression& expression, int width, int first_column, const Relation& relation);
 
 }  // namespace corvane

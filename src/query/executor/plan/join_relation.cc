@@ -248,6 +248,20 @@ class Joined final : public Relation {
     for (Expression& condition : of_right) condition = condition.remapped(own);
   }
 
+  // Whether a row of one side has hardly more than one partner, by columns that are equal.
+  bool has_unique_key() const {
+    const auto is_unique = [&](int column) {
+      const int of_right = column - left_->width();
+      return of_right < 0 ? left_->is_nearly_unique(column) : right_->is_nearly_unique(of_right);
+    };
+    return std::ranges::any_of(conditions_, [&](const Expression& condition) {
+      const auto sides = condition.as_equality();
+      const std::optional<int> a = sides ? sides->first.as_column() : std::nullopt;
+      const std::optional<int> b = sides ? sides->second.as_column() : std::nullopt;
+      return a && b && (*a < left_->width()) != (*b < left_->width()) && (is_unique(*a) || is_unique(*b));
+    });
+  }
+
   PlacedConditions place(JoinType type, const Expressions& from_above) const {
     PlacedConditions placed;
     const int left_width = left_->width();
@@ -256,7 +270,7 @@ class Joined final : public Relation {
     for (const Expression& condition : conditions_) {
       if (leave_to_side(condition, left_width, !keeps_left, !pads_left(type), placed)) continue;
       Expressions equalities = rewrites_enabled() ? null_safe_equality(condition) : Expressions();
-      if (equalities.empty()) equalities.push_back(condition);
+      if (equalities.empty() || has_unique_key()) equalities = {condition};
       for (const Expression& equality : equalities) {
         if (!add_key(equality, left_width, placed)) placed.pairs.push_back(equality);
       }

@@ -407,6 +407,11 @@ class Extended final : public Relation {
 
 bool Relation::knows_top_of(int column) const { return table() && column < table()->arrow_schema()->num_fields(); }
 double Relation::distinct_values(const Columns&) const { return estimate_rows({}); }
+bool Relation::is_nearly_unique(int column) const {
+  const TableSnapshot* const rows = table();
+  if (!rows || column >= rows->arrow_schema()->num_fields()) return false;
+  return 2 * distinct_values({column}) > static_cast<double>(rows->row_count());
+}
 bool Relation::add_to(JoinInputs&, int) const { return false; }
 std::optional<OuterJoin> Relation::as_outer_join(const Expressions&) const { return std::nullopt; }
 

@@ -81,6 +81,8 @@ class Relation : public std::enable_shared_from_this<Relation> {
   double estimate_rows(const Expressions& conditions) const { return estimate(conditions).rows; }
   // About how many combinations of values the columns have.
   virtual double distinct_values(const Columns& columns) const;
+  // Whether nearly every row has a value of its own in `column`. False where no table tells.
+  bool is_nearly_unique(int column) const;
   // Whether no two rows agree in all of these columns, as groups never do in their keys.
   virtual bool are_distinct_by(const Columns&) const { return false; }
   // Whether every plan gives the same rows with these columns, in some order: neither ties, nor rounding, nor chance
