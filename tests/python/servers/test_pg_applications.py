@@ -7,7 +7,9 @@ import shlex
 import struct
 import subprocess
 import sys
+import textwrap
 from pathlib import Path
+from types import SimpleNamespace
 
 import asyncpg
 import pandas
@@ -151,16 +153,21 @@ def test_documented_lines(tmp_path):
     """The lines of docs/python.md that clients run, but for the port."""
     document = (Path(__file__).parents[3] / "docs/python.md").read_text()
     [ask] = re.findall(r"^    python (-c 'import pyarrow.flight .*')$", document, re.MULTILINE)
-    connect, query, store = re.findall(r"^    ((?:engine|pandas|frame)\b.+)$", document, re.MULTILINE)
-    frame = pandas.DataFrame({"at": pandas.to_datetime(["2024-02-29", "2024-03-01"]), "amount": [1.5, 2.0]})
+    blocks = [textwrap.dedent(block) for block in re.findall(r"(?:^    .+\n)+", document, re.MULTILINE)]
+    connect, replace, migrate = (block for block in blocks if re.match(r"(engine|with engine|op)\b", block))
+    frame = pandas.DataFrame({"city": ["Oslo", "Rome"], "amount": [1.15, 2.0]})
     names = {"sqlalchemy": sqlalchemy, "pandas": pandas, "frame": frame}
     with serving("start_flight_server", tmp_path) as flight, serving("start_pg_server", tmp_path) as server:
         command = [sys.executable, *shlex.split(ask.replace("50051", str(flight.port)))]
         assert "[[1]]" in subprocess.run(command, capture_output=True, check=True, text=True, timeout=60).stdout
         exec(connect.replace("127.0.0.1", f"127.0.0.1:{server.port}"), names)
-        exec(store, names)
-        assert eval(query, names)["month"].tolist() == ["2024-02", "2024-03"]
-        names["engine"].dispose()
+        assert names["report"]["amount"].tolist() == [1.15]
+        exec(replace, names)
+        engine = names["engine"].execution_options(isolation_level="AUTOCOMMIT")
+        with engine.connect() as connection:
+            exec(migrate, {"op": SimpleNamespace(execute=connection.exec_driver_sql)})
+            assert connection.exec_driver_sql("SELECT city, cents FROM sales").all() == [("Oslo", 115), ("Rome", 200)]
+        engine.dispose()
 
 
 def test_documented_differences(server, engine):
@@ -180,8 +187,10 @@ def test_documented_differences(server, engine):
     async def find():
         client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
         try:
-            query = "SELECT price FROM items WHERE id = $1::BIGINT AND id = ANY($2::TEXT[])"
-            return await client.fetchval(query, 1, ["1", "2"])
+            query = (
+                "SELECT price FROM items WHERE id = $1::BIGINT AND id = ANY($2::TEXT[]) AND id < $3::DOUBLE PRECISION"
+            )
+            return await client.fetchval(query, 1, ["1", "2"], 1.5)
         finally:
             await client.close()
 
