@@ -6,10 +6,7 @@
 namespace corvane {
 
 struct ColumnRename {
-  std::string_view from, to;  // both empty for none; `to` alone for a column that was dropped
-  std::string_view operator()(std::string_view name) const { return !to.empty() && name == from ? to : name; }
-  bool drops(std::string_view name) const { return to.empty() && name == from; }
-};
+  std::optional<std::string_view> from = {}, to = {};
 
 // Each change is made to the state that those before it have left.
 class ChangeList {

@@ -53,7 +53,7 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
     const auto* rename = node.operation.template get_if<alter::RenameColumn>();
     const auto* drop = node.operation.template get_if<alter::DropColumn>();
     transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name}
-                                     : drop ? ColumnRename{drop->name, ""}
+                                     : drop ? ColumnRename{drop->name}
                                             : ColumnRename());
   } else if constexpr (OneOf<Kind, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable>) {
     transaction.text_index_changed(table);

@@ -144,6 +144,16 @@ def test_a_column_that_the_transaction_drops_itself(db, other):
     assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
 
 
+def test_a_column_without_a_name(db, other):
+    """As the index that pandas writes into a CSV file."""
+    other.execute('ALTER TABLE t RENAME COLUMN s TO ""; BEGIN; INSERT INTO t (n, "") VALUES (40, \'kept\')')
+    db.execute("ALTER TABLE t ADD COLUMN later BIGINT")
+    other.execute("COMMIT; BEGIN; INSERT INTO t (n, \"\") VALUES (50, 'goes'); UPDATE t SET n = 51 WHERE n = 50")
+    assert rows(db, 'SELECT "" FROM t WHERE n = 40') == [("kept",)]
+    other.execute('ALTER TABLE t DROP COLUMN ""; COMMIT')
+    assert rows(db, "SELECT n FROM t WHERE n > 30") == [(40,), (51,)]
+
+
 def test_savepoints_among_many_inserts(db, other):
     def insert(first, end):
         for n in range(first, end):
