@@ -136,6 +136,7 @@ def test_a_name_that_several_processes_use_by_turns_is_one_table_at_a_time(tmp_p
         "INSERT OVERWRITE TABLE t SELECT n FROM t",
         # Only its last row shows the type of `a`, so the statement runs twice.
         "INSERT OVERWRITE TABLE t SELECT n FROM t WHERE n NOT IN (SELECT a FROM '{}/x.csv')",
+        "BEGIN; INSERT INTO moved SELECT n FROM t; TRUNCATE TABLE t; COMMIT",
     ],
 )
 def test_rows_that_come_while_others_are_replaced_or_moved(db, tmp_path, replace):
