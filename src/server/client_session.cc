@@ -1,5 +1,6 @@
 #include "server/client_session.h"
 
+#include "query/executor/context/table_names.h"
 #include "query/parser/classify.h"
 #include "server/refusal.h"
 #include "storage/table_paths.h"
@@ -67,6 +68,7 @@ void ClientSession::reset() {
 Status ClientSession::begin_in_engine() {
   if (!session_.state()->transaction) {
     TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
+    session_.state()->transaction->note_copied(std::exchange(read_, {}));
   }
   if (modes_.present.isolation == Isolation::Serializable) session_.state()->transaction->hold_reads();
   return {};
@@ -84,6 +86,7 @@ Result<bool> ClientSession::end(const command::End& end) {
     return refuse(SqlState::NoTransaction, "AND CHAIN can only be used in transaction blocks");
   }
   const bool commits = end.commits && status_ != TransactionStatus::Failed;
+  read_.clear();
   status_ = TransactionStatus::None;
   const TransactionModes modes = std::exchange(modes_.present, modes_.next);
   if (session_.state()->transaction) {
@@ -114,6 +117,11 @@ Result<QueryOutput> ClientSession::execute(const SqlStatement& statement, bool l
   const bool sees_one_state = modes_.present.isolation > Isolation::ReadCommitted;
   const bool is_grouped = !has_begun && !last && (changes_rows || sees_one_state);
   if (is_grouped || (has_begun && effect != StatementTraits::Reads)) TRY(begin_in_engine());
+  if (has_begun && !session_.state()->transaction) {
+    for (TablePtr& table : tables_read_by(statement, *session_.state())) {
+      if (std::ranges::count(read_, table) == 0) read_.push_back(std::move(table));
+    }
+  }
   if (statement.is<Savepoint, ReleaseSavepoint>()) return session_.execute(statement);
   if (rollback) {
     TRY(session_.execute(statement));

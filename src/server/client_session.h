@@ -67,6 +67,7 @@ class ClientSession {
   Cancellation::Flag& cancelled_;
   TransactionStatus status_ = TransactionStatus::None;
   SessionModes modes_;
+  std::vector<TablePtr> read_;  // since BEGIN, while the engine has no transaction that would know
 };
 
 // What CommandComplete says of a statement that has changed `rows` rows; empty for one that answers with rows.

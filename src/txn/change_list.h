@@ -6,9 +6,9 @@
 namespace corvane {
 
 struct ColumnRename {
-  std::string_view from, to;  // both empty for none; `to` alone for a column that was dropped
-  std::string_view operator()(std::string_view name) const { return !to.empty() && name == from ? to : name; }
-  bool drops(std::string_view name) const { return to.empty() && name == from; }
+  std::optional<std::string_view> from = {}, to = {};  // without `from` none, without `to` the column was dropped
+  std::string_view operator()(std::string_view name) const { return to && name == from ? *to : name; }
+  bool drops(std::string_view name) const { return !to && name == from; }
 };
 
 // Each change is made to the state that those before it have left.
@@ -20,6 +20,8 @@ class ChangeList {
   // The base with all changes laid over it.
   const KeyedTable& laid() const { return laid_; }
   size_t size() const { return entries_.empty() ? 0 : entries_.back().end; }
+  // Whether they do more than delete rows.
+  bool has_new_values() const;
 
   // The new rows get ids that only hold within the list, or keep those from `first_id` on, if these are given for all.
   Status add(RowChanges changes, std::optional<RowId> first_id = std::nullopt);

@@ -43,9 +43,10 @@ std::optional<KeyColumns> positions_in(const FileSchema& schema, const std::vect
   return key;
 }
 
-// Fails unless the rows `ids` still live, with the cells that they had in `base`.
-Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids,
-                       ColumnRename rename) {
+// Fails unless the rows `ids` still live, with the cells that they had in `base`, or with those of the `only` column that
+// matters.
+Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids, ColumnRename rename,
+                       const std::string* only = nullptr) {
   if (ids.empty()) return {};
   if (TRY(locate(present, ids)).size() < ids.size()) {
     for (const RowId id : ids) {
@@ -53,7 +54,9 @@ Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, 
     }
   }
   for (size_t column = 0; column < base.schema()->columns.size(); ++column) {
-    const std::optional<size_t> now = present.schema()->column_index(rename(base.schema()->columns[column].name));
+    const std::string& name = base.schema()->columns[column].name;
+    if (only && name != *only) continue;
+    const std::optional<size_t> now = present.schema()->column_index(rename(name));
     if (!now) continue;
     const ArrayPtr was = TRY(stored_cells(base, ids, {column}))[0];
     const ArrayPtr is = TRY(stored_cells(present, ids, {*now}))[0];
@@ -65,10 +68,11 @@ Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, 
 }
 
 // The same for all rows, of which there must be no others.
-Status check_all_unchanged(const SnapshotPtr& base, const TableSnapshot& present, ColumnRename rename) {
+Status check_all_unchanged(const SnapshotPtr& base, const TableSnapshot& present, ColumnRename rename,
+                           const std::string* only = nullptr) {
   const auto check = [&](const BatchPtr& rows) -> Result<Flow> {
     const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
-    TRY(check_unchanged(*base, present, RowIds(ids.begin(), ids.end()), rename));
+    TRY(check_unchanged(*base, present, RowIds(ids.begin(), ids.end()), rename, only));
     return Flow::Continue;
   };
   return for_each_batch(*TRY(scan(base, {.columns = {0}})), QueryContext(), check);
@@ -162,7 +166,8 @@ Status Transaction::check_numbers(const Table& table, const RowChanges& net, con
   return {};
 }
 
-std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check) {
+std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check,
+                                                      FunctionRef<void(TableLocks&, std::span<const TablePtr>)> then) {
   std::vector<TablePtr> tables;
   std::vector<TableWrite> writes;
   std::optional<TableLocks> locks;
@@ -177,7 +182,9 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
     std::vector<TablePtr> to_lock = tables;
     const std::vector<KeyedTable> held = holds_reads_ && !tables.empty() ? tables_read() : std::vector<KeyedTable>();
     for (const KeyedTable& read : held) to_lock.push_back(read.table());
+    if (loss_) to_lock.push_back(loss_->table);
     locks.emplace(TRY(TableLocks::take(to_lock, durability)));
+    if (loss_) TRY(check_copied(*loss_->table, loss_->column ? &*loss_->column : nullptr));
     for (const KeyedTable& read : held) {
       const TableSnapshot& present = *locks->before(read.table()).snapshot();
       if (!has_same_rows(present, *read.snapshot())) return read_conflict(read.table()->path());
@@ -198,10 +205,83 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
     return {};
   };
   if (const Status prepared = prepare(); !prepared) return std::unexpected(CommitFailure{prepared.error(), false});
-  if (writes.empty()) return {};
-  const auto written = write_together(writes, id_, check);
-  if (!written) return std::unexpected(written.error());
+  if (!writes.empty()) {
+    const auto written = write_together(writes, id_, check);
+    if (!written) return std::unexpected(written.error());
+  }
+  then(*locks, tables);
   return {};
+}
+
+void Transaction::go_on_from(TableLocks& locks, std::span<const TablePtr> tables) {
+  locks.reveal();
+  has_begun_commit_ = true;
+  for (Step& step : steps_) step = {.table = nullptr, .count = step.count, .lost = {}, .is_stored = true};
+  for (const TablePtr& table : tables) {
+    Result<Table> stored = Table::now(table);
+    const bool is_known = stored && !locks.scope(table).has_dropped_view();
+    const auto copied = copied_.find(table->path());
+    if (is_known && copied != copied_.end() && copied->second.rows) {
+      copied->second = {stored->since, stored->changes.base().snapshot()};
+    }
+    const std::lock_guard lock(tables_mutex_);
+    const auto kept = tables_.find(table->path());
+    if (is_known) {
+      stored->is_read = kept->second.is_read;
+      kept->second = *std::move(stored);
+    } else {
+      tables_.erase(kept);
+    }
+  }
+  if (holds_reads_) return;
+  const std::lock_guard lock(tables_mutex_);
+  tables_.clear();
+}
+
+// Fails if others have written to the table what was not there when it was copied: any row, or any value of `column`.
+Status Transaction::check_copied(TableBackend& table, const std::string* column) {
+  const auto copied = copied_.find(table.path());
+  const Result<TableState> present = table.state();
+  if (copied == copied_.end() || !copied->second.rows || !present || present->since == copied->second.since) return {};
+  const SnapshotPtr& known = copied->second.rows;
+  if (known->row_count() != present->snapshot->row_count()) return read_conflict(table.path());
+  TRY(check_all_unchanged(known, *present->snapshot, {}, column));
+  if (!column) copied->second = {present->since, present->snapshot};  // the next look is short
+  return {};
+}
+
+Status Transaction::check_loss(TableBackend& table, const std::string* column) {
+  loss_.reset();
+  if (!copied_.contains(table.path()) || created_.contains(table.path())) return {};
+  const Result<TableState> present = table.state();  // a table that can't be read may be dropped too
+  if (present && column && !present->snapshot->schema()->column_index(*column)) return {};
+  TRY(check_copied(table, column));
+  if (present && present->snapshot->row_count() == 0) return {};
+  const Table* const kept = find(table.path());
+  const auto may_be_copy = [&](const Step& step) {
+    const bool goes_too = !column && step.table == kept;
+    return step.lost || (step.table && !goes_too && step.table->changes.has_new_values());
+  };
+  if (std::ranges::any_of(steps_, may_be_copy)) {
+    loss_ = {table.shared_from_this(), column ? std::optional(*column) : std::nullopt};
+    return fail(ErrorKind::WouldBlock, "Changes of the transaction must be stored first");
+  }
+  created_.clear();
+  return {};
+}
+
+Status Transaction::store_copies(DurabilityLevel durability, CommitCheck check, FunctionRef<void()> lose) {
+  const auto written = write(durability, check, [&](TableLocks& locks, std::span<const TablePtr> tables) {
+    go_on_from(locks, tables);
+    lose();
+  });
+  loss_.reset();
+  if (written) return {};
+  const auto& [cause, may_have_happened] = written.error();
+  if (!may_have_happened) return Failure(cause);
+  has_begun_commit_ = true;
+  end();
+  return commit_error(id_, CommitOutcome::Unknown, cause);
 }
 
 Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck check) {
@@ -214,14 +294,15 @@ Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck che
   if (has_ended()) return too_late();
   const Turn turn(*this);
   if (ended_) return too_late();
-  has_begun_commit_ = true;
+  const bool has_stored = std::exchange(has_begun_commit_, true);
   uint64_t count = 0;
   for (const Step& step : steps_) count += step.count;
-  const std::expected<void, CommitFailure> written = write(durability, check);
+  const std::expected<void, CommitFailure> written = write(durability, check, [](auto&&...) {});
   end();
   if (written) return count;
   const auto& [cause, may_have_happened] = written.error();
-  return commit_error(id_, may_have_happened ? CommitOutcome::Unknown : CommitOutcome::NotCommitted, cause);
+  const bool is_unknown = may_have_happened || has_stored;
+  return commit_error(id_, is_unknown ? CommitOutcome::Unknown : CommitOutcome::NotCommitted, cause);
 }
 
 }  // namespace corvane

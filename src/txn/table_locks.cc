@@ -69,6 +69,7 @@ Result<TableLocks> TableLocks::take(std::span<const TablePtr> tables, Durability
 void TableLocks::show() {
   const TxnManager::Pause no_begin = TxnManager::instance().pause();
   for (const Held& held : held_) {
+    if (!held.scope.snapshot()) continue;  // the table was dropped, for everybody
     const bool has_changed = held.scope.snapshot() != held.before.snapshot() || held.scope.has_dropped_view();
     if (has_changed) no_begin.hand_over(held.before, held.scope.unchanged_since(), held.committed);
   }

@@ -104,6 +104,7 @@ void Transaction::discard() {
   ended_ = true;
   steps_.clear();
   savepoints_.clear();
+  copied_.clear();
   tables_.clear();
 }
 
@@ -188,6 +189,14 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
   return last;
 }
 
+void Transaction::note_copied(std::span<const TablePtr> tables) {
+  for (const TablePtr& table : tables) {
+    const Table* const kept = find(table->path());
+    const bool is_known = kept && kept->is_read;
+    copied_[table->path()] = is_known ? Copied{kept->since, kept->changes.base().snapshot()} : Copied();
+  }
+}
+
 const FtsSettings* Transaction::text_index(const TablePtr& table) {
   const Table* const kept = find(table->path());
   return kept && kept->text_index ? &*kept->text_index : nullptr;
@@ -234,6 +243,10 @@ Status Transaction::release_savepoint(std::string_view name) {
 Status Transaction::rollback_to_savepoint(std::string_view name) {
   for (size_t position = savepoints_.size(); position-- > 0;) {
     if (savepoints_[position].first != name) continue;
+    if (std::ranges::any_of(steps_ | std::views::drop(savepoints_[position].second.steps), &Step::is_stored)) {
+      return invalid_input("Cannot roll back to savepoint '", name,
+                           "': later changes were stored before a table lost rows or a column");
+    }
     const Mark mark = std::move(savepoints_[position].second);
     savepoints_.resize(position);
     return rollback_to(mark);
@@ -280,9 +293,16 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   }
 }
 
-void Transaction::table_cleared(const Path& path) { forget(path, std::nullopt); }
+void Transaction::table_cleared(const Path& path) {
+  forget(path, std::nullopt);
+  copied_.erase(path);
+}
 
-void Transaction::table_created(const Path& path) { forget(path, dropped(path).error()); }
+void Transaction::table_created(const Path& path) {
+  forget(path, dropped(path).error());
+  copied_.erase(path);
+  created_.insert(path);
+}
 
 void Transaction::text_index_changed(const TablePtr& table) {
   if (Table* const kept = find(table->path())) kept->text_index = fts_settings_of(table->path());

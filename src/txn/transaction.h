@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <map>
+#include <set>
 #include <shared_mutex>
 
 #include "base/fork.h"
@@ -23,6 +24,8 @@ struct CommittedRows {
   uint64_t transaction;
   std::shared_ptr<const RowIds> ids;  // sorted
 };
+
+class TableLocks;
 
 // It rolls back when it is destroyed. But for `view`, only the holder of its turn may use it.
 class Transaction {
@@ -87,6 +90,16 @@ class Transaction {
   // From now on COMMIT fails if a table has changed since the transaction has read it.
   void hold_reads() { holds_reads_ = true; }
 
+  // Rows of `tables` have gone to the program or into changes, so what the transaction changes from now on may copy them.
+  void note_copied(std::span<const TablePtr> tables);
+  // To be called under the lock of `table`, as the last check before all its rows go at once, or one `column` if that is
+  // given. Fails if others have written there what was not copied, or if the only copies may be changes that wait for
+  // COMMIT. Then `must_store_copies` tells that the statement has to run again, within `store_copies`.
+  Status check_loss(TableBackend& table, const std::string* column = nullptr);
+  bool must_store_copies() const { return loss_.has_value(); }
+  // Stores all changes, and calls `lose` before anybody else can write to the tables. If it fails, it doesn't call it.
+  Status store_copies(DurabilityLevel durability, CommitCheck check, FunctionRef<void()> lose);
+
   // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
   // answer, which is at least `last`. Until the transaction ends, nobody else gets them.
   int64_t reserve_numbers(const TablePtr& table, const std::string& column, int64_t last, int64_t count);
@@ -145,6 +158,18 @@ class Transaction {
     Table* table;  // null when its change is no longer there
     uint64_t count;
     std::optional<Error> lost;
+    bool is_stored = false;
+  };
+
+  // A table of which rows have gone to the program or into changes, as it was then.
+  struct Copied {
+    Moment since;
+    SnapshotPtr rows;  // null where that isn't known
+  };
+
+  struct Loss {
+    TablePtr table;
+    std::optional<std::string> column;
   };
 
   Table* find(const Path& path);
@@ -166,12 +191,17 @@ class Transaction {
   // Keeps `tables` so that their states fit together, and with the tables that were `read` before.
   Status fit(const std::vector<TablePtr>& tables, const std::vector<TablePtr>& read, bool may_lock);
 
-  // Both in commit.cc.
+  // These are in commit.cc.
   Status check_conflicts(const Table& table, const RowChanges& net, const TableSnapshot& present, ColumnRename rename);
   static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes,
                                ColumnRename rename);
   static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
-  std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
+  Status check_copied(TableBackend& table, const std::string* column);
+  // Calls `then` with all locks that it has taken, and the tables that it has written.
+  std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check,
+                                           FunctionRef<void(TableLocks&, std::span<const TablePtr>)> then);
+  // After all changes are stored. The transaction sees its tables anew, but for what `hold_reads` guards.
+  void go_on_from(TableLocks& locks, std::span<const TablePtr> tables);
 
   const uint64_t id_;
   const bool read_only_;
@@ -183,6 +213,9 @@ class Transaction {
   std::chrono::steady_clock::time_point last_activity_ = std::chrono::steady_clock::now();
   std::vector<Step> steps_;
   std::vector<std::pair<std::string, Mark>> savepoints_;
+  std::map<std::string, Copied> copied_;  // by path
+  std::set<std::string> created_;  // by path: what these hold can be made again while no copied table has lost any
+  std::optional<Loss> loss_;       // that waits for `store_copies`
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path

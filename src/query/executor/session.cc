@@ -85,6 +85,9 @@ Result<QueryOutput> Session::run(FunctionRef<Result<QueryOutput>(Execution&)> bo
     Result<QueryOutput> output = body(execution);
     if (output || !statement.may_run_again) return output;
     if (!open_missing_text_index(execution) && !correct_guesses(output.error(), execution)) return output;
+    // It runs again with all tables as they are then. Locks that it took for these are gone.
+    statement.sources.clear();
+    statement.moment.emplace();
   }
 } catch (...) {
   return from_current_exception();

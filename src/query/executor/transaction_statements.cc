@@ -1,5 +1,6 @@
 #include "query/executor/transaction_statements.h"
 
+#include "query/ast/tree_walk.h"
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/context/table_names.h"
 #include "query/parser/classify.h"
@@ -44,7 +45,11 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   if (!path) return handler();
   const TablePtr table = open_table(*path);
   const bool existed = table->exists().value_or(true);
-  QueryOutput output = TRY(handler());
+  Result<QueryOutput> ran = handler();
+  if (!ran && transaction.must_store_copies()) {
+    TRY(transaction.store_copies(state.durability, &ConstraintSet::check_together, [&] { ran = handler(); }));
+  }
+  QueryOutput output = TRY(std::move(ran));
   if constexpr (kCreates) {
     if (!existed) transaction.table_created(*path);
   } else if constexpr (OneOf<Kind, DropTable, TruncateTable>) {
@@ -53,7 +58,7 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
     const auto* rename = node.operation.template get_if<alter::RenameColumn>();
     const auto* drop = node.operation.template get_if<alter::DropColumn>();
     transaction.table_altered(table, rename ? ColumnRename{rename->old_name, rename->new_name}
-                                     : drop ? ColumnRename{drop->name, ""}
+                                     : drop ? ColumnRename{drop->name}
                                             : ColumnRename());
   } else if constexpr (OneOf<Kind, CreateFtsIndex, DropFtsIndex, AlterFtsIndexDisable, AlterFtsIndexEnable>) {
     transaction.text_index_changed(table);
@@ -61,6 +66,16 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
     transaction.table_altered(table);
   }
   return output;
+}
+
+// Whether the rows that the statement reads go on, to the program or into others. An UPDATE sets constants and columns.
+bool hands_on_rows(const SqlStatement& statement) {
+  if (const auto* update = statement.get_if<statement::Update>()) {
+    return std::ranges::any_of(update->assignments, [](const auto& assignment) {
+      return without_parentheses(assignment.second).template is<expr::Column>();
+    });
+  }
+  return !statement.is<statement::Delete>();
 }
 
 std::vector<TablePtr> all_tables(const SessionState& state) {
@@ -136,6 +151,7 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
     execution.session.update([](SessionState& next) { next.had_read_conflict = true; });
   }
   TRY(kept);
+  if (hands_on_rows(statement)) transaction.note_copied(tables);
   if (effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable) {
     TRY(transaction.check_writable());
   }

@@ -101,6 +101,21 @@ def test_a_commit_is_whole(scenario, check, durability, quick_path):
     check(scenario, quick_path, durability)
 
 
+@pytest.mark.parametrize("check", [check_kills, check_failures])
+@pytest.mark.parametrize(
+    "move",
+    [
+        "CREATE TABLE u (m BIGINT); INSERT INTO u SELECT n FROM t; DROP TABLE t",
+        "ALTER TABLE t ADD COLUMN m BIGINT; UPDATE t SET m = n; ALTER TABLE t DROP COLUMN n",
+    ],
+)
+def test_what_a_transaction_moves_is_always_somewhere(move, check, quick_path):
+    def values(db):
+        return {row.get(name) for _, stored in contents(db).values() for row in stored for name in "nm"} - {None}
+
+    check(Scenario("a move", set_up("t"), [sql(f"BEGIN; {move}; COMMIT")], observe=values), quick_path, "fast")
+
+
 def test_a_temporary_table_tears_no_commit_in_half(quick_path):
     def transfer(db):
         db.execute("CREATE TEMP TABLE passing (k BIGINT); BEGIN; INSERT INTO passing VALUES (1)")

@@ -130,8 +130,18 @@ def test_a_name_that_several_processes_use_by_turns_is_one_table_at_a_time(tmp_p
     assert not [path for path in tmp_path.glob("t.*") if path.name != "t.corv.lock"]
 
 
-def test_a_table_that_replaces_its_own_rows_keeps_those_that_come_meanwhile(db, tmp_path):
-    db.execute("CREATE TABLE t (n BIGINT)")
+@pytest.mark.parametrize(
+    "replace",
+    [
+        "INSERT OVERWRITE TABLE t SELECT n FROM t",
+        # Only its last row shows the type of `a`, so the statement runs twice.
+        "INSERT OVERWRITE TABLE t SELECT n FROM t WHERE n NOT IN (SELECT a FROM '{}/x.csv')",
+        "BEGIN; INSERT INTO moved SELECT n FROM t; TRUNCATE TABLE t; COMMIT",
+    ],
+)
+def test_rows_that_come_while_others_are_replaced_or_moved(db, tmp_path, replace):
+    db.execute("CREATE TABLE t (n BIGINT); CREATE TABLE moved (n BIGINT)")
+    (tmp_path / "x.csv").write_text("a\n" + "-1\n" * 20_000 + "-1.5\n")
     other = open_database(tmp_path)
 
     def store():
@@ -141,8 +151,12 @@ def test_a_table_that_replaces_its_own_rows_keeps_those_that_come_meanwhile(db, 
     writer = threading.Thread(target=store)
     writer.start()
     while writer.is_alive():
-        db.execute("INSERT OVERWRITE TABLE t SELECT n FROM t")
-    assert sorted(rows(db, "SELECT n FROM t")) == [(n,) for n in range(500)]
+        try:
+            db.execute(replace.format(tmp_path))
+        except RuntimeError as error:
+            assert "Read-write conflict" in str(error)
+            db.execute("ROLLBACK")
+    assert sorted(rows(db, "SELECT n FROM t UNION ALL SELECT n FROM moved")) == [(n,) for n in range(500)]
 
 
 def test_parent_and_child_of_a_fork_both_store(tmp_path):

@@ -131,6 +131,19 @@ def test_modes_of_transactions(server):
             assert connection.execute("SHOW transaction_read_only").fetchone() == ("on",)
 
 
+def test_rows_that_a_client_moves_by_itself(server):
+    with connect(server) as connection:
+        connection.execute(
+            "CREATE TABLE old (i BIGINT); INSERT INTO old VALUES (1), (2); CREATE TABLE moved (i BIGINT)"
+        )
+        connection.execute("BEGIN")
+        found = connection.execute("SELECT i FROM old").fetchall()
+        connection.cursor().executemany("INSERT INTO moved VALUES (%s)", found)
+        connection.execute("DROP TABLE old")
+        connection.execute("ROLLBACK")
+        assert connection.execute("SELECT i FROM moved").fetchall() == found
+
+
 def test_settings(server):
     """What a client sets is what holds, or it is refused."""
     with connect(server) as connection:

@@ -3,6 +3,7 @@
 import os
 import random
 from concurrent.futures import ThreadPoolExecutor
+from contextlib import suppress
 
 import pytest
 from support import Elsewhere, open_database, rows, run_python, scalar
@@ -142,6 +143,78 @@ def test_a_column_that_the_transaction_drops_itself(db, other):
     assert rows(db, "SELECT n FROM t WHERE k > 1 ORDER BY k") == changed
     db.execute("COMMIT")
     assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
+
+
+COPY = "BEGIN; CREATE TABLE copy (n BIGINT); INSERT INTO copy SELECT n FROM t"
+COPIED_AND_LOST = [
+    (COPY, "DROP TABLE t", "SELECT n FROM copy"),
+    (f"{COPY}; {RENAME_TWICE}", "TRUNCATE TABLE t", "SELECT n FROM copy"),
+    ("BEGIN; ALTER TABLE t ADD COLUMN m BIGINT; UPDATE t SET m = n", "ALTER TABLE t DROP COLUMN n", "SELECT m FROM t"),
+]
+
+
+@pytest.mark.parametrize(("copy", "lose", "read"), COPIED_AND_LOST)
+@pytest.mark.parametrize(
+    "write", ["SELECT 1", "UPDATE t SET n = 21 WHERE k = 2", "INSERT INTO t (n) VALUES (40)", "DELETE FROM t"]
+)
+def test_values_that_were_copied_outlive_their_table(db, other, tmp_path, copy, lose, read, write):
+    db.execute(copy)
+    run_python("import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])", tmp_path, write)
+    if write == "SELECT 1":
+        db.execute(f"{lose}; ROLLBACK")
+        assert rows(other, read) == [(10,), (20,), (30,)]
+    else:
+        present = rows(other, "SELECT n FROM t")
+        with pytest.raises(RuntimeError, match="conflict"):
+            db.execute(lose)
+        db.execute("ROLLBACK")
+        assert rows(other, "SELECT n FROM t") == present
+
+
+def test_a_column_goes_beside_others_who_write_to_the_rest(db, other):
+    db.execute(COPY)
+    other.execute("UPDATE t SET s = 'new' WHERE k = 2")
+    db.execute("ALTER TABLE t DROP COLUMN n; ROLLBACK")
+    assert rows(other, "SELECT n FROM copy") == [(10,), (20,), (30,)]
+
+
+@pytest.mark.parametrize(
+    "statements",
+    [
+        "UPDATE t SET n = 0; DROP TABLE u",
+        "SELECT * FROM u; DELETE FROM t; TRUNCATE TABLE u",
+        "CREATE TEMP TABLE own AS SELECT n FROM t; UPDATE t SET n = 0; SELECT * FROM own; DROP TABLE own",
+        "INSERT INTO t (n) SELECT n FROM u; ALTER TABLE u DROP COLUMN missing",
+        "CREATE TABLE child (k BIGINT REFERENCES u(k)); INSERT INTO t (n) SELECT n FROM u; DROP TABLE u",
+    ],
+)
+def test_changes_that_are_no_copies_are_rolled_back(db, other, statements):
+    db.execute("CREATE TABLE u (k BIGINT, n BIGINT); INSERT INTO u VALUES (1, 1)")
+    with suppress(RuntimeError):
+        db.execute(f"BEGIN; {statements}")
+    db.execute("ROLLBACK")
+    assert rows(other, "SELECT n FROM t") == [(10,), (20,), (30,)]
+
+
+def test_a_transaction_goes_on_behind_what_it_has_stored(db, other):
+    db.execute("BEGIN; ALTER TABLE t ADD COLUMN m BIGINT; SAVEPOINT one; UPDATE t SET m = n; SAVEPOINT two")
+    db.execute("ALTER TABLE t DROP COLUMN n; DELETE FROM t; ROLLBACK TO SAVEPOINT two; DELETE FROM t WHERE k = 1")
+    with pytest.raises(RuntimeError, match="Cannot roll back to savepoint 'one': later changes were stored"):
+        db.execute("ROLLBACK TO SAVEPOINT one")
+    other.execute("UPDATE t SET m = 31 WHERE k = 3")
+    assert rows(db, "SELECT k, m FROM t") == [(2, 20), (3, 30)]
+    assert db.execute("COMMIT")["rows"] == [[4]]
+    assert rows(other, "SELECT k, m FROM t") == [(2, 20), (3, 31)]
+
+
+def test_a_column_without_a_name(db, other):
+    """As the index that pandas writes into a CSV file."""
+    other.execute('ALTER TABLE t RENAME COLUMN s TO ""; BEGIN; INSERT INTO t (n, "") VALUES (40, \'kept\')')
+    db.execute("ALTER TABLE t ADD COLUMN later BIGINT")
+    other.execute("COMMIT; BEGIN; INSERT INTO t (n, \"\") VALUES (50, 'goes'); UPDATE t SET n = 51 WHERE n = 50")
+    assert rows(db, 'SELECT "" FROM t WHERE n = 40') == [("kept",)]
+    other.execute('ALTER TABLE t DROP COLUMN ""; COMMIT')
+    assert rows(db, "SELECT n FROM t WHERE n > 30") == [(40,), (51,)]
 
 
 def test_savepoints_among_many_inserts(db, other):

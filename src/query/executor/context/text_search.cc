@@ -172,12 +172,9 @@ bool open_missing_text_index(Execution& execution) {
   if (!table) return false;
   // Should this fail, the statement finds out why when it runs again.
   std::ignore = open_fts_index(table, MissingIndex::BuildIfListed, execution.state->durability);
-  // All tables are looked at anew, so that they are seen at one moment.
   const int waits = statement.text.waits + 1;
   statement.text = {};
   statement.text.waits = waits;
-  statement.sources.clear();
-  statement.moment.emplace();
   return true;
 }
 

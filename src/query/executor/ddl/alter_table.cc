@@ -48,10 +48,11 @@ Status add(WriteScope& scope, SchemaColumn column) {
   return TableLifecycle::redefine(scope, std::move(schema));
 }
 
-Status drop(WriteScope& scope, const std::string& column) {
+Status drop(WriteScope& scope, const std::string& column, Transaction* transaction) {
   FileSchema schema = *scope.snapshot()->schema();
   std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
   TRY(check_conditions_hold(*scope.snapshot(), schema, "Cannot drop column '", column, "': "));
+  if (transaction) TRY(transaction->check_loss(scope.table(), &column));
   return change_fts_column(scope, column, std::nullopt, [&] {
     return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
   });
@@ -105,7 +106,8 @@ Status change_columns(const TablePtr& table, bool concerns_children, DurabilityL
 
 }  // namespace
 
-Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation) {
+Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation,
+                   Transaction* transaction) {
   const bool renames = operation.is<alter::RenameColumn>();
   return change_columns(table, renames, durability, [&](TableLocks& locks, Children children) {
     const auto forget_column = [&](const std::string& name) -> Status {
@@ -119,7 +121,7 @@ Status alter_table(const TablePtr& table, DurabilityLevel durability, const Alte
         },
         [&](const alter::DropColumn& column) -> Status {
           TRY(check_no_reference(table, column.name));
-          TRY(drop(locks.scope(table), column.name));
+          TRY(drop(locks.scope(table), column.name, transaction));
           return forget_column(column.name);
         },
         [&](const alter::RenameColumn& column) -> Status {
@@ -139,13 +141,14 @@ Status create_quantized_column(const TablePtr& table, DurabilityLevel durability
 
 Status drop_quantized_column(const TablePtr& table, DurabilityLevel durability, const std::string& target) {
   return change_columns(table, false, durability, [&](TableLocks& locks, Children) -> Status {
-    if (is_companion(locks.before(table).schema(), target)) return drop(locks.scope(table), target);
+    if (is_companion(locks.before(table).schema(), target)) return drop(locks.scope(table), target, nullptr);
     return invalid_input("column '", target, "' is not a registered quantized accelerator");
   });
 }
 
 Result<QueryOutput> run(const statement::AlterTable& alter, Execution& execution) {
-  TRY(alter_table(TRY(resolve_table(alter.table, *execution.state)), execution.state->durability, alter.operation));
+  const SessionState& state = *execution.state;
+  TRY(alter_table(TRY(resolve_table(alter.table, state)), state.durability, alter.operation, state.transaction.get()));
   return QueryOutput::affected(0);
 }
 
@@ -153,7 +156,7 @@ Result<QueryOutput> run(const statement::TruncateTable& truncate, Execution& exe
   const Result<TablePtr> found = resolve_table(truncate.table, *execution.state);
   if (!found && found.error().kind == ErrorKind::NotFound) return not_found("Table does not exist");
   const TablePtr table = TRY(found);
-  TRY(delete_all_rows(table, execution.state->durability));
+  TRY(delete_all_rows(table, execution.state->durability, execution.state->transaction.get()));
   return QueryOutput::affected(0);
 }
 

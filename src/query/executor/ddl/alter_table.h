@@ -9,7 +9,9 @@ namespace corvane {
 Result<QueryOutput> run(const statement::AlterTable& alter, Execution& execution);
 Result<QueryOutput> run(const statement::TruncateTable& truncate, Execution& execution);
 
-Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation);
+// With a `transaction`, no column goes of which that may hold the only copy.
+Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation,
+                   Transaction* transaction = nullptr);
 
 // A companion `target` that always holds the vectors of `source`, in `codec`.
 Status create_quantized_column(const TablePtr& table, DurabilityLevel durability, const std::string& source,

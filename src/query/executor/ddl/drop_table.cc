@@ -2,6 +2,7 @@
 
 #include "query/executor/constraints/foreign_keys.h"
 #include "storage/engine/database.h"
+#include "txn/transaction.h"
 
 namespace corvane {
 
@@ -17,7 +18,11 @@ Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) 
   // What a forked session has from its parent is the parent's to drop.
   const bool is_inherited = is_temporary && path != TRY(temporary_table_path(drop.table, state));
   // A child that is being created holds the lock of its parents.
-  const auto check = [&] { return check_no_reference(*open_table(path), "drop table"); };
+  const auto check = [&]() -> Status {
+    const TablePtr table = open_table(path);
+    TRY(check_no_reference(*table, "drop table"));
+    return state.transaction ? state.transaction->check_loss(*table) : Status();
+  };
   const bool dropped = is_inherited || TRY(drop_table(path, state.durability, check));
   if (is_temporary)
     execution.session.update([&](SessionState& next) { std::erase_if(next.temporary_tables, is_that); });

@@ -43,9 +43,10 @@ Result<uint64_t> delete_in_parts(const statement::Delete& statement, const Write
 
 }  // namespace
 
-Result<uint64_t> delete_all_rows(const TablePtr& table, DurabilityLevel durability) {
+Result<uint64_t> delete_all_rows(const TablePtr& table, DurabilityLevel durability, Transaction* transaction) {
   TableLocks locks = TRY(TableLocks::take(table, durability));
   TRY(ForeignKeys({}).check_no_children(locks.before(table)));
+  if (transaction) TRY(transaction->check_loss(*table));
   TRY(replay_and_truncate_wal(locks.scope(table)));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(locks.scope(table)));
   TRY(truncate_table(locks.scope(table)));
