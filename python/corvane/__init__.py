@@ -15,7 +15,7 @@ def _make_room_for_files() -> None:
         limits = resource.getrlimit(resource.RLIMIT_NOFILE)
         resource.setrlimit(resource.RLIMIT_NOFILE, (limits[1], limits[1]))
         try:
-            os.close(fcntl.fcntl(file, fcntl.F_DUPFD_CLOEXEC, 1024))
+            fcntl.fcntl(file, fcntl.F_DUPFD_CLOEXEC, 1024)  # stays open, so that forked children have the room too
         finally:
             resource.setrlimit(resource.RLIMIT_NOFILE, limits)
 

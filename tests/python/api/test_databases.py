@@ -234,14 +234,19 @@ def test_the_numbers_that_select_knows_are_left_to_the_program(tmp_path):
 
 @with_many_descriptors
 def test_the_kernel_makes_room_for_these_numbers_before_there_are_threads():
-    """The first statement of each process would else wait for it."""
+    """The first statement of each process would else wait for it, and that of each child."""
     run_python("""
         import os
-        if child := os.fork():  # this one has little room, whatever the test has open
-            os._exit(os.waitpid(child, 0)[1] != 0)
         room = lambda: int(open("/proc/self/status").read().split("FDSize:")[1].split()[0])
+
+        def go_on_in_child():  # whose room is what the open files need
+            if child := os.fork():
+                os._exit(os.waitpid(child, 0)[1] != 0)
+
+        go_on_in_child()
         assert room() < 1024
         import corvane
+        go_on_in_child()
         assert room() > 1024
     """)
 
