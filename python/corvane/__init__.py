@@ -2,8 +2,8 @@
 
 
 def _make_room_for_files() -> None:
-    """The engine's files have numbers that no `select` knows, for which the kernel enlarges a table. A process with threads
-    waits 20 ms for that at its first file, and loading Arrow starts a thread."""
+    """The engine's files have numbers that no `select` knows, for which the kernel enlarges a table. A process with
+    threads waits 20 ms for that at its first file, and loading Arrow starts a thread."""
     import contextlib
     import fcntl
     import os

@@ -72,9 +72,9 @@ std::atomic<uint32_t> number = 0;
 
 uint32_t process_number() { return number.load(std::memory_order_relaxed); }
 
-// The first thread that comes to a static of a function makes it, and the others wait. A child that was forked meanwhile
-// would wait for ever, so a fork waits instead. The linker gives the engine these functions in the place of the compiler's
-// (`--wrap` in CMakeLists.txt).
+// The first thread that comes to a static of a function makes it, and the others wait. A child that was forked
+// meanwhile would wait for ever, so a fork waits instead. For that the linker puts these functions in the place of the
+// compiler's (`--wrap` in CMakeLists.txt).
 extern "C" {
 int __real___cxa_guard_acquire(void* guard);
 void __real___cxa_guard_release(void* guard);

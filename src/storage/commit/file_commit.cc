@@ -591,7 +591,8 @@ Status FileCommit::fold_new_rows() {
   return write_in_row_groups(*TRY(table_), Extent::NewRows);
 }
 
-// Those who have set the deletion bits may have saved rows at `max` too. This replaces no file, so a power cut takes none.
+// Whoever has set the deletion bits may also have saved rows at `max`. No file is replaced here, so at every durability
+// a power cut takes none of them.
 Status FileCommit::count_deletions() {
   const SnapshotPtr table = TRY(table_);
   FileWriter file = TRY(FileWriter::behind(table->files(), table->schema()));

@@ -59,8 +59,8 @@ Status save(const TablePtr& table, DurabilityLevel durability) {
     TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
     return saves_indexes ? prefixed(save_index_files(scope), kFlushFailed) : Status();
   }
-  // Another process has ended without counting the rows that it deleted. Counting them may fail, as in a directory that is
-  // only readable, and is left to others where they write. It promises nothing, so no more than it needs is synced.
+  // Another process has ended without counting the rows that it deleted. Counting them may fail, as in a directory that
+  // is only readable, and is left to others where they write. It promises nothing, so no more than it needs is synced.
   if (known->has_file() && known->files().found_counts_behind && table->certain_epoch()) {
     Result<std::optional<WriteScope>> scope = WriteScope::try_begin(table, DurabilityLevel::Fast);
     if (scope && *scope) std::ignore = save_buffered_rows(**scope);
