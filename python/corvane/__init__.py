@@ -9,7 +9,7 @@ def _make_room_for_files() -> None:
     import os
     import resource
 
-    with contextlib.suppress(OSError), open(os.devnull) as file:
+    with contextlib.suppress(OSError, ValueError), open(os.devnull) as file:
         if len(os.listdir("/proc/self/task")) > 1:
             return
         limits = resource.getrlimit(resource.RLIMIT_NOFILE)
