@@ -1,6 +1,25 @@
 """Corvane, an embedded analytical database."""
 
 
+def _make_room_for_files() -> None:
+    """The engine's files have numbers that no `select` knows, for which the kernel enlarges a table. A process with
+    threads waits 20 ms for that at its first file, and loading Arrow starts a thread."""
+    import contextlib
+    import fcntl
+    import os
+    import resource
+
+    with contextlib.suppress(OSError, ValueError), open(os.devnull) as file:
+        if len(os.listdir("/proc/self/task")) > 1:
+            return
+        limits = resource.getrlimit(resource.RLIMIT_NOFILE)
+        resource.setrlimit(resource.RLIMIT_NOFILE, (limits[1], limits[1]))
+        try:
+            fcntl.fcntl(file, fcntl.F_DUPFD_CLOEXEC, 1024)  # stays open, so that forked children have the room too
+        finally:
+            resource.setrlimit(resource.RLIMIT_NOFILE, limits)
+
+
 def _load_arrow(error: ImportError) -> None:
     """The module looks for Arrow's libraries in the pyarrow beside this package. Any other must load them first."""
     import re
@@ -21,6 +40,7 @@ def _load_arrow(error: ImportError) -> None:
     import pyarrow.parquet  # noqa: F401
 
 
+_make_room_for_files()
 try:
     from . import _core
 except ImportError as error:

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/fork.h"
+#include "base/signals.h"
 
 namespace corvane {
 namespace {
@@ -46,6 +47,7 @@ bool run_in_background(std::string name, std::move_only_function<void()> work) {
     *shared = nullptr;  // what it holds goes before anybody stops waiting
     running.end(name);
   };
+  const BlockedSignals in_thread;
   try {
     std::thread(run).detach();
     return true;

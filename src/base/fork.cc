@@ -72,6 +72,32 @@ std::atomic<uint32_t> number = 0;
 
 uint32_t process_number() { return number.load(std::memory_order_relaxed); }
 
+// The first thread that comes to a static of a function makes it, and the others wait. A child that was forked
+// meanwhile would wait for ever, so a fork waits instead. For that the linker puts these functions in the place of the
+// compiler's (`--wrap` in CMakeLists.txt).
+extern "C" {
+int __real___cxa_guard_acquire(void* guard);
+void __real___cxa_guard_release(void* guard);
+void __real___cxa_guard_abort(void* guard);
+
+int __wrap___cxa_guard_acquire(void* guard) {
+  AllForkSafeMutexes::count_delay(1);
+  const int is_to_be_made = __real___cxa_guard_acquire(guard);
+  if (!is_to_be_made) AllForkSafeMutexes::count_delay(-1);
+  return is_to_be_made;
+}
+
+void __wrap___cxa_guard_release(void* guard) {
+  __real___cxa_guard_release(guard);
+  AllForkSafeMutexes::count_delay(-1);
+}
+
+void __wrap___cxa_guard_abort(void* guard) {
+  __real___cxa_guard_abort(guard);
+  AllForkSafeMutexes::count_delay(-1);
+}
+}
+
 ForkSafeMutex::ForkSafeMutex() { AllForkSafeMutexes::add(*this); }
 ForkSafeMutex::~ForkSafeMutex() { AllForkSafeMutexes::remove(*this); }
 

@@ -2,7 +2,8 @@
 //
 // Whatever another thread was at then stays unfinished in the child. So what guards shared state for moments is a
 // `ForkSafeMutex`; steps that a child must find all done or none, a `ForkDelay`; files and sockets have a `Descriptor`;
-// and what belongs to threads is made anew in the child, without a destructor, since that might wait for them.
+// and what belongs to threads is made anew in the child, without a destructor, since that might wait for them. No fork
+// begins while a static of a function is made.
 #pragma once
 
 #include <cstdint>

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/exit.h"
+#include "base/signals.h"
 
 namespace corvane {
 namespace {
@@ -49,6 +50,7 @@ void release_memory_when_idle() {
   if (!is_much) return;
   last_use = Clock::now();
   if (is_waiting.exchange(true)) return;
+  const BlockedSignals in_thread;
   pthread_t thread;
   if (pthread_create(&thread, nullptr, wait_and_release, nullptr) == 0) {
     pthread_detach(thread);

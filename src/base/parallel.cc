@@ -25,6 +25,7 @@
 #include "base/exit.h"
 #include "base/fork.h"
 #include "base/numbers.h"
+#include "base/signals.h"
 #include "base/text.h"
 #include "base/thread_limit.h"
 
@@ -104,6 +105,7 @@ bool set_up_workers() {
   static std::mutex mutex;
   const std::lock_guard lock(mutex);
   if (is_set_up) return true;
+  const BlockedSignals in_workers;
   const size_t workers = startable_threads(threads_with_room(pool_size()) - 1);
   if (workers == 0) return false;
   using Control = tbb::global_control;
@@ -160,6 +162,7 @@ Status check_cancelled() {
 size_t thread_count() { return std::min(pool_size(), thread_limit); }
 
 size_t startable_threads(size_t wanted) try {
+  const BlockedSignals in_threads;
   std::latch counted(1);
   std::vector<pid_t> ids(wanted);
   std::vector<std::jthread> threads;

@@ -68,8 +68,10 @@ bool repeat_long_texts(const arrow::Array& array, RowSpan rows) {
 }  // namespace
 
 Status initialize_arrow() {
-  static const Status status = to_result(arrow::compute::Initialize());
-  return status;
+  TRY(arrow::compute::Initialize());
+  const ArrayPtr first = TRY(arrow::MakeArrayFromScalar(arrow::Int64Scalar(0), 1));
+  TRY(arrow::compute::Take(*first, *first));
+  return {};
 }
 
 Result<ArrayPtr> take(const ArrayPtr& array, RowSpan rows) {

@@ -34,7 +34,8 @@ inline constexpr int64_t kBatchRows = crossover(32'768);
 using Selection = Vector<uint32_t>;
 using RowSpan = std::span<const uint32_t>;
 
-// Registers Arrow's compute kernels; once per process.
+// Registers Arrow's compute kernels, and has Arrow set up all that the first array and the first kernel need: a child
+// that is forked meanwhile would wait for it for ever. To be called when the module is loaded.
 Status initialize_arrow();
 
 // The values of a fixed-width array; for dictionary text, its keys. Those of NULL rows are arbitrary.

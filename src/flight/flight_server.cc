@@ -9,6 +9,7 @@
 
 #include "base/idle_memory.h"
 #include "base/interrupt.h"
+#include "base/signals.h"
 #include "flight/flight_service.h"
 
 namespace corvane {
@@ -59,7 +60,7 @@ Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool(
   flight::FlightServerOptions options(TRY(flight::Location::ForGrpcTcp(host, settings.port)));
   options.auth_handler = std::make_shared<flight::NoOpAuthHandler>();  // without one, a handshake is refused
   FlightQueryService service(state_for_directory(settings.data_dir));
-  if (!service.Init(options).ok()) return server_error("transport error");
+  if (const BlockedSignals in_threads; !service.Init(options).ok()) return server_error("transport error");
   interrupt.wait(is_stopped);
   const auto deadline = std::chrono::system_clock::now() + kTimeToFinish;
   TRY(service.Shutdown(&deadline));

@@ -14,6 +14,7 @@
 #include "base/idle_memory.h"
 #include "base/interrupt.h"
 #include "base/numbers.h"
+#include "base/signals.h"
 #include "server/connection.h"
 
 namespace corvane {
@@ -93,6 +94,7 @@ class Clients {
     join_ended();
     if (clients_.size() >= most_clients()) return;
     Client& client = clients_.emplace_back(socket.number(), cancellation_);
+    const BlockedSignals in_thread;
     try {
       client.thread = std::thread(&Clients::converse, this, std::ref(client), std::move(socket));
     } catch (const std::system_error&) {

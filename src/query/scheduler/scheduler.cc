@@ -1,6 +1,7 @@
 #include "query/scheduler/scheduler.h"
 
 #include "base/exit.h"
+#include "base/signals.h"
 
 namespace corvane {
 namespace {
@@ -34,6 +35,7 @@ void ScheduledJob::finish(Status outcome) {
 
 Result<std::unique_ptr<QueryScheduler>> QueryScheduler::start(uint64_t threads, uint64_t longest_queue) try {
   std::unique_ptr<QueryScheduler> scheduler(new QueryScheduler(longest_queue));
+  const BlockedSignals in_threads;
   while (scheduler->workers_.size() < threads) scheduler->workers_.emplace_back(&QueryScheduler::work, scheduler.get());
   return scheduler;
 } catch (...) {

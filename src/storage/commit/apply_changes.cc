@@ -288,10 +288,11 @@ bool needs_flush(const TableSnapshot& table) {
 
 Status flush_table(WriteScope& scope) {
   const TableSnapshot& now = *scope.snapshot();
-  const bool counts_are_behind = now.has_file() && (now.files().counts_behind || now.files().found_counts_behind);
-  if (!needs_flush(now) && !counts_are_behind) return {};
+  const bool counts_behind = now.has_file() && now.files().counts_behind;
+  const bool found_counts_behind = now.has_file() && now.files().found_counts_behind;  // left to the maintenance
+  if (!needs_flush(now) && !found_counts_behind) return {};
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
-    return counts_are_behind ? commit.write_behind(*TRY(commit.table()), Extent::Deletions) : Status();
+    return counts_behind ? commit.write_behind(*TRY(commit.table()), Extent::Deletions) : Status();
   });
 }
 

@@ -77,7 +77,7 @@ uint64_t bytes_from(const TableSnapshot& table, size_t start) {
   return bytes;
 }
 
-enum class Maintenance : uint8_t { None, Compaction, Fold, FoldOfRows, Marks };
+enum class Maintenance : uint8_t { None, Compaction, Fold, FoldOfRows, Marks, Counts };
 
 // What waiting may cost more than. Asked after every write, so it reads no file.
 Maintenance due_maintenance(const TableSnapshot& table, DurabilityLevel durability) {
@@ -92,7 +92,8 @@ Maintenance due_maintenance(const TableSnapshot& table, DurabilityLevel durabili
     if (has_room(table, bytes_from(table, tail))) return Maintenance::FoldOfRows;
   }
   const bool wants_marks = store.cost_of_deletions > (durability == Fast ? kCostOfMarking : 0);
-  return wants_marks || (durability != Fast && table.files().counts_behind) ? Maintenance::Marks : Maintenance::None;
+  if (wants_marks || (durability != Fast && table.files().counts_behind)) return Maintenance::Marks;
+  return table.files().found_counts_behind ? Maintenance::Counts : Maintenance::None;
 }
 
 Sync sync_for_store(DurabilityLevel durability) {
@@ -590,6 +591,18 @@ Status FileCommit::fold_new_rows() {
   return write_in_row_groups(*TRY(table_), Extent::NewRows);
 }
 
+// Whoever has set the deletion bits may also have saved rows at `max`. No file is replaced here, so at every durability
+// a power cut takes none of them.
+Status FileCommit::count_deletions() {
+  const SnapshotPtr table = TRY(table_);
+  FileWriter file = TRY(FileWriter::behind(table->files(), table->schema()));
+  file.entries() = present_entries(*table);
+  TRY(file.write_footer(Trailers::One));
+  TRY(file.switch_header(false, [] {}));
+  follow();
+  return {};
+}
+
 Status FileCommit::run_maintenance() {
   const SnapshotPtr table = TRY(table_);
   const TableFiles& files = table->files();
@@ -609,6 +622,8 @@ Status FileCommit::run_maintenance() {
     }
     case Maintenance::FoldOfRows:
       return fold_new_rows();
+    case Maintenance::Counts:
+      return count_deletions();
     case Maintenance::Marks:
       break;
   }

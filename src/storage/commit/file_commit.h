@@ -85,6 +85,7 @@ class FileCommit {
   Status remove_statistics();
   Status save_buffered_rows();
   Status fold_new_rows();
+  Status count_deletions();
   Result<bool> delete_by_bit(RowId id);
   Result<bool> leave_out_of_side_file(RowId id);
   // Each goes on to the table as a step has left it, by what the step knows or by a look at the files. The step has

@@ -53,15 +53,19 @@ bool wants_index_files(TableBackend& table, const TableSnapshot& present) {
 Status save(const TablePtr& table, DurabilityLevel durability) {
   const SnapshotPtr known = table->known_snapshot();
   if (!known || table->in_memory()) return {};
-  // Another process has ended without counting the rows that it deleted. Every write begins by counting them, even one
-  // without changes. It may fail, as in a directory that is only readable, and is left to others where they write.
-  const bool found_counts_behind = known->has_file() && known->files().found_counts_behind;
-  if (found_counts_behind && table->certain_epoch()) std::ignore = WriteScope::try_begin(table, durability);
   const bool saves_indexes = wants_index_files(*table, *known);
-  if (!needs_flush(*known) && !saves_indexes && !table->has_written_log()) return {};
-  WriteScope scope = TRY(WriteScope::begin(table, durability));
-  TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
-  return saves_indexes ? prefixed(save_index_files(scope), kFlushFailed) : Status();
+  if (needs_flush(*known) || saves_indexes || table->has_written_log()) {
+    WriteScope scope = TRY(WriteScope::begin(table, durability));
+    TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
+    return saves_indexes ? prefixed(save_index_files(scope), kFlushFailed) : Status();
+  }
+  // Another process has ended without counting the rows that it deleted. Counting them may fail, as in a directory that
+  // is only readable, and is left to others where they write. It promises nothing, so no more than it needs is synced.
+  if (known->has_file() && known->files().found_counts_behind && table->certain_epoch()) {
+    Result<std::optional<WriteScope>> scope = WriteScope::try_begin(table, DurabilityLevel::Fast);
+    if (scope && *scope) std::ignore = save_buffered_rows(**scope);
+  }
+  return {};
 }
 
 bool is_database_folder(std::string_view name) {

@@ -6,6 +6,7 @@
 #include "base/caught.h"
 #include "base/exit.h"
 #include "base/fork.h"
+#include "base/signals.h"
 #include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table/backend_cache.h"
 
@@ -53,6 +54,7 @@ void watch_idle_tables() {
   static std::atomic<uint32_t> watched_process = kNone;  // a forked child has no such thread
   const uint32_t process = process_number();
   if (watched_process.exchange(process) == process) return;
+  const BlockedSignals in_thread;
   try {
     std::thread(watch).detach();
   } catch (const std::exception&) {

@@ -8,7 +8,6 @@
 #include "storage/fts/fts_index.h"
 #include "storage/fts/fts_settings.h"
 #include "storage/index/index_maintenance.h"
-#include "storage/on_demand/snapshot/file_state.h"
 #include "storage/table/given_numbers.h"
 
 namespace corvane {
@@ -22,14 +21,7 @@ class Upkeep final : public TableUpkeep {
     text_index(scope)->enter(scope);
     // A dead writer may have been about to sync what others see from now on.
     if (scope.has_hidden_files()) TRY(sync_table(*scope.snapshot()));
-    TRY(replay_and_truncate_wal(scope));
-    const TableSnapshot& table = *scope.snapshot();
-    if (!table.has_file() || !table.files().found_counts_behind) return {};
-    // This replaces a file in which a writer that is gone may have saved rows at `max`. A failure only leaves the counts to
-    // the next writer.
-    Result<WriteScope> saving = WriteScope::begin(scope.table().shared_from_this(), DurabilityLevel::Max);
-    if (saving) std::ignore = flush_table(*saving);
-    return {};
+    return replay_and_truncate_wal(scope);
   }
 
   Status admit_buffered_rows(WriteScope& scope) const override { return corvane::admit_buffered_rows(scope); }

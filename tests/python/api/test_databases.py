@@ -219,12 +219,36 @@ def open_locks(directory):
     return sum(link.startswith(str(directory)) and link.endswith(".corv.lock") for link in links)
 
 
-@pytest.mark.skipif(resource.getrlimit(resource.RLIMIT_NOFILE)[1] < 2048, reason="the limit can't be raised")
+with_many_descriptors = pytest.mark.skipif(
+    resource.getrlimit(resource.RLIMIT_NOFILE)[1] < 2048, reason="the limit can't be raised"
+)
+
+
+@with_many_descriptors
 def test_the_numbers_that_select_knows_are_left_to_the_program(tmp_path):
     open_database(tmp_path).execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
     paths = {int(number): os.path.realpath(f"/proc/self/fd/{number}") for number in os.listdir("/proc/self/fd")}
     ours = [number for number, path in paths.items() if path.startswith(str(tmp_path))]
     assert ours and min(ours) >= 1024
+
+
+@with_many_descriptors
+def test_the_kernel_makes_room_for_these_numbers_before_there_are_threads():
+    """The first statement of each process would else wait for it, and that of each child."""
+    run_python("""
+        import os
+        room = lambda: int(open("/proc/self/status").read().split("FDSize:")[1].split()[0])
+
+        def go_on_in_child():  # whose room is what the open files need
+            if child := os.fork():
+                os._exit(os.waitpid(child, 0)[1] != 0)
+
+        go_on_in_child()
+        assert room() < 1024
+        import corvane
+        go_on_in_child()
+        assert room() > 1024
+    """)
 
 
 @pytest.fixture

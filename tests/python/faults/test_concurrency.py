@@ -302,6 +302,33 @@ def test_a_locked_table_holds_up_only_its_writers(tmp_path):
     assert db.row_count() == 2
 
 
+def test_a_commit_that_waits_for_a_lock_keeps_no_reader_from_the_tables_that_it_has(tmp_path):
+    """Not even where it finds deleted rows that nobody has counted."""
+    safe, fast = open_database(tmp_path, durability="safe"), open_database(tmp_path)
+    safe.execute("CREATE TABLE a (n BIGINT); CREATE TABLE b (n BIGINT)")
+    safe.use_table("a")
+    safe.store_columnar({"n": list(range(100))})
+    safe.delete_batch([1, 2])  # by bits, to which one by one are added
+    fast.use_table("a")
+    fast.delete(3)
+    count = """
+        import sys, support
+        db = support.open_database(sys.argv[1])
+        print(support.scalar(db, "SELECT COUNT(*) FROM a"), flush=True)
+    """
+    commit = """
+        db.execute("BEGIN; INSERT INTO a VALUES (0); INSERT INTO b VALUES (0); COMMIT")
+    """
+    with open(tmp_path / "b.corv.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        writer = start_python(count + commit, tmp_path)
+        assert writer.stdout.readline() == "97\n"
+        time.sleep(0.2)
+        assert run_python(count, tmp_path) == "97\n" and writer.poll() is None
+    finish(writer)
+    assert run_python(count, tmp_path) == "98\n"
+
+
 def test_buffered_rows_meet_the_indexes_that_another_process_has_made(tmp_path):
     elsewhere = "import sys, support; support.open_database(sys.argv[1]).execute(sys.argv[2])"
     db = open_database(tmp_path)

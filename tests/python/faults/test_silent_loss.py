@@ -145,22 +145,27 @@ def test_deletions_that_nobody_has_counted_are_counted_by_the_next_writer_or_at_
     safe.close()
     delete = """
         import os, sys, support
+        from support.engine import testing
         db = support.open_database(sys.argv[1])
         db.use_table("t")
+        testing.begin_trace()
         assert db.delete(int(sys.argv[2]))
+        print([path.rpartition("/")[2] for kind, path, *_ in testing.take_trace() if "sync" in kind], flush=True)
         os._exit(0)
     """
     living = lambda: int.from_bytes((tmp_path / "t.corv").read_bytes()[16:24], "little")  # noqa: E731
     before = living()
-    run_python(delete, tmp_path, 10)
+    assert run_python(delete, tmp_path, 10) == "[]\n"
     assert living() == before
-    run_python(delete, tmp_path, 11)
-    assert before - 2 <= living() <= before - 1
+    assert run_python(delete, tmp_path, 11) == "['t.corv']\n"
+    assert living() == before - 2
+    run_python(delete, tmp_path, 12)
+    assert living() == before - 2
     run_python(
         "import sys, support; support.rows(db := support.open_database(sys.argv[1]), 'SELECT n FROM t'); db.close()",
         tmp_path,
     )
-    assert living() == before - 2
+    assert living() == before - 3
 
 
 def test_what_closing_and_flushing_leave_behind(tmp_path):

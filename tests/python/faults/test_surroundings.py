@@ -119,6 +119,30 @@ def test_children_of_a_busy_process(tmp_path):
     )
 
 
+@pytest.mark.skipif(SANITIZED, reason="a fork may leave the sanitizer's own memory locked")
+def test_children_that_are_forked_during_the_first_statement():
+    """They don't wait for what the other thread was setting up."""
+    run_python("""
+        import os, signal, threading, time
+        from corvane import CorvStorage
+        databases = [CorvStorage(f"corvane_memory:{name}/main") for name in "ab"]
+
+        def work(db):
+            db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s); INSERT INTO t VALUES ('fox')")
+
+        for number in range(100):
+            if not (process := os.fork()):  # has run nothing yet
+                threading.Thread(target=work, args=[databases[0]]).start()
+                time.sleep(number * 2e-5)
+                if not (child := os.fork()):
+                    signal.alarm(20)
+                    work(databases[1])
+                    os._exit(0)
+                os._exit(os.waitpid(child, 0)[1] != 0)
+            assert os.waitpid(process, 0)[1] == 0, number
+    """)
+
+
 def test_variables_that_change_during_queries(tmp_path):
     run_python("""
         import os, threading, time
@@ -213,6 +237,36 @@ def test_files_keep_their_mode_and_owner(db, tmp_path):
     )
 
 
+def threads_that_take(signal_number, process):
+    """Their names."""
+    threads = [path.read_text().split() for path in Path(f"/proc/{process}/task").glob("*/status")]
+    bit = 1 << (signal_number - 1)
+    return [words[1] for words in threads if not int(words[words.index("SigBlk:") + 1], 16) & bit]
+
+
+def test_signals_are_left_to_the_threads_of_the_program(tmp_path):
+    """It may have blocked them, or wait for them in one of its threads. A fault in a thread still finds its handler."""
+    process = start_python(
+        """
+        import sys, corvane
+        db = corvane.CorvStorage(f"{sys.argv[1]}/main")
+        db.create_table("t")
+        db.store_columnar({"n": list(range(300_000)), "s": [str(n) for n in range(300_000)]})
+        db.execute("SELECT s, COUNT(*) FROM t GROUP BY s; CREATE INDEX i ON t (s)")
+        db.execute(f"COPY t TO '{sys.argv[1]}/t.parquet'")
+        corvane.init_query_scheduler(2)
+        print(flush=True)
+        sys.stdin.read()
+        """,
+        tmp_path,
+        stdin=subprocess.PIPE,
+    )
+    process.stdout.readline()
+    assert threads_that_take(signal.SIGINT, process.pid) == ["python"]
+    assert "corv-scan-0" in threads_that_take(signal.SIGBUS, process.pid)
+    process.communicate()
+
+
 @pytest.mark.parametrize("server", ["start_pg_server", "start_flight_server"])
 def test_handlers_of_signals_run_beside_a_server(tmp_path, server):
     process = start_python(
@@ -229,6 +283,7 @@ def test_handlers_of_signals_run_beside_a_server(tmp_path, server):
     process.send_signal(signal.SIGUSR1)
     while "noticed" not in process.stdout.readline():
         pass
+    assert len(threads_that_take(signal.SIGINT, process.pid)) == 1
     process.terminate()
     assert process.wait(timeout=30) == 7
 

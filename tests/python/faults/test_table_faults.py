@@ -1,10 +1,12 @@
 """Every way in which a table's files change, interrupted at every step."""
 
 import itertools
+import os
 import random
+from pathlib import Path
 
 import pytest
-from support import compact, rows, seeds, table_path, without_rewrites
+from support import compact, open_database, rows, seeds, table_path, without_rewrites
 from support.engine import testing
 from support.faults import Scenario, check_failures, check_kills, check_power_cuts, contents, store_in_every_table
 from support.side_formats import side_record
@@ -37,6 +39,19 @@ def leave_torn_end(db):
     db.store(row(41))
     with open(table_path(db) + ".delta", "ab") as side:
         side.write(b"\xff" * side.tell() + side_record([99], n=[99]))
+
+
+def leave_uncounted_deletion(db):
+    """A bit that a killed process has set, beside others that are counted."""
+    fill_every_file(db)
+    db.close()
+    if (child := os.fork()) == 0:
+        careful, fast = (open_database(Path(table_path(db)).parent, durability=level) for level in ("safe", "fast"))
+        careful.use_table("t")
+        careful.delete_batch([38, 39])
+        fast.use_table("t")
+        os._exit(not fast.delete(5))
+    assert os.waitpid(child, 0)[1] == 0
 
 
 def transaction(*statements):
@@ -125,6 +140,11 @@ SCENARIOS = [
             transaction("INSERT INTO t VALUES (45, NULL), (NULL, 'c')", "DELETE FROM t WHERE n = 44"),
         ],
         may_be_split=True,
+    ),
+    Scenario(
+        "a deletion that nobody has counted",
+        leave_uncounted_deletion,
+        [lambda db: db.replace(3, row(-3)), lambda db: db.delete(6)],
     ),
     Scenario("overwrite", fill_every_file, [lambda db: db.execute("INSERT OVERWRITE t SELECT n + 100 AS n, s FROM t")]),
     Scenario(

@@ -5,6 +5,7 @@
 #include <parquet/arrow/writer.h>
 
 #include "base/parallel.h"
+#include "base/signals.h"
 #include "data/array_value.h"
 #include "data/concatenation.h"
 #include "data/text_size.h"
@@ -62,6 +63,7 @@ Status write_batch(const BatchPtr& batch, const arrow::Schema& schema, parquet::
   arrow::ArrayVector columns = TRY(exported_as_one(schema, {batch}))->columns();
   std::ranges::transform(columns, columns.begin(), readable_vectors);
   const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), std::move(columns));
+  const BlockedSignals in_threads;  // the first call starts the library's
   return prefixed(to_result(writer.WriteRecordBatch(*named)), "Parquet write error: ");
 }
 
