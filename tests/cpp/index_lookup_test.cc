@@ -55,6 +55,18 @@ TEST_CASE("Indexes answer lookups, also after changes") {
   must(close_database(root, DurabilityLevel::Fast));
 }
 
+TEST_CASE("A transaction leaves the block of a table in memory to the write") {
+  must(initialize_arrow());
+  const Path root = "corvane_memory:blocks";
+  Session session({.root = root, .directory = root});
+  must(session.execute_sql("CREATE TABLE t (n BIGINT UNIQUE, up BIGINT REFERENCES t(n)); INSERT INTO t VALUES (1, 1)"));
+  const auto block = [&] { return must(open_table(root / "t.corv")->snapshot())->segment(0).origin(); };
+  const void* const before = block();
+  must(session.execute_sql("BEGIN; INSERT INTO t VALUES (2, 1); COMMIT; INSERT INTO t VALUES (3, 2)"));
+  CHECK(block() == before);
+  must(close_database(root, DurabilityLevel::Fast));
+}
+
 TEST_CASE("SipHash-1-3 gives the digests of other implementations") {
   CHECK(siphash13(as_bytes("abc")) == 13851880170939887858u);
   CHECK(siphash13(as_bytes("more than sixteen bytes")) == 9131729188836574816u);

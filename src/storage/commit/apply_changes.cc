@@ -211,7 +211,7 @@ Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_i
     return replace_all_rows(scope, stored ? *stored : changes, first_id);
   }
   if (table->in_memory()) {
-    SnapshotPtr next = TRY(table->with_changes(changes, first_id));
+    SnapshotPtr next = TRY(table->with_changes(changes, first_id, Source::Memory));
     scope.publish(changes_rows ? TRY(tidy_blocks(next)) : std::move(next));
     return {};
   }
