@@ -16,6 +16,10 @@ namespace {
 // To build an index takes as long as some 140 scans of a column of texts for a few values, 250 of one of random integers,
 // and 600 where the rows are in the order of the key or have few values.
 constexpr int kScansBeforeIndex = 256;
+// While one thread builds it, the others go on with scans. After so many of these, one tries again.
+constexpr int kScansPerBuild = 16 * kScansBeforeIndex;
+// An index that was known until a write of this process changed most of its keys is soon wanted again.
+constexpr int kScansBeforeRebuild = 8;
 constexpr int64_t kMostValuesPerScan = 256;
 
 // A key of several columns has the text of each, however many rows share it. So many bytes of it are held at a time.
@@ -62,15 +66,31 @@ bool has_other_segments(const TableSnapshot& earlier, const TableSnapshot& now) 
   return false;
 }
 
+// What `index` holds of `before`, brought to `after`. Null where that can't be.
+KeyIndexPtr brought_to(const TableSnapshot& after, const KeyIndex& index, const TableSnapshot& before,
+                       const KeyColumns& columns) {
+  KeyIndexPtr next;
+  const Status followed = caught([&]() -> Status {
+    std::optional<KeyChanges> keys = TRY(KeyChanges::between(before, after, columns));
+    if (keys) next = std::make_shared<const KeyIndex>(index.with(std::move(keys->leaving), std::move(keys->entering)));
+    return {};
+  });
+  return followed ? next : nullptr;
+}
+
 }  // namespace
 
 // What is known of one state of a table, for all who read that.
 struct KeyedTable::Knowledge {
-  struct KnownIndex {
+  // A fact holds for `rows`: those of this state, or of another until somebody needs it here. Null where none is known.
+  template <class Fact>
+  struct Known {
     KeyColumns columns;
-    SnapshotPtr rows;  // that it holds: those of this state, or of another until somebody needs it here
-    KeyIndexPtr index;
+    SnapshotPtr rows;
+    Fact fact;
   };
+  template <class Fact>
+  using Facts = std::vector<Known<Fact>>;
 
   explicit Knowledge(const SnapshotPtr& state) : state(state), basis(basis_of(*state)) {}
 
@@ -79,6 +99,9 @@ struct KeyedTable::Knowledge {
     auto next = std::make_shared<Knowledge>(next_state);
     const std::lock_guard lock(mutex);
     next->indexes = indexes;
+    for (const Known<KeyIndexPtr>& known : moved) {
+      if (!has_other_segments(*known.rows, *next_state)) entry(next->indexes, known.columns) = known;
+    }
     if (has_basis_of(*next)) {
       next->catalog = catalog;
       next->is_settled = is_settled;
@@ -86,29 +109,36 @@ struct KeyedTable::Knowledge {
     return next;
   }
 
-  // Without an index where none is known.
-  KnownIndex find(const KeyColumns& columns) {
+  template <class Fact>
+  Known<Fact> find(const Facts<Fact>& facts, const KeyColumns& columns) {
     const std::lock_guard lock(mutex);
-    const auto found = std::ranges::find(indexes, columns, &KnownIndex::columns);
-    return found == indexes.end() ? KnownIndex() : KnownIndex{{}, found->rows, found->index};
+    const auto found = std::ranges::find(facts, columns, &Known<Fact>::columns);
+    return found == facts.end() ? Known<Fact>() : *found;
   }
 
-  // The columns of the indexes that keep a file or memory which `table` has let go.
-  std::vector<KeyColumns> find_left_behind(const TableSnapshot& table) {
+  template <class Fact>
+  void keep(Facts<Fact>& facts, Known<Fact> known) {
+    const std::lock_guard lock(mutex);
+    std::swap(entry(facts, known.columns), known);  // what was there is let go after the mutex
+  }
+
+  // The columns of the facts that keep a file or memory which `table` has let go.
+  template <class Fact>
+  std::vector<KeyColumns> find_left_behind(const Facts<Fact>& facts, const TableSnapshot& table) {
     std::vector<KeyColumns> found;
     const std::lock_guard lock(mutex);
-    for (const KnownIndex& known : indexes) {
+    for (const Known<Fact>& known : facts) {
       if (known.rows && has_other_segments(*known.rows, table)) found.push_back(known.columns);
     }
     return found;
   }
 
-  void keep(const KeyColumns& columns, SnapshotPtr rows, KeyIndexPtr index) {
+  // The indexes as the steps of a write have moved them so far.
+  Facts<KeyIndexPtr> latest_indexes() {
     const std::lock_guard lock(mutex);
-    auto known = std::ranges::find(indexes, columns, &KnownIndex::columns);
-    if (known == indexes.end()) known = indexes.insert(known, KnownIndex{columns});
-    known->rows.swap(rows);  // what was there is let go after the mutex
-    known->index.swap(index);
+    Facts<KeyIndexPtr> latest = indexes;
+    for (const Known<KeyIndexPtr>& known : moved) entry(latest, known.columns) = known;
+    return latest;
   }
 
   bool has_basis_of(const Knowledge& other) const { return basis.lock() == other.basis.lock(); }
@@ -117,13 +147,20 @@ struct KeyedTable::Knowledge {
   const std::weak_ptr<const void> basis;  // the table file's footer, or the schema of a table without a file
 
   ForkSafeMutex mutex;
-  std::vector<KnownIndex> indexes;
-  IndexCatalogPtr catalog;  // Whoever changes it has changed the basis just before.
+  Facts<KeyIndexPtr> indexes;
+  Facts<KeyIndexPtr> moved;  // for the state that a write is about to show
+  IndexCatalogPtr catalog;   // Whoever changes it has changed the basis just before.
   // Whether it was read under the table's lock. A reader may have found it where a change of columns that was
   // interrupted has left it, and the next writer has to end that.
   bool is_settled = false;
 
  private:
+  template <class Fact>
+  static Known<Fact>& entry(Facts<Fact>& facts, const KeyColumns& columns) {
+    const auto found = std::ranges::find(facts, columns, &Known<Fact>::columns);
+    return found == facts.end() ? facts.emplace_back(Known<Fact>{columns}) : *found;
+  }
+
   static std::shared_ptr<const void> basis_of(const TableSnapshot& state) {
     if (state.has_file()) return state.files().base;
     return state.schema();
@@ -156,7 +193,7 @@ KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
 }
 
 void KeyedTable::take_indexes_along() const {
-  for (const KeyColumns& columns : known_->find_left_behind(*snapshot_)) known_index(columns);
+  for (const KeyColumns& columns : known_->find_left_behind(known_->indexes, *snapshot_)) known_index(columns);
 }
 
 Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of_present(table, TRY(table->snapshot())); }
@@ -208,33 +245,26 @@ Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
 }
 
 KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
-  const Knowledge::KnownIndex known = known_->find(columns);
-  if (!known.index || known.rows == snapshot_) return known.index;
-  KeyIndexPtr index;
-  const Status followed = caught([&]() -> Status {
-    std::optional<KeyChanges> changes = TRY(KeyChanges::between(*known.rows, *snapshot_, columns));
-    if (changes) {
-      index = std::make_shared<const KeyIndex>(
-          known.index->with(std::move(changes->leaving), std::move(changes->entering)));
-    }
-    return {};
-  });
-  if (!followed) index = nullptr;
-  known_->keep(columns, index ? snapshot_ : nullptr, index);
+  const auto [_, rows, known] = known_->find(known_->indexes, columns);
+  if (!known || rows == snapshot_) return known;
+  const KeyIndexPtr index = brought_to(*snapshot_, *known, *rows, columns);
+  known_->keep(known_->indexes, {columns, index ? snapshot_ : nullptr, index});
   return index;
 }
 
 Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
   if (KeyIndexPtr known = known_index(columns)) return known;
   const Result<KeyIndexPtr> built = build_index(snapshot_, columns, ScanPredicate());
-  if (built) known_->keep(columns, snapshot_, *built);
+  if (built) known_->keep(known_->indexes, {columns, snapshot_, *built});
   const auto slot = table_->slot<Slot>();
   std::shared_ptr<Knowledge> latest;
   {
     const std::lock_guard lock(slot->mutex);
     slot->scans.erase(columns);
     latest = slot->latest;
-    if (built && latest && !latest->find(columns).index) latest->keep(columns, snapshot_, *built);
+    if (built && latest && !latest->find(latest->indexes, columns).rows) {
+      latest->keep(latest->indexes, {columns, snapshot_, *built});
+    }
   }
   // The table may have come further meanwhile.
   if (const SnapshotPtr now = latest ? latest->state.lock() : nullptr; now && now != snapshot_) {
@@ -257,13 +287,32 @@ Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns, B
     const std::lock_guard lock(slot->mutex);
     return ++slot->scans[columns];
   }();
-  if (scans <= kScansBeforeIndex) return nullptr;
+  if (scans % kScansPerBuild != kScansBeforeIndex) return nullptr;
   // A forked child keeps what is known of a table in memory, but no such work.
   if (building == Building::HoldsUpNobody && !table_->in_memory()) {
     const auto build = [table = *this, columns] { std::ignore = caught([&] { return table.index(columns); }); };
-    if (scans > kScansBeforeIndex + 1 || run_in_background(table_->path(), build)) return nullptr;
+    if (run_in_background(table_->path(), build)) return nullptr;
   }
   return index(columns);
+}
+
+void KeyedTable::follow_move(TableBackend& table, const TableSnapshot& from, const SnapshotPtr& to) {
+  if (from.row_count() != to->row_count()) return;  // a COMMIT hides the new rows until its last step
+  const auto slot = table.slot<Slot>();
+  const std::shared_ptr<Knowledge> latest = [&] {
+    const std::lock_guard lock(slot->mutex);
+    return slot->latest;
+  }();
+  if (!latest) return;
+  for (const auto& [columns, rows, index] : latest->latest_indexes()) {
+    if (!rows || !has_other_segments(*rows, *to)) continue;
+    if (KeyIndexPtr next = brought_to(from, *index, *rows, columns)) {
+      latest->keep(latest->moved, {columns, to, std::move(next)});
+    } else {
+      const std::lock_guard lock(slot->mutex);
+      slot->scans[columns] = kScansBeforeIndex - kScansBeforeRebuild;
+    }
+  }
 }
 
 void KeyedTable::follow(WriteScope& scope) { of_present(scope.table().shared_from_this(), scope.snapshot()); }

@@ -46,6 +46,9 @@ class KeyedTable {
 
   // As `TableSnapshot::with_changes`.
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
+  // A write has moved the rows of `from`, which now lie in `to`. So nobody need read them again to bring an index there,
+  // once the write shows.
+  static void follow_move(TableBackend& table, const TableSnapshot& from, const SnapshotPtr& to);
   // After a write: sees to it that no index keeps what the write has replaced.
   static void follow(WriteScope& scope);
   // Says what the index catalog is about to be. Rows that are saved on the way have to meet that.
