@@ -78,6 +78,53 @@ KeyIndexPtr brought_to(const TableSnapshot& after, const KeyIndex& index, const 
   return followed ? next : nullptr;
 }
 
+// The greatest value of an integer column in some rows.
+Result<std::optional<int64_t>> greatest_in(const TableSnapshot& table, std::span<const RowsOfSegment> rows,
+                                           size_t column) {
+  std::optional<int64_t> greatest;
+  for (const RowsOfSegment& some : rows) {
+    const Selection live = some.live_in(table);
+    if (live.empty()) continue;
+    const bool is_run = live.back() - live.front() + 1 == live.size();  // as new rows are; then nothing is copied
+    const RowChoice chosen = is_run ? RowChoice(live.front(), live.size()) : RowChoice(RowSpan(live));
+    const ArrayPtr values = TRY(table.column(some.segment, column + 1, chosen));
+    for (const std::optional<int64_t> value : static_cast<const arrow::Int64Array&>(*values)) {
+      greatest = std::max(greatest, value);
+    }
+  }
+  return greatest;
+}
+
+Result<std::optional<int64_t>> greatest_in(const TableSnapshot& table, size_t column) {
+  std::optional<int64_t> greatest;
+  // The newest rows mostly have the greatest, and the zone maps of the others say so.
+  for (size_t place = table.segment_count(); place-- > 0;) {
+    const Segment& segment = table.segment(place);
+    const ScanPredicate::Extremes extremes = extremes_in(table, segment, column + 1);
+    if (extremes && greatest && extremes->second.as_int64() <= *greatest) continue;
+    const ArrayPtr values = TRY(table.column(place, column + 1, {0, segment.rows()}));
+    for (uint32_t row = 0; row < segment.rows(); ++row) {
+      if (segment.is_deleted(row) || values->IsNull(row)) continue;
+      greatest = std::max(greatest, std::optional(values_of<int64_t>(*values)[row]));
+    }
+  }
+  return greatest;
+}
+
+bool are_greater(const arrow::ArrayVector& numbers, int64_t than) {
+  return std::ranges::all_of(numbers, [&](const ArrayPtr& piece) {
+    if (piece->null_count() == piece->length()) return true;
+    const auto& some = static_cast<const arrow::Int64Array&>(*piece);
+    return std::all_of(some.begin(), some.end(),
+                       [&](std::optional<int64_t> number) { return !number || *number > than; });
+  });
+}
+
+std::optional<int64_t> last_number(const KeyIndex& index, std::span<const RowId> except) {
+  const std::optional<Key> last = index.last(except);
+  return last ? std::optional(integer_of(*last)) : std::nullopt;
+}
+
 }  // namespace
 
 // What is known of one state of a table, for all who read that.
@@ -102,6 +149,7 @@ struct KeyedTable::Knowledge {
     for (const Known<KeyIndexPtr>& known : moved) {
       if (!has_other_segments(*known.rows, *next_state)) entry(next->indexes, known.columns) = known;
     }
+    next->greatest = greatest;
     if (has_basis_of(*next)) {
       next->catalog = catalog;
       next->is_settled = is_settled;
@@ -149,6 +197,7 @@ struct KeyedTable::Knowledge {
   ForkSafeMutex mutex;
   Facts<KeyIndexPtr> indexes;
   Facts<KeyIndexPtr> moved;  // for the state that a write is about to show
+  Facts<int64_t> greatest;   // of integer columns that have a value
   IndexCatalogPtr catalog;   // Whoever changes it has changed the basis just before.
   // Whether it was read under the table's lock. A reader may have found it where a change of columns that was
   // interrupted has left it, and the next writer has to end that.
@@ -194,6 +243,7 @@ KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
 
 void KeyedTable::take_indexes_along() const {
   for (const KeyColumns& columns : known_->find_left_behind(known_->indexes, *snapshot_)) known_index(columns);
+  for (const KeyColumns& column : known_->find_left_behind(known_->greatest, *snapshot_)) known_greatest(column[0]);
 }
 
 Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of_present(table, TRY(table->snapshot())); }
@@ -324,6 +374,10 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
   int64_t count = 0;
   for (const ArrayPtr& piece : values) count += piece->length();
   if (count > kMostValuesPerScan || !scans_like_a_key(*type)) return index(columns);
+  if (type->id() == arrow::Type::INT64) {
+    const std::optional<int64_t> greatest = known_greatest(columns[0]);
+    if (greatest && are_greater(values, *greatest)) return std::make_shared<const KeyIndex>(Path());
+  }
   if (KeyIndexPtr whole = TRY(index_if_worthwhile(columns, Building::HoldsUpNobody))) return whole;
 
   std::vector<Value> sought;
@@ -339,22 +393,29 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
 
 Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {
   if (except.size() == snapshot_->row_count()) return std::nullopt;
-  if (const KeyIndexPtr whole = except.empty() ? known_index({column}) : TRY(index({column}))) {
-    const std::optional<Key> last = whole->last(except);
-    return last ? std::optional(integer_of(*last)) : std::nullopt;
-  }
-  // The newest rows mostly have the greatest, and the zone maps of the others say so.
-  std::optional<int64_t> greatest;
-  for (size_t place = snapshot_->segment_count(); place-- > 0;) {
-    const Segment& segment = snapshot_->segment(place);
-    const ScanPredicate::Extremes extremes = extremes_in(*snapshot_, segment, column + 1);
-    if (extremes && greatest && extremes->second.as_int64() <= *greatest) continue;
-    const ArrayPtr values = TRY(snapshot_->column(place, column + 1, {0, segment.rows()}));
-    for (uint32_t row = 0; row < segment.rows(); ++row) {
-      if (segment.is_deleted(row) || values->IsNull(row)) continue;
-      greatest = std::max(greatest, std::optional(values_of<int64_t>(*values)[row]));
-    }
-  }
+  if (!except.empty()) return last_number(*TRY(index({column})), except);
+  if (const std::optional<int64_t> known = known_greatest(column)) return known;
+  const KeyIndexPtr whole = TRY(index_if_worthwhile({column}, Building::HoldsUpNobody));
+  const std::optional<int64_t> greatest = whole ? last_number(*whole, {}) : TRY(greatest_in(*snapshot_, column));
+  if (greatest) known_->keep(known_->greatest, {{column}, snapshot_, *greatest});
+  return greatest;
+}
+
+std::optional<int64_t> KeyedTable::known_greatest(size_t column) const {
+  const auto [_, state, before] = known_->find(known_->greatest, {column});
+  if (!state) return std::nullopt;
+  if (state == snapshot_) return before;
+  const auto follow = [&]() -> Result<std::optional<int64_t>> {
+    const std::optional<SnapshotDifference> rows = changed_rows(*state, *snapshot_, {column});
+    if (!rows) return std::nullopt;
+    const std::optional<int64_t> come = TRY(greatest_in(*snapshot_, rows->after, column));
+    if (come >= before) return come;
+    // Where a row with the greatest value has left, the next one may be anywhere.
+    const std::optional<int64_t> gone = TRY(greatest_in(*state, rows->before, column));
+    return gone < before ? std::optional(before) : std::nullopt;
+  };
+  const std::optional<int64_t> greatest = caught(follow).value_or(std::nullopt);
+  known_->keep(known_->greatest, {{column}, greatest ? snapshot_ : nullptr, greatest.value_or(0)});
   return greatest;
 }
 

@@ -65,7 +65,9 @@ class KeyedTable {
 
   // Null where none is known, or it can't follow.
   KeyIndexPtr known_index(const KeyColumns& columns) const;
-  // So that none keeps a file or memory that the table has let go.
+  // The same for `greatest`.
+  std::optional<int64_t> known_greatest(size_t column) const;
+  // So that nothing of these keeps a file or memory that the table has let go.
   void take_indexes_along() const;
 
   TablePtr table_;
