@@ -2,6 +2,7 @@
 
 #include "base/siphash.h"
 #include "query/executor/session.h"
+#include "storage/commit/rewrite.h"
 #include "storage/engine/database.h"
 #include "testing.h"
 
@@ -52,6 +53,42 @@ TEST_CASE("Indexes answer lookups, also after changes") {
       "UPDATE t SET n = 6 WHERE _id = 1; DELETE FROM t WHERE n = 10; INSERT INTO t VALUES (5, 0, 'a')"));
   CHECK(found_rows(range_lookup(table(), "n", Gte{five})) == rows({6, 1, 5}));
   CHECK(found_rows(composite_lookup(table(), by_n, {{a}}, &five_to_ten)) == rows({6, 1}));
+  must(close_database(root, DurabilityLevel::Fast));
+}
+
+TEST_CASE("An index of unchanged keys is at hand after a write that moves all rows") {
+  must(initialize_arrow());
+  const TemporaryDirectory directory;
+  for (const Path& root : {Path("corvane_memory:moves"), directory.path}) {
+    Session session({.root = root, .directory = root});
+    std::string rows = "(0, 0)";
+    for (int n = 1; n < 5000; ++n) rows += ", (" + std::to_string(n) + ", 0)";
+    must(session.execute_sql("CREATE TABLE t (n BIGINT, a BIGINT); CREATE INDEX i ON t (n); INSERT INTO t VALUES " +
+                             rows));
+    const auto table = [&] { return must(KeyedTable::of(open_table(root / "t.corv"))); };
+    must(table().index({0}));
+    for (const char* write : {"UPDATE t SET a = 1", "BEGIN; UPDATE t SET a = 2; COMMIT"}) {
+      const void* const before = table().snapshot()->segment(0).origin();
+      must(session.execute_sql(write));
+      WriteScope scope = must(WriteScope::begin(open_table(root / "t.corv"), DurabilityLevel::Fast));
+      must(fold_table(scope));
+      { const WriteScope ended = std::move(scope); }
+      CHECK(table().snapshot()->segment(0).origin() != before);
+      CHECK(must(table().index_if_worthwhile({0})));
+    }
+    must(close_database(root, DurabilityLevel::Fast));
+  }
+}
+
+TEST_CASE("A transaction leaves the block of a table in memory to the write") {
+  must(initialize_arrow());
+  const Path root = "corvane_memory:blocks";
+  Session session({.root = root, .directory = root});
+  must(session.execute_sql("CREATE TABLE t (n BIGINT UNIQUE, up BIGINT REFERENCES t(n)); INSERT INTO t VALUES (1, 1)"));
+  const auto block = [&] { return must(open_table(root / "t.corv")->snapshot())->segment(0).origin(); };
+  const void* const before = block();
+  must(session.execute_sql("BEGIN; INSERT INTO t VALUES (2, 1); COMMIT; INSERT INTO t VALUES (3, 2)"));
+  CHECK(block() == before);
   must(close_database(root, DurabilityLevel::Fast));
 }
 

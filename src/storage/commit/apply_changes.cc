@@ -107,6 +107,14 @@ Status write_to_files(FileCommit& commit, const RowChanges& changes, RowId first
   return commit.show_store(std::move(with_rows), std::move(draft));
 }
 
+// For a table in memory.
+Status publish_tidied(WriteScope& scope, const SnapshotPtr& next) {
+  const SnapshotPtr tidied = TRY(tidy_blocks(next));
+  if (tidied != next) scope.note_move(*next, tidied);
+  scope.publish(tidied);
+  return {};
+}
+
 // The rows of a streamed append that are not written yet, and so have no ids.
 class StreamedRows {
  public:
@@ -211,8 +219,9 @@ Status apply_changes(WriteScope& scope, const RowChanges& changes, RowId first_i
     return replace_all_rows(scope, stored ? *stored : changes, first_id);
   }
   if (table->in_memory()) {
-    SnapshotPtr next = TRY(table->with_changes(changes, first_id));
-    scope.publish(changes_rows ? TRY(tidy_blocks(next)) : std::move(next));
+    const SnapshotPtr next = TRY(table->with_changes(changes, first_id, Source::Memory));
+    if (changes_rows) return publish_tidied(scope, next);
+    scope.publish(next);
     return {};
   }
   const std::optional<RowChanges> stored = TRY(with_blobs_stored(*table, changes));
@@ -229,8 +238,7 @@ Status apply_deletions(WriteScope& scope, FunctionRef<Status(IdSink)> find) {
     return {};
   }));
   if (scope.snapshot()->in_memory()) {
-    scope.publish(TRY(tidy_blocks(next.finish())));
-    return {};
+    return publish_tidied(scope, next.finish());
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {
     TRY(commit.reread());

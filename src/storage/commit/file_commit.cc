@@ -499,6 +499,7 @@ Status FileCommit::write_behind(const TableSnapshot& state, Extent extent) {
 
   if (extent != Extent::Deletions) removal_ = remove_folded_files(files, extent == Extent::Everything);
   follow();
+  if (table_) scope_.note_move(state, *table_);
   if (extent != Extent::Deletions || !table_ || !(*table_)->files().store.seen) return {};
   return save_store(SnapshotBuilder(**table_));
 }
@@ -526,9 +527,12 @@ Status FileCommit::remove_folded_files(const TableFiles& files, bool store_too) 
 
 Status FileCommit::rewrite(const TableSnapshot& state, FileHeader header, FileSchemaPtr schema,
                            const ColumnPlan& columns) {
+  const SnapshotPtr table = TRY(table_);  // `state` may be that
   FileWriter file = TRY(FileWriter::anew(state.path(), header, std::move(schema)));
   TRY(file.write_groups(state, TRY(plan_row_groups(state, 0, file.rows_per_group())), columns));
-  return finish(file);
+  TRY(finish(file));
+  if (table_ && !columns) scope_.note_move(state, *table_);
+  return {};
 }
 
 Status FileCommit::finish(FileWriter& file) {

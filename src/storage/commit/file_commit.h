@@ -21,10 +21,9 @@ class WriteScope;
 
 // One write, under the table's lock. Each step changes the files and moves `table()` on to what they then say.
 //
-// Some steps take a `state`: `table()` with the write's own changes laid over in memory. Side file and delta store go
-// only after the step that makes the write visible, and until then lie over its result. So `state` may bring changes
-// to stored rows only where there are no such files; new rows it may always bring. It is not used once `table()` has
-// moved on, so it may be that very snapshot.
+// Some steps take a `state`: `table()` with the write's own changes laid over in memory, or that very snapshot. Side file
+// and delta store go only after the step that makes the write visible, and until then lie over its result. So `state` may
+// bring changes to stored rows only where there are no such files; new rows it may always bring.
 class FileCommit {
  public:
   // Makes the table ready (a file, no buffered rows, no interrupted fold), runs `write` and publishes the outcome.

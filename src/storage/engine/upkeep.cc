@@ -26,6 +26,10 @@ class Upkeep final : public TableUpkeep {
 
   Status admit_buffered_rows(WriteScope& scope) const override { return corvane::admit_buffered_rows(scope); }
 
+  void follow_move(WriteScope& scope, const TableSnapshot& from, const SnapshotPtr& to) const override {
+    std::ignore = caught([&] { return KeyedTable::follow_move(scope.table(), from, to), Status(); });
+  }
+
   // The write has happened by now. What fails, as for want of memory, is left to the next search.
   void follow(WriteScope& scope) const override {
     std::ignore = caught([&] { return text_index(scope)->keep_state(scope), Status(); });
@@ -37,6 +41,8 @@ class Upkeep final : public TableUpkeep {
       if (!needs_maintenance(*scope.snapshot(), scope.durability())) return {};
       return FileCommit::run(scope, [](FileCommit& commit) { return commit.run_maintenance(); });
     });
+    // Before the indexes follow: readers that still had the state from before would take them back to it.
+    scope.reveal(scope.unchanged_since());
     std::ignore = caught([&] { return tidy_indexes(scope), Status(); });
   }
 

@@ -93,7 +93,7 @@ const Segment* row_group_with(const TableSnapshot& table, int column, const Valu
     const Segment& segment = table.segment(index);
     const ScanPredicate::Extremes extremes = extremes_in(table, segment, column);
     if (extremes && (is_less(value, extremes->first) || is_less(extremes->second, value))) continue;
-    if (segment.source() == Segment::Source::Memory || segment.has_changes(column)) return nullptr;
+    if (segment.source() >= Segment::Source::Memory || segment.has_changes(column)) return nullptr;
     if (segment.group() && std::exchange(found, &segment)) return nullptr;
   }
   return found;

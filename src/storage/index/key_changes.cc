@@ -4,7 +4,6 @@
 #include "data/text_size.h"
 #include "storage/index/key_index.h"
 #include "storage/on_demand/mmap_scan/gather.h"
-#include "storage/on_demand/snapshot/difference.h"
 #include "storage/on_demand/snapshot/file_state.h"
 
 namespace corvane {
@@ -126,17 +125,11 @@ Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& 
 
 Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& before, const TableSnapshot& after,
                                                       const KeyColumns& columns) {
-  constexpr uint64_t kFewRows = crossover(1024);
-  const auto is_same = [&](size_t column) { return has_same_column(before, after, column); };
-  if (was_overwritten(before, after) || !std::ranges::all_of(columns, is_same)) return std::nullopt;
-  std::vector<int> fields;
-  for (const size_t column : columns) fields.push_back(column + 1);
-  const SnapshotDifference rows = difference(before, after, fields);
-  if (rows.row_count > after.row_count() + kFewRows) return std::nullopt;
-
+  const std::optional<SnapshotDifference> rows = changed_rows(before, after, columns);
+  if (!rows) return std::nullopt;
   const uint64_t most_bytes = most_bytes_of_list();
   KeyChanges keys;
-  KeyCursor old_keys(before, rows.before, columns), new_keys(after, rows.after, columns);
+  KeyCursor old_keys(before, rows->before, columns), new_keys(after, rows->after, columns);
   TRY(old_keys.advance());
   TRY(new_keys.advance());
   // Mostly both come by id. So a row that was only moved is met on both sides at once, and stays.
@@ -154,6 +147,18 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
   std::ranges::sort(keys.leaving);
   TRY(keys.entering.sort());
   return keys;
+}
+
+std::optional<SnapshotDifference> changed_rows(const TableSnapshot& before, const TableSnapshot& after,
+                                               const KeyColumns& columns) {
+  constexpr uint64_t kFewRows = crossover(1024);
+  const auto is_same = [&](size_t column) { return has_same_column(before, after, column); };
+  if (was_overwritten(before, after) || !std::ranges::all_of(columns, is_same)) return std::nullopt;
+  std::vector<int> fields;
+  for (const size_t column : columns) fields.push_back(column + 1);
+  SnapshotDifference rows = difference(before, after, fields);
+  if (rows.row_count > after.row_count() + kFewRows) return std::nullopt;
+  return rows;
 }
 
 }  // namespace corvane

@@ -16,6 +16,10 @@ namespace {
 // To build an index takes as long as some 140 scans of a column of texts for a few values, 250 of one of random integers,
 // and 600 where the rows are in the order of the key or have few values.
 constexpr int kScansBeforeIndex = 256;
+// While one thread builds it, the others go on with scans. After so many of these, one tries again.
+constexpr int kScansPerBuild = 16 * kScansBeforeIndex;
+// An index that was known until a write of this process changed most of its keys is soon wanted again.
+constexpr int kScansBeforeRebuild = 8;
 constexpr int64_t kMostValuesPerScan = 256;
 
 // A key of several columns has the text of each, however many rows share it. So many bytes of it are held at a time.
@@ -62,15 +66,78 @@ bool has_other_segments(const TableSnapshot& earlier, const TableSnapshot& now) 
   return false;
 }
 
+// What `index` holds of `before`, brought to `after`. Null where that can't be.
+KeyIndexPtr brought_to(const TableSnapshot& after, const KeyIndex& index, const TableSnapshot& before,
+                       const KeyColumns& columns) {
+  KeyIndexPtr next;
+  const Status followed = caught([&]() -> Status {
+    std::optional<KeyChanges> keys = TRY(KeyChanges::between(before, after, columns));
+    if (keys) next = std::make_shared<const KeyIndex>(index.with(std::move(keys->leaving), std::move(keys->entering)));
+    return {};
+  });
+  return followed ? next : nullptr;
+}
+
+// The greatest value of an integer column in some rows.
+Result<std::optional<int64_t>> greatest_in(const TableSnapshot& table, std::span<const RowsOfSegment> rows,
+                                           size_t column) {
+  std::optional<int64_t> greatest;
+  for (const RowsOfSegment& some : rows) {
+    const Selection live = some.live_in(table);
+    if (live.empty()) continue;
+    const bool is_run = live.back() - live.front() + 1 == live.size();  // as new rows are; then nothing is copied
+    const RowChoice chosen = is_run ? RowChoice(live.front(), live.size()) : RowChoice(RowSpan(live));
+    const ArrayPtr values = TRY(table.column(some.segment, column + 1, chosen));
+    for (const std::optional<int64_t> value : static_cast<const arrow::Int64Array&>(*values)) {
+      greatest = std::max(greatest, value);
+    }
+  }
+  return greatest;
+}
+
+Result<std::optional<int64_t>> greatest_in(const TableSnapshot& table, size_t column) {
+  std::optional<int64_t> greatest;
+  // The newest rows mostly have the greatest, and the zone maps of the others say so.
+  for (size_t place = table.segment_count(); place-- > 0;) {
+    const Segment& segment = table.segment(place);
+    const ScanPredicate::Extremes extremes = extremes_in(table, segment, column + 1);
+    if (extremes && greatest && extremes->second.as_int64() <= *greatest) continue;
+    const ArrayPtr values = TRY(table.column(place, column + 1, {0, segment.rows()}));
+    for (uint32_t row = 0; row < segment.rows(); ++row) {
+      if (segment.is_deleted(row) || values->IsNull(row)) continue;
+      greatest = std::max(greatest, std::optional(values_of<int64_t>(*values)[row]));
+    }
+  }
+  return greatest;
+}
+
+bool are_greater(const arrow::ArrayVector& numbers, int64_t than) {
+  return std::ranges::all_of(numbers, [&](const ArrayPtr& piece) {
+    if (piece->null_count() == piece->length()) return true;
+    const auto& some = static_cast<const arrow::Int64Array&>(*piece);
+    return std::all_of(some.begin(), some.end(),
+                       [&](std::optional<int64_t> number) { return !number || *number > than; });
+  });
+}
+
+std::optional<int64_t> last_number(const KeyIndex& index, std::span<const RowId> except) {
+  const std::optional<Key> last = index.last(except);
+  return last ? std::optional(integer_of(*last)) : std::nullopt;
+}
+
 }  // namespace
 
 // What is known of one state of a table, for all who read that.
 struct KeyedTable::Knowledge {
-  struct KnownIndex {
+  // A fact holds for `rows`: those of this state, or of another until somebody needs it here. Null where none is known.
+  template <class Fact>
+  struct Known {
     KeyColumns columns;
-    SnapshotPtr rows;  // that it holds: those of this state, or of another until somebody needs it here
-    KeyIndexPtr index;
+    SnapshotPtr rows;
+    Fact fact;
   };
+  template <class Fact>
+  using Facts = std::vector<Known<Fact>>;
 
   explicit Knowledge(const SnapshotPtr& state) : state(state), basis(basis_of(*state)) {}
 
@@ -79,6 +146,10 @@ struct KeyedTable::Knowledge {
     auto next = std::make_shared<Knowledge>(next_state);
     const std::lock_guard lock(mutex);
     next->indexes = indexes;
+    for (const Known<KeyIndexPtr>& known : moved) {
+      if (!has_other_segments(*known.rows, *next_state)) entry(next->indexes, known.columns) = known;
+    }
+    next->greatest = greatest;
     if (has_basis_of(*next)) {
       next->catalog = catalog;
       next->is_settled = is_settled;
@@ -86,29 +157,36 @@ struct KeyedTable::Knowledge {
     return next;
   }
 
-  // Without an index where none is known.
-  KnownIndex find(const KeyColumns& columns) {
+  template <class Fact>
+  Known<Fact> find(const Facts<Fact>& facts, const KeyColumns& columns) {
     const std::lock_guard lock(mutex);
-    const auto found = std::ranges::find(indexes, columns, &KnownIndex::columns);
-    return found == indexes.end() ? KnownIndex() : KnownIndex{{}, found->rows, found->index};
+    const auto found = std::ranges::find(facts, columns, &Known<Fact>::columns);
+    return found == facts.end() ? Known<Fact>() : *found;
   }
 
-  // The columns of the indexes that keep a file or memory which `table` has let go.
-  std::vector<KeyColumns> find_left_behind(const TableSnapshot& table) {
+  template <class Fact>
+  void keep(Facts<Fact>& facts, Known<Fact> known) {
+    const std::lock_guard lock(mutex);
+    std::swap(entry(facts, known.columns), known);  // what was there is let go after the mutex
+  }
+
+  // The columns of the facts that keep a file or memory which `table` has let go.
+  template <class Fact>
+  std::vector<KeyColumns> find_left_behind(const Facts<Fact>& facts, const TableSnapshot& table) {
     std::vector<KeyColumns> found;
     const std::lock_guard lock(mutex);
-    for (const KnownIndex& known : indexes) {
+    for (const Known<Fact>& known : facts) {
       if (known.rows && has_other_segments(*known.rows, table)) found.push_back(known.columns);
     }
     return found;
   }
 
-  void keep(const KeyColumns& columns, SnapshotPtr rows, KeyIndexPtr index) {
+  // The indexes as the steps of a write have moved them so far.
+  Facts<KeyIndexPtr> latest_indexes() {
     const std::lock_guard lock(mutex);
-    auto known = std::ranges::find(indexes, columns, &KnownIndex::columns);
-    if (known == indexes.end()) known = indexes.insert(known, KnownIndex{columns});
-    known->rows.swap(rows);  // what was there is let go after the mutex
-    known->index.swap(index);
+    Facts<KeyIndexPtr> latest = indexes;
+    for (const Known<KeyIndexPtr>& known : moved) entry(latest, known.columns) = known;
+    return latest;
   }
 
   bool has_basis_of(const Knowledge& other) const { return basis.lock() == other.basis.lock(); }
@@ -117,13 +195,21 @@ struct KeyedTable::Knowledge {
   const std::weak_ptr<const void> basis;  // the table file's footer, or the schema of a table without a file
 
   ForkSafeMutex mutex;
-  std::vector<KnownIndex> indexes;
-  IndexCatalogPtr catalog;  // Whoever changes it has changed the basis just before.
+  Facts<KeyIndexPtr> indexes;
+  Facts<KeyIndexPtr> moved;  // for the state that a write is about to show
+  Facts<int64_t> greatest;   // of integer columns that have a value
+  IndexCatalogPtr catalog;   // Whoever changes it has changed the basis just before.
   // Whether it was read under the table's lock. A reader may have found it where a change of columns that was
   // interrupted has left it, and the next writer has to end that.
   bool is_settled = false;
 
  private:
+  template <class Fact>
+  static Known<Fact>& entry(Facts<Fact>& facts, const KeyColumns& columns) {
+    const auto found = std::ranges::find(facts, columns, &Known<Fact>::columns);
+    return found == facts.end() ? facts.emplace_back(Known<Fact>{columns}) : *found;
+  }
+
   static std::shared_ptr<const void> basis_of(const TableSnapshot& state) {
     if (state.has_file()) return state.files().base;
     return state.schema();
@@ -156,7 +242,8 @@ KeyedTable KeyedTable::of_present(TablePtr table, SnapshotPtr snapshot) {
 }
 
 void KeyedTable::take_indexes_along() const {
-  for (const KeyColumns& columns : known_->find_left_behind(*snapshot_)) known_index(columns);
+  for (const KeyColumns& columns : known_->find_left_behind(known_->indexes, *snapshot_)) known_index(columns);
+  for (const KeyColumns& column : known_->find_left_behind(known_->greatest, *snapshot_)) known_greatest(column[0]);
 }
 
 Result<KeyedTable> KeyedTable::of(const TablePtr& table) { return of_present(table, TRY(table->snapshot())); }
@@ -208,33 +295,26 @@ Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
 }
 
 KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
-  const Knowledge::KnownIndex known = known_->find(columns);
-  if (!known.index || known.rows == snapshot_) return known.index;
-  KeyIndexPtr index;
-  const Status followed = caught([&]() -> Status {
-    std::optional<KeyChanges> changes = TRY(KeyChanges::between(*known.rows, *snapshot_, columns));
-    if (changes) {
-      index = std::make_shared<const KeyIndex>(
-          known.index->with(std::move(changes->leaving), std::move(changes->entering)));
-    }
-    return {};
-  });
-  if (!followed) index = nullptr;
-  known_->keep(columns, index ? snapshot_ : nullptr, index);
+  const auto [_, rows, known] = known_->find(known_->indexes, columns);
+  if (!known || rows == snapshot_) return known;
+  const KeyIndexPtr index = brought_to(*snapshot_, *known, *rows, columns);
+  known_->keep(known_->indexes, {columns, index ? snapshot_ : nullptr, index});
   return index;
 }
 
 Result<KeyIndexPtr> KeyedTable::index(const KeyColumns& columns) const {
   if (KeyIndexPtr known = known_index(columns)) return known;
   const Result<KeyIndexPtr> built = build_index(snapshot_, columns, ScanPredicate());
-  if (built) known_->keep(columns, snapshot_, *built);
+  if (built) known_->keep(known_->indexes, {columns, snapshot_, *built});
   const auto slot = table_->slot<Slot>();
   std::shared_ptr<Knowledge> latest;
   {
     const std::lock_guard lock(slot->mutex);
     slot->scans.erase(columns);
     latest = slot->latest;
-    if (built && latest && !latest->find(columns).index) latest->keep(columns, snapshot_, *built);
+    if (built && latest && !latest->find(latest->indexes, columns).rows) {
+      latest->keep(latest->indexes, {columns, snapshot_, *built});
+    }
   }
   // The table may have come further meanwhile.
   if (const SnapshotPtr now = latest ? latest->state.lock() : nullptr; now && now != snapshot_) {
@@ -257,13 +337,32 @@ Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns, B
     const std::lock_guard lock(slot->mutex);
     return ++slot->scans[columns];
   }();
-  if (scans <= kScansBeforeIndex) return nullptr;
+  if (scans % kScansPerBuild != kScansBeforeIndex) return nullptr;
   // A forked child keeps what is known of a table in memory, but no such work.
   if (building == Building::HoldsUpNobody && !table_->in_memory()) {
     const auto build = [table = *this, columns] { std::ignore = caught([&] { return table.index(columns); }); };
-    if (scans > kScansBeforeIndex + 1 || run_in_background(table_->path(), build)) return nullptr;
+    if (run_in_background(table_->path(), build)) return nullptr;
   }
   return index(columns);
+}
+
+void KeyedTable::follow_move(TableBackend& table, const TableSnapshot& from, const SnapshotPtr& to) {
+  if (from.row_count() != to->row_count()) return;  // a COMMIT hides the new rows until its last step
+  const auto slot = table.slot<Slot>();
+  const std::shared_ptr<Knowledge> latest = [&] {
+    const std::lock_guard lock(slot->mutex);
+    return slot->latest;
+  }();
+  if (!latest) return;
+  for (const auto& [columns, rows, index] : latest->latest_indexes()) {
+    if (!rows || !has_other_segments(*rows, *to)) continue;
+    if (KeyIndexPtr next = brought_to(from, *index, *rows, columns)) {
+      latest->keep(latest->moved, {columns, to, std::move(next)});
+    } else {
+      const std::lock_guard lock(slot->mutex);
+      slot->scans[columns] = kScansBeforeIndex - kScansBeforeRebuild;
+    }
+  }
 }
 
 void KeyedTable::follow(WriteScope& scope) { of_present(scope.table().shared_from_this(), scope.snapshot()); }
@@ -275,6 +374,10 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
   int64_t count = 0;
   for (const ArrayPtr& piece : values) count += piece->length();
   if (count > kMostValuesPerScan || !scans_like_a_key(*type)) return index(columns);
+  if (type->id() == arrow::Type::INT64) {
+    const std::optional<int64_t> greatest = known_greatest(columns[0]);
+    if (greatest && are_greater(values, *greatest)) return std::make_shared<const KeyIndex>(Path());
+  }
   if (KeyIndexPtr whole = TRY(index_if_worthwhile(columns, Building::HoldsUpNobody))) return whole;
 
   std::vector<Value> sought;
@@ -290,22 +393,29 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow
 
 Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {
   if (except.size() == snapshot_->row_count()) return std::nullopt;
-  if (const KeyIndexPtr whole = except.empty() ? known_index({column}) : TRY(index({column}))) {
-    const std::optional<Key> last = whole->last(except);
-    return last ? std::optional(integer_of(*last)) : std::nullopt;
-  }
-  // The newest rows mostly have the greatest, and the zone maps of the others say so.
-  std::optional<int64_t> greatest;
-  for (size_t place = snapshot_->segment_count(); place-- > 0;) {
-    const Segment& segment = snapshot_->segment(place);
-    const ScanPredicate::Extremes extremes = extremes_in(*snapshot_, segment, column + 1);
-    if (extremes && greatest && extremes->second.as_int64() <= *greatest) continue;
-    const ArrayPtr values = TRY(snapshot_->column(place, column + 1, {0, segment.rows()}));
-    for (uint32_t row = 0; row < segment.rows(); ++row) {
-      if (segment.is_deleted(row) || values->IsNull(row)) continue;
-      greatest = std::max(greatest, std::optional(values_of<int64_t>(*values)[row]));
-    }
-  }
+  if (!except.empty()) return last_number(*TRY(index({column})), except);
+  if (const std::optional<int64_t> known = known_greatest(column)) return known;
+  const KeyIndexPtr whole = TRY(index_if_worthwhile({column}, Building::HoldsUpNobody));
+  const std::optional<int64_t> greatest = whole ? last_number(*whole, {}) : TRY(greatest_in(*snapshot_, column));
+  if (greatest) known_->keep(known_->greatest, {{column}, snapshot_, *greatest});
+  return greatest;
+}
+
+std::optional<int64_t> KeyedTable::known_greatest(size_t column) const {
+  const auto [_, state, before] = known_->find(known_->greatest, {column});
+  if (!state) return std::nullopt;
+  if (state == snapshot_) return before;
+  const auto follow = [&]() -> Result<std::optional<int64_t>> {
+    const std::optional<SnapshotDifference> rows = changed_rows(*state, *snapshot_, {column});
+    if (!rows) return std::nullopt;
+    const std::optional<int64_t> come = TRY(greatest_in(*snapshot_, rows->after, column));
+    if (come >= before) return come;
+    // Where a row with the greatest value has left, the next one may be anywhere.
+    const std::optional<int64_t> gone = TRY(greatest_in(*state, rows->before, column));
+    return gone < before ? std::optional(before) : std::nullopt;
+  };
+  const std::optional<int64_t> greatest = caught(follow).value_or(std::nullopt);
+  known_->keep(known_->greatest, {{column}, greatest ? snapshot_ : nullptr, greatest.value_or(0)});
   return greatest;
 }
 

@@ -46,6 +46,9 @@ class KeyedTable {
 
   // As `TableSnapshot::with_changes`.
   Result<KeyedTable> with_changes(const RowChanges& changes, RowId first_id) const;
+  // A write has moved the rows of `from`, which now lie in `to`. So nobody need read them again to bring an index there,
+  // once the write shows.
+  static void follow_move(TableBackend& table, const TableSnapshot& from, const SnapshotPtr& to);
   // After a write: sees to it that no index keeps what the write has replaced.
   static void follow(WriteScope& scope);
   // Says what the index catalog is about to be. Rows that are saved on the way have to meet that.
@@ -62,7 +65,9 @@ class KeyedTable {
 
   // Null where none is known, or it can't follow.
   KeyIndexPtr known_index(const KeyColumns& columns) const;
-  // So that none keeps a file or memory that the table has let go.
+  // The same for `greatest`.
+  std::optional<int64_t> known_greatest(size_t column) const;
+  // So that nothing of these keeps a file or memory that the table has let go.
   void take_indexes_along() const;
 
   TablePtr table_;

@@ -204,6 +204,8 @@ class WriteScope {
   // Makes `next` the table's state, once the files say the same. Other threads see it when the scope ends.
   // Publishing the present snapshot only raises the epoch.
   void publish(SnapshotPtr next);
+  // Says that a step has only moved the rows of `from`, which now lie in `to`.
+  void note_move(const TableSnapshot& from, const SnapshotPtr& to);
   // Shows what was published to all and raises the epoch, as the end of the scope would, but keeps the locks. What
   // several tables are to show at one moment is announced for all of them before the first shows it.
   void announce();

@@ -13,6 +13,8 @@ class TableUpkeep {
   // The rows that this process has kept in memory are about to be saved. Fails when an index that another has made since
   // refuses them.
   virtual Status admit_buffered_rows(WriteScope& scope) const = 0;
+  // A step of a write has moved the rows of `from`, which now lie in `to`. Nobody else sees either yet.
+  virtual void follow_move(WriteScope& scope, const TableSnapshot& from, const SnapshotPtr& to) const = 0;
   // What was written is shown to all, and the epoch raised.
   virtual void follow(WriteScope& scope) const = 0;
   // The outermost scope has written, and all of it shows. What is left changes no row.

@@ -131,6 +131,10 @@ Status WriteScope::open() {
 
 Status WriteScope::admit_buffered_rows() { return table_->upkeep_.admit_buffered_rows(*this); }
 
+void WriteScope::note_move(const TableSnapshot& from, const SnapshotPtr& to) {
+  table_->upkeep_.follow_move(*this, from, to);
+}
+
 WalWriter& WriteScope::log() { return table_->impl_->log; }
 
 Result<WriteScope> WriteScope::begin(TablePtr table, DurabilityLevel durability) {

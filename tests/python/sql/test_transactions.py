@@ -6,7 +6,7 @@ from concurrent.futures import ThreadPoolExecutor
 from contextlib import suppress
 
 import pytest
-from support import Elsewhere, open_database, rows, run_python, scalar
+from support import Elsewhere, open_database, open_memory_database, rows, run_python, scalar, seeds
 
 # What a transaction has done to a table holds through its own definitions.
 RENAME_TWICE = "ALTER TABLE t RENAME COLUMN k TO id; ALTER TABLE t RENAME COLUMN id TO k"
@@ -324,6 +324,34 @@ def test_autoincrement_follows_a_changed_number(db):
     db.execute("CREATE TABLE t (id BIGINT PRIMARY KEY AUTOINCREMENT, n BIGINT); INSERT INTO t (n) VALUES (1)")
     db.execute("BEGIN; UPDATE t SET id = 7 WHERE n = 1; INSERT INTO t (n) VALUES (2); COMMIT")
     assert rows(db, "SELECT id, n FROM t") == [(7, 1), (8, 2)]
+
+
+@pytest.mark.parametrize("seed", seeds(6))
+def test_autoincrement_goes_on_from_the_greatest_number(tmp_path, seed):
+    dice = random.Random(seed)
+    db = open_memory_database() if seed % 2 else open_database(tmp_path)
+    other = db if seed % 2 else Elsewhere(tmp_path)
+    db.execute(f"CREATE TABLE t (id BIGINT {dice.choice(['', 'PRIMARY KEY'])} AUTOINCREMENT, n BIGINT)")
+    db.use_table("t")
+    db.store_columnar({"n": [0] * dice.choice([3, 3000])})
+    for _ in range(150):
+        last = scalar(db, "SELECT MAX(id) FROM t") or 0
+        step, given = dice.choice(
+            [
+                ("INSERT INTO t (n) VALUES (1)", 1),
+                ("INSERT INTO t (n) VALUES (1), (2), (3)", 3),
+                ("BEGIN; INSERT INTO t (n) VALUES (1); INSERT INTO t (n) VALUES (2), (3); COMMIT", 3),
+                ("BEGIN; INSERT INTO t (n) VALUES (1); ROLLBACK", 0),
+                (f"INSERT INTO t VALUES ({last + 5}, 1), ({last + 3}, 1)", 0),
+                (f"DELETE FROM t WHERE id = {last}", 0),
+                (f"DELETE FROM t WHERE id % 50 = {dice.randrange(50)}", 0),
+                (f"UPDATE t SET id = {last + 2} WHERE id = {dice.choice([last, last // 2])}", 0),
+                (f"UPDATE t SET n = {dice.randrange(9)}", 0),
+            ]
+        )
+        dice.choice([db, db, other]).execute(step)
+        if given:
+            assert rows(db, f"SELECT id FROM t WHERE id > {last}") == [(last + n + 1,) for n in range(given)]
 
 
 def test_numbers_of_a_column_whose_place_another_has_taken(db, other):

@@ -66,7 +66,9 @@ Result<int64_t> reserve_numbers(Transaction& transaction, const KeyedTable& seen
                                 int64_t count) {
   std::optional<int64_t> reserved;
   for (SnapshotPtr known;;) {
-    const Result<KeyedTable> present = KeyedTable::of(seen.table());
+    // What others have written since the process last looked shows in the second round.
+    const SnapshotPtr at_hand = reserved ? nullptr : seen.table()->known_snapshot();
+    const Result<KeyedTable> present = at_hand ? KeyedTable::of(seen.table(), at_hand) : KeyedTable::of(seen.table());
     const std::optional<size_t> column = present ? present->schema().column_index(name) : std::nullopt;
     if (column && std::exchange(known, present->snapshot()) != present->snapshot()) {
       last = std::max(last, TRY(greatest_number(*present, {}, *column)));

@@ -33,8 +33,8 @@ using DeletionBitsPtr = std::shared_ptr<const DeletionBits>;
 // next one changes copies, which are cheap. Columns are numbered as in the table's Arrow schema: `_id` is 0.
 class Segment {
  public:
-  // In the order in which they stand in a table.
-  enum class Source : uint8_t { RowGroup, SideFile, Memory };
+  // In the order in which they stand in a table. Those of a `Draft` are yet to be written, if they ever are.
+  enum class Source : uint8_t { RowGroup, SideFile, Memory, Draft };
 
   explicit Segment(RowGroupPtr group);
   // `block` has the table's columns without `_id`.

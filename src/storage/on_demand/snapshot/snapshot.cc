@@ -52,10 +52,11 @@ Result<std::optional<RowPosition>> TableSnapshot::find(RowId id, uint32_t guess)
   return found;
 }
 
-Result<SnapshotPtr> TableSnapshot::with_changes(const RowChanges& changes, RowId first_id) const {
+Result<SnapshotPtr> TableSnapshot::with_changes(const RowChanges& changes, RowId first_id,
+                                                Segment::Source new_rows) const {
   const std::optional<RowChanges> with_cells = TRY(with_blob_cells(*this, changes, &inline_blobs));
   SnapshotBuilder next(*this);
-  TRY(next.apply(with_cells ? *with_cells : changes, first_id));
+  TRY(next.apply(with_cells ? *with_cells : changes, first_id, new_rows));
   return next.finish();
 }
 

@@ -59,8 +59,10 @@ class TableSnapshot {
   // Where the live row `id` lies. Among many ids, the segment of the one before is a good `guess`.
   Result<std::optional<RowPosition>> locate(RowId id, uint32_t guess = 0) const;
 
-  // This table with `changes` laid over it, in memory alone; the new rows have the ids from `first_id` on.
-  Result<SnapshotPtr> with_changes(const RowChanges& changes, RowId first_id) const;
+  // This table with `changes` laid over it, in memory alone; the new rows have the ids from `first_id` on. As a `Draft`
+  // they don't take the room behind the table's last block, so the write itself need not copy that.
+  Result<SnapshotPtr> with_changes(const RowChanges& changes, RowId first_id,
+                                   Segment::Source new_rows = Segment::Source::Draft) const;
 
   // Whether the row is stored, be it deleted.
   Result<bool> holds(RowId id) const { return TRY(find(id, 0)).has_value(); }

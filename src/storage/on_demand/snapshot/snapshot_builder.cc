@@ -262,10 +262,10 @@ Status SnapshotBuilder::apply_to_stored_rows(const RowChanges& changes) {
   return missing == 0 ? Status() : damaged_ids(*table_);
 }
 
-Status SnapshotBuilder::apply(const RowChanges& changes, RowId first_id) {
+Status SnapshotBuilder::apply(const RowChanges& changes, RowId first_id, Segment::Source new_rows) {
   if (changes.schema) add_columns_of(*changes.schema);
   TRY(apply_to_stored_rows(changes));
-  return append_rows(changes.new_rows, first_id, Segment::Source::Memory, changes.new_ids);
+  return append_rows(changes.new_rows, first_id, new_rows, changes.new_ids);
 }
 
 }  // namespace corvane

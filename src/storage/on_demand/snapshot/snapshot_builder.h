@@ -54,7 +54,7 @@ class SnapshotBuilder {
   // All but the new rows.
   Status apply_to_stored_rows(const RowChanges& changes);
   // The new rows stay in memory.
-  Status apply(const RowChanges& changes, RowId first_id);
+  Status apply(const RowChanges& changes, RowId first_id, Segment::Source new_rows = Segment::Source::Memory);
 
  private:
   // The rows of one segment among some ids, and the place of each among those.
