@@ -213,17 +213,25 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
   return {};
 }
 
-void Transaction::go_on_from(TableLocks& locks, std::span<const TablePtr> tables) {
+void Transaction::reveal(TableLocks& locks, std::span<const TablePtr> tables) {
+  std::vector<TablePtr> as_copied;
+  std::ranges::copy_if(tables, std::back_inserter(as_copied), [&](const TablePtr& table) {
+    const auto copied = copied_.find(table->path());
+    return copied != copied_.end() && copied->second.state.since == locks.scope(table).unchanged_since();
+  });
   locks.reveal();
+  for (const TablePtr& table : as_copied) {
+    if (const Result<TableState> now = table->state()) copied_[table->path()].state = *now;
+  }
+}
+
+void Transaction::go_on_from(TableLocks& locks, std::span<const TablePtr> tables) {
+  reveal(locks, tables);
   has_begun_commit_ = true;
   for (Step& step : steps_) step = {.table = nullptr, .count = step.count, .lost = {}, .is_stored = true};
   for (const TablePtr& table : tables) {
     Result<Table> stored = Table::now(table);
     const bool is_known = stored && !locks.scope(table).has_dropped_view();
-    const auto copied = copied_.find(table->path());
-    if (is_known && copied != copied_.end() && copied->second.rows) {
-      copied->second = {stored->since, stored->changes.base().snapshot()};
-    }
     const std::lock_guard lock(tables_mutex_);
     const auto kept = tables_.find(table->path());
     if (is_known) {
@@ -242,17 +250,27 @@ void Transaction::go_on_from(TableLocks& locks, std::span<const TablePtr> tables
 Status Transaction::check_copied(TableBackend& table, const std::string* column) {
   const auto copied = copied_.find(table.path());
   const Result<TableState> present = table.state();
-  if (copied == copied_.end() || !copied->second.rows || !present || present->since == copied->second.since) return {};
-  const SnapshotPtr& known = copied->second.rows;
-  if (known->row_count() != present->snapshot->row_count()) return read_conflict(table.path());
+  if (copied == copied_.end() || !copied->second.state.snapshot || !present) return {};
+  const auto& [known, since, seen] = copied->second.state;
+  if (present->since == since) return {};
+  const auto is_known = [&](const SchemaColumn& goes) {
+    return (column && goes.name != *column) || known->schema()->column_index(goes.name);
+  };
+  const bool are_known = std::ranges::all_of(present->snapshot->schema()->columns, is_known);
+  if (!are_known || known->row_count() != present->snapshot->row_count()) return read_conflict(table.path());
   TRY(check_all_unchanged(known, *present->snapshot, {}, column));
-  if (!column) copied->second = {present->since, present->snapshot};  // the next look is short
+  if (!column) copied->second.state = *present;  // the next look is short
   return {};
 }
 
 Status Transaction::check_loss(TableBackend& table, const std::string* column) {
-  loss_.reset();
-  if (!copied_.contains(table.path()) || created_.contains(table.path())) return {};
+  if (std::exchange(loss_, std::nullopt)) {  // `store_copies` has checked it under the same locks
+    created_.clear();
+    return {};
+  }
+  const auto copied = copied_.find(table.path());
+  if (copied == copied_.end() || created_.contains(table.path())) return {};
+  if (column && !copied->second.wholly && !columns_used_.contains(*column)) return {};
   const Result<TableState> present = table.state();  // a table that can't be read may be dropped too
   if (present && column && !present->snapshot->schema()->column_index(*column)) return {};
   TRY(check_copied(table, column));
@@ -260,7 +278,7 @@ Status Transaction::check_loss(TableBackend& table, const std::string* column) {
   const Table* const kept = find(table.path());
   const auto may_be_copy = [&](const Step& step) {
     const bool goes_too = !column && step.table == kept;
-    return step.lost || (step.table && !goes_too && step.table->changes.has_new_values());
+    return step.lost || (step.table && !goes_too && (!columns_used_.empty() || step.table->changes.has_new_values()));
   };
   if (std::ranges::any_of(steps_, may_be_copy)) {
     loss_ = {table.shared_from_this(), column ? std::optional(*column) : std::nullopt};
@@ -271,9 +289,11 @@ Status Transaction::check_loss(TableBackend& table, const std::string* column) {
 }
 
 Status Transaction::store_copies(DurabilityLevel durability, CommitCheck check, FunctionRef<void()> lose) {
+  const Loss loss = *loss_;
   const auto written = write(durability, check, [&](TableLocks& locks, std::span<const TablePtr> tables) {
     go_on_from(locks, tables);
     lose();
+    if (loss.column) reveal(locks, std::span(&loss.table, 1));  // a table may be gone
   });
   loss_.reset();
   if (written) return {};

@@ -189,11 +189,19 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
   return last;
 }
 
-void Transaction::note_copied(std::span<const TablePtr> tables) {
+void Transaction::note_copied(std::span<const TablePtr> tables, const std::optional<std::set<std::string>>& columns) {
+  if (columns && columns->empty()) return;
   for (const TablePtr& table : tables) {
     const Table* const kept = find(table->path());
-    const bool is_known = kept && kept->is_read;
-    copied_[table->path()] = is_known ? Copied{kept->since, kept->changes.base().snapshot()} : Copied();
+    Copied& copied = copied_[table->path()];
+    copied.wholly |= !columns;
+    if (!kept || !kept->is_read) continue;
+    const SnapshotPtr& base = kept->changes.base().snapshot();
+    if (!copied.state.snapshot) copied.state = {base, kept->since, kept->seen};
+    if (!columns) continue;
+    for (const std::string& name : base->arrow_schema()->field_names()) {
+      if (columns->contains(name) || columns->contains("*")) columns_used_.insert(name);
+    }
   }
 }
 
@@ -265,6 +273,7 @@ void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
 }
 
 void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
+  if (rename.to && columns_used_.contains(std::string(*rename.from))) columns_used_.emplace(*rename.to);
   Table* const kept = find(table->path());
   const bool holds_read = kept && kept->is_read && holds_reads_;
   if (!kept || (kept->changes.size() == 0 && !holds_read)) return forget(table->path(), std::nullopt);

@@ -91,11 +91,14 @@ class Transaction {
   void hold_reads() { holds_reads_ = true; }
 
   // Rows of `tables` have gone to the program or into changes, so what the transaction changes from now on may copy them.
-  void note_copied(std::span<const TablePtr> tables);
+  // An UPDATE or DELETE gives the `columns` that it has read, be it to choose the rows.
+  void note_copied(std::span<const TablePtr> tables, const std::optional<std::set<std::string>>& columns = {});
   // To be called under the lock of `table`, as the last check before all its rows go at once, or one `column` if that is
   // given. Fails if others have written there what was not copied, or if the only copies may be changes that wait for
   // COMMIT. Then `must_store_copies` tells that the statement has to run again, within `store_copies`.
   Status check_loss(TableBackend& table, const std::string* column = nullptr);
+  // As `locks.reveal`, after the transaction itself has changed `tables`. `check_loss` won't take that for work of others.
+  void reveal(TableLocks& locks, std::span<const TablePtr> tables);
   bool must_store_copies() const { return loss_.has_value(); }
   // Stores all changes, and calls `lose` before anybody else can write to the tables. If it fails, it doesn't call it.
   Status store_copies(DurabilityLevel durability, CommitCheck check, FunctionRef<void()> lose);
@@ -161,10 +164,10 @@ class Transaction {
     bool is_stored = false;
   };
 
-  // A table of which rows have gone to the program or into changes, as it was then.
+  // A table of which rows have gone to the program or into changes.
   struct Copied {
-    Moment since;
-    SnapshotPtr rows;  // null where that isn't known
+    bool wholly = false;    // or only `columns_used_`
+    TableState state = {};  // the first time, but for the transaction's own changes; no snapshot where it isn't known
   };
 
   struct Loss {
@@ -214,6 +217,7 @@ class Transaction {
   std::vector<Step> steps_;
   std::vector<std::pair<std::string, Mark>> savepoints_;
   std::map<std::string, Copied> copied_;  // by path
+  std::set<std::string> columns_used_;    // by UPDATE and DELETE, in whatever table
   std::set<std::string> created_;  // by path: what these hold can be made again while no copied table has lost any
   std::optional<Loss> loss_;       // that waits for `store_copies`
 

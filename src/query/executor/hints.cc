@@ -248,7 +248,8 @@ constexpr Hint kHints[] = {
     {"CREATE OR REPLACE VIEW", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE VIEW IF ", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
-    {" RENAME TO ", "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
+    {" RENAME TO ",
+     "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
     {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
     {"EXPECTED ADD, DROP, OR RENAME",
      "add a column, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM t, drop the old one, and "

@@ -68,14 +68,14 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   return output;
 }
 
-// Whether the rows that the statement reads go on, to the program or into others. An UPDATE sets constants and columns.
-bool hands_on_rows(const SqlStatement& statement) {
-  if (const auto* update = statement.get_if<statement::Update>()) {
-    return std::ranges::any_of(update->assignments, [](const auto& assignment) {
-      return without_parentheses(assignment.second).template is<expr::Column>();
-    });
-  }
-  return !statement.is<statement::Delete>();
+// The names of the columns that an UPDATE or DELETE reads, among other names; `*` for all. Nothing for other statements,
+// from which whole rows may go on to the program or into others.
+std::optional<std::set<std::string>> columns_used_by(const SqlStatement& statement) {
+  if (!acting_part(statement).is<statement::Update, statement::Delete>()) return std::nullopt;
+  std::set<std::string> used;
+  for_each_child_pointer(
+      &statement, [&](NodePointer part) { used.merge(column_names_in(part).value_or(std::set<std::string>{"*"})); });
+  return used;
 }
 
 std::vector<TablePtr> all_tables(const SessionState& state) {
@@ -151,7 +151,7 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
     execution.session.update([](SessionState& next) { next.had_read_conflict = true; });
   }
   TRY(kept);
-  if (hands_on_rows(statement)) transaction.note_copied(tables);
+  transaction.note_copied(tables, columns_used_by(*execution.statement.tree));
   if (effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable) {
     TRY(transaction.check_writable());
   }

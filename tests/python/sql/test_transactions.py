@@ -171,6 +171,60 @@ def test_values_that_were_copied_outlive_their_table(db, other, tmp_path, copy, 
         assert rows(other, "SELECT n FROM t") == present
 
 
+@pytest.mark.parametrize(
+    ("changes", "read", "stored"),
+    [
+        (
+            "ALTER TABLE t ADD COLUMN m BIGINT; UPDATE t SET m = 2 WHERE n = 20; ALTER TABLE t RENAME COLUMN n TO old; "
+            "ALTER TABLE t DROP COLUMN old",
+            "SELECT m FROM t",
+            [(None,), (2,), (None,)],
+        ),
+        ("UPDATE t SET n = 0 WHERE k IN (SELECT k FROM u); DROP TABLE u", "SELECT n FROM t", [(0,), (20,), (30,)]),
+        (
+            "WITH old AS (SELECT k FROM t WHERE n = 20) DELETE FROM t WHERE k IN (SELECT k FROM old); "
+            "ALTER TABLE t DROP COLUMN n",
+            "SELECT k FROM t",
+            [(1,), (3,)],
+        ),
+        (
+            "DELETE FROM t WHERE EXISTS (SELECT * FROM u WHERE u.k = t.n / 10); ALTER TABLE t DROP COLUMN n",
+            "SELECT k FROM t",
+            [(2,), (3,)],
+        ),
+    ],
+)
+def test_what_conditions_have_asked_outlives_its_column_or_table(db, other, changes, read, stored):
+    db.execute(f"CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1); BEGIN; {changes}; ROLLBACK")
+    assert rows(other, read) == stored
+
+
+@pytest.mark.parametrize(
+    ("meanwhile", "lose"),
+    [
+        ("ALTER TABLE t ADD COLUMN later BIGINT; SELECT * FROM t", "DROP TABLE t"),
+        ("ALTER TABLE t RENAME COLUMN n TO old", "ALTER TABLE t DROP COLUMN old"),
+        ("UPDATE t SET s = 'own' WHERE k = 1; ALTER TABLE t DROP COLUMN s", "DROP TABLE t"),
+    ],
+)
+def test_what_others_write_to_a_copied_table_stays_though_it_was_changed_since(db, other, meanwhile, lose):
+    db.execute(COPY)
+    other.execute("UPDATE t SET n = 21 WHERE k = 2")
+    db.execute(meanwhile)
+    with pytest.raises(RuntimeError, match="conflict"):
+        db.execute(lose)
+    assert 21 in rows(other, "SELECT * FROM t")[1]
+
+
+def test_a_table_that_the_transaction_itself_has_changed_and_altered_goes(db, other):
+    db.execute(
+        "BEGIN; ALTER TABLE t ADD COLUMN m BIGINT; UPDATE t SET m = n WHERE n > 10; INSERT INTO t (m) VALUES (40)"
+    )
+    db.execute("ALTER TABLE t DROP COLUMN n; ALTER TABLE t RENAME COLUMN m TO n; CREATE TABLE copy AS SELECT n FROM t")
+    db.execute("DROP TABLE t; COMMIT")
+    assert rows(other, "SELECT n FROM copy") == [(None,), (20,), (30,), (40,)]
+
+
 def test_a_column_goes_beside_others_who_write_to_the_rest(db, other):
     db.execute(COPY)
     other.execute("UPDATE t SET s = 'new' WHERE k = 2")

@@ -110,14 +110,17 @@ Status alter_table(const TablePtr& table, DurabilityLevel durability, const Alte
                    Transaction* transaction) {
   const bool renames = operation.is<alter::RenameColumn>();
   return change_columns(table, renames, durability, [&](TableLocks& locks, Children children) {
+    const auto reveal = [&] { transaction ? transaction->reveal(locks, std::span(&table, 1)) : locks.reveal(); };
     const auto forget_column = [&](const std::string& name) -> Status {
-      locks.reveal();
+      reveal();
       forget_fts_column(locks.scope(table), name);
       return {};
     };
     return operation.visit(Overloaded{
-        [&](const alter::AddColumn& column) {
-          return add(locks.scope(table), {column.name, column_type_of(column.data_type), {.check = column.check}});
+        [&](const alter::AddColumn& column) -> Status {
+          TRY(add(locks.scope(table), {column.name, column_type_of(column.data_type), {.check = column.check}}));
+          reveal();
+          return {};
         },
         [&](const alter::DropColumn& column) -> Status {
           TRY(check_no_reference(table, column.name));
