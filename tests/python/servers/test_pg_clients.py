@@ -689,6 +689,7 @@ def test_schema_public(server, database):
         for query in (
             'SELECT "public"."posts"."public" FROM "public"."posts"',
             "SELECT posts.public FROM public.posts JOIN placed public ON public.n = 1",  # whose `n` isn't that of posts
+            "SELECT posts.public FROM placed, public.posts",
         ):
             assert connection.execute(query).fetchall() == [(5,)]
     engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
