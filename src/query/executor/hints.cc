@@ -212,7 +212,7 @@ constexpr Hint kHints[] = {
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
-     "there is no RETURNING: tell SQLAlchemy by engine.dialect.insert_returning = False"},
+     "there is no RETURNING: in SQLAlchemy set engine.dialect.insert_returning = False, and give each row its key"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
     {"^INSERT TARGET COLUMN '%;%'", "write COPY t FROM 'file.csv' (DELIMITER ';')"},
     {"^INSERT TARGET COLUMN ",
@@ -248,7 +248,8 @@ constexpr Hint kHints[] = {
     {"CREATE OR REPLACE VIEW", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE VIEW IF ", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
-    {" RENAME TO ", "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
+    {" RENAME TO ",
+     "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
     {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
     {"EXPECTED ADD, DROP, OR RENAME",
      "add a column, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM t, drop the old one, and "
