@@ -50,10 +50,13 @@ void drop_schema(Tokens& tokens, std::string_view schema) {
   tokens.resize(kept);
 }
 
-// Whether a table, an alias or a column of the statement is called so.
+// Whether a table or an alias of the statement may be called so. In `posts.public` it can only be a column.
 bool names_public(TokenRange tokens) {
-  return std::ranges::any_of(
-      tokens, [](const Token& token) { return token.is_word("public") && (&token)[1].kind != TokenKind::Dot; });
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    const bool is_column = i > 1 && tokens[i - 1].kind == TokenKind::Dot && !tokens[i - 2].is_word("public");
+    if (tokens[i].is_word("public") && tokens.data()[i + 1].kind != TokenKind::Dot && !is_column) return true;
+  }
+  return false;
 }
 
 // The name of a type that begins at `token`, and the token behind it.

@@ -212,7 +212,7 @@ constexpr Hint kHints[] = {
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
-     "there is no RETURNING: tell SQLAlchemy by engine.dialect.insert_returning = False"},
+     "there is no RETURNING: in SQLAlchemy set engine.dialect.insert_returning = False, and give each row its key"},
     {"AFTER COPY TABLE", "write COPY t FROM 'file.csv'; pg_dump --column-inserts writes INSERT in place of COPY"},
     {"^INSERT TARGET COLUMN '%;%'", "write COPY t FROM 'file.csv' (DELIMITER ';')"},
     {"^INSERT TARGET COLUMN ",

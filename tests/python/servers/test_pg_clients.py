@@ -689,6 +689,7 @@ def test_schema_public(server, database):
         for query in (
             'SELECT "public"."posts"."public" FROM "public"."posts"',
             "SELECT posts.public FROM public.posts JOIN placed public ON public.n = 1",  # whose `n` isn't that of posts
+            "SELECT posts.public FROM placed, public.posts",
         ):
             assert connection.execute(query).fetchall() == [(5,)]
     engine = sqlalchemy.create_engine(f"postgresql+psycopg://me@127.0.0.1:{server.port}/any")
@@ -704,7 +705,7 @@ def test_an_error_brings_its_hint(server):
         connection.execute("CREATE TABLE hinted (id BIGINT, s VARCHAR(9))")
         for refused, hint in {
             "SELECT DATE_TRUNC('month', NOW())": "DATE_FORMAT(",
-            "INSERT INTO hinted (id) VALUES (1) RETURNING id": "insert_returning",
+            "INSERT INTO hinted (id) VALUES (1) RETURNING id": "insert_returning = False, and give each row its key",
             "SELECT id FROM hinted WHERE s ILIKE 'a' b c": None,  # which may be written here
             "CREATE TABLE refused (s MONEY, UNIQUE (s))": "there are BIGINT",
         }.items():

@@ -253,6 +253,19 @@ def test_pairs_are_found_by_keys_of_any_spelling(source, count):
     assert scalar(db, f"SELECT COUNT(*) FROM {source}") == count
 
 
+@pytest.mark.parametrize("join", ["JOIN", "LEFT JOIN"])
+def test_a_key_of_many_values_may_have_a_popular_one(join):
+    """Most rows have a value of their own in `k`, but those that share one make 1.6 * 10^9 pairs."""
+    db = open_memory_database()
+    db.create_table("t")
+    db.store_columnar({"k": [max(n, 40_000) for n in range(200_000)], "n": list(range(200_000))})
+    db.execute("ANALYZE t")
+    start = time.process_time()
+    pairs = f"t a {join} t b ON a.k = b.k AND (a.n = b.n OR a.n IS NULL AND b.n IS NULL)"
+    assert scalar(db, f"SELECT COUNT(*) FROM {pairs}") == 200_000
+    assert time.process_time() - start < 3
+
+
 def test_a_key_that_may_overflow_finds_partners_behind_another():
     db = open_memory_database()
     db.create_table("t")

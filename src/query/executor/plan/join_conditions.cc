@@ -87,15 +87,13 @@ class ConditionSorter {
   bool have_unique_key(const JoinGraph::Inputs& inputs) const {
     return std::ranges::any_of(all_.classes, [&](const Columns& columns) {
       std::set<int> met;
-      bool is_unique = false;
-      for (const int column : columns) {
-        const int number = all_.input_of[column];
-        const JoinConditions::Input& input = all_.inputs[number];
-        if (!std::ranges::binary_search(inputs, number)) continue;
-        met.insert(number);
-        is_unique |= input.relation->is_nearly_unique(column - input.first_column);
-      }
-      return is_unique && met.size() == inputs.size();
+      for (const int column : columns) met.insert(all_.input_of[column]);
+      return std::ranges::includes(met, inputs) && std::ranges::any_of(columns, [&](int column) {
+               const int number = all_.input_of[column];
+               const JoinConditions::Input& input = all_.inputs[number];
+               return std::ranges::binary_search(inputs, number) &&
+                      input.relation->is_nearly_unique(column - input.first_column);
+             });
     });
   }
 
