@@ -128,7 +128,7 @@ def test_children_that_are_forked_during_the_first_statement():
         databases = [CorvStorage(f"corvane_memory:{name}/main") for name in "ab"]
 
         def work(db):
-            db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s); INSERT INTO t VALUES ('fox')")
+            db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s); INSERT INTO t VALUES ('Füchse')")
 
         for number in range(100):
             if not (process := os.fork()):  # has run nothing yet
@@ -140,6 +140,25 @@ def test_children_that_are_forked_during_the_first_statement():
                     os._exit(0)
                 os._exit(os.waitpid(child, 0)[1] != 0)
             assert os.waitpid(process, 0)[1] == 0, number
+    """)
+
+
+@pytest.mark.skipif(SANITIZED, reason="a fork may leave the sanitizer's own memory locked")
+def test_children_that_are_forked_while_regular_expressions_are_compiled():
+    run_python("""
+        import os, signal, threading
+        from corvane import CorvStorage
+        db, other = (CorvStorage(f"corvane_memory:{name}/main") for name in "ab")
+        db.create_table("t")
+        db.store_columnar({"s": [f"a*{n}" for n in range(30_000)]})
+        thread = threading.Thread(target=db.execute, args=["SELECT COUNT(*) FROM t WHERE REGEXP_LIKE(s, s)"])
+        thread.start()
+        while thread.is_alive():
+            if not (child := os.fork()):
+                signal.alarm(20)
+                other.execute("SELECT REGEXP_LIKE('a', 'a|b')")
+                os._exit(0)
+            assert os.waitpid(child, 0)[1] == 0
     """)
 
 
