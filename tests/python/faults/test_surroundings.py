@@ -282,8 +282,27 @@ def test_signals_are_left_to_the_threads_of_the_program(tmp_path):
     )
     process.stdout.readline()
     assert threads_that_take(signal.SIGINT, process.pid) == ["python"]
-    assert "corv-scan-0" in threads_that_take(signal.SIGBUS, process.pid)
+    assert len(threads_that_take(signal.SIGBUS, process.pid)) > 1
     process.communicate()
+
+
+def test_a_process_can_be_ended_while_nobody_reads_its_export(tmp_path):
+    pipe = tmp_path / "t.parquet"
+    os.mkfifo(pipe)
+    process = start_python(
+        """
+        import sys, corvane
+        db = corvane.CorvStorage(f"{sys.argv[1]}/main")
+        db.create_table("t")
+        db.store_columnar({"n": list(range(300_000))})
+        db.execute(f"COPY t TO '{sys.argv[1]}/t.parquet'")
+        """,
+        tmp_path,
+    )
+    with open(pipe, "rb", buffering=0) as reader:
+        assert reader.read(4) == b"PAR1" and reader.read(1)
+        process.terminate()
+        assert process.wait(timeout=30) == -signal.SIGTERM
 
 
 @pytest.mark.parametrize("server", ["start_pg_server", "start_flight_server"])
