@@ -29,15 +29,22 @@ class AllForkSafeMutexes {
     delays += change;
   }
 
+  // Where many threads have short delays again and again, as while each row brings a regular expression to compile, a
+  // fork would wait for seconds. But whoever comes here may have what the fork waits for, so it waits for a moment only.
+  static void let_fork_begin() {
+    for (int looks = 20; is_fork_waiting && looks > 0; --looks) std::this_thread::sleep_for(kPause);
+  }
+
   // Waits for none while it has another: whoever has that one may need this first.
   static void lock() {
     for (;;) {
       list_mutex.lock();
       ForkSafeMutex* busy = first;
       while (busy && busy->try_lock()) busy = busy->next_;
-      if (!busy && delays == 0) return;
+      is_fork_waiting = busy || delays > 0;
+      if (!is_fork_waiting) return;
       unlock_up_to(busy);
-      std::this_thread::sleep_for(std::chrono::microseconds(20));
+      std::this_thread::sleep_for(kPause);
     }
   }
 
@@ -52,6 +59,8 @@ class AllForkSafeMutexes {
   static constinit inline std::mutex list_mutex;
   static constinit inline ForkSafeMutex* first = nullptr;
   static constinit inline int delays = 0;
+  static constinit inline std::atomic<bool> is_fork_waiting = false;
+  static constexpr std::chrono::microseconds kPause{20};
 };
 
 namespace {
@@ -101,7 +110,10 @@ void __wrap___cxa_guard_abort(void* guard) {
 ForkSafeMutex::ForkSafeMutex() { AllForkSafeMutexes::add(*this); }
 ForkSafeMutex::~ForkSafeMutex() { AllForkSafeMutexes::remove(*this); }
 
-ForkDelay::ForkDelay() { AllForkSafeMutexes::count_delay(1); }
+ForkDelay::ForkDelay() {
+  AllForkSafeMutexes::let_fork_begin();
+  AllForkSafeMutexes::count_delay(1);
+}
 ForkDelay::~ForkDelay() { AllForkSafeMutexes::count_delay(-1); }
 
 }  // namespace corvane

@@ -4,6 +4,7 @@
 #include <pcre2.h>
 
 #include "base/cancellation.h"
+#include "base/fork.h"
 #include "base/unicode.h"
 
 namespace corvane {
@@ -56,7 +57,15 @@ Result<std::shared_ptr<pcre2_code>> compiled(std::string_view pattern, uint32_t 
   size_t offset;
   pcre2_code* code = pcre2_compile(units(pattern), pattern.size(), options, &error, &offset, nullptr);
   if (!code) return invalid_input("Invalid regular expression: ", error_text(error), " at offset ", offset);
-  return std::shared_ptr<pcre2_code>(code, pcre2_code_free);
+  return std::shared_ptr<pcre2_code>(code, [](pcre2_code* unused) {
+    const ForkDelay until_free;  // of native code, for which PCRE2 has a mutex
+    pcre2_code_free(unused);
+  });
+}
+
+void compile_natively(pcre2_code* code) {
+  const ForkDelay until_compiled;
+  pcre2_jit_compile(code, PCRE2_JIT_COMPLETE);
 }
 
 // How much of `text`, which begins with "(?", opens a group that is no more than a group, a look-around or a change of
@@ -135,7 +144,7 @@ Result<Regexp> Regexp::compile(std::string_view pattern) {
   }
   // Where that fails, the pattern is interpreted. So is a counted possessive group, into which native code doesn't go back
   // while it still counts: `(.*b|.){2,}+` misses "ab".
-  if (!has_possessive_count) pcre2_jit_compile(code.get(), PCRE2_JIT_COMPLETE);
+  if (!has_possessive_count) compile_natively(code.get());
   return Regexp(std::move(code), pattern);
 }
 

@@ -34,6 +34,13 @@ constexpr auto kWordLetters = [] {
   return letters;
 }();
 
+// ICU sets it up at the first call, and no fork begins while a static is made.
+const icu::Normalizer2& nfkc() {
+  UErrorCode status = U_ZERO_ERROR;
+  static const icu::Normalizer2* const instance = icu::Normalizer2::getNFKCInstance(status);
+  return instance ? *instance : throw std::bad_alloc();
+}
+
 // `text` in the Stream-Safe form of UAX #15: a joiner parts the marks behind a character after every 30. Normalising
 // sorts them, in the square of their number. Empty where nothing needs to be parted.
 std::string with_marks_parted(std::string_view text) {
@@ -46,7 +53,7 @@ std::string with_marks_parted(std::string_view text) {
     const size_t begin = at;
     UChar32 character;
     U8_NEXT_OR_FFFD(text.data(), at, text.size(), character);
-    marks = character < 0x300 || u_getCombiningClass(character) == 0 ? 0 : marks + 1;
+    marks = character < 0x300 || nfkc().getCombiningClass(character) == 0 ? 0 : marks + 1;
     if (marks <= kMostMarks) continue;
     parted.append(text.substr(copied, begin - copied)).append(kJoiner);
     copied = begin;
@@ -60,12 +67,9 @@ std::string normalized(std::string_view text) {
   const std::string parted = with_marks_parted(text);
   if (!parted.empty()) text = parted;
   UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* nfkc = icu::Normalizer2::getNFKCInstance(status);
   std::string composed;
   icu::StringByteSink<std::string> sink(&composed, static_cast<int32_t>(text.size()));
-  if (U_SUCCESS(status)) {
-    nfkc->normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<int32_t>(text.size())), sink, nullptr, status);
-  }
+  nfkc().normalizeUTF8(0, icu::StringPiece(text.data(), static_cast<int32_t>(text.size())), sink, nullptr, status);
   if (U_FAILURE(status)) throw std::bad_alloc();  // all that can go wrong is a result beyond 2 GiB
 
   std::string lower;

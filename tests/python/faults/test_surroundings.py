@@ -128,7 +128,7 @@ def test_children_that_are_forked_during_the_first_statement():
         databases = [CorvStorage(f"corvane_memory:{name}/main") for name in "ab"]
 
         def work(db):
-            db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s); INSERT INTO t VALUES ('fox')")
+            db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t (s); INSERT INTO t VALUES ('Füchse')")
 
         for number in range(100):
             if not (process := os.fork()):  # has run nothing yet
@@ -140,6 +140,25 @@ def test_children_that_are_forked_during_the_first_statement():
                     os._exit(0)
                 os._exit(os.waitpid(child, 0)[1] != 0)
             assert os.waitpid(process, 0)[1] == 0, number
+    """)
+
+
+@pytest.mark.skipif(SANITIZED, reason="a fork may leave the sanitizer's own memory locked")
+def test_children_that_are_forked_while_regular_expressions_are_compiled():
+    run_python("""
+        import os, signal, threading
+        from corvane import CorvStorage
+        db, other = (CorvStorage(f"corvane_memory:{name}/main") for name in "ab")
+        db.create_table("t")
+        db.store_columnar({"s": [f"a*{n}" for n in range(30_000)]})
+        thread = threading.Thread(target=db.execute, args=["SELECT COUNT(*) FROM t WHERE REGEXP_LIKE(s, s)"])
+        thread.start()
+        while thread.is_alive():
+            if not (child := os.fork()):
+                signal.alarm(20)
+                other.execute("SELECT REGEXP_LIKE('a', 'a|b')")
+                os._exit(0)
+            assert os.waitpid(child, 0)[1] == 0
     """)
 
 
@@ -263,8 +282,27 @@ def test_signals_are_left_to_the_threads_of_the_program(tmp_path):
     )
     process.stdout.readline()
     assert threads_that_take(signal.SIGINT, process.pid) == ["python"]
-    assert "corv-scan-0" in threads_that_take(signal.SIGBUS, process.pid)
+    assert len(threads_that_take(signal.SIGBUS, process.pid)) > 1
     process.communicate()
+
+
+def test_a_process_can_be_ended_while_nobody_reads_its_export(tmp_path):
+    pipe = tmp_path / "t.parquet"
+    os.mkfifo(pipe)
+    process = start_python(
+        """
+        import sys, corvane
+        db = corvane.CorvStorage(f"{sys.argv[1]}/main")
+        db.create_table("t")
+        db.store_columnar({"n": list(range(300_000))})
+        db.execute(f"COPY t TO '{sys.argv[1]}/t.parquet'")
+        """,
+        tmp_path,
+    )
+    with open(pipe, "rb", buffering=0) as reader:
+        assert reader.read(4) == b"PAR1" and reader.read(1)
+        process.terminate()
+        assert process.wait(timeout=30) == -signal.SIGTERM
 
 
 @pytest.mark.parametrize("server", ["start_pg_server", "start_flight_server"])

@@ -4,6 +4,8 @@
 #include <arrow/util/thread_pool.h>
 #include <parquet/arrow/writer.h>
 
+#include <future>
+
 #include "base/parallel.h"
 #include "base/signals.h"
 #include "data/array_value.h"
@@ -59,11 +61,20 @@ ArrayPtr readable_vectors(const ArrayPtr& array) {
                                                      array->null_bitmap(), array->null_count(), array->offset());
 }
 
+// The library would start the threads of its pool while it writes. That may take as long as nobody reads a pipe, and
+// signals must be able to end it.
+Status start_threads(size_t count) {
+  const BlockedSignals in_threads;
+  std::promise<void> end;  // an error ends the waits as well
+  const std::shared_future<void> ended(end.get_future());
+  for (size_t i = 0; i < count; ++i) TRY(arrow::internal::GetCpuThreadPool()->Spawn([ended] { ended.wait(); }));
+  return {};
+}
+
 Status write_batch(const BatchPtr& batch, const arrow::Schema& schema, parquet::arrow::FileWriter& writer) {
   arrow::ArrayVector columns = TRY(exported_as_one(schema, {batch}))->columns();
   std::ranges::transform(columns, columns.begin(), readable_vectors);
   const BatchPtr named = arrow::RecordBatch::Make(writer.schema(), batch->num_rows(), std::move(columns));
-  const BlockedSignals in_threads;  // the first call starts the library's
   return prefixed(to_result(writer.WriteRecordBatch(*named)), "Parquet write error: ");
 }
 
@@ -96,6 +107,7 @@ Result<uint64_t> write_parquet_file(BatchSource& rows, const QueryContext& conte
   // The library has a pool of its own, which is not for a process that can afford fewer threads.
   const size_t pool = arrow::GetCpuThreadPoolCapacity();
   const bool use_threads = thread_count() > 1 && thread_count() >= pool && startable_threads(pool) == pool;
+  if (use_threads) TRY(start_threads(pool));
   const auto arrays = parquet::ArrowWriterProperties::Builder().store_schema()->set_use_threads(use_threads)->build();
   const auto output = std::make_shared<ArrowOutput>(file);
   auto opened = parquet::arrow::FileWriter::Open(*exported_schema(*rows.schema()), arrow::default_memory_pool(), output,
