@@ -410,10 +410,9 @@ double Relation::distinct_values(const Columns&) const { return estimate_rows({}
 bool Relation::is_nearly_unique(int column) const {
   const TableSnapshot* const rows = table();
   if (!rows || column >= rows->arrow_schema()->num_fields()) return false;
-  const auto count = static_cast<double>(rows->row_count());
-  if (2 * distinct_values({column}) <= count) return false;
   // The number of values doesn't tell whether many rows share one of them. A sample does.
   const Vector<uint64_t> some = sampled_values(*rows, column);
+  const auto count = static_cast<double>(rows->row_count());
   return !some.empty() && 2 * corvane::distinct_values(some, count) > count;
 }
 bool Relation::add_to(JoinInputs&, int) const { return false; }
