@@ -130,8 +130,17 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
   const uint64_t most_bytes = most_bytes_of_list();
   KeyChanges keys;
   KeyCursor old_keys(before, rows->before, columns), new_keys(after, rows->after, columns);
-  TRY(old_keys.advance());
   TRY(new_keys.advance());
+  if (new_keys.at_end()) {  // of rows that only go, the ids are enough
+    for (const RowsOfSegment& some : rows->before) {
+      const Selection live = some.live_in(before);
+      if (live.empty()) continue;
+      const ArrayPtr ids = TRY(before.column(some.segment, 0, RowSpan(live)));
+      std::ranges::copy(values_of<RowId>(*ids), std::back_inserter(keys.leaving));
+    }
+  } else {
+    TRY(old_keys.advance());
+  }
   // Mostly both come by id. So a row that was only moved is met on both sides at once, and stays.
   while (!old_keys.at_end() || !new_keys.at_end()) {
     const bool has_both = !old_keys.at_end() && !new_keys.at_end();
@@ -144,7 +153,7 @@ Result<std::optional<KeyChanges>> KeyChanges::between(const TableSnapshot& befor
     if (is_old) TRY(old_keys.advance());
     if (is_new) TRY(new_keys.advance());
   }
-  std::ranges::sort(keys.leaving);
+  if (!std::ranges::is_sorted(keys.leaving)) std::ranges::sort(keys.leaving);
   TRY(keys.entering.sort());
   return keys;
 }

@@ -81,7 +81,7 @@ Selection Segment::rows_changed_since(const Segment& earlier, std::span<const in
   }
   const auto [fewer, more] = std::minmax(rows_, earlier.rows_);
   for (uint32_t row = fewer; row < more; ++row) rows.push_back(row);
-  std::ranges::sort(rows);
+  if (!std::ranges::is_sorted(rows)) std::ranges::sort(rows);
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
   return rows;
 }
