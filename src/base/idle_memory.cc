@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/exit.h"
+#include "base/fork.h"
 #include "base/signals.h"
 
 namespace corvane {
@@ -28,6 +29,11 @@ void* wait_and_release(void*) {
   const std::optional<ExitDelay> delay = ExitDelay::begin();
   if (!delay) return nullptr;
   is_much = is_waiting = false;
+  // What threads that have ended left behind is only given back by one that has a heap of its own. The allocator has
+  // locks meanwhile, which a child would find taken.
+  const ForkDelay whole;
+  uint8_t* bytes;
+  if (arrow::default_memory_pool()->Allocate(1, &bytes).ok()) arrow::default_memory_pool()->Free(bytes, 1);
   release_own_memory();
   malloc_trim(0);
   return nullptr;

@@ -61,6 +61,9 @@ ResultStream::~ResultStream() {
   rest_ = nullptr;
   queue_.clear();
   release_own_memory();
+  // The last messages are freed by threads of gRPC's, shortly after this.
+  note_much_memory();
+  release_memory_when_idle();
 }
 
 void ResultStream::run(SessionState state) {
