@@ -16,13 +16,17 @@ constexpr int64_t kMostBytesPerMessage = 2 << 20;
 // How often a thread that waits for rows looks whether the client is still there.
 constexpr std::chrono::milliseconds kPatience{100};
 
-// How many of the first rows make a message. They may be far longer than those behind them, so the message is measured;
-// that takes some time for each column, so the first guess has to be good.
+// How many of the first rows make a message. Where they may be far longer than those behind them, it is measured; that
+// takes some time for each column, so the first guess has to be good.
 arrow::Result<int64_t> rows_per_message(const arrow::RecordBatch& batch) {
-  constexpr int64_t kUsualBytes = kMostBytesPerMessage / 4 * 3;
+  const bool are_alike = std::ranges::all_of(
+      batch.column_data(), [](const auto& column) { return arrow::is_fixed_width(column->type->storage_id()); });
+  const int64_t usual_bytes = are_alike ? kMostBytesPerMessage : kMostBytesPerMessage / 4 * 3;
   const auto bytes_of_all = static_cast<int64_t>(byte_size(batch));
   int64_t rows = std::min(batch.num_rows(), kMostRowsPerMessage);
-  if (bytes_of_all > kMostBytesPerMessage) rows = std::min(rows, 1 + kUsualBytes * batch.num_rows() / bytes_of_all);
+  if (bytes_of_all > kMostBytesPerMessage)
+    rows = std::clamp<int64_t>(usual_bytes * batch.num_rows() / bytes_of_all, 1, rows);
+  if (are_alike) return rows;
   for (int64_t bytes;; rows = (rows + 1) / 2) {
     ARROW_RETURN_NOT_OK(arrow::ipc::GetRecordBatchSize(*batch.Slice(0, rows), &bytes));
     if (rows <= 1 || bytes <= kMostBytesPerMessage) return rows;
