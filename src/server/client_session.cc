@@ -68,7 +68,7 @@ void ClientSession::reset() {
 Status ClientSession::begin_in_engine() {
   if (!session_.state()->transaction) {
     TRY(session_.execute(statement::BeginTransaction{modes_.present.read_only}));
-    session_.state()->transaction->note_copied(std::exchange(read_, {}));
+    session_.state()->transaction->note_read(std::exchange(read_, {}));
   }
   if (modes_.present.isolation == Isolation::Serializable) session_.state()->transaction->hold_reads();
   return {};

@@ -85,11 +85,6 @@ bool ChangeList::continues_last(const Entry& entry) const {
          last.keeps_ids == entry.keeps_ids && own_ids_.back().end == entry.first_id;
 }
 
-bool ChangeList::has_new_values() const {
-  return std::ranges::any_of(
-      entries_, [](const Entry& entry) { return !entry.changes.new_rows.empty() || !entry.changes.changed.empty(); });
-}
-
 Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
   Entry entry{std::move(changes), first_id.value_or(laid_.snapshot()->next_row_id()), first_id.has_value(), size() + 1};
   laid_ = TRY(laid_.with_changes(entry.changes, entry.first_id));

@@ -20,8 +20,6 @@ class ChangeList {
   // The base with all changes laid over it.
   const KeyedTable& laid() const { return laid_; }
   size_t size() const { return entries_.empty() ? 0 : entries_.back().end; }
-  // Whether they do more than delete rows.
-  bool has_new_values() const;
 
   // The new rows get ids that only hold within the list, or keep those from `first_id` on, if these are given for all.
   Status add(RowChanges changes, std::optional<RowId> first_id = std::nullopt);

@@ -1,5 +1,6 @@
 // COMMIT, in this order: the locks; conflicts; constraints against the present state; log; apply; checkpoint.
 // The first to commit a change to a row wins. New rows never conflict.
+#include "storage/engine/database.h"
 #include "storage/on_demand/mmap_scan/scan.h"
 #include "storage/table_paths.h"
 #include "txn/table_locks.h"
@@ -43,10 +44,9 @@ std::optional<KeyColumns> positions_in(const FileSchema& schema, const std::vect
   return key;
 }
 
-// Fails unless the rows `ids` still live, with the cells that they had in `base`, or with those of the `only` column that
-// matters.
-Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids, ColumnRename rename,
-                       const std::string* only = nullptr) {
+// Fails unless the rows `ids` still live, with the cells that they had in `base`.
+Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, const RowIds& ids,
+                       ColumnRename rename) {
   if (ids.empty()) return {};
   if (TRY(locate(present, ids)).size() < ids.size()) {
     for (const RowId id : ids) {
@@ -54,9 +54,7 @@ Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, 
     }
   }
   for (size_t column = 0; column < base.schema()->columns.size(); ++column) {
-    const std::string& name = base.schema()->columns[column].name;
-    if (only && name != *only) continue;
-    const std::optional<size_t> now = present.schema()->column_index(rename(name));
+    const std::optional<size_t> now = present.schema()->column_index(rename(base.schema()->columns[column].name));
     if (!now) continue;
     const ArrayPtr was = TRY(stored_cells(base, ids, {column}))[0];
     const ArrayPtr is = TRY(stored_cells(present, ids, {*now}))[0];
@@ -65,17 +63,6 @@ Status check_unchanged(const TableSnapshot& base, const TableSnapshot& present, 
     }
   }
   return {};
-}
-
-// The same for all rows, of which there must be no others.
-Status check_all_unchanged(const SnapshotPtr& base, const TableSnapshot& present, ColumnRename rename,
-                           const std::string* only = nullptr) {
-  const auto check = [&](const BatchPtr& rows) -> Result<Flow> {
-    const std::span<const RowId> ids = values_of<RowId>(*rows->column(0));
-    TRY(check_unchanged(*base, present, RowIds(ids.begin(), ids.end()), rename, only));
-    return Flow::Continue;
-  };
-  return for_each_batch(*TRY(scan(base, {.columns = {0}})), QueryContext(), check);
 }
 
 // Ids are reserved in the table's lock file. If somebody has removed it since, rows of others may have them.
@@ -103,10 +90,7 @@ Status Transaction::check_conflicts(const Table& table, const RowChanges& net, c
     const auto shared = std::ranges::find_if(*other.ids, is_ours);
     if (shared != other.ids->end()) return conflict_error(*shared, base.path(), other.transaction);
   }
-  if (holds_reads_ && table.is_read && !has_same_rows(base, present)) {
-    if (base.row_count() != present.row_count()) return read_conflict(base.path());
-    return check_all_unchanged(table.changes.base().snapshot(), present, rename);
-  }
+  if (holds_reads_ && table.is_read) TRY(check_read(*table.changes.base().table()));
   return check_unchanged(base, present, ids, rename);
 }
 
@@ -166,8 +150,7 @@ Status Transaction::check_numbers(const Table& table, const RowChanges& net, con
   return {};
 }
 
-std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check,
-                                                      FunctionRef<void(TableLocks&, std::span<const TablePtr>)> then) {
+std::expected<TableLocks, CommitFailure> Transaction::write(DurabilityLevel durability, CommitCheck check) {
   std::vector<TablePtr> tables;
   std::vector<TableWrite> writes;
   std::optional<TableLocks> locks;
@@ -179,16 +162,12 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
       tables.push_back(step.table->changes.base().table());
       writes.push_back({nullptr, std::move(net)});
     }
-    std::vector<TablePtr> to_lock = tables;
-    const std::vector<KeyedTable> held = holds_reads_ && !tables.empty() ? tables_read() : std::vector<KeyedTable>();
-    for (const KeyedTable& read : held) to_lock.push_back(read.table());
-    if (loss_) to_lock.push_back(loss_->table);
+    std::vector<TablePtr> to_lock = tables, held;
+    if (holds_reads_ && !tables.empty()) held = tables_read();
+    if (losing_) held.push_back(losing_);
+    to_lock.insert(to_lock.end(), held.begin(), held.end());
     locks.emplace(TRY(TableLocks::take(to_lock, durability)));
-    if (loss_) TRY(check_copied(*loss_->table, loss_->column ? &*loss_->column : nullptr));
-    for (const KeyedTable& read : held) {
-      const TableSnapshot& present = *locks->before(read.table()).snapshot();
-      if (!has_same_rows(present, *read.snapshot())) return read_conflict(read.table()->path());
-    }
+    for (const TablePtr& table : held) TRY(check_read(*table));
     for (size_t i = 0; i < tables.size(); ++i) {
       const Table& table = *find(tables[i]->path());
       auto& [scope, changes] = writes[i];
@@ -209,99 +188,78 @@ std::expected<void, CommitFailure> Transaction::write(DurabilityLevel durability
     const auto written = write_together(writes, id_, check);
     if (!written) return std::unexpected(written.error());
   }
-  then(*locks, tables);
-  return {};
+  return *std::move(locks);
 }
 
-void Transaction::reveal(TableLocks& locks, std::span<const TablePtr> tables) {
-  std::vector<TablePtr> as_copied;
-  std::ranges::copy_if(tables, std::back_inserter(as_copied), [&](const TablePtr& table) {
-    const auto copied = copied_.find(table->path());
-    return copied != copied_.end() && copied->second.state.since == locks.scope(table).unchanged_since();
-  });
-  locks.reveal();
-  for (const TablePtr& table : as_copied) {
-    if (const Result<TableState> now = table->state()) copied_[table->path()].state = *now;
-  }
-}
-
-void Transaction::go_on_from(TableLocks& locks, std::span<const TablePtr> tables) {
-  reveal(locks, tables);
-  has_begun_commit_ = true;
-  for (Step& step : steps_) step = {.table = nullptr, .count = step.count, .lost = {}, .is_stored = true};
-  for (const TablePtr& table : tables) {
-    Result<Table> stored = Table::now(table);
-    const bool is_known = stored && !locks.scope(table).has_dropped_view();
-    const std::lock_guard lock(tables_mutex_);
-    const auto kept = tables_.find(table->path());
-    if (is_known) {
-      stored->is_read = kept->second.is_read;
-      kept->second = *std::move(stored);
-    } else {
-      tables_.erase(kept);
-    }
-  }
-  if (holds_reads_) return;
-  const std::lock_guard lock(tables_mutex_);
-  tables_.clear();
-}
-
-// Fails if others have written to the table what was not there when it was copied: any row, or any value of `column`.
-Status Transaction::check_copied(TableBackend& table, const std::string* column) {
-  const auto copied = copied_.find(table.path());
+Status Transaction::check_read(TableBackend& table) {
+  const auto read = read_.find(table.path());
   const Result<TableState> present = table.state();
-  if (copied == copied_.end() || !copied->second.state.snapshot || !present) return {};
-  const auto& [known, since, seen] = copied->second.state;
-  if (present->since == since) return {};
-  const auto is_known = [&](const SchemaColumn& goes) {
-    return (column && goes.name != *column) || known->schema()->column_index(goes.name);
-  };
-  const bool are_known = std::ranges::all_of(present->snapshot->schema()->columns, is_known);
-  if (!are_known || known->row_count() != present->snapshot->row_count()) return read_conflict(table.path());
-  TRY(check_all_unchanged(known, *present->snapshot, {}, column));
-  if (!column) copied->second.state = *present;  // the next look is short
-  return {};
+  return read == read_.end() || !present || present->since == read->second ? Status() : read_conflict(table.path());
 }
 
-Status Transaction::check_loss(TableBackend& table, const std::string* column) {
-  if (std::exchange(loss_, std::nullopt)) {  // `store_copies` has checked it under the same locks
-    created_.clear();
-    return {};
-  }
-  const auto copied = copied_.find(table.path());
-  if (copied == copied_.end() || created_.contains(table.path())) return {};
-  if (column && !copied->second.wholly && !columns_used_.contains(*column)) return {};
+Status Transaction::check_loss(TableBackend& table, bool wholly) {
   const Result<TableState> present = table.state();  // a table that can't be read may be dropped too
-  if (present && column && !present->snapshot->schema()->column_index(*column)) return {};
-  TRY(check_copied(table, column));
-  if (present && present->snapshot->row_count() == 0) return {};
-  const Table* const kept = find(table.path());
-  const auto may_be_copy = [&](const Step& step) {
-    const bool goes_too = !column && step.table == kept;
-    return step.lost || (step.table && !goes_too && (!columns_used_.empty() || step.table->changes.has_new_values()));
-  };
-  if (std::ranges::any_of(steps_, may_be_copy)) {
-    loss_ = {table.shared_from_this(), column ? std::optional(*column) : std::nullopt};
+  if (!present || !read_.contains(table.path())) return {};
+  const auto created = created_.find(table.path());
+  if (created != created_.end() && created->second == present->since) return {};
+  TRY(check_read(table));
+  const Table* const goes_too = wholly ? find(table.path()) : nullptr;
+  const auto waits = [&](const Step& step) { return step.lost || (step.table && step.table != goes_too); };
+  if (present->snapshot->row_count() > 0 && std::ranges::any_of(steps_, waits)) {
+    losing_ = table.shared_from_this();
     return fail(ErrorKind::WouldBlock, "Changes of the transaction must be stored first");
   }
   created_.clear();
   return {};
 }
 
-Status Transaction::store_copies(DurabilityLevel durability, CommitCheck check, FunctionRef<void()> lose) {
-  const Loss loss = *loss_;
-  const auto written = write(durability, check, [&](TableLocks& locks, std::span<const TablePtr> tables) {
-    go_on_from(locks, tables);
-    lose();
-    if (loss.column) reveal(locks, std::span(&loss.table, 1));  // a table may be gone
-  });
-  loss_.reset();
-  if (written) return {};
-  const auto& [cause, may_have_happened] = written.error();
-  if (!may_have_happened) return Failure(cause);
+void Transaction::reveal(TableLocks& locks) {
+  std::vector<std::pair<TablePtr, Moment*>> as_known;
+  for (auto* const known : {&read_, &created_}) {
+    for (auto& [path, since] : *known) {
+      TablePtr table = open_table(path);
+      if (locks.holds(table) && locks.scope(table).unchanged_since() == since)
+        as_known.emplace_back(std::move(table), &since);
+    }
+  }
+  locks.reveal();
+  for (const auto& [table, since] : as_known) *since = locks.scope(table).unchanged_since();
+}
+
+Result<TableLocks> Transaction::store(DurabilityLevel durability, CommitCheck check) {
+  std::expected<TableLocks, CommitFailure> locks = write(durability, check);
+  losing_ = nullptr;
+  if (!locks && !locks.error().may_have_happened) return Failure(locks.error().error);
   has_begun_commit_ = true;
-  end();
-  return commit_error(id_, CommitOutcome::Unknown, cause);
+  if (!locks) {
+    end();
+    return commit_error(id_, CommitOutcome::Unknown, locks.error().error);
+  }
+  std::vector<const Table*> own;  // to which only the transaction has written since
+  for (const Step& step : steps_) {
+    if (!step.table) continue;
+    const WriteScope& scope = locks->scope(step.table->changes.base().table());
+    if (scope.unchanged_since() == step.table->since) own.push_back(step.table);
+  }
+  reveal(*locks);
+  stored_ = steps_.size();
+  for (Step& step : steps_) {
+    Table* const kept = std::exchange(step.table, nullptr);
+    if (!kept || kept->changes.size() == 0) continue;
+    const TablePtr table = kept->changes.base().table();
+    Result<Table> now = Table::now(table);
+    const bool is_own = std::ranges::count(own, kept) > 0;
+    const bool shows_others = !now || locks->scope(table).has_dropped_view() || (!is_own && !holds_reads_);
+    const std::lock_guard lock(tables_mutex_);
+    if (shows_others) {  // or the transaction would overwrite unseen what they have written
+      kept->changes = ChangeList(kept->changes.laid());
+    } else {
+      now->is_read = kept->is_read;
+      if (is_own) now->from = kept->from;
+      *kept = *std::move(now);
+    }
+  }
+  return *std::move(locks);
 }
 
 Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck check) {
@@ -317,12 +275,13 @@ Result<uint64_t> Transaction::commit(DurabilityLevel durability, CommitCheck che
   const bool has_stored = std::exchange(has_begun_commit_, true);
   uint64_t count = 0;
   for (const Step& step : steps_) count += step.count;
-  const std::expected<void, CommitFailure> written = write(durability, check, [](auto&&...) {});
+  std::expected<TableLocks, CommitFailure> written = write(durability, check);
+  if (written) const TableLocks shown = *std::move(written);
   end();
   if (written) return count;
   const auto& [cause, may_have_happened] = written.error();
   const bool is_unknown = may_have_happened || has_stored;
-  return commit_error(id_, is_unknown ? CommitOutcome::Unknown : CommitOutcome::NotCommitted, cause);
+  return commit_error(id_, is_unknown ? CommitOutcome::Unknown : CommitOutcome::NotCommitted, explained(cause, {}));
 }
 
 }  // namespace corvane

@@ -40,7 +40,7 @@ Tables Transaction::outdated(const Tables& tables) {
   for (const TablePtr& table : tables) {
     const auto entry = tables_.find(table->path().native());
     kept.push_back(entry == tables_.end() ? nullptr : &entry->second);
-    if (kept.back()) latest = std::max(latest, kept.back()->since);
+    if (kept.back()) latest = std::max(latest, kept.back()->from);
   }
   Tables found;
   for (size_t i = 0; i < tables.size(); ++i) {
@@ -100,18 +100,17 @@ Status Transaction::fit(const Tables& tables, const Tables& read, bool may_lock)
   }
 }
 
-std::vector<KeyedTable> Transaction::tables_read() {
+Tables Transaction::tables_read() {
   const std::lock_guard lock(tables_mutex_);
-  std::vector<KeyedTable> read;
+  Tables read;
   for (const auto& [path, kept] : tables_) {
-    if (kept.is_read) read.push_back(kept.changes.base());
+    if (kept.is_read) read.push_back(kept.changes.base().table());
   }
   return read;
 }
 
 Status Transaction::keep(Tables tables, bool may_lock) {
-  Tables read;
-  for (const KeyedTable& table : tables_read()) read.push_back(table.table());
+  const Tables read = tables_read();
   std::erase_if(tables, [&](const TablePtr& table) { return std::ranges::count(read, table) > 0; });
   if (tables.empty()) return {};
   TRY(fit(tables, read, may_lock));

@@ -83,6 +83,7 @@ void TableLocks::show() {
 void TableLocks::reveal() {
   show();
   for (Held& held : held_) {
+    if (!held.scope.snapshot()) continue;
     if (Result<KeyedTable> now = KeyedTable::of(held.scope)) held.before = std::move(*now);
     held.committed.reset();
   }

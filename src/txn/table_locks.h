@@ -23,6 +23,8 @@ class TableLocks {
   // The table as it was when it was locked.
   const KeyedTable& before(const TablePtr& table) { return held(table).before; }
 
+  bool holds(const TablePtr& table) const;
+
   // Makes all that was written so far visible, as the end would, but keeps the locks.
   void reveal();
 
@@ -40,7 +42,6 @@ class TableLocks {
 
   Status add(const TablePtr& table, DurabilityLevel durability);
   Result<std::vector<TablePtr>> parents_of(std::span<const TablePtr> tables);
-  bool holds(const TablePtr& table) const;
   Held& held(const TablePtr& table);
   void show();
 

@@ -4,6 +4,7 @@
 
 #include <ranges>
 
+#include "storage/engine/database.h"
 #include "storage/fts/fts_engine.h"
 #include "storage/table_paths.h"
 
@@ -83,7 +84,8 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
     }
     Transaction::Table& kept = entry->second;
     if (kept.since == since) kept.seen = std::max(kept.seen, now);
-    if (committed && !transaction->read_only_) kept.overwritten.push_back(*committed);
+    const bool is_of_other = committed && committed->transaction != transaction->id_;
+    if (is_of_other && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
 }
 
@@ -104,7 +106,6 @@ void Transaction::discard() {
   ended_ = true;
   steps_.clear();
   savepoints_.clear();
-  copied_.clear();
   tables_.clear();
 }
 
@@ -189,19 +190,11 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
   return last;
 }
 
-void Transaction::note_copied(std::span<const TablePtr> tables, const std::optional<std::set<std::string>>& columns) {
-  if (columns && columns->empty()) return;
+void Transaction::note_read(std::span<const TablePtr> tables) {
   for (const TablePtr& table : tables) {
     const Table* const kept = find(table->path());
-    Copied& copied = copied_[table->path()];
-    copied.wholly |= !columns;
-    if (!kept || !kept->is_read) continue;
-    const SnapshotPtr& base = kept->changes.base().snapshot();
-    if (!copied.state.snapshot) copied.state = {base, kept->since, kept->seen};
-    if (!columns) continue;
-    for (const std::string& name : base->arrow_schema()->field_names()) {
-      if (columns->contains(name) || columns->contains("*")) columns_used_.insert(name);
-    }
+    const Result<TableState> state = kept ? TableState{.since = kept->since} : table->state();
+    if (state) read_.try_emplace(table->path(), state->since);
   }
 }
 
@@ -251,7 +244,7 @@ Status Transaction::release_savepoint(std::string_view name) {
 Status Transaction::rollback_to_savepoint(std::string_view name) {
   for (size_t position = savepoints_.size(); position-- > 0;) {
     if (savepoints_[position].first != name) continue;
-    if (std::ranges::any_of(steps_ | std::views::drop(savepoints_[position].second.steps), &Step::is_stored)) {
+    if (savepoints_[position].second.steps < stored_) {
       return invalid_input("Cannot roll back to savepoint '", name,
                            "': later changes were stored before a table lost rows or a column");
     }
@@ -273,7 +266,6 @@ void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
 }
 
 void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
-  if (rename.to && columns_used_.contains(std::string(*rename.from))) columns_used_.emplace(*rename.to);
   Table* const kept = find(table->path());
   const bool holds_read = kept && kept->is_read && holds_reads_;
   if (!kept || (kept->changes.size() == 0 && !holds_read)) return forget(table->path(), std::nullopt);
@@ -304,13 +296,13 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
 
 void Transaction::table_cleared(const Path& path) {
   forget(path, std::nullopt);
-  copied_.erase(path);
+  read_.erase(path);
 }
 
 void Transaction::table_created(const Path& path) {
   forget(path, dropped(path).error());
-  copied_.erase(path);
-  created_.insert(path);
+  read_.erase(path);
+  if (const Result<TableState> now = open_table(path)->state()) created_[path] = now->since;
 }
 
 void Transaction::text_index_changed(const TablePtr& table) {
@@ -318,6 +310,10 @@ void Transaction::text_index_changed(const TablePtr& table) {
 }
 
 Error Transaction::explained(Error error, std::span<const TablePtr> tables) {
+  constexpr std::string_view kConflict = " conflict: ";
+  if (const size_t place = error.message.find(kConflict); stored_ > 0 && place != std::string::npos) {
+    error.message.replace(place, kConflict.size(), " collision after changes were stored: ");
+  }
   for (const TablePtr& table : tables) {
     if (!error.message.contains(with_suffix(table->path(), suffix::kBlobs).native())) continue;
     std::ignore = table->snapshot();  // by which the process finds out what others have done

@@ -7,7 +7,6 @@
 
 #include <chrono>
 #include <map>
-#include <set>
 #include <shared_mutex>
 
 #include "base/fork.h"
@@ -90,18 +89,17 @@ class Transaction {
   // From now on COMMIT fails if a table has changed since the transaction has read it.
   void hold_reads() { holds_reads_ = true; }
 
-  // Rows of `tables` have gone to the program or into changes, so what the transaction changes from now on may copy them.
-  // An UPDATE or DELETE gives the `columns` that it has read, be it to choose the rows.
-  void note_copied(std::span<const TablePtr> tables, const std::optional<std::set<std::string>>& columns = {});
-  // To be called under the lock of `table`, as the last check before all its rows go at once, or one `column` if that is
-  // given. Fails if others have written there what was not copied, or if the only copies may be changes that wait for
-  // COMMIT. Then `must_store_copies` tells that the statement has to run again, within `store_copies`.
-  Status check_loss(TableBackend& table, const std::string* column = nullptr);
-  // As `locks.reveal`, after the transaction itself has changed `tables`. `check_loss` won't take that for work of others.
-  void reveal(TableLocks& locks, std::span<const TablePtr> tables);
-  bool must_store_copies() const { return loss_.has_value(); }
-  // Stores all changes, and calls `lose` before anybody else can write to the tables. If it fails, it doesn't call it.
-  Status store_copies(DurabilityLevel durability, CommitCheck check, FunctionRef<void()> lose);
+  // What the transaction changes from now on may be copied from these tables.
+  void note_read(std::span<const TablePtr> tables);
+  // To be called under the lock of `table`, as the last check before a column of it goes at once, or it goes `wholly`. If
+  // the transaction has read it, this fails when others have written there since, or when changes wait for COMMIT: they
+  // may be the only copies. Then `must_store` tells that the statement has to run again, under the locks of `store`.
+  Status check_loss(TableBackend& table, bool wholly);
+  bool must_store() const { return losing_ != nullptr; }
+  // Stores all changes. The transaction goes on, and sees what it saw.
+  Result<TableLocks> store(DurabilityLevel durability, CommitCheck check);
+  // As `locks.reveal`, for what the transaction itself has done there. `check_loss` won't take that for work of others.
+  void reveal(TableLocks& locks);
 
   // Reserves `count` numbers of an AUTOINCREMENT column of a table that it has used, for new rows. They follow the
   // answer, which is at least `last`. Until the transaction ends, nobody else gets them.
@@ -127,6 +125,7 @@ class Transaction {
   void text_index_changed(const TablePtr& table);
 
   // `error` is that of a statement which has read `tables`. If the content of a blob was gone with its table, it says so.
+  // Programs begin again after a conflict, so once a part is stored, nothing is called one.
   Error explained(Error error, std::span<const TablePtr> tables);
 
   // Both take their turn themselves, and end the transaction whatever comes of them.
@@ -146,8 +145,9 @@ class Transaction {
     static Result<Table> now(const TablePtr& table);
 
     ChangeList changes;
-    Moment since;  // when its state came to show
-    Moment seen;   // when it was still there
+    Moment since;         // when its state came to show
+    Moment seen;          // when it was still there
+    Moment from = since;  // earlier if only the transaction itself has written since then
     uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten = {};          // by others, since its base
     std::vector<std::vector<std::string>> new_keys = {};  // see `rely_on_new_keys`
@@ -161,18 +161,6 @@ class Transaction {
     Table* table;  // null when its change is no longer there
     uint64_t count;
     std::optional<Error> lost;
-    bool is_stored = false;
-  };
-
-  // A table of which rows have gone to the program or into changes.
-  struct Copied {
-    bool wholly = false;    // or only `columns_used_`
-    TableState state = {};  // the first time, but for the transaction's own changes; no snapshot where it isn't known
-  };
-
-  struct Loss {
-    TablePtr table;
-    std::optional<std::string> column;
   };
 
   Table* find(const Path& path);
@@ -181,8 +169,7 @@ class Transaction {
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
   static Failure dropped(const Path& table);
   static Failure read_conflict(const Path& table);
-  // Those that it has read, as it has read them.
-  std::vector<KeyedTable> tables_read();
+  std::vector<TablePtr> tables_read();
   void end();
   void discard();
 
@@ -199,12 +186,10 @@ class Transaction {
   static Status check_new_keys(const Table& table, const KeyedTable& present, const RowChanges& changes,
                                ColumnRename rename);
   static Status check_numbers(const Table& table, const RowChanges& net, const KeyedTable& present);
-  Status check_copied(TableBackend& table, const std::string* column);
-  // Calls `then` with all locks that it has taken, and the tables that it has written.
-  std::expected<void, CommitFailure> write(DurabilityLevel durability, CommitCheck check,
-                                           FunctionRef<void(TableLocks&, std::span<const TablePtr>)> then);
-  // After all changes are stored. The transaction sees its tables anew, but for what `hold_reads` guards.
-  void go_on_from(TableLocks& locks, std::span<const TablePtr> tables);
+  // Fails if others have written to the table since the transaction has read it.
+  Status check_read(TableBackend& table);
+  // What it has written shows when the locks go.
+  std::expected<TableLocks, CommitFailure> write(DurabilityLevel durability, CommitCheck check);
 
   const uint64_t id_;
   const bool read_only_;
@@ -215,11 +200,12 @@ class Transaction {
   std::mutex turn_mutex_;
   std::chrono::steady_clock::time_point last_activity_ = std::chrono::steady_clock::now();
   std::vector<Step> steps_;
+  size_t stored_ = 0;  // how many steps are stored already
   std::vector<std::pair<std::string, Mark>> savepoints_;
-  std::map<std::string, Copied> copied_;  // by path
-  std::set<std::string> columns_used_;    // by UPDATE and DELETE, in whatever table
-  std::set<std::string> created_;  // by path: what these hold can be made again while no copied table has lost any
-  std::optional<Loss> loss_;       // that waits for `store_copies`
+  // By path: since when a table has been as the transaction has read it, or has created it. What it has created can be
+  // made again, until another table has lost what it was made of.
+  std::map<std::string, Moment> read_, created_;
+  TablePtr losing_;  // while it waits for `store`
 
   std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path

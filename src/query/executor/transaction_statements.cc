@@ -1,11 +1,10 @@
 #include "query/executor/transaction_statements.h"
 
-#include "query/ast/tree_walk.h"
 #include "query/executor/constraints/constraint_set.h"
 #include "query/executor/context/table_names.h"
 #include "query/parser/classify.h"
 #include "storage/engine/database.h"
-#include "txn/transaction.h"
+#include "txn/table_locks.h"
 
 namespace corvane {
 namespace {
@@ -46,8 +45,10 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   const TablePtr table = open_table(*path);
   const bool existed = table->exists().value_or(true);
   Result<QueryOutput> ran = handler();
-  if (!ran && transaction.must_store_copies()) {
-    TRY(transaction.store_copies(state.durability, &ConstraintSet::check_together, [&] { ran = handler(); }));
+  if (!ran && transaction.must_store()) {
+    TableLocks locks = TRY(transaction.store(state.durability, &ConstraintSet::check_together));
+    ran = handler();
+    transaction.reveal(locks);
   }
   QueryOutput output = TRY(std::move(ran));
   if constexpr (kCreates) {
@@ -66,16 +67,6 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
     transaction.table_altered(table);
   }
   return output;
-}
-
-// The names of the columns that an UPDATE or DELETE reads, among other names; `*` for all. Nothing for other statements,
-// from which whole rows may go on to the program or into others.
-std::optional<std::set<std::string>> columns_used_by(const SqlStatement& statement) {
-  if (!acting_part(statement).is<statement::Update, statement::Delete>()) return std::nullopt;
-  std::set<std::string> used;
-  for_each_child_pointer(
-      &statement, [&](NodePointer part) { used.merge(column_names_in(part).value_or(std::set<std::string>{"*"})); });
-  return used;
 }
 
 std::vector<TablePtr> all_tables(const SessionState& state) {
@@ -150,8 +141,8 @@ Result<QueryOutput> run_in_turn(const SqlStatement& statement, Execution& execut
   if (!kept && kept.error().kind == ErrorKind::WouldBlock) {
     execution.session.update([](SessionState& next) { next.had_read_conflict = true; });
   }
-  TRY(kept);
-  transaction.note_copied(tables, columns_used_by(*execution.statement.tree));
+  if (!kept) return Failure(transaction.explained(kept.error(), tables));
+  transaction.note_read(tables);
   if (effect == StatementTraits::WritesAtOnce || effect == StatementTraits::ChangesTable) {
     TRY(transaction.check_writable());
   }

@@ -113,7 +113,8 @@ Status change_schema(WriteScope& scope, FileSchema schema) {
     return next.finish();
   };
   if (scope.snapshot()->in_memory()) {
-    scope.publish(with_schema(*scope.snapshot()));
+    const SnapshotPtr& table = scope.snapshot();
+    scope.publish(schema == *table->schema() ? table : with_schema(*table));
     return {};
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {

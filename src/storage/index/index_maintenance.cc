@@ -175,6 +175,7 @@ Status drop_index(WriteScope& scope, std::string_view name) {
 
 Result<size_t> rebuild_indexes(WriteScope& scope) {
   TRY(fold_table(scope));
+  scope.reveal(scope.unchanged_since());  // no row has changed
   KeyedTable::forget(scope);
   const KeyedTable table = TRY(KeyedTable::of(scope));
   IndexCatalog catalog = *TRY(table.secondary_indexes());

@@ -133,16 +133,16 @@ def test_inserts_never_conflict(db, other):
 
 def test_a_column_that_the_transaction_drops_itself(db, other):
     """As migrations do that fill a new column from an old one. What they have written there goes with it."""
-    db.execute("BEGIN; INSERT INTO t (n, s) VALUES (40, 'new'); UPDATE t SET s = 'gone' WHERE k = 1")
-    db.execute("UPDATE t SET n = 30, s = 'gone' WHERE k = 3; UPDATE t SET s = 'gone' WHERE k = 1")
-    db.execute("SAVEPOINT kept; UPDATE t SET s = 'gone', n = 0")
-    db.execute("ALTER TABLE t DROP COLUMN s; ROLLBACK TO SAVEPOINT kept")
-    db.execute("INSERT INTO t (n) VALUES (50); SAVEPOINT more; DELETE FROM t; ROLLBACK TO SAVEPOINT more")
-    other.execute("UPDATE t SET n = 11 WHERE k = 1")
+    db.execute("BEGIN; CREATE TABLE u AS SELECT k, n, s FROM t; INSERT INTO u (k, n, s) VALUES (4, 40, 'new')")
+    db.execute("UPDATE u SET n = 30, s = 'gone' WHERE k = 3; UPDATE u SET s = 'gone' WHERE k = 1")
+    db.execute("SAVEPOINT kept; UPDATE u SET s = 'gone', n = 0")
+    db.execute("ALTER TABLE u DROP COLUMN s; ROLLBACK TO SAVEPOINT kept")
+    db.execute("INSERT INTO u VALUES (5, 50); SAVEPOINT more; DELETE FROM u; ROLLBACK TO SAVEPOINT more")
+    other.execute("UPDATE u SET n = 11 WHERE k = 1")
     changed = [(20,), (30,), (40,), (50,)]
-    assert rows(db, "SELECT n FROM t WHERE k > 1 ORDER BY k") == changed
+    assert rows(db, "SELECT n FROM u WHERE k > 1 ORDER BY k") == changed
     db.execute("COMMIT")
-    assert rows(db, "SELECT n FROM t ORDER BY k") == [(11,), *changed]
+    assert rows(db, "SELECT n FROM u ORDER BY k") == [(11,), *changed]
 
 
 COPY = "BEGIN; CREATE TABLE copy (n BIGINT); INSERT INTO copy SELECT n FROM t"
@@ -180,22 +180,14 @@ def test_values_that_were_copied_outlive_their_table(db, other, tmp_path, copy, 
             "SELECT m FROM t",
             [(None,), (2,), (None,)],
         ),
-        ("UPDATE t SET n = 0 WHERE k IN (SELECT k FROM u); DROP TABLE u", "SELECT n FROM t", [(0,), (20,), (30,)]),
-        (
-            "WITH old AS (SELECT k FROM t WHERE n = 20) DELETE FROM t WHERE k IN (SELECT k FROM old); "
-            "ALTER TABLE t DROP COLUMN n",
-            "SELECT k FROM t",
-            [(1,), (3,)],
-        ),
-        (
-            "DELETE FROM t WHERE EXISTS (SELECT * FROM u WHERE u.k = t.n / 10); ALTER TABLE t DROP COLUMN n",
-            "SELECT k FROM t",
-            [(2,), (3,)],
-        ),
+        ("UPDATE t SET n = 0 WHERE k IN (SELECT k FROM v); DROP TABLE u", "SELECT n FROM t", [(0,), (20,), (30,)]),
+        ("DELETE FROM t WHERE MATCH('fox'); ALTER TABLE t DROP COLUMN s", "SELECT k FROM t", [(1,), (3,)]),
     ],
 )
 def test_what_conditions_have_asked_outlives_its_column_or_table(db, other, changes, read, stored):
-    db.execute(f"CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1); BEGIN; {changes}; ROLLBACK")
+    db.execute("CREATE TABLE u (k BIGINT); INSERT INTO u VALUES (1); CREATE VIEW v AS SELECT * FROM u")
+    db.execute("UPDATE t SET s = 'red fox' WHERE k = 2; CREATE FTS INDEX ON t (s)")
+    db.execute(f"BEGIN; {changes}; ROLLBACK")
     assert rows(other, read) == stored
 
 
@@ -204,7 +196,6 @@ def test_what_conditions_have_asked_outlives_its_column_or_table(db, other, chan
     [
         ("ALTER TABLE t ADD COLUMN later BIGINT; SELECT * FROM t", "DROP TABLE t"),
         ("ALTER TABLE t RENAME COLUMN n TO old", "ALTER TABLE t DROP COLUMN old"),
-        ("UPDATE t SET s = 'own' WHERE k = 1; ALTER TABLE t DROP COLUMN s", "DROP TABLE t"),
     ],
 )
 def test_what_others_write_to_a_copied_table_stays_though_it_was_changed_since(db, other, meanwhile, lose):
@@ -225,19 +216,20 @@ def test_a_table_that_the_transaction_itself_has_changed_and_altered_goes(db, ot
     assert rows(other, "SELECT n FROM copy") == [(None,), (20,), (30,), (40,)]
 
 
-def test_a_column_goes_beside_others_who_write_to_the_rest(db, other):
+def test_upkeep_by_another_is_no_conflict(db, other):
+    db.execute("UPDATE t SET n = 11 WHERE k = 1")
     db.execute(COPY)
-    other.execute("UPDATE t SET s = 'new' WHERE k = 2")
-    db.execute("ALTER TABLE t DROP COLUMN n; ROLLBACK")
-    assert rows(other, "SELECT n FROM copy") == [(10,), (20,), (30,)]
+    other.execute("REINDEX t")
+    db.execute("DROP TABLE t; COMMIT")
+    assert rows(other, "SELECT n FROM copy") == [(11,), (20,), (30,)]
 
 
 @pytest.mark.parametrize(
     "statements",
     [
         "UPDATE t SET n = 0; DROP TABLE u",
-        "SELECT * FROM u; DELETE FROM t; TRUNCATE TABLE u",
-        "CREATE TEMP TABLE own AS SELECT n FROM t; UPDATE t SET n = 0; SELECT * FROM own; DROP TABLE own",
+        "CREATE TEMP TABLE own AS SELECT n FROM t; ALTER TABLE own ADD COLUMN m BIGINT; "
+        "UPDATE t SET n = 0; SELECT * FROM own; DROP TABLE own",
         "INSERT INTO t (n) SELECT n FROM u; ALTER TABLE u DROP COLUMN missing",
         "CREATE TABLE child (k BIGINT REFERENCES u(k)); INSERT INTO t (n) SELECT n FROM u; DROP TABLE u",
     ],
@@ -259,6 +251,22 @@ def test_a_transaction_goes_on_behind_what_it_has_stored(db, other):
     assert rows(db, "SELECT k, m FROM t") == [(2, 20), (3, 30)]
     assert db.execute("COMMIT")["rows"] == [[4]]
     assert rows(other, "SELECT k, m FROM t") == [(2, 20), (3, 31)]
+
+
+@pytest.mark.parametrize("change", ["SELECT 1", "UPDATE u SET n = 1 WHERE k = 1"])
+def test_what_others_write_to_the_other_tables_stays_too(db, other, change):
+    """And nobody begins again, which would store the copy twice."""
+    db.execute("CREATE TABLE u (k BIGINT, n BIGINT); INSERT INTO u VALUES (1, 0), (2, 0)")
+    db.execute(f"{COPY}; SELECT * FROM u; {change}")
+    other.execute("UPDATE u SET n = 5 WHERE k = 2")
+    db.execute("DROP TABLE t")
+    assert scalar(db, "SELECT n FROM u WHERE k = 2") == 0
+    assert scalar(db, "SELECT COUNT(*) FROM copy") == 3
+    db.execute("UPDATE u SET n = 1 WHERE k = 2")
+    with pytest.raises(RuntimeError, match="commit_outcome=unknown") as failure:
+        db.execute("COMMIT")
+    assert "conflict" not in str(failure.value)
+    assert scalar(other, "SELECT n FROM u WHERE k = 2") == 5
 
 
 def test_a_column_without_a_name(db, other):

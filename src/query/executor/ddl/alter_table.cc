@@ -50,9 +50,9 @@ Status add(WriteScope& scope, SchemaColumn column) {
 
 Status drop(WriteScope& scope, const std::string& column, Transaction* transaction) {
   FileSchema schema = *scope.snapshot()->schema();
-  std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
+  const bool exists = std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
   TRY(check_conditions_hold(*scope.snapshot(), schema, "Cannot drop column '", column, "': "));
-  if (transaction) TRY(transaction->check_loss(scope.table(), &column));
+  if (transaction && exists) TRY(transaction->check_loss(scope.table(), false));
   return change_fts_column(scope, column, std::nullopt, [&] {
     return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
   });
@@ -110,7 +110,7 @@ Status alter_table(const TablePtr& table, DurabilityLevel durability, const Alte
                    Transaction* transaction) {
   const bool renames = operation.is<alter::RenameColumn>();
   return change_columns(table, renames, durability, [&](TableLocks& locks, Children children) {
-    const auto reveal = [&] { transaction ? transaction->reveal(locks, std::span(&table, 1)) : locks.reveal(); };
+    const auto reveal = [&] { transaction ? transaction->reveal(locks) : locks.reveal(); };
     const auto forget_column = [&](const std::string& name) -> Status {
       reveal();
       forget_fts_column(locks.scope(table), name);

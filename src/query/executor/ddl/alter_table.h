@@ -9,7 +9,7 @@ namespace corvane {
 Result<QueryOutput> run(const statement::AlterTable& alter, Execution& execution);
 Result<QueryOutput> run(const statement::TruncateTable& truncate, Execution& execution);
 
-// With a `transaction`, no column goes of which that may hold the only copy.
+// With a `transaction`, no column goes before its `check_loss`.
 Status alter_table(const TablePtr& table, DurabilityLevel durability, const AlterTableOp& operation,
                    Transaction* transaction = nullptr);
 

@@ -21,7 +21,7 @@ Result<QueryOutput> run(const statement::DropTable& drop, Execution& execution) 
   const auto check = [&]() -> Status {
     const TablePtr table = open_table(path);
     TRY(check_no_reference(*table, "drop table"));
-    return state.transaction ? state.transaction->check_loss(*table) : Status();
+    return state.transaction ? state.transaction->check_loss(*table, true) : Status();
   };
   const bool dropped = is_inherited || TRY(drop_table(path, state.durability, check));
   if (is_temporary)

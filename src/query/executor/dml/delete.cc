@@ -46,7 +46,7 @@ Result<uint64_t> delete_in_parts(const statement::Delete& statement, const Write
 Result<uint64_t> delete_all_rows(const TablePtr& table, DurabilityLevel durability, Transaction* transaction) {
   TableLocks locks = TRY(TableLocks::take(table, durability));
   TRY(ForeignKeys({}).check_no_children(locks.before(table)));
-  if (transaction) TRY(transaction->check_loss(*table));
+  if (transaction) TRY(transaction->check_loss(*table, true));
   TRY(replay_and_truncate_wal(locks.scope(table)));
   IndexMaintenance upkeep = TRY(IndexMaintenance::begin(locks.scope(table)));
   TRY(truncate_table(locks.scope(table)));

@@ -10,7 +10,7 @@ namespace corvane {
 Result<QueryOutput> run(const statement::Delete& statement, Execution& execution);
 
 // TRUNCATE: puts an empty table in the place of `table`, and returns how many rows have gone. With a `transaction`, none
-// go of which that may hold the only copies.
+// go before its `check_loss`.
 Result<uint64_t> delete_all_rows(const TablePtr& table, DurabilityLevel durability, Transaction* transaction = nullptr);
 
 // Returns how many rows it has deleted. Ids that repeat or name no live row are passed over.
