@@ -300,6 +300,21 @@ def test_savepoints_among_many_inserts(db, other):
     assert scalar(db, "SELECT n FROM t WHERE s = 'own'") == 910
 
 
+def test_rows_are_found_by_their_ids_in_whatever_order_they_were_committed(db, tmp_path):
+    dice, sessions = random.Random(1), [open_database(tmp_path) for _ in range(5)]
+    db.execute("CREATE TABLE t (n BIGINT)")
+    for _ in range(30):
+        for session in sessions:
+            session.execute("BEGIN; INSERT INTO t VALUES " + ", ".join(["(0)"] * dice.randint(1, 9)))
+        for session in dice.sample(sessions, len(sessions)):
+            session.execute("COMMIT")
+        db.execute(f"UPDATE t SET n = _id WHERE _id % 7 = {dice.randrange(7)}")
+    stored = rows(db, "SELECT _id, n FROM t")
+    assert stored != sorted(stored)
+    assert all(n in (0, id) for id, n in stored)
+    assert [(id, scalar(db, f"SELECT n FROM t WHERE _id = {id}")) for id, _ in stored] == stored
+
+
 @pytest.mark.parametrize("drop", ["DROP TABLE u", "DROP TABLE u; CREATE TABLE u (a BIGINT)"])
 def test_rows_for_a_table_that_another_has_dropped_fail_the_commit(db, other, drop):
     db.execute("CREATE TABLE u (a BIGINT); BEGIN; DELETE FROM t; INSERT INTO u VALUES (1)")

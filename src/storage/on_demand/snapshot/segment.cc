@@ -60,9 +60,15 @@ Result<std::optional<uint32_t>> Segment::find(RowId id) const {
   }
   if (ids_.rows() == 0) return id - min_id_;
   const std::span<const RowId> ids = ids_.values<RowId>(0);
-  const auto found = ids_ascend_ ? std::ranges::lower_bound(ids, id) : std::ranges::find(ids, id);
-  if (found == ids.end() || *found != id) return std::nullopt;
-  return found - ids.begin();
+  if (!has_unordered_ids()) {
+    const auto found = std::ranges::lower_bound(ids, id);
+    return found != ids.end() && *found == id ? std::optional<uint32_t>(found - ids.begin()) : std::nullopt;
+  }
+  for (const auto& rows : rows_by_id_) {
+    const auto found = std::ranges::lower_bound(*rows, id, {}, [&](uint32_t row) { return ids[row]; });
+    if (found != rows->end() && ids[*found] == id) return *found;
+  }
+  return std::nullopt;
 }
 
 Result<bool> Segment::has_consecutive_ids() const {
@@ -215,13 +221,26 @@ Status Segment::add_ids(RowGroupIds ids, uint32_t count) {
   } else {
     std::iota(added.begin(), added.end(), first);
   }
-  ids_ascend_ = ids_ascend_ && (rows_ == 0 || first > max_id_) && std::ranges::is_sorted(added);
+  const bool ascend = !has_unordered_ids() && (rows_ == 0 || first > max_id_) && std::ranges::is_sorted(added);
   const auto [least, greatest] = std::ranges::minmax(added);
   min_id_ = std::min(min_id_, least);
   max_id_ = std::max(max_id_, greatest);
   const ArrayPtr column = make_array(arrow::int64(), std::move(more));
   ids_ = TRY(ids_.appended({&column, 1}, column->length()));
+  if (!ascend) sort_added_rows();
   return {};
+}
+
+void Segment::sort_added_rows() {
+  const std::span<const RowId> ids = ids_.values<RowId>(0);
+  size_t first = has_unordered_ids() ? rows_ : 0;
+  for (; !rows_by_id_.empty() && rows_by_id_.back()->size() <= ids.size() - first; rows_by_id_.pop_back()) {
+    first -= rows_by_id_.back()->size();
+  }
+  Selection rows(ids.size() - first);
+  std::iota(rows.begin(), rows.end(), first);
+  std::ranges::stable_sort(rows, {}, [&](uint32_t row) { return ids[row]; });
+  rows_by_id_.push_back(std::make_shared<const Selection>(std::move(rows)));
 }
 
 }  // namespace corvane

@@ -55,7 +55,7 @@ class Segment {
   RowId min_id() const { return min_id_; }
   RowId max_id() const { return max_id_; }
   // Of a block; row groups are written in order.
-  bool has_unordered_ids() const { return !ids_ascend_; }
+  bool has_unordered_ids() const { return !rows_by_id_.empty(); }
   // Segments of one origin are states of the same rows, of which a later one may have more.
   const void* origin() const { return group_ ? group_.get() : block_.origin(); }
   // The rows in which two states may differ, for one has deleted them, has other values in `columns`, or lacks them.
@@ -112,10 +112,13 @@ class Segment {
   Result<ArrayPtr> stored_column(int column, const TypePtr& type, RowChoice rows) const;
   ArrayPtr block_ids(RowChoice rows) const;
   Status add_ids(RowGroupIds ids, uint32_t count);
+  void sort_added_rows();
 
   RowGroupPtr group_;
   RowBlock block_;
   RowBlock ids_;  // of a block; empty while they are consecutive
+  // Of a block whose ids don't ascend: its rows in pieces, each longer than the next and in the order of its ids.
+  std::vector<std::shared_ptr<const Selection>> rows_by_id_;
   DeletionBitsPtr deleted_;
   DeletionBitsPtr marked_;
   Overlay overlay_;
@@ -123,7 +126,6 @@ class Segment {
   RowId max_id_ = 0;
   uint32_t rows_ = 0;
   Source source_;
-  bool ids_ascend_ = true;  // of a block
 };
 
 }  // namespace corvane
