@@ -294,9 +294,23 @@ Result<IndexCatalogPtr> KeyedTable::secondary_indexes() const {
   return catalog;
 }
 
+std::optional<KeyedTable> KeyedTable::latest_state() const {
+  const auto slot = table_->slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  const SnapshotPtr state = slot->latest && slot->latest != known_ ? slot->latest->state.lock() : nullptr;
+  return state ? std::optional(KeyedTable(table_, state, slot->latest)) : std::nullopt;
+}
+
 KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
-  const auto [_, rows, known] = known_->find(known_->indexes, columns);
+  auto [_, rows, known] = known_->find(known_->indexes, columns);
   if (!known || rows == snapshot_) return known;
+  const std::optional<KeyedTable> latest = latest_state();
+  if (latest && latest->known_->find(latest->known_->indexes, columns).rows == rows) {
+    if (KeyIndexPtr followed = latest->known_index(columns)) {
+      known = std::move(followed);
+      rows = latest->snapshot_;
+    }
+  }
   const KeyIndexPtr index = brought_to(*snapshot_, *known, *rows, columns);
   known_->keep(known_->indexes, {columns, index ? snapshot_ : nullptr, index});
   return index;
@@ -405,6 +419,8 @@ std::optional<int64_t> KeyedTable::known_greatest(size_t column) const {
   const auto [_, state, before] = known_->find(known_->greatest, {column});
   if (!state) return std::nullopt;
   if (state == snapshot_) return before;
+  // Not a start for the way to here: others may have added greater values since a transaction began.
+  if (const std::optional<KeyedTable> latest = latest_state()) latest->known_greatest(column);
   const auto follow = [&]() -> Result<std::optional<int64_t>> {
     const std::optional<SnapshotDifference> rows = changed_rows(*state, *snapshot_, {column});
     if (!rows) return std::nullopt;

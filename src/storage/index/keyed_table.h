@@ -63,6 +63,9 @@ class KeyedTable {
   KeyedTable(TablePtr table, SnapshotPtr snapshot, std::shared_ptr<Knowledge> known);
   static KeyedTable of_present(TablePtr table, SnapshotPtr snapshot);
 
+  // Nothing where this is it. What is known of another state, as that of a transaction, goes with it. So what follows the
+  // table there has to follow it to the latest state too, or the next transaction would have a longer way.
+  std::optional<KeyedTable> latest_state() const;
   // Null where none is known, or it can't follow.
   KeyIndexPtr known_index(const KeyColumns& columns) const;
   // The same for `greatest`.
