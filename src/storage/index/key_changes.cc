@@ -96,6 +96,15 @@ bool was_overwritten(const TableSnapshot& before, const TableSnapshot& after) {
   return earlier.bodies != later.bodies && earlier.seen.held->is_same_file(*later.seen.held);
 }
 
+// The rows that were copied because the last block has outgrown its memory. As that doubles, they are seldom read again.
+uint64_t rows_of_outgrown_block(const TableSnapshot& before, const TableSnapshot& after) {
+  const size_t count = before.segment_count();
+  if (count == 0 || count > after.segment_count()) return 0;
+  const Segment &earlier = before.segment(count - 1), &later = after.segment(count - 1);
+  const bool has_grown = !later.group() && earlier.min_id() == later.min_id() && earlier.rows() < later.rows();
+  return has_grown ? earlier.rows() : 0;
+}
+
 }  // namespace
 
 Result<KeyChanges> KeyChanges::of(const TableSnapshot& table, const RowChanges& changes, RowId first_id,
@@ -166,7 +175,8 @@ std::optional<SnapshotDifference> changed_rows(const TableSnapshot& before, cons
   std::vector<int> fields;
   for (const size_t column : columns) fields.push_back(column + 1);
   SnapshotDifference rows = difference(before, after, fields);
-  if (rows.row_count > after.row_count() + kFewRows) return std::nullopt;
+  const uint64_t most_rows = after.row_count() + rows_of_outgrown_block(before, after) + kFewRows;
+  if (rows.row_count > most_rows) return std::nullopt;
   return rows;
 }
 

@@ -21,8 +21,8 @@ struct KeyChanges {
                                                    const KeyColumns& columns);
 };
 
-// The rows that may differ in `columns`. Nothing where more would have to be read than for all of `after`, the columns are
-// no longer the same, or the file of `before` was overwritten.
+// The rows that may differ in `columns`. Nothing where it is better to read all of `after`, the columns are no longer the
+// same, or the file of `before` was overwritten.
 std::optional<SnapshotDifference> changed_rows(const TableSnapshot& before, const TableSnapshot& after,
                                                const KeyColumns& columns);
 
