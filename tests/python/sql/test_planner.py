@@ -234,6 +234,11 @@ def test_a_chain_of_joins_in_any_order():
             "t a JOIN (SELECT 5 AS n UNION ALL SELECT 70) b ON a.n BETWEEN b.n AND b.n + 9 AND b.n = (SELECT COUNT(*) FROM t c WHERE c.n <= a.n AND c.even <= a.n)",
             2,
         ),
+        # Nearly all rows make pairs with each other, so they are grouped first.
+        (
+            "(SELECT a.zero, MAX(LENGTH(REPEAT(a.s, 100))) AS m FROM t a JOIN t b ON a.zero = b.zero OR a.zero IS NULL AND b.zero IS NULL WHERE a.n < 90000 AND b.n < 90000 GROUP BY a.zero) q WHERE m > 0",
+            1,
+        ),
     ],
 )
 def test_pairs_are_found_by_keys_of_any_spelling(source, count):

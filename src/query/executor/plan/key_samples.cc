@@ -39,7 +39,8 @@ class KeyColumn {
   bool is_lookup() const {
     return !input_.conditions.empty() && size_.rows <= kFewRows && size_.table_rows <= kSmallTable;
   }
-  bool is_unique() const { return 2 * input_.relation->distinct_values({column_}) > size_.table_rows; }
+  // Or nearly so: too few rows share values for one of these to be popular.
+  bool is_unique() const { return 1.1 * input_.relation->distinct_values({column_}) > size_.table_rows; }
 
   // Where this fails, the query will say so.
   void read_all(QueryContext& context) {
