@@ -54,16 +54,19 @@ Status save(const TablePtr& table, DurabilityLevel durability) {
   const SnapshotPtr known = table->known_snapshot();
   if (!known || table->in_memory()) return {};
   const bool saves_indexes = wants_index_files(*table, *known);
-  if (needs_flush(*known) || saves_indexes || table->has_written_log()) {
+  if (needs_flush(*known) || table->has_written_log()) {
     WriteScope scope = TRY(WriteScope::begin(table, durability));
     TRY(prefixed(save_buffered_rows(scope), kFlushFailed));
     return saves_indexes ? prefixed(save_index_files(scope), kFlushFailed) : Status();
   }
-  // Another process has ended without counting the rows that it deleted. Counting them may fail, as in a directory that
-  // is only readable, and is left to others where they write. It promises nothing, so no more than it needs is synced.
-  if (known->has_file() && known->files().found_counts_behind && table->certain_epoch()) {
-    Result<std::optional<WriteScope>> scope = WriteScope::try_begin(table, DurabilityLevel::Fast);
-    if (scope && *scope) std::ignore = save_buffered_rows(**scope);
+  // Another process has ended without counting the rows that it deleted, or has left index files behind. Seeing to that
+  // may fail, as in a directory that is only readable, and is left to others where they write. Counting promises nothing,
+  // so no more than it needs is synced.
+  const bool found_counts_behind = known->has_file() && known->files().found_counts_behind;
+  if ((saves_indexes || found_counts_behind) && table->certain_epoch()) {
+    const DurabilityLevel needed = saves_indexes ? durability : DurabilityLevel::Fast;
+    Result<std::optional<WriteScope>> scope = WriteScope::try_begin(table, needed);
+    if (scope && *scope && save_buffered_rows(**scope) && saves_indexes) std::ignore = save_index_files(**scope);
   }
   return {};
 }

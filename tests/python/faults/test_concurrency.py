@@ -302,6 +302,23 @@ def test_a_locked_table_holds_up_only_its_writers(tmp_path):
     assert db.row_count() == 2
 
 
+def test_whoever_has_only_read_closes_beside_a_writer(db, tmp_path):
+    """Even where index files are behind their table."""
+    db.execute("CREATE TABLE t (n BIGINT); CREATE INDEX i ON t (n)")
+    db.use_table("t")
+    db.store_columnar({"n": list(range(1000))})
+    db.store({"n": 7})
+    read = """
+        import sys, support
+        db = support.open_database(sys.argv[1])
+        db.execute("SELECT n FROM t")
+        db.close()
+    """
+    with open(tmp_path / "t.corv.lock") as lock:
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        run_python(read, tmp_path)
+
+
 def test_a_commit_that_waits_for_a_lock_keeps_no_reader_from_the_tables_that_it_has(tmp_path):
     """Not even where it finds deleted rows that nobody has counted."""
     safe, fast = open_database(tmp_path, durability="safe"), open_database(tmp_path)
