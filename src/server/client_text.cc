@@ -9,6 +9,10 @@ namespace {
 
 using TokenRange = std::span<const Token>;
 
+bool is_time(WireType type) {
+  return type == WireType::Date || type == WireType::Timestamp || type == WireType::Timestamptz;
+}
+
 bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
 
 // Keywords of the engine that PostgreSQL doesn't reserve, so that its clients write them as names without quotes. The
@@ -221,6 +225,15 @@ class ConstantFinder {
       token += 4;
       return constant;
     }
+    // Behind the cast that a driver has written, the statement may have its own.
+    if (ClientConstant last; constant.type && is_sign(next[0], ':') && is_sign(next[1], ':')) {
+      const Token* const behind = read_type(last, next + 2);
+      const bool has_length = std::min(constant.most_letters, last.most_letters) != INT64_MAX;
+      if (last.type && !has_length && (last.type == constant.type || is_time(*last.type) || item_type_of(*last.type))) {
+        constant.last_type = last.type;
+        next = behind;
+      }
+    }
     if (written->kind == Parameter) {
       constant.parameter = written->integer;
       std::vector<WireType>& types = statement_.types;
@@ -268,6 +281,7 @@ Result<Value> vector_of(const Value& list) {
 
 Result<Value> value_of(const ClientConstant& constant, const Value& given) {
   Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
+  if (constant.last_type) value = TRY(cast_parameter(value, *constant.last_type));
   if (value.is_null()) return value;
   if (constant.is_list && value.kind() != ValueKind::Array) return list_of(value);
   if (!constant.is_list && value.kind() == ValueKind::Array) return vector_of(value);

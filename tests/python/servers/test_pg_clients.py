@@ -151,6 +151,7 @@ def test_parameters(server):
             ("d = ANY(%s)", ['a,"\\', "{x}", "007"]),
             ("a = ANY(ARRAY[%s, -1])", 9),  # as psycopg2 writes a list
             ("d = ANY(ARRAY['{x}', %s]::TEXT[])", "007"),
+            ("a = ANY(%s::INT2[]::BIGINT[])", [9]),  # the first type is the driver's
             ("a <> ALL(%s)", [8, 10]),
             ("NOT a <> ALL(%s::BIGINT[])", [8, 9]),
             ("LOWER(d) <> ALL(%s) AND NOT NULLIF(d, d) = ANY('{}')", []),
@@ -208,11 +209,13 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("DOUBLE PRECISION", "'-Infinity'", None, float("-inf")),
         ("DOUBLE PRECISION", "0.1::real", None, 0.10000000149011612),
         ("DOUBLE PRECISION", "1e39::real", None, None),
+        ("DOUBLE PRECISION", "-2.5::float", None, -2.5),
         ("TEXT", "%s::text", NOON, "2024-03-01 12:00:00"),
         ("TEXT", "%s::varchar", b"\x00\xff", r"\x00ff"),
         ("TEXT", "'007'", None, "007"),
         ("TEXT", "%s::varchar(3)", "äbcdef", "äbc"),
         ("DATE", "%s::date", NOON, DAY),
+        ("DATE", "'2024-03-01 12:00:00'::timestamp::date", None, DAY),
         ("DATE", "%s", "2024-03-01T12:00:00.000+02:00", DAY),  # as node-pg sends a time
         ("BYTEA", r"'\x00ff'", None, b"\x00\xff"),
         ("TIMESTAMP", "%s::timestamp", DAY, datetime.datetime(2024, 3, 1)),
