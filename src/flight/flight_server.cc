@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <future>
 
 #include "base/idle_memory.h"
 #include "base/interrupt.h"
@@ -42,6 +43,19 @@ void take_standard_streams() {
   if (descriptor >= 0) close(descriptor);
 }
 
+// In a thread of its own: those of the library are to leave signals to the program, and it waits for ever if it gets too
+// few of them. A signal must be able to end that.
+Status start(FlightQueryService& service, const arrow::flight::FlightServerOptions& options) try {
+  std::future<bool> started;
+  {
+    const BlockedSignals in_threads;
+    started = std::async(std::launch::async, [&] { return service.Init(options).ok(); });
+  }
+  return started.get() ? Status() : server_error("transport error");
+} catch (const std::system_error& error) {
+  return server_error(error.what());
+}
+
 }  // namespace
 
 Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool()> is_stopped) {
@@ -60,7 +74,7 @@ Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool(
   flight::FlightServerOptions options(TRY(flight::Location::ForGrpcTcp(host, settings.port)));
   options.auth_handler = std::make_shared<flight::NoOpAuthHandler>();  // without one, a handshake is refused
   FlightQueryService service(state_for_directory(settings.data_dir));
-  if (const BlockedSignals in_threads; !service.Init(options).ok()) return server_error("transport error");
+  TRY(start(service, options));
   interrupt.wait(is_stopped);
   const auto deadline = std::chrono::system_clock::now() + kTimeToFinish;
   TRY(service.Shutdown(&deadline));

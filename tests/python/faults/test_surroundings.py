@@ -6,6 +6,7 @@ import os
 import shutil
 import signal
 import subprocess
+import time
 from pathlib import Path
 
 import pytest
@@ -324,6 +325,23 @@ def test_handlers_of_signals_run_beside_a_server(tmp_path, server):
     assert len(threads_that_take(signal.SIGINT, process.pid)) == 1
     process.terminate()
     assert process.wait(timeout=30) == 7
+
+
+def test_a_flight_server_that_gets_too_few_threads_can_be_ended():
+    process = start_python(
+        """
+        import os, resource, corvane
+        if os.getuid() == 0:
+            os.setresuid(54322, 54322, 54322)  # root has no limit
+        resource.setrlimit(resource.RLIMIT_NPROC, (6, 6))
+        corvane.start_flight_server("/nowhere", port=0)
+        """
+    )
+    while "Data dir" not in process.stdout.readline():
+        pass
+    time.sleep(0.5)
+    process.terminate()
+    process.wait(timeout=30)
 
 
 def test_an_abandoned_file_is_known_by_its_lock(db, tmp_path):
