@@ -176,6 +176,11 @@ TableFileLock::Waiting::Waiting(TableFileLock& lock) : lock_(lock) {
   const std::lock_guard guard(lock_.waiting_mutex_);
   struct flock shared = record(kWaitRecord, F_RDLCK);
   if (lock_.waiting_++ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &shared);
+  if (lock_.file_) return;
+  if (Result<File> readable = File::open(lock_.path_, OpenMode::Read)) {
+    fcntl(readable->descriptor(), F_OFD_SETLK, &shared);
+    readable_ = *std::move(readable);
+  }
 }
 
 TableFileLock::Waiting::~Waiting() {

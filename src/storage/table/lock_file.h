@@ -83,6 +83,7 @@ class TableFileLock {
 
    private:
     TableFileLock& lock_;
+    std::optional<File> readable_;  // has the record lock of a process that may not write
   };
 
   // Reserves `count` row ids that are at least `least`, and returns the first. With `check_writable`, but without the

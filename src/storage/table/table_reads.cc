@@ -117,6 +117,7 @@ Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
 Result<TableState> TableBackend::look(bool with_dates) {
   constexpr int kRoundsWithoutPause = 8;
   std::optional<Patience> patience;
+  std::optional<uint64_t> abandoned_at;
   for (int round = 1;; ++round) {
     const Moment now = with_dates ? present_moment() : 0;
     const Known known = recall();
@@ -147,8 +148,13 @@ Result<TableState> TableBackend::look(bool with_dates) {
     if (!*read || *outstanding != Outstanding::Nothing) {
       const Result<std::optional<SnapshotPtr>> finished = finish_abandoned_write();
       if (finished && *finished && !with_dates) return TableState{**finished};
-      // A batch that nobody has acknowledged may wait for the next writer.
-      if (!*read) TRY(finished);
+      // A batch that nobody has acknowledged may wait for the next writer. What has just ended looks abandoned too, to
+      // readers who may not write. Then the epoch has risen when they look again.
+      if (!*read && !finished) {
+        if (finished.error().kind == ErrorKind::NotFound) return Failure(finished.error());
+        const uint64_t epoch = TableFileLock(path_).epoch();
+        if (std::exchange(abandoned_at, epoch) == epoch) return Failure(finished.error());
+      }
     }
     if (*read && suffices(**read)) return found(**read);
     if (*read && round <= kRoundsWithoutPause) continue;  // a busy writer has ended a write meanwhile

@@ -488,6 +488,27 @@ def test_a_killed_writer_holds_up_no_reader_who_may_not_write(quick_path):
             break
 
 
+@pytest.mark.skipif(os.geteuid() != 0, reason="only root can read as somebody else")
+def test_a_busy_writer_looks_dead_to_no_reader_who_may_not_write(quick_path):
+    os.chmod(quick_path, 0o755)
+    db = open_database(quick_path)
+    db.execute("CREATE TABLE t (n BIGINT); CREATE TABLE u (n BIGINT)")
+    read = """
+        import os, sys, time, support
+        os.setgroups([])
+        os.setgid(65534)
+        os.setuid(65534)
+        db = support.open_database(sys.argv[1])
+        end = time.monotonic() + 1
+        while time.monotonic() < end:
+            db.execute("SELECT COUNT(*) FROM t WHERE n IN (SELECT n FROM u)")
+    """
+    reader = start_python(read, quick_path)
+    while reader.poll() is None:
+        db.execute("BEGIN; INSERT INTO t VALUES (1); INSERT INTO u VALUES (1); COMMIT")
+    finish(reader)
+
+
 INSERT_WITH_KILL = """
     import sys, support
     from support.engine import testing
