@@ -247,7 +247,9 @@ constexpr Hint kHints[] = {
     {"(NEAR: DROP INDEX ", "write DROP INDEX name ON t"},
     {"CREATE OR REPLACE VIEW", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE VIEW IF ", "write CREATE VIEW, which replaces a view of that name"},
-    {"CREATE OR REPLACE", "write DROP TABLE IF EXISTS t; CREATE TABLE t ..."},
+    {"CREATE OR REPLACE",
+     "for rows that come from t itself write INSERT OVERWRITE t SELECT ... FROM t, else DROP TABLE IF EXISTS t; CREATE "
+     "TABLE t ..."},
     {" RENAME TO ",
      "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
     {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
