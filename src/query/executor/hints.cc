@@ -146,6 +146,7 @@ constexpr Hint kHints[] = {
      "and WHERE doesn't know the names that SELECT gives"},
     {"^COLUMN: ", "no column of that name was found; letter case counts, so Price is not price"},
     {"^PROJECTED COLUMN ", "no column of that name was found; letter case counts, so Price is not price"},
+    {"EXPECTED ON, GOT EOF", "write ON a.id = b.id for a join, and DROP INDEX name ON t"},
     {"EXPECTED ON, GOT", "write ON a.id = b.id"},
     {"* EXCEPT (", "write * EXCLUDE (id)"},
     {"(NEAR: SELECT TOP ", "write SELECT ... LIMIT 5"},
@@ -240,6 +241,9 @@ constexpr Hint kHints[] = {
     {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT", ""},
     {"IDENTIFIER(\"GENERATED\")", "write BIGINT AUTOINCREMENT"},
     {"GOT LBRACKET (NEAR: CREATE TABLE ", "keep a list as JSON: TEXT, read by GET_JSON_OBJECT"},
+    {"UNKNOWN DATA TYPE: % CHECK (",
+     "there are the types BIGINT, DOUBLE, TEXT and others; a CHECK stands in CREATE TABLE, so a table that is there "
+     "needs a new one, filled by INSERT INTO new SELECT ... FROM t"},
     {"UNKNOWN DATA TYPE: % CONSTRAINT ",
      "write a CHECK in CREATE TABLE, and a key as CREATE UNIQUE INDEX name ON t (a, b)"},
     {"UNKNOWN DATA TYPE", "there are BIGINT, DOUBLE, TEXT, BOOLEAN, DATE, TIMESTAMP, BINARY and others"},
@@ -254,8 +258,9 @@ constexpr Hint kHints[] = {
      "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
     {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
     {"EXPECTED ADD, DROP, OR RENAME",
-     "add a column, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM t, drop the old one, and "
-     "rename the new"},
+     "another type needs a new column: add it, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM "
+     "t, drop the old one, and rename the new; NOT NULL and DEFAULT need a new table, filled by INSERT INTO new SELECT "
+     "... FROM t"},
     {"(NEAR: CREATE SCHEMA ", "CREATE TABLE archive.t (...) makes the database archive"},
     {"(NEAR: CREATE DATABASE ", "CREATE TABLE archive.t (...) makes the database archive"},
     {"^UNKNOWN PRAGMA: ",

@@ -172,6 +172,8 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         ("CREATE TABLE v (a INT, b INT, UNIQUE (a, b))", "CREATE UNIQUE INDEX"),
         ("CREATE OR REPLACE VIEW v AS SELECT id FROM t", "write CREATE VIEW"),
         ("CREATE OR REPLACE TABLE t AS SELECT id FROM t", "INSERT OVERWRITE t"),
+        ("ALTER TABLE t ADD CONSTRAINT id_is_positive CHECK (id > 0)", "a CHECK stands in CREATE TABLE"),
+        ("ALTER TABLE t ALTER COLUMN id SET NOT NULL", "NOT NULL and DEFAULT need a new table"),
         ("SELECT id FROM t WHERE flag IS NOT TRUE", "flag <> TRUE OR flag IS NULL"),
         ("SELECT STDDEV_POP(x) FROM t", "SQRT(AVG("),
         ("SELECT CORR(id, x) FROM t", "WHERE a IS NOT NULL AND b IS NOT NULL"),
