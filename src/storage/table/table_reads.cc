@@ -59,8 +59,11 @@ class Patience {
 
 // Waits for the write that the files were ahead by. False if it may have been undone, or is left for others to show.
 Result<bool> TableBackend::comes_to_show(const TableView& view, std::optional<Patience>& patience) const {
-  constexpr int kShortWait = 100;  // a write at `fast` takes some microseconds
-  for (int i = 0; i < kShortWait && view.lock->epoch() < *view.epoch_to_come; ++i) std::this_thread::yield();
+  constexpr std::chrono::microseconds kShortWait(50);  // a write at `fast` takes some microseconds
+  const auto start = std::chrono::steady_clock::now();
+  while (view.lock->epoch() < *view.epoch_to_come && std::chrono::steady_clock::now() - start < kShortWait) {
+    std::this_thread::yield();  // on a busy core for some milliseconds, and the writer may be dead
+  }
   while (view.lock->epoch() < *view.epoch_to_come) {
     if (!TableFileLock::is_held(path_)) return !view.lock->check_writable();
     if (!patience) patience.emplace();
