@@ -190,58 +190,59 @@ class ConstantFinder {
     }
   }
 
-  // Gives the constant the type that stands at `token`, and returns what stands behind that. Without such a type it
-  // returns `token`.
-  static const Token* read_type(ClientConstant& constant, const Token* token) {
+  // Casts the constant to the type that stands at `token`, and moves `token` behind it. Returns false where the statement
+  // itself must cast.
+  static bool accept_type(ClientConstant& constant, const Token*& token) {
     const auto [name, behind] = type_name_at(token);
-    constant.type = wire_type_named(name);
-    if (!constant.type) return token;
-    if (behind[0].kind == LBracket && behind[1].kind == RBracket) {
-      constant.type = list_type_of(*constant.type);
-      return behind + 2;
+    std::optional<WireType> type = wire_type_named(name);
+    const bool is_list = behind[0].kind == LBracket && behind[1].kind == RBracket;
+    if (type && is_list) type = list_type_of(*type);
+    if (!type) return false;
+    const bool is_cut = !is_list && behind[-1].kind == RParen && behind[-2].kind == IntLit &&
+                        (type == WireType::Varchar || type == WireType::Bpchar);
+    if (!constant.types.empty()) {  // behind the cast that a driver has written, the statement may have its own
+      if (is_cut || constant.most_letters != INT64_MAX) return false;
+      if (type != constant.types.back() && !is_time(*type) && !is_list) return false;
     }
-    const bool has_length = behind[-1].kind == RParen && behind[-2].kind == IntLit;
-    if (has_length && (constant.type == WireType::Varchar || constant.type == WireType::Bpchar)) {
-      constant.most_letters = behind[-2].integer;
+    if (is_cut) constant.most_letters = behind[-2].integer;
+    constant.types.push_back(*type);
+    token = behind + (is_list ? 2 : 0);
+    return true;
+  }
+
+  static void accept_casts(ClientConstant& constant, const Token*& token) {
+    while (is_sign(token[0], ':') && is_sign(token[1], ':')) {
+      const Token* type = token + 2;
+      if (!accept_type(constant, type)) return;
+      token = type;
     }
-    return behind;
   }
 
   // Moves `token` behind the constant that it begins, if it begins one. Only parameters and lists need no type.
   std::optional<ClientConstant> read_constant(const Token*& token) {
     ClientConstant constant{.is_list = statement_.tokens.size() == list_ + 1};
-    const Token* written = token;
-    const Token* next = token + 1;
-    if (token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof && token[3].kind == As) {
-      const Token* const behind = read_type(constant, token + 4);
-      if (!constant.type || behind->kind != RParen) return std::nullopt;
-      written = token + 2;
-      next = behind + 1;
-    } else if (is_sign(next[0], ':') && is_sign(next[1], ':')) {
-      const Token* const behind = read_type(constant, next + 2);
-      if (constant.type) next = behind;
-    } else if (constant.is_list && token->is_word("current_schemas") && token[3].kind == RParen) {
+    if (constant.is_list && token->is_word("current_schemas") && token[3].kind == RParen) {
       constant.literal = Value::untyped("{public}");  // the one list that a function makes
       token += 4;
       return constant;
     }
-    // Behind the cast that a driver has written, the statement may have its own.
-    if (ClientConstant last; constant.type && is_sign(next[0], ':') && is_sign(next[1], ':')) {
-      const Token* const behind = read_type(last, next + 2);
-      const bool has_length = std::min(constant.most_letters, last.most_letters) != INT64_MAX;
-      if (last.type && !has_length && (last.type == constant.type || is_time(*last.type) || item_type_of(*last.type))) {
-        constant.last_type = last.type;
-        next = behind;
-      }
+    const bool is_call = token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof;
+    const Token* const written = is_call ? token + 2 : token;
+    const Token* next = written + 1;
+    accept_casts(constant, next);
+    if (is_call) {
+      if (next->kind != As || !accept_type(constant, ++next) || (next++)->kind != RParen) return std::nullopt;
+      accept_casts(constant, next);
     }
     if (written->kind == Parameter) {
       constant.parameter = written->integer;
       std::vector<WireType>& types = statement_.types;
       types.resize(std::max(types.size(), constant.parameter), WireType::Unknown);
       WireType& type = types[constant.parameter - 1];
-      if (type == WireType::Unknown) type = constant.type.value_or(type);
+      if (type == WireType::Unknown && !constant.types.empty()) type = constant.types.front();
     } else {
-      std::optional<Value> literal = constant.type || constant.is_list ? literal_at(written) : std::nullopt;
+      const bool is_typed = !constant.types.empty();
+      std::optional<Value> literal = is_typed || constant.is_list ? literal_at(written) : std::nullopt;
       if (!literal) return std::nullopt;
       constant.literal = *std::move(literal);
     }
@@ -280,8 +281,8 @@ Result<Value> vector_of(const Value& list) {
 }
 
 Result<Value> value_of(const ClientConstant& constant, const Value& given) {
-  Value value = constant.type ? TRY(cast_parameter(given, *constant.type)) : given;
-  if (constant.last_type) value = TRY(cast_parameter(value, *constant.last_type));
+  Value value = given;
+  for (const WireType type : constant.types) value = TRY(cast_parameter(value, type));
   if (value.is_null()) return value;
   if (constant.is_list && value.kind() != ValueKind::Array) return list_of(value);
   if (!constant.is_list && value.kind() == ValueKind::Array) return vector_of(value);

@@ -16,10 +16,9 @@ namespace corvane {
 struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
   Value literal;
-  std::optional<WireType> type;       // behind `::`
-  std::optional<WireType> last_type;  // of a second cast, as in `'2024-03-01'::date::date`
-  int64_t most_letters = INT64_MAX;   // of `varchar(20)`, which cuts a longer text
-  bool is_list = false;               // as in `= ANY ('{1,2}')`
+  std::vector<WireType> types;       // of the casts, as in `'2024-03-01'::date::date`, from the first on
+  int64_t most_letters = INT64_MAX;  // of `varchar(20)`, which cuts a longer text
+  bool is_list = false;              // as in `= ANY ('{1,2}')`
 };
 
 struct ClientStatement {

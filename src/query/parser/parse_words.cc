@@ -123,7 +123,9 @@ Value parse_literal_value(SqlParser& parser) {
       if (parser.accept(LeastInt)) return Value::int64(INT64_MIN);
       if (parser.at(IntLit) || parser.at(FloatLit)) return *negated(parse_literal_value(parser));
       if (parser.at(Parameter)) {  // as in a client's `-2.0::float`
-        if (const auto number = negated(parser.parameter(parser.current()))) return parser.advance(), *number;
+        const Value& given = parser.parameter(parser.current());
+        if (given.is_null()) return parser.advance(), given;  // or it is described
+        if (const auto number = negated(given)) return parser.advance(), *number;
       }
       parser.fail_got("Expected number after '-'");
       return {};

@@ -216,6 +216,7 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("TEXT", "%s::varchar(3)", "äbcdef", "äbc"),
         ("DATE", "%s::date", NOON, DAY),
         ("DATE", "'2024-03-01 12:00:00'::timestamp::date", None, DAY),
+        ("DATE", "CAST('2024-03-01'::date AS date)", None, DAY),  # as SQLAlchemy writes a cast
         ("DATE", "%s", "2024-03-01T12:00:00.000+02:00", DAY),  # as node-pg sends a time
         ("BYTEA", r"'\x00ff'", None, b"\x00\xff"),
         ("TIMESTAMP", "%s::timestamp", DAY, datetime.datetime(2024, 3, 1)),
@@ -272,10 +273,11 @@ def test_inserted_items_have_the_types_of_their_columns(server):
         async def insert():
             client = await asyncpg.connect(host="127.0.0.1", port=server.port, user="me")
             await client.execute(f"INSERT INTO visits {select.format('$1', '$2')}", 6, NOON)
+            await client.execute("INSERT INTO visits VALUES (-$1::INT, $2)", -7, NOON)
             await client.close()
 
         asyncio.run(asyncio.wait_for(insert(), 60))
-        assert connection.execute("SELECT n, at FROM visits ORDER BY n").fetchall() == [(5, NOON), (6, NOON)]
+        assert connection.execute("SELECT n, at FROM visits ORDER BY n").fetchall() == [(5, NOON), (6, NOON), (7, NOON)]
 
 
 def test_transactions(server):
