@@ -3,11 +3,14 @@
 #include <arpa/inet.h>
 #include <arrow/flight/server_auth.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <future>
+#include <thread>
 
+#include "base/exit.h"
 #include "base/idle_memory.h"
 #include "base/interrupt.h"
 #include "base/signals.h"
@@ -44,14 +47,24 @@ void take_standard_streams() {
 }
 
 // In a thread of its own: those of the library are to leave signals to the program, and it waits for ever if it gets too
-// few of them. A signal must be able to end that.
-Status start(FlightQueryService& service, const arrow::flight::FlightServerOptions& options) try {
-  std::future<bool> started;
+// few of them. Returns false if a signal has ended that; the thread then keeps the service.
+Result<bool> start(std::shared_ptr<FlightQueryService> service, const arrow::flight::FlightServerOptions& options,
+                   const InterruptWatch& interrupt, FunctionRef<bool()> is_stopped) try {
+  std::packaged_task<bool()> init([=]() mutable {
+    const std::optional<ExitDelay> delay = ExitDelay::begin();  // outlives the thread's share of the service
+    return delay && std::exchange(service, nullptr)->Init(options).ok();
+  });
+  std::future<bool> started = init.get_future();
   {
     const BlockedSignals in_threads;
-    started = std::async(std::launch::async, [&] { return service.Init(options).ok(); });
+    std::thread(std::move(init)).detach();
   }
-  return started.get() ? Status() : server_error("transport error");
+  pollfd signal{interrupt.descriptor(), POLLIN, 0};
+  while (started.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) {
+    if (poll(&signal, 1, 0) > 0 || is_stopped()) return false;
+  }
+  if (!started.get()) return server_error("transport error");
+  return true;
 } catch (const std::system_error& error) {
   return server_error(error.what());
 }
@@ -73,12 +86,12 @@ Status run_flight_server(const FlightServerSettings& settings, FunctionRef<bool(
   const InterruptWatch interrupt = TRY(InterruptWatch::begin());
   flight::FlightServerOptions options(TRY(flight::Location::ForGrpcTcp(host, settings.port)));
   options.auth_handler = std::make_shared<flight::NoOpAuthHandler>();  // without one, a handshake is refused
-  FlightQueryService service(state_for_directory(settings.data_dir));
-  TRY(start(service, options));
+  const auto service = std::make_shared<FlightQueryService>(state_for_directory(settings.data_dir));
+  if (!TRY(start(service, options, interrupt, is_stopped))) return {};
   interrupt.wait(is_stopped);
   const auto deadline = std::chrono::system_clock::now() + kTimeToFinish;
-  TRY(service.Shutdown(&deadline));
-  TRY(service.Wait());
+  TRY(service->Shutdown(&deadline));
+  TRY(service->Wait());
   return {};
 }
 

@@ -327,20 +327,22 @@ def test_handlers_of_signals_run_beside_a_server(tmp_path, server):
     assert process.wait(timeout=30) == 7
 
 
-def test_a_flight_server_that_gets_too_few_threads_can_be_ended():
+@pytest.mark.parametrize("ending", [signal.SIGINT, signal.SIGTERM])
+def test_a_flight_server_that_gets_too_few_threads_can_be_ended(ending):
     process = start_python(
         """
-        import os, resource, corvane
+        import os, resource, sys, corvane
         if os.getuid() == 0:
-            os.setresuid(54322, 54322, 54322)  # root has no limit
-        resource.setrlimit(resource.RLIMIT_NPROC, (6, 6))
+            os.setresuid(*[54320 + int(sys.argv[1])] * 3)  # root has no limit
+        resource.setrlimit(resource.RLIMIT_NPROC, (4, 4))
         corvane.start_flight_server("/nowhere", port=0)
-        """
+        """,
+        int(ending),
     )
     while "Data dir" not in process.stdout.readline():
         pass
     time.sleep(0.5)
-    process.terminate()
+    process.send_signal(ending)
     process.wait(timeout=30)
 
 
