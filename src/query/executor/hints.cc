@@ -146,8 +146,7 @@ constexpr Hint kHints[] = {
      "and WHERE doesn't know the names that SELECT gives"},
     {"^COLUMN: ", "no column of that name was found; letter case counts, so Price is not price"},
     {"^PROJECTED COLUMN ", "no column of that name was found; letter case counts, so Price is not price"},
-    {"EXPECTED ON, GOT EOF", "write ON a.id = b.id for a join, and DROP INDEX name ON t"},
-    {"EXPECTED ON, GOT", "write ON a.id = b.id"},
+    {"EXPECTED ON, GOT", "write ON a.id = b.id for a join, and DROP INDEX name ON t"},
     {"* EXCEPT (", "write * EXCLUDE (id)"},
     {"(NEAR: SELECT TOP ", "write SELECT ... LIMIT 5"},
     {" FETCH FIRST ", "write LIMIT 5"},
@@ -234,16 +233,15 @@ constexpr Hint kHints[] = {
 
     // Tables.
     {"VARCHAR(", "write VARCHAR, with CHECK (LENGTH(name) <= 20) if the limit matters", ""},
-    {" FOREIGN KEY (", "write it behind the column: a BIGINT REFERENCES u(id)", ""},
+    {" FOREIGN KEY (", "write it behind the column in CREATE TABLE: a BIGINT REFERENCES u(id)", ""},
     {"DATA TYPE: KEY", "write id BIGINT PRIMARY KEY, or for several columns CREATE UNIQUE INDEX name ON t (a, b)"},
     {" UNIQUE (", "write CREATE UNIQUE INDEX name ON t (a, b)", ""},
-    {"EXPECTED DATA TYPE (NEAR: % CHECK (", "write it behind a column; it may name others"},
     {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT", ""},
     {"IDENTIFIER(\"GENERATED\")", "write BIGINT AUTOINCREMENT"},
     {"GOT LBRACKET (NEAR: CREATE TABLE ", "keep a list as JSON: TEXT, read by GET_JSON_OBJECT"},
-    {"UNKNOWN DATA TYPE: % CHECK (",
-     "there are the types BIGINT, DOUBLE, TEXT and others; a CHECK stands in CREATE TABLE, so a table that is there "
-     "needs a new one, filled by INSERT INTO new SELECT ... FROM t"},
+    {" DATA TYPE% CHECK (",
+     "write it behind a column in CREATE TABLE: a BIGINT CHECK (a < b), or DOUBLE, TEXT and others; INSERT INTO new "
+     "SELECT ... FROM t copies the rows of an older table"},
     {"UNKNOWN DATA TYPE: % CONSTRAINT ",
      "write a CHECK in CREATE TABLE, and a key as CREATE UNIQUE INDEX name ON t (a, b)"},
     {"UNKNOWN DATA TYPE", "there are BIGINT, DOUBLE, TEXT, BOOLEAN, DATE, TIMESTAMP, BINARY and others"},
@@ -251,9 +249,9 @@ constexpr Hint kHints[] = {
     {"(NEAR: DROP INDEX ", "write DROP INDEX name ON t"},
     {"CREATE OR REPLACE VIEW", "write CREATE VIEW, which replaces a view of that name"},
     {"CREATE VIEW IF ", "write CREATE VIEW, which replaces a view of that name"},
-    {"CREATE OR REPLACE",
-     "for rows that come from t itself write INSERT OVERWRITE t SELECT ... FROM t, else DROP TABLE IF EXISTS t; CREATE "
-     "TABLE t ..."},
+    {"CREATE OR REPLACE T",
+     "write INSERT OVERWRITE t SELECT ..., or, if the rows of t may be lost, DROP TABLE IF EXISTS t; CREATE TABLE t "
+     "..."},
     {" RENAME TO ",
      "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
     {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
