@@ -198,14 +198,14 @@ Status Transaction::check_read(TableBackend& table) {
 }
 
 Status Transaction::check_loss(TableBackend& table, bool wholly) {
-  const Result<TableState> present = table.state();  // a table that can't be read may be dropped too
-  if (!present || !read_.contains(table.path())) return {};
+  if (!read_.contains(table.path())) return {};
+  const TableState present = TRY(table.state());  // what the transaction has read may be all that is left
   const auto created = created_.find(table.path());
-  if (created != created_.end() && created->second == present->since) return {};
+  if (created != created_.end() && created->second == present.since) return {};
   TRY(check_read(table));
   const Table* const goes_too = wholly ? find(table.path()) : nullptr;
   const auto waits = [&](const Step& step) { return step.lost || (step.table && step.table != goes_too); };
-  if (present->snapshot->row_count() > 0 && std::ranges::any_of(steps_, waits)) {
+  if (present.snapshot->row_count() > 0 && std::ranges::any_of(steps_, waits)) {
     losing_ = table.shared_from_this();
     return fail(ErrorKind::WouldBlock, "Changes of the transaction must be stored first");
   }

@@ -92,8 +92,9 @@ class Transaction {
   // What the transaction changes from now on may be copied from these tables.
   void note_read(std::span<const TablePtr> tables);
   // To be called under the lock of `table`, as the last check before a column of it goes at once, or it goes `wholly`. If
-  // the transaction has read it, this fails when others have written there since, or when changes wait for COMMIT: they
-  // may be the only copies. Then `must_store` tells that the statement has to run again, under the locks of `store`.
+  // the transaction has read it, this fails when it can't be read now, when others have written there since, or when changes
+  // wait for COMMIT: they may be the only copies. Then `must_store` tells that the statement has to run again, under the
+  // locks of `store`.
   Status check_loss(TableBackend& table, bool wholly);
   bool must_store() const { return losing_ != nullptr; }
   // Stores all changes. The transaction goes on, and sees what it saw.

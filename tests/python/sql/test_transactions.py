@@ -224,6 +224,16 @@ def test_upkeep_by_another_is_no_conflict(db, other):
     assert rows(other, "SELECT n FROM copy") == [(11,), (20,), (30,)]
 
 
+def test_a_table_that_can_no_longer_be_read_stays_while_its_copy_waits(db, other, tmp_path):
+    db.execute(COPY)
+    with open(tmp_path / "t.corv", "r+b") as file:
+        file.write(bytes(8))
+    with pytest.raises(RuntimeError, match="Invalid file magic"):
+        db.execute("DROP TABLE t")
+    db.execute("COMMIT; DROP TABLE t")
+    assert rows(other, "SELECT n FROM copy") == [(10,), (20,), (30,)]
+
+
 @pytest.mark.parametrize(
     "statements",
     [
