@@ -174,8 +174,9 @@ Status drop_index(WriteScope& scope, std::string_view name) {
 }
 
 Result<size_t> rebuild_indexes(WriteScope& scope) {
+  const bool brings_rows = scope.snapshot()->buffered_rows() > 0;  // which other processes have not seen
   TRY(fold_table(scope));
-  scope.reveal(scope.unchanged_since());  // no row has changed
+  if (!brings_rows) scope.reveal(scope.unchanged_since());
   KeyedTable::forget(scope);
   const KeyedTable table = TRY(KeyedTable::of(scope));
   IndexCatalog catalog = *TRY(table.secondary_indexes());

@@ -224,6 +224,18 @@ def test_upkeep_by_another_is_no_conflict(db, other):
     assert rows(other, "SELECT n FROM copy") == [(11,), (20,), (30,)]
 
 
+def test_rows_that_another_process_saves_only_now_are_no_upkeep(db, other, tmp_path):
+    db.execute("CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (1)")
+    elsewhere = Elsewhere(tmp_path)
+    elsewhere.use_table("u")
+    assert elsewhere.store_one_memtable({"n": 2})
+    db.execute("BEGIN; CREATE TABLE copy (n BIGINT); INSERT INTO copy SELECT n FROM u")
+    elsewhere.execute("REINDEX u")
+    with pytest.raises(RuntimeError, match="conflict"):
+        db.execute("DROP TABLE u")
+    assert rows(other, "SELECT n FROM u") == [(1,), (2,)]
+
+
 def test_a_table_that_can_no_longer_be_read_stays_while_its_copy_waits(db, other, tmp_path):
     db.execute(COPY)
     with open(tmp_path / "t.corv", "r+b") as file:
