@@ -113,8 +113,7 @@ Status change_schema(WriteScope& scope, FileSchema schema) {
     return next.finish();
   };
   if (scope.snapshot()->in_memory()) {
-    const SnapshotPtr& table = scope.snapshot();
-    scope.publish(schema == *table->schema() ? table : with_schema(*table));
+    scope.publish(with_schema(*scope.snapshot()));
     return {};
   }
   return FileCommit::run(scope, [&](FileCommit& commit) -> Status {

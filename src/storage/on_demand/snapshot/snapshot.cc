@@ -82,9 +82,9 @@ bool TableSnapshot::has_delta_changes() const {
 
 bool has_same_rows(const TableSnapshot& a, const TableSnapshot& b) {
   if (&a == &b) return true;
-  // What stays the same is shared, but for the columns of an empty table that gets its file.
-  if (a.segment_count() == 0 && b.segment_count() == 0) return *a.schema() == *b.schema();
-  return a.arrow_schema() == b.arrow_schema() && a.schema() == b.schema() && a.segment_count() == b.segment_count() &&
+  // What stays the same is shared, but for the columns of a table that gets its file, or an index in memory.
+  const bool has_same_columns = a.schema() == b.schema() || *a.schema() == *b.schema();
+  return has_same_columns && a.segment_count() == b.segment_count() &&
          a.segments().mismatch(b.segments(), 0) == a.segment_count();
 }
 
