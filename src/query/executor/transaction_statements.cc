@@ -47,7 +47,7 @@ Result<QueryOutput> run_table_change(const Kind& node, Transaction& transaction,
   Result<QueryOutput> ran = handler();
   if (!ran && transaction.must_store()) {
     TableLocks locks = TRY(transaction.store(state.durability, &ConstraintSet::check_together));
-    ran = handler();
+    ran = prefixed(handler(), "The transaction's changes are stored for good, but ");
     transaction.reveal(locks);
   }
   QueryOutput output = TRY(std::move(ran));

@@ -2,6 +2,7 @@
 
 import contextlib
 import fcntl
+import itertools
 import os
 import random
 import shutil
@@ -114,6 +115,25 @@ def test_what_a_transaction_moves_is_always_somewhere(move, check, quick_path):
         return {row.get(name) for _, stored in contents(db).values() for row in stored for name in "nm"} - {None}
 
     check(Scenario("a move", set_up("t"), [sql(f"BEGIN; {move}; COMMIT")], observe=values), quick_path, "fast")
+
+
+def test_an_error_tells_whether_a_rollback_leaves_what_was_moved(quick_path):
+    db = open_database(quick_path, durability="fast")
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1); CREATE TABLE u (n BIGINT)")
+    outcomes = set()
+    for number in itertools.count():
+        db.execute("TRUNCATE TABLE u; BEGIN; INSERT INTO u SELECT n FROM t")
+        testing.fail_at(number, True)
+        try:
+            db.execute("TRUNCATE TABLE t")
+            break
+        except RuntimeError as error:
+            message = str(error)
+        finally:
+            testing.end_faults()
+        db.execute("ROLLBACK")
+        outcomes.add(("are stored" in message, scalar(db, "SELECT COUNT(*) FROM u")))
+    assert outcomes == {(False, 0), (True, 1)}
 
 
 def test_a_temporary_table_tears_no_commit_in_half(quick_path):
