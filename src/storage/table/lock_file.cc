@@ -120,15 +120,17 @@ Status TableFileLock::lock(std::chrono::seconds patience) {
     if (locked || !may_wait) return locked;
   }
 
-  const Waiting waiting(*this);
+  // Whoever stands back does not count as waiting yet: two would else wait for each other beside a free lock.
+  std::optional<Waiting> waiting;
   uint64_t last_seen = epoch();
-  // In the middle of another's turn the lock is free for some microseconds after each write.
   const auto may_try = [&] {
     const uint64_t before = std::exchange(last_seen, epoch());
     const auto waited = std::chrono::steady_clock::now() - start;
-    if (last_seen != before && waited < kLongestPatience) return false;
     stands_back = stands_back && waited < kLongestStep && has_waiters();
-    return !stands_back;
+    if (stands_back) return false;
+    if (!waiting) waiting.emplace(*this);
+    // In the middle of another's turn the lock is free for some microseconds after each write.
+    return last_seen == before || waited >= kLongestPatience;
   };
   const Status locked = lock_both(patience, may_try);
   const auto now = std::chrono::steady_clock::now();
