@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <sys/vfs.h>
 
+#include <thread>
+
 #include "storage/table/life_file.h"
 #include "storage/table_paths.h"
 
@@ -189,6 +191,12 @@ TableFileLock::Waiting::~Waiting() {
   const std::lock_guard guard(lock_.waiting_mutex_);
   struct flock none = record(kWaitRecord, F_UNLCK);
   if (--lock_.waiting_ == 0 && lock_.file_) fcntl(lock_.file_->descriptor(), F_OFD_SETLK, &none);
+}
+
+void TableFileLock::Waiting::pause(std::chrono::microseconds length) const {
+  if (readable_) readable_->unlock();
+  std::this_thread::sleep_for(length);
+  if (readable_) flock(readable_->descriptor(), LOCK_SH | LOCK_NB);
 }
 
 Status TableFileLock::sync() const { return file_ ? file_->sync() : Status(); }

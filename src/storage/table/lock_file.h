@@ -81,6 +81,10 @@ class TableFileLock {
     ~Waiting();
     Waiting(const Waiting&) = delete;
 
+    // Afterwards it keeps writers out until the next pause, for a reader who may not write: a busy one would else change
+    // the table again before it is read.
+    void pause(std::chrono::microseconds length) const;
+
    private:
     TableFileLock& lock_;
     std::optional<File> readable_;  // has the record lock of a process that may not write

@@ -45,7 +45,7 @@ class Patience {
       const auto count = std::chrono::duration_cast<std::chrono::milliseconds>(waited).count();
       return fail(ErrorKind::WouldBlock, "table '", table, "' is being changed (waited ", count, "ms)");
     }
-    std::this_thread::sleep_for(pause_);
+    waiting_ ? waiting_->pause(pause_) : std::this_thread::sleep_for(pause_);
     pause_ = std::min(2 * pause_, kLongestReloadPause);
     return {};
   }

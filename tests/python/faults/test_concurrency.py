@@ -489,23 +489,34 @@ def test_a_killed_writer_holds_up_no_reader_who_may_not_write(quick_path):
 
 
 @pytest.mark.skipif(os.geteuid() != 0, reason="only root can read as somebody else")
-def test_a_busy_writer_looks_dead_to_no_reader_who_may_not_write(quick_path):
+@pytest.mark.parametrize(
+    ("commits_before", "change"),
+    [(0, "INSERT INTO u VALUES (1)"), (40_000, "UPDATE t SET n = 2 WHERE _id = 1")],
+    ids=["two tables", "long to read"],
+)
+def test_a_busy_writer_looks_dead_to_no_reader_who_may_not_write(quick_path, commits_before, change):
+    """Nor does he change the table again and again before it is read."""
     os.chmod(quick_path, 0o755)
     db = open_database(quick_path)
     db.execute("CREATE TABLE t (n BIGINT); CREATE TABLE u (n BIGINT)")
+    commit = f"BEGIN; INSERT INTO t VALUES (1); {change}; COMMIT"
+    for _ in range(commits_before):
+        db.execute(commit)
     read = """
         import os, sys, time, support
         os.setgroups([])
         os.setgid(65534)
         os.setuid(65534)
-        db = support.open_database(sys.argv[1])
         end = time.monotonic() + 1
         while time.monotonic() < end:
+            db = support.open_database(sys.argv[1])
             db.execute("SELECT COUNT(*) FROM t WHERE n IN (SELECT n FROM u)")
+            db.close()
+        assert time.monotonic() < end + 5
     """
     reader = start_python(read, quick_path)
     while reader.poll() is None:
-        db.execute("BEGIN; INSERT INTO t VALUES (1); INSERT INTO u VALUES (1); COMMIT")
+        db.execute(commit)
     finish(reader)
 
 
