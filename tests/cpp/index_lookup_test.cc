@@ -80,6 +80,23 @@ TEST_CASE("An index of unchanged keys is at hand after a write that moves all ro
   }
 }
 
+TEST_CASE("An index is at hand for an earlier state, however many rows others have added since") {
+  must(initialize_arrow());
+  const Path root = "corvane_memory:growth";
+  Session session({.root = root, .directory = root});
+  must(session.execute_sql("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)"));
+  const auto table = [&] { return must(KeyedTable::of(open_table(root / "t.corv"))); };
+  must(table().index({0}));
+  must(session.execute_sql("INSERT INTO t VALUES (2)"));
+  const KeyedTable earlier = table();
+  std::string rows = "(3)";
+  for (int n = 4; n < 10'000; ++n) rows += ", (" + std::to_string(n) + ")";
+  must(session.execute_sql("INSERT INTO t VALUES " + rows));
+  table();
+  CHECK(must(earlier.index_if_worthwhile({0})));
+  must(close_database(root, DurabilityLevel::Fast));
+}
+
 TEST_CASE("A transaction leaves the block of a table in memory to the write") {
   must(initialize_arrow());
   const Path root = "corvane_memory:blocks";

@@ -302,16 +302,17 @@ std::optional<KeyedTable> KeyedTable::latest_state() const {
 }
 
 KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
-  auto [_, rows, known] = known_->find(known_->indexes, columns);
+  const auto [_, rows, known] = known_->find(known_->indexes, columns);
   if (!known || rows == snapshot_) return known;
+  KeyIndexPtr index;
   const std::optional<KeyedTable> latest = latest_state();
   if (latest && latest->known_->find(latest->known_->indexes, columns).rows == rows) {
-    if (KeyIndexPtr followed = latest->known_index(columns)) {
-      known = std::move(followed);
-      rows = latest->snapshot_;
+    if (const KeyIndexPtr followed = latest->known_index(columns)) {
+      index = brought_to(*snapshot_, *followed, *latest->snapshot_, columns);
     }
   }
-  const KeyIndexPtr index = brought_to(*snapshot_, *known, *rows, columns);
+  // Since a transaction began, others may have changed more than can be taken back.
+  if (!index) index = brought_to(*snapshot_, *known, *rows, columns);
   known_->keep(known_->indexes, {columns, index ? snapshot_ : nullptr, index});
   return index;
 }
