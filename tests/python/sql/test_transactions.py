@@ -253,11 +253,14 @@ def test_a_table_that_can_no_longer_be_read_stays_while_its_copy_waits(db, other
         "CREATE TEMP TABLE own AS SELECT n FROM t; ALTER TABLE own ADD COLUMN m BIGINT; "
         "UPDATE t SET n = 0; SELECT * FROM own; DROP TABLE own",
         "INSERT INTO t (n) SELECT n FROM u; ALTER TABLE u DROP COLUMN missing",
+        "INSERT INTO t (n) SELECT n FROM u; ALTER TABLE u DROP COLUMN v",  # on which another depends
         "CREATE TABLE child (k BIGINT REFERENCES u(k)); INSERT INTO t (n) SELECT n FROM u; DROP TABLE u",
     ],
 )
 def test_changes_that_are_no_copies_are_rolled_back(db, other, statements):
-    db.execute("CREATE TABLE u (k BIGINT, n BIGINT); INSERT INTO u VALUES (1, 1)")
+    db.execute("CREATE TABLE u (k BIGINT, n BIGINT, v FLOAT32_VECTOR); INSERT INTO u (k, n) VALUES (1, 1)")
+    db.use_table("u")
+    db.create_quantized_column("v", "half", "float16")
     with suppress(RuntimeError):
         db.execute(f"BEGIN; {statements}")
     db.execute("ROLLBACK")

@@ -51,8 +51,10 @@ Status add(WriteScope& scope, SchemaColumn column) {
 Status drop(WriteScope& scope, const std::string& column, Transaction* transaction) {
   FileSchema schema = *scope.snapshot()->schema();
   const bool exists = std::erase_if(schema.columns, [&](const SchemaColumn& other) { return other.name == column; });
+  const bool is_needed = std::ranges::count(schema.derivations, column, &VectorDerivation::source) > 0;
   TRY(check_conditions_hold(*scope.snapshot(), schema, "Cannot drop column '", column, "': "));
-  if (transaction && exists) TRY(transaction->check_loss(scope.table(), false));
+  // What `drop_column` refuses stays, so nothing need be stored for it.
+  if (transaction && exists && !is_needed) TRY(transaction->check_loss(scope.table(), false));
   return change_fts_column(scope, column, std::nullopt, [&] {
     return change_indexed_column(scope, column, std::nullopt, [&] { return drop_column(scope, column); });
   });
