@@ -222,8 +222,15 @@ void Transaction::reveal(TableLocks& locks) {
         as_known.emplace_back(std::move(table), &since);
     }
   }
+  const Moment start = present_moment();
   locks.reveal();
   for (const auto& [table, since] : as_known) *since = locks.scope(table).unchanged_since();
+  const std::lock_guard lock(tables_mutex_);
+  for (auto& [path, kept] : tables_) {
+    const TablePtr& table = kept.changes.base().table();
+    // What was replaced just now is what the transaction keeps, or has changed alone.
+    if (kept.seen >= start && locks.holds(table)) kept.own = locks.scope(table).unchanged_since();
+  }
 }
 
 Result<TableLocks> Transaction::store(DurabilityLevel durability, CommitCheck check) {
@@ -235,12 +242,6 @@ Result<TableLocks> Transaction::store(DurabilityLevel durability, CommitCheck ch
     end();
     return commit_error(id_, CommitOutcome::Unknown, locks.error().error);
   }
-  std::vector<const Table*> own;  // to which only the transaction has written since
-  for (const Step& step : steps_) {
-    if (!step.table) continue;
-    const WriteScope& scope = locks->scope(step.table->changes.base().table());
-    if (scope.unchanged_since() == step.table->since) own.push_back(step.table);
-  }
   reveal(*locks);
   stored_ = steps_.size();
   for (Step& step : steps_) {
@@ -248,7 +249,7 @@ Result<TableLocks> Transaction::store(DurabilityLevel durability, CommitCheck ch
     if (!kept || kept->changes.size() == 0) continue;
     const TablePtr table = kept->changes.base().table();
     Result<Table> now = Table::now(table);
-    const bool is_own = std::ranges::count(own, kept) > 0;
+    const bool is_own = now && now->since == kept->own;
     const bool shows_others = !now || locks->scope(table).has_dropped_view() || (!is_own && !holds_reads_);
     const std::lock_guard lock(tables_mutex_);
     if (shows_others) {  // or the transaction would overwrite unseen what they have written

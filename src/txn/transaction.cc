@@ -267,10 +267,11 @@ void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
 
 void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   Table* const kept = find(table->path());
-  const bool holds_read = kept && kept->is_read && holds_reads_;
-  if (!kept || (kept->changes.size() == 0 && !holds_read)) return forget(table->path(), std::nullopt);
+  if (!kept) return;
+  const bool holds_read = kept->is_read && holds_reads_;
   const auto carry_over = [&]() -> Status {
     Table present = TRY(Table::now(table));
+    if (present.since == kept->own) present.from = kept->from;
     TRY(check_conflicts(*kept, TRY(kept->changes.net()), *present.changes.base().snapshot(), rename));
     present.changes = TRY(kept->changes.rebased(present.changes.base(), rename));
     for (const auto& [column, first, last] : kept->numbers) {
@@ -302,7 +303,10 @@ void Transaction::table_cleared(const Path& path) {
 void Transaction::table_created(const Path& path) {
   forget(path, dropped(path).error());
   read_.erase(path);
-  if (const Result<TableState> now = open_table(path)->state()) created_[path] = now->since;
+  if (!view(open_table(path))) return;
+  Table& kept = *find(path);
+  created_[path] = kept.since;
+  kept.from = 0;  // all that it holds is the transaction's own
 }
 
 void Transaction::text_index_changed(const TablePtr& table) {

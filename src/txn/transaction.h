@@ -149,6 +149,7 @@ class Transaction {
     Moment since;         // when its state came to show
     Moment seen;          // when it was still there
     Moment from = since;  // earlier if only the transaction itself has written since then
+    Moment own = since;   // when the last change showed, if only the transaction itself has made any since then
     uint64_t life = changes.base().table()->life();
     std::vector<CommittedRows> overwritten = {};          // by others, since its base
     std::vector<std::vector<std::string>> new_keys = {};  // see `rely_on_new_keys`

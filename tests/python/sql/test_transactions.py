@@ -267,6 +267,21 @@ def test_changes_that_are_no_copies_are_rolled_back(db, other, statements):
     assert rows(other, "SELECT n FROM t") == [(10,), (20,), (30,)]
 
 
+@pytest.mark.parametrize(
+    ("definition", "read"),
+    [
+        ("ALTER TABLE t ADD COLUMN m BIGINT", "SELECT SUM(n) FROM t"),
+        ("UPDATE t SET s = 'x'; ALTER TABLE t DROP COLUMN s", "SELECT SUM(n) FROM t"),
+        ("CREATE TABLE copy AS SELECT n FROM t", "SELECT SUM(n) FROM copy"),
+    ],
+)
+def test_what_a_transaction_defines_fits_all_that_it_has_read(db, other, definition, read):
+    db.execute("CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (1); BEGIN; SELECT * FROM t; SELECT * FROM u")
+    other.execute("UPDATE u SET n = 2")
+    db.execute(definition)
+    assert (scalar(db, read), scalar(db, "SELECT n FROM u")) == (60, 1)
+
+
 def test_a_transaction_goes_on_behind_what_it_has_stored(db, other):
     db.execute("BEGIN; ALTER TABLE t ADD COLUMN m BIGINT; SAVEPOINT one; UPDATE t SET m = n; SAVEPOINT two")
     db.execute("ALTER TABLE t DROP COLUMN n; DELETE FROM t; ROLLBACK TO SAVEPOINT two; DELETE FROM t WHERE k = 1")
