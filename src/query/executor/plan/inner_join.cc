@@ -61,16 +61,8 @@ double share_of_nulls(const JoinConditions& conditions, const Expression& side) 
 }
 
 // Of all pairs of rows, those that meet the equality.
-double share_of_equal(const JoinConditions& conditions, const PairCondition& equality,
-                      std::vector<JoinGraph::Input>& inputs) {
-  const auto& [left, right] = *equality.sides;
-  double values = std::max(distinct_values_of(conditions, left), distinct_values_of(conditions, right));
-  // Values that are popular in two columns mostly are so in what is computed from them.
-  if (const Columns columns = equality.condition.columns(); columns.size() == 2) {
-    JoinGraph::Key key{.inputs = equality.inputs, .distinct_values = values};
-    compare_keys(conditions, columns, key, inputs, nullptr);
-    if (!key.pairs.empty()) values = key.pairs[0].distinct_values;
-  }
+double share_of_equal(const JoinConditions& conditions, const Expression& left, const Expression& right) {
+  const double values = std::max(distinct_values_of(conditions, left), distinct_values_of(conditions, right));
   return std::max(1 / values, share_of_nulls(conditions, left) * share_of_nulls(conditions, right));
 }
 
@@ -108,7 +100,7 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
       // Two inputs have one order. Whether to group them first, for which there is no context, depends on their pairs.
       const bool matters = graph.inputs.size() > 2 || !context;
       if (matters && values > 2 && pairs > kManyPairs) {
-        share = std::max(share, share_of_equal(conditions, pair, graph.inputs));
+        share = std::max(share, share_of_equal(conditions, pair.sides->first, pair.sides->second));
       }
     }
     graph.conditions.push_back({pair.inputs, share, pair.sides.has_value() || pair.is_bound});
