@@ -79,6 +79,7 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
     auto entry = transaction->tables_.find(path.native());
     if (entry == transaction->tables_.end()) {
       Transaction::Table table{ChangeList(before), since, now};
+      table.from = transaction->first_moment_of(path, since);
       table.text_index = text_index_of(before.table());
       entry = transaction->tables_.emplace(path, std::move(table)).first;
     }
@@ -146,6 +147,7 @@ Result<KeyedTable> Transaction::view(const TablePtr& table) {
   Table present = TRY(Table::now(table));
   // A write that has ended meanwhile has handed over the state before it, and that stays.
   const std::lock_guard lock(tables_mutex_);
+  present.from = first_moment_of(table->path(), present.since);
   return tables_.try_emplace(table->path(), std::move(present)).first->second.changes.laid();
 }
 
@@ -265,10 +267,24 @@ void Transaction::forget(const Path& path, const std::optional<Error>& lost) {
   tables_.erase(path.native());
 }
 
+void Transaction::define(const Path& path, Definition definition) {
+  const std::lock_guard lock(tables_mutex_);
+  defined_[path] = definition;
+}
+
+Moment Transaction::first_moment_of(const Path& path, Moment since) const {
+  const auto defined = defined_.find(path.native());
+  return defined != defined_.end() && defined->second.since == since ? defined->second.from : since;
+}
+
 void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
   Table* const kept = find(table->path());
   if (!kept) return;
   const bool holds_read = kept->is_read && holds_reads_;
+  if (kept->changes.size() == 0 && !holds_read) {
+    define(table->path(), {kept->own, kept->from});
+    return forget(table->path(), std::nullopt);
+  }
   const auto carry_over = [&]() -> Status {
     Table present = TRY(Table::now(table));
     if (present.since == kept->own) present.from = kept->from;
@@ -303,10 +319,10 @@ void Transaction::table_cleared(const Path& path) {
 void Transaction::table_created(const Path& path) {
   forget(path, dropped(path).error());
   read_.erase(path);
-  if (!view(open_table(path))) return;
-  Table& kept = *find(path);
-  created_[path] = kept.since;
-  kept.from = 0;  // all that it holds is the transaction's own
+  const Result<TableState> now = open_table(path)->state();
+  if (!now) return;
+  created_[path] = now->since;
+  define(path, {now->since, 0});  // all that it holds is the transaction's own
 }
 
 void Transaction::text_index_changed(const TablePtr& table) {

@@ -165,7 +165,16 @@ class Transaction {
     std::optional<Error> lost;
   };
 
+  // What the transaction itself has last done to a table that it hasn't used since.
+  struct Definition {
+    Moment since;  // when that showed
+    Moment from;   // as in `Table`
+  };
+
   Table* find(const Path& path);
+  void define(const Path& path, Definition definition);
+  // `from` of the state that a table has had `since` then. With `tables_mutex_`.
+  Moment first_moment_of(const Path& path, Moment since) const;
   void forget(const Path& path, const std::optional<Error>& lost);
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
@@ -209,8 +218,9 @@ class Transaction {
   std::map<std::string, Moment> read_, created_;
   TablePtr losing_;  // while it waits for `store`
 
-  std::mutex tables_mutex_;              // guards the map and `overwritten`, to which writers add
+  std::mutex tables_mutex_;              // guards the maps and `overwritten`, to which writers add
   std::map<std::string, Table> tables_;  // by path
+  std::map<std::string, Definition> defined_;
   const uint32_t process_ = process_number();
 };
 

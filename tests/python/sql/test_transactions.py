@@ -282,6 +282,13 @@ def test_what_a_transaction_defines_fits_all_that_it_has_read(db, other, definit
     assert (scalar(db, read), scalar(db, "SELECT n FROM u")) == (60, 1)
 
 
+def test_a_new_column_is_filled_also_where_others_have_added_rows_meanwhile(db, tmp_path):
+    db.execute("SELECT * FROM t; BEGIN; ALTER TABLE t ADD COLUMN m BIGINT")
+    Elsewhere(tmp_path).execute("INSERT INTO t (k, n) VALUES (4, 40)")
+    db.execute("UPDATE t SET m = n; COMMIT")
+    assert rows(db, "SELECT m FROM t ORDER BY k") == [(10,), (20,), (30,), (40,)]
+
+
 def test_a_transaction_goes_on_behind_what_it_has_stored(db, other):
     db.execute("BEGIN; ALTER TABLE t ADD COLUMN m BIGINT; SAVEPOINT one; UPDATE t SET m = n; SAVEPOINT two")
     db.execute("ALTER TABLE t DROP COLUMN n; DELETE FROM t; ROLLBACK TO SAVEPOINT two; DELETE FROM t WHERE k = 1")
