@@ -282,7 +282,7 @@ def test_what_a_transaction_defines_fits_all_that_it_has_read(db, other, definit
     assert (scalar(db, read), scalar(db, "SELECT n FROM u")) == (60, 1)
 
 
-def test_a_new_column_is_filled_also_where_others_have_added_rows_meanwhile(db, tmp_path):
+def test_a_new_column_is_filled_also_where_others_have_added_rows_meanwhile(db, other, tmp_path):
     db.execute("SELECT * FROM t; BEGIN; ALTER TABLE t ADD COLUMN m BIGINT")
     Elsewhere(tmp_path).execute("INSERT INTO t (k, n) VALUES (4, 40)")
     db.execute("UPDATE t SET m = n; COMMIT")
