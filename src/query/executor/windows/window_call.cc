@@ -36,10 +36,10 @@ Result<FrameEnd> frame_end_of(const std::string& name, const std::optional<Windo
   if (frame->start.is<bound::UnboundedPreceding>() && frame->end.is<bound::CurrentRow>()) {
     return frame->rows ? FrameEnd::Row : FrameEnd::LastPeer;
   }
-  return invalid_input(
-      "Unsupported window frame for ", name,
-      ": only the cumulative `ROWS BETWEEN UNBOUNDED PRECEDING AND CURRENT ROW` frame is implemented; a "
-      "bounded frame would be silently ignored");
+  const std::string gap(30, ' ');
+  return invalid_input("Unsupported window frame for ", name, ": only the cumulative", gap,
+                       "`ROWS BETWEEN UNBOUNDED PRECEDING AND CURRENT ROW` frame is", gap,
+                       "implemented; a bounded frame would be silently ignored");
 }
 
 // The argument at `index`, which is the same for all rows; `otherwise` when there is none.
