@@ -1,6 +1,7 @@
 #include "server/client_text.h"
 
 #include "data/text_value.h"
+#include "query/ast/tree_calls.h"
 #include "query/parser/parser.h"
 #include "server/refusal.h"
 
@@ -9,8 +10,10 @@ namespace {
 
 using TokenRange = std::span<const Token>;
 
-bool is_time(WireType type) {
-  return type == WireType::Date || type == WireType::Timestamp || type == WireType::Timestamptz;
+// Which types a statement's cast may make of what its driver has cast already.
+bool is_time_or_text(WireType type) {
+  return type == WireType::Date || type == WireType::Timestamp || type == WireType::Timestamptz ||
+         type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar;
 }
 
 bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
@@ -201,8 +204,9 @@ class ConstantFinder {
     const bool is_cut = !is_list && behind[-1].kind == RParen && behind[-2].kind == IntLit &&
                         (type == WireType::Varchar || type == WireType::Bpchar);
     if (!constant.types.empty()) {  // behind the cast that a driver has written, the statement may have its own
-      if (is_cut || constant.most_letters != INT64_MAX) return false;
-      if (type != constant.types.back() && !is_time(*type) && !is_list) return false;
+      if (constant.most_letters != INT64_MAX) return false;
+      const bool is_plain = is_time_or_text(*type) && !item_type_of(constant.types.back());
+      if (type != constant.types.back() && !is_plain && !is_list) return false;
     }
     if (is_cut) constant.most_letters = behind[-2].integer;
     constant.types.push_back(*type);
@@ -227,14 +231,15 @@ class ConstantFinder {
       return constant;
     }
     const bool is_call = token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof;
-    const Token* const written = is_call ? token + 2 : token;
+    const bool is_negative = is_call && token[2].kind == Minus;  // as psycopg2 writes -5
+    const Token* const written = is_call ? token + 2 + is_negative : token;
     const Token* next = written + 1;
     accept_casts(constant, next);
     if (is_call) {
       if (next->kind != As || !accept_type(constant, ++next) || (next++)->kind != RParen) return std::nullopt;
       accept_casts(constant, next);
     }
-    if (written->kind == Parameter) {
+    if (written->kind == Parameter && !is_negative) {
       constant.parameter = written->integer;
       std::vector<WireType>& types = statement_.types;
       types.resize(std::max(types.size(), constant.parameter), WireType::Unknown);
@@ -243,7 +248,9 @@ class ConstantFinder {
     } else {
       const bool is_typed = !constant.types.empty();
       std::optional<Value> literal = is_typed || constant.is_list ? literal_at(written) : std::nullopt;
-      if (!literal) return std::nullopt;
+      if (literal && is_negative) literal = negated(*literal);
+      // What is no constant of the type, as in `CAST(-2.7 AS INT)`, the statement casts.
+      if (!literal || (is_negative && !cast_parameter(*literal, constant.types.front()))) return std::nullopt;
       constant.literal = *std::move(literal);
     }
     token = next;

@@ -206,6 +206,8 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("BIGINT", "%s::int", 2.7, None),
         ("BIGINT", "%s::int", 1 << 40, None),
         ("BIGINT", "%s::bigint", NOON, None),
+        ("BIGINT", "CAST( -5 AS BIGINT)", None, -5),  # as psycopg2 binds a number with a sign
+        ("BIGINT", "- -5", None, 5),
         ("DOUBLE PRECISION", "'-Infinity'", None, float("-inf")),
         ("DOUBLE PRECISION", "0.1::real", None, 0.10000000149011612),
         ("DOUBLE PRECISION", "1e39::real", None, None),
@@ -214,6 +216,8 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("TEXT", "%s::varchar", b"\x00\xff", r"\x00ff"),
         ("TEXT", "'007'", None, "007"),
         ("TEXT", "%s::varchar(3)", "äbcdef", "äbc"),
+        ("TEXT", "CAST(%s::text AS varchar(3))", "äbcdef", "äbc"),
+        ("TEXT", "%s::int::text::varchar(3)", -5678, "-56"),
         ("DATE", "%s::date", NOON, DAY),
         ("DATE", "'2024-03-01 12:00:00'::timestamp::date", None, DAY),
         ("DATE", "CAST('2024-03-01'::date AS date)", None, DAY),  # as SQLAlchemy writes a cast
