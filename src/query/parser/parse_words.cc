@@ -122,7 +122,8 @@ Value parse_literal_value(SqlParser& parser) {
     case Minus:
       if (parser.accept(LeastInt)) return Value::int64(INT64_MIN);
       if (parser.at(IntLit) || parser.at(FloatLit)) return *negated(parse_literal_value(parser));
-      if (parser.at(Minus) && (parser.peek(1).kind == IntLit || parser.peek(1).kind == FloatLit)) {
+      if (parser.is_for_client() && parser.at(Minus) &&
+          (parser.peek(1).kind == IntLit || parser.peek(1).kind == FloatLit)) {
         return parser.advance(), parse_literal_value(parser);  // as psycopg2 binds -5 behind a sign
       }
       if (parser.at(Parameter)) {  // as in a client's `-2.0::float`
