@@ -31,6 +31,7 @@ constexpr Hint kHints[] = {
     {"FUNCTION: DAYOF", "write DATE_FORMAT(day, '%u') for the day of the week, and '%j' for that of the year"},
     {"FUNCTION: DAYNAME", "write DATE_FORMAT(day, '%A')"},
     {"FUNCTION: MONTHNAME", "write DATE_FORMAT(day, '%B')"},
+    {"FUNCTION: WEEKDAY", "write DATE_FORMAT(day, '%u')"},
     {"FUNCTION: WEEK", "write DATE_FORMAT(day, '%V')"},
     {"FUNCTION: TODAY", "write CURRENT_DATE"},
     {"FUNCTION: GETDATE", "write NOW()"},
@@ -52,7 +53,7 @@ constexpr Hint kHints[] = {
     {"NON-DATE STRING", "write the whole date: '2024-03-01'"},
 
     // Expressions.
-    {"UNEXPECTED CHARACTER: |", "write CONCAT(a, b)"},
+    {"UNEXPECTED CHARACTER: |", "write CONCAT(a, b), which leaves NULLs out"},
     {"FUNCTION: ||", "write CONCAT(a, b)"},
     {"UNEXPECTED CHARACTER: :", "write CAST(x AS BIGINT), and TO_DATE(at) for at::DATE"},
     {"UNEXPECTED CHARACTER: ^", "write POWER(a, b)"},
@@ -76,7 +77,8 @@ constexpr Hint kHints[] = {
     {" ILIKE ", "write REGEXP_LIKE(s, '(?i)^start')", ""},
     {" GLOB ", "write s LIKE 'start%', or REGEXP_LIKE(s, 'pattern')"},
     {" SIMILAR TO ", "write REGEXP_LIKE(s, '^pattern$')"},
-    {" ESCAPE '", "in LIKE, a \\ before % or _ makes it the character itself", ""},
+    {" ESCAPE '", "in LIKE, a \\ before % or _ makes it the character itself; for a last % write RIGHT(s, 1) = '%'",
+     ""},
     {"LIKE PATTERN MUST", "write INSTR(s, part) > 0"},
     {"GOT LBRACKET (NEAR: % IN [", "write IN ('a', 'b')"},
     {"REQUIRES COLUMN ON LEFT SIDE",
@@ -175,33 +177,41 @@ constexpr Hint kHints[] = {
     {" RANGE(", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"GENERATE_SERIES", "write WITH RECURSIVE g(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM g WHERE i < 9)"},
     {"FROM (VALUES", "write FROM (SELECT 1 AS i UNION ALL SELECT 2) v"},
-    {"^FTS IS DISABLED", "write CREATE FTS INDEX ON t (title, body)"},
+    {" STATEMENT (NEAR: % UNION ",
+     "in a view, write SELECT * FROM (SELECT ... UNION SELECT ...) q; in a query, ORDER BY and LIMIT stand at the end"},
+    {"^FTS IS DISABLED",
+     "write CREATE FTS INDEX ON t (title, body), or ALTER FTS INDEX ON t ENABLE if it has been disabled"},
+    {" MATCH() REQUIRES", "write only the words, as in MATCH('fox'): each column of the index is searched"},
     {"^COLUMN 'EXPR' ALREADY EXISTS", "name each value: id + 1 AS next"},
     {"^CSV ROW % CANNOT TAKE 'N",
-     "if that stands for a missing value, write INSERT INTO t SELECT id, CAST(NULLIF(CAST(price AS TEXT), 'NA') AS "
-     "DOUBLE) FROM "
-     "'file.csv'"},
+     "if that stands for a missing value, write INSERT INTO t (id, n) SELECT id, CAST(NULLIF(CAST(n AS TEXT), 'NA') "
+     "AS BIGINT) FROM 'file.csv'"},
     {"^CSV ROW % EXPECTED 1 ", "if another character divides the fields, write read_csv('f.csv', delimiter='auto')"},
 
     // Changes.
     {"EXPRESSIONS IN UPDATE",
-     "for one row, read it and update it between BEGIN and COMMIT; for all, write INSERT OVERWRITE t SELECT * REPLACE "
-     "(n + 1 "
-     "AS n) FROM t"},
-    {"COLUMN 'EXPR' DOES NOT EXIST", "INSERT OVERWRITE finds columns by name: write n + 1 AS n"},
+     "for one row, read it and update it between BEGIN and COMMIT; for more, write INSERT OVERWRITE t SELECT * REPLACE "
+     "(IF(id > 7, n + 1, n) AS n) FROM t, which gives each row a new _id",
+     "for one row, read it and update it in a transaction with REPEATABLE READ; for more, write INSERT OVERWRITE t "
+     "SELECT * REPLACE (IF(id > 7, n + 1, n) AS n) FROM t, which gives each row a new _id"},
+    {"COLUMN 'EXPR' DOES NOT EXIST",
+     "INSERT OVERWRITE finds columns by name, and resets the others: write SELECT * REPLACE (n + 1 AS n)"},
     {"EXPECTED LITERAL VALUE", "a text stands in single quotes; for other expressions write INSERT INTO t SELECT ..."},
-    {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t SELECT 1 + 1"},
+    {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t (id) SELECT 1 + 1"},
     {"GOT BY (NEAR: % BY NAME ", "write the names: INSERT INTO t (a, b) SELECT a, b FROM u"},
     {"INSERT OR IGNORE", "write INSERT ... ON CONFLICT (id) DO NOTHING"},
     {"INSERT OR ", "write INSERT ... ON CONFLICT (id) DO UPDATE SET n = EXCLUDED.n"},
     {" STATEMENT (NEAR: % ON CONFLICT ",
      "to keep the rows that are there, write INSERT INTO t SELECT ... FROM u WHERE NOT EXISTS (SELECT 1 FROM t WHERE "
-     "t.id = u.id); to replace them, begin with DELETE FROM t WHERE id IN (SELECT id FROM u), in one transaction"},
+     "t.id = u.id); to replace them with all their columns, begin with DELETE FROM t WHERE id IN (SELECT id FROM u), "
+     "in one transaction"},
     {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
     {"HIVE MULTI-TABLE FROM",
-     "begin a query with SELECT; for UPDATE ... FROM u write INSERT OVERWRITE t SELECT * REPLACE (COALESCE((SELECT "
-     "u.price FROM u WHERE u.id = t.id), price) AS price) FROM t"},
-    {" FOR UPDATE", "no row need be locked: COMMIT fails where another has changed one that the transaction changes"},
+     "begin a query with SELECT; for UPDATE ... FROM u write INSERT OVERWRITE t SELECT * REPLACE (IF(id IN (SELECT "
+     "id FROM u), (SELECT u.n FROM u WHERE u.id = t.id), n) AS n) FROM t"},
+    {" FOR UPDATE", "no row need be locked: COMMIT fails where another has changed one that the transaction changes",
+     "no row need be locked with REPEATABLE READ: COMMIT fails where another has changed one that the transaction "
+     "changes"},
     {"BEGIN IMMEDIATE", "write BEGIN"},
     {" ON DELETE ", "delete the rows that refer to it first"},
     {"EXPECTED SET, GOT IDENTIFIER", "write UPDATE t SET, without another name for t"},
@@ -209,6 +219,7 @@ constexpr Hint kHints[] = {
     {"(NEAR: START TRANSACTIO", "write BEGIN"},
     {"(NEAR: MERGE ", "between BEGIN and COMMIT, DELETE the rows that change and INSERT them anew"},
     {"EXPECTED VARIABLE AFTER SET", "settings are environment variables; SET VARIABLE x = 5 sets a variable of SQL"},
+    {"^SCHEDULER NOT INITIALIZED", "call corvane.init_query_scheduler() in each thread that submits"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",
@@ -234,7 +245,7 @@ constexpr Hint kHints[] = {
     // Tables.
     {"VARCHAR(", "write VARCHAR, with CHECK (LENGTH(name) <= 20) if the limit matters", ""},
     {" FOREIGN KEY (", "write it behind the column in CREATE TABLE: a BIGINT REFERENCES u(id)", ""},
-    {"DATA TYPE: KEY", "write id BIGINT PRIMARY KEY, or for several columns CREATE UNIQUE INDEX name ON t (a, b)"},
+    {"DATA TYPE: KEY", "write id BIGINT PRIMARY KEY in CREATE TABLE, or else CREATE UNIQUE INDEX name ON t (a, b)"},
     {" UNIQUE (", "write CREATE UNIQUE INDEX name ON t (a, b)", ""},
     {"DATA TYPE: SERIAL", "write BIGINT AUTOINCREMENT", ""},
     {"IDENTIFIER(\"GENERATED\")", "write BIGINT AUTOINCREMENT"},
@@ -253,12 +264,13 @@ constexpr Hint kHints[] = {
      "write INSERT OVERWRITE t SELECT ..., or, if the rows of t may be lost, DROP TABLE IF EXISTS t; CREATE TABLE t "
      "..."},
     {" RENAME TO ",
-     "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT ...; DROP TABLE old_name; COMMIT"},
-    {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT"},
+     "write BEGIN; CREATE TABLE new_name (...); INSERT INTO new_name SELECT * FROM old_name; DROP TABLE old_name; "
+     "COMMIT, and create its indexes anew"},
+    {" STATEMENT (NEAR: % DEFAULT ", "write UPDATE t SET c = 5 after ADD COLUMN c BIGINT, and name c in later INSERTs"},
     {"EXPECTED ADD, DROP, OR RENAME",
-     "another type needs a new column: add it, INSERT OVERWRITE t SELECT * REPLACE (CAST(old AS BIGINT) AS new) FROM "
-     "t, drop the old one, and rename the new; NOT NULL and DEFAULT need a new table, filled by INSERT INTO new SELECT "
-     "... FROM t"},
+     "for another type, rename the column to old, add it anew, write INSERT OVERWRITE t SELECT * REPLACE (COALESCE(n, "
+     "CAST(old AS DOUBLE)) AS n) FROM t, and drop old, whose indexes go with it; constraints, NOT NULL and DEFAULT "
+     "need a new table, filled by INSERT INTO new SELECT ... FROM t"},
     {"(NEAR: CREATE SCHEMA ", "CREATE TABLE archive.t (...) makes the database archive"},
     {"(NEAR: CREATE DATABASE ", "CREATE TABLE archive.t (...) makes the database archive"},
     {"^UNKNOWN PRAGMA: ",

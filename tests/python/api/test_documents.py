@@ -163,6 +163,24 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
 
 
 @pytest.mark.parametrize(
+    "refused", ["UPDATE t SET n = n + 1 WHERE id > 7", "UPDATE t SET n = u.n FROM u WHERE u.id = t.id"]
+)
+def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
+    """Its SQL as it stands, on a table with more rows and columns than the statement is about."""
+    peer = duckdb.connect()
+    for engine in (db, peer):
+        engine.execute("CREATE TABLE t (id BIGINT, n BIGINT, s TEXT); CREATE TABLE u (id BIGINT, n BIGINT)")
+        engine.execute("INSERT INTO t VALUES (6, 1, 'a'), (7, 2, NULL), (8, NULL, 'c'), (9, 4, 'd')")
+        engine.execute("INSERT INTO u VALUES (7, 5), (9, NULL), (400, 6)")
+    with pytest.raises(RuntimeError) as refusal:
+        db.execute(refused)
+    db.execute(re.search("INSERT OVERWRITE .+ FROM t", refusal.value.__notes__[0])[0])
+    peer.execute(refused)
+    query = "SELECT id, n, s FROM t ORDER BY id"
+    assert rows(db, query) == peer.execute(query).fetchall()
+
+
+@pytest.mark.parametrize(
     ("refused", "advice"),
     [
         ("SELECT count FROM t", "double quotes"),
@@ -181,11 +199,13 @@ def test_differences(theirs, ours, db, tmp_path, monkeypatch):
         ("SELECT CORR(id, x) FROM t", "WHERE a IS NOT NULL AND b IS NOT NULL"),
         ("INSERT OR IGNORE INTO t (id) VALUES (1)", "DO NOTHING"),
         ("INSERT INTO t SELECT * FROM t ON CONFLICT (id) DO NOTHING", "to keep the rows that are there"),
+        ("CREATE VIEW v AS SELECT id FROM t UNION SELECT 1", "FROM (SELECT ... UNION SELECT ...) q"),
         ("SELECT 1 / 0", "NULLIF(b, 0)"),
         ("SELECT s ->> 'a' FROM t", "GET_JSON_OBJECT"),
         ("UPDATE t SET seen = CURRENT_TIMESTAMP", "as a text"),
-        ("INSERT INTO t (id) VALUES (1 + 1)", "INSERT INTO t SELECT"),
+        ("INSERT INTO t (id) VALUES (1 + 1)", "INSERT INTO t (id) SELECT"),
         ("SELECT id FROM t WHERE MATCH('fox')", "CREATE FTS INDEX"),
+        ("SELECT id FROM t WHERE FUZZY_MATCH(s, 'fox')", "write only the words"),
         ("SELECT id FROM t WHERE COUNT(*) > 1", "HAVING"),
         ("SELECT id FROM t WHERE ROW_NUMBER() OVER (ORDER BY x) = 1", "WHERE place = 1"),
         ("SELECT * FROM 'semicolons.csv'", "delimiter='auto'"),

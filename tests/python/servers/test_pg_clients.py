@@ -715,6 +715,7 @@ def test_an_error_brings_its_hint(server):
         for refused, hint in {
             "SELECT DATE_TRUNC('month', NOW())": "DATE_FORMAT(",
             "INSERT INTO hinted (id) VALUES (1) RETURNING id": "insert_returning = False, and give each row its key",
+            "SELECT id FROM hinted FOR UPDATE": "REPEATABLE READ",  # without that, the last of two changes wins
             "SELECT id FROM hinted WHERE s ILIKE 'a' b c": None,  # which may be written here
             "CREATE TABLE refused (s MONEY, UNIQUE (s))": "there are BIGINT",
         }.items():
