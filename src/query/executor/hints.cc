@@ -219,7 +219,9 @@ constexpr Hint kHints[] = {
     {"(NEAR: START TRANSACTIO", "write BEGIN"},
     {"(NEAR: MERGE ", "between BEGIN and COMMIT, DELETE the rows that change and INSERT them anew"},
     {"EXPECTED VARIABLE AFTER SET", "settings are environment variables; SET VARIABLE x = 5 sets a variable of SQL"},
-    {"^SCHEDULER NOT INITIALIZED", "call corvane.init_query_scheduler() in each thread that submits"},
+    {"^SCHEDULER NOT INITIALIZED",
+     "call corvane.init_query_scheduler() once in each thread that submits; if the queue is full, wait for earlier "
+     "jobs, which a second call would drop"},
     {"TIMED OUT (IDLE", "nothing of the transaction is applied: begin it again"},
     {"TRANSACTION % NOT FOUND", "if the transaction was idle for 30 seconds, nothing of it is applied"},
     {" RETURNING ", "the method store returns the _id of the new row, by which a SELECT finds its other keys",

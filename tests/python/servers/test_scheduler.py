@@ -137,8 +137,9 @@ def test_cancel(table_path, query):
         handle = submit_scheduled(query, table_path)
         wait_until(lambda: get_scheduler_status() == (True, 1))
         waiting = submit_scheduled("SELECT 1", table_path)
-        with pytest.raises(RuntimeError, match=NOT_SUBMITTED):
+        with pytest.raises(RuntimeError, match=NOT_SUBMITTED) as refusal:
             submit_scheduled("SELECT 1", table_path)
+        assert "wait for earlier jobs" in refusal.value.__notes__[0]  # a new scheduler would drop them
 
         outcome = []
         waiter = threading.Thread(target=lambda: outcome.append(handle.wait()))
