@@ -55,7 +55,7 @@ Status Transaction::look_again(const Tables& tables) {
     TRY(unless_missing(present));
     const std::lock_guard lock(tables_mutex_);
     const auto entry = tables_.find(table->path().native());
-    if (entry != tables_.end() && present && present->since == entry->second.since) {
+    if (entry != tables_.end() && present && present->since == entry->second.own) {
       entry->second.seen = std::max(entry->second.seen, present->seen);
     }
   }

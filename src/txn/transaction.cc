@@ -84,7 +84,7 @@ void TxnManager::Pause::hand_over(const KeyedTable& before, Moment since,
       entry = transaction->tables_.emplace(path, std::move(table)).first;
     }
     Transaction::Table& kept = entry->second;
-    if (kept.since == since) kept.seen = std::max(kept.seen, now);
+    if (kept.own == since) kept.seen = std::max(kept.seen, now);
     const bool is_of_other = committed && committed->transaction != transaction->id_;
     if (is_of_other && !transaction->read_only_) kept.overwritten.push_back(*committed);
   }
@@ -195,7 +195,7 @@ int64_t Transaction::reserve_numbers(const TablePtr& table, const std::string& c
 void Transaction::note_read(std::span<const TablePtr> tables) {
   for (const TablePtr& table : tables) {
     const Table* const kept = find(table->path());
-    const Result<TableState> state = kept ? TableState{.since = kept->since} : table->state();
+    const Result<TableState> state = kept ? TableState{.since = kept->own} : table->state();
     if (state) read_.try_emplace(table->path(), state->since);
   }
 }
@@ -314,6 +314,8 @@ void Transaction::table_altered(const TablePtr& table, ColumnRename rename) {
 void Transaction::table_cleared(const Path& path) {
   forget(path, std::nullopt);
   read_.erase(path);
+  const Result<TableState> now = open_table(path)->state();
+  if (now && now->snapshot->row_count() == 0) define(path, {now->since, 0});  // it fits all that was read
 }
 
 void Transaction::table_created(const Path& path) {

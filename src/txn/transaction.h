@@ -147,7 +147,7 @@ class Transaction {
 
     ChangeList changes;
     Moment since;         // when its state came to show
-    Moment seen;          // when it was still there
+    Moment seen;          // when it was still there, but for changes of the transaction itself
     Moment from = since;  // earlier if only the transaction itself has written since then
     Moment own = since;   // when the last change showed, if only the transaction itself has made any since then
     uint64_t life = changes.base().table()->life();

@@ -273,6 +273,12 @@ def test_changes_that_are_no_copies_are_rolled_back(db, other, statements):
         ("ALTER TABLE t ADD COLUMN m BIGINT", "SELECT SUM(n) FROM t"),
         ("UPDATE t SET s = 'x'; ALTER TABLE t DROP COLUMN s", "SELECT SUM(n) FROM t"),
         ("CREATE TABLE copy AS SELECT n FROM t", "SELECT SUM(n) FROM copy"),
+        ("TRUNCATE TABLE t; INSERT INTO t (n) VALUES (60)", "SELECT SUM(n) FROM t"),
+        (
+            "CREATE TABLE child (n BIGINT REFERENCES t(n)); ALTER TABLE t RENAME COLUMN n TO m; "
+            "ALTER TABLE child ADD COLUMN s TEXT; INSERT INTO child (n) VALUES (30), (30)",
+            "SELECT SUM(n) FROM child",
+        ),
     ],
 )
 def test_what_a_transaction_defines_fits_all_that_it_has_read(db, other, definition, read):
@@ -280,6 +286,13 @@ def test_what_a_transaction_defines_fits_all_that_it_has_read(db, other, definit
     other.execute("UPDATE u SET n = 2")
     db.execute(definition)
     assert (scalar(db, read), scalar(db, "SELECT n FROM u")) == (60, 1)
+
+
+def test_a_table_whose_parent_the_transaction_has_altered_counts_as_unchanged(db, other, tmp_path):
+    db.execute("CREATE TABLE u (n BIGINT); CREATE TABLE child (k BIGINT REFERENCES t(k)); INSERT INTO child VALUES (1)")
+    db.execute("BEGIN; ALTER TABLE t RENAME COLUMN k TO id; SELECT * FROM child")
+    Elsewhere(tmp_path).execute("INSERT INTO u VALUES (1)")
+    db.execute("SELECT * FROM u; DROP TABLE child; COMMIT")
 
 
 def test_a_new_column_is_filled_also_where_others_have_added_rows_meanwhile(db, other, tmp_path):
