@@ -1,5 +1,6 @@
 #include "query/executor/session.h"
 
+#include "query/executor/dml/insert.h"
 #include "query/parser/classify.h"
 #include "query/parser/statement_cache.h"
 #include "storage/engine/database.h"
@@ -37,6 +38,19 @@ TEST_CASE("a plain scan is streamed batch by batch, and nothing else is run") {
 
   for (const char* sql : {"SELECT * FROM t LIMIT 5", "SELECT DISTINCT a FROM t", "DELETE FROM t", "SELEC"}) {
     CHECK(stream(sql) == std::nullopt);
+  }
+  must(close_database(directory.path));
+}
+
+TEST_CASE("a row with a key never waits in memory, where other processes don't see it") {
+  const TemporaryDirectory directory;
+  Session session({.root = directory.path, .directory = directory.path});
+  must(session.execute_sql("CREATE TABLE plain (k BIGINT); CREATE TABLE keyed (k BIGINT PRIMARY KEY)"));
+  for (const auto& [name, waiting_rows] : {std::pair("plain.corv", 1), {"keyed.corv", 0}}) {
+    const TablePtr table = open_table(directory.path / name);
+    const ColumnBatch row{1, {{"k", std::vector{Value::int64(7)}}}};
+    must(insert_rows({table}, row, {.mode = WriteMode::Buffered}));
+    CHECK(must(table->snapshot())->buffered_rows() == waiting_rows);
   }
   must(close_database(directory.path));
 }

@@ -73,7 +73,10 @@ Result<Written> write_rows(WriteScope& scope, RowChanges changes, ConstraintChec
 
   // A text index that is kept up has its log beside the table's files, where a buffered row would not be.
   const bool has_index = has_secondary_indexes(scope.table()) || scope.table().slot<FtsEngine>()->is_current();
-  if (mode == WriteMode::Buffered && write.only_inserts() && !has_index) {
+  // Nor would others see its key. The caller may have looked at an earlier table of this name.
+  const auto is_free = [](const SchemaColumn& column) { return column.constraints == ColumnConstraints(); };
+  if (mode == WriteMode::Buffered && write.only_inserts() && !has_index &&
+      std::ranges::all_of(scope.snapshot()->schema()->columns, is_free)) {
     TRY(write.prepare(BufferedRows::Keep));
     TRY(write.apply(BufferedRows::Keep));
     write.follow();

@@ -15,7 +15,7 @@ using ConstraintCheck = FunctionRef<Status(WriteScope&, RowChanges&)>;
 enum class WriteMode : uint8_t {
   Logged,    // at `safe` and `max`, a batch of new rows goes to the log first
   Unlogged,  // for whole columns, which the log could only take apart row by row
-  Buffered,  // new rows stay in memory until the next other write, flush or close, unless the table has indexes
+  Buffered,  // new rows stay in memory until the next other write, flush or close, unless others have to see them
 };
 
 struct Written {
