@@ -340,7 +340,8 @@ Error Transaction::explained(Error error, std::span<const TablePtr> tables) {
     if (!error.message.contains(with_suffix(table->path(), suffix::kBlobs).native())) continue;
     std::ignore = table->snapshot();  // by which the process finds out what others have done
     const Table* const kept = find(table->path());
-    if (kept && kept->life != table->life()) return dropped(table->path()).error();
+    const bool is_gone = kept && (kept->life != table->life() || !table->exists().value_or(true));
+    if (is_gone) return dropped(table->path()).error();
   }
   return error;
 }

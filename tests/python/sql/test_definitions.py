@@ -86,12 +86,13 @@ def test_a_transaction_goes_on_without_the_indexes_that_came_later(db, tmp_path)
     assert rows(db, "SELECT * FROM t") == [(1, 9, None), (3, 3, None)]
 
 
-def test_a_transaction_is_told_that_the_table_of_its_blobs_is_gone(db, elsewhere):
+@pytest.mark.parametrize("drop", ["DROP TABLE t", "DROP TABLE t; CREATE TABLE t (b BLOB)"])
+def test_a_transaction_is_told_that_the_table_of_its_blobs_is_gone(db, elsewhere, drop):
     db.execute("CREATE TABLE t (b BLOB, n INT)")
     db.use_table("t")
     db.store_batch([{"b": bytes([n]) * 100_000, "n": n} for n in range(2)])
     db.execute("BEGIN; SELECT n FROM t")
-    elsewhere("DROP TABLE t; CREATE TABLE t (b BLOB)")
+    elsewhere(drop)
     assert rows(db, "SELECT n FROM t") == [(0,), (1,)]
     with pytest.raises(RuntimeError, match="Table 't' does not exist"):
         db.execute("SELECT b FROM t")
