@@ -62,6 +62,7 @@ Result<std::optional<WriteScope>> WriteScope::claim(TablePtr table, DurabilityLe
       unchanged = !state.catalog->is_withdrawn(table_name_of_path(self.path())).value_or(true);
       seen.confirmed = state.may_have_statistics = true;
       state.catalog->sweep();
+      state.log.forget();  // its checkpoint may have changed, and its length not
     }
     if (unchanged || file->is_in_place()) {
       state.locked = std::move(file);

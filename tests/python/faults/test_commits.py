@@ -14,7 +14,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
-from support import compact, open_database, rows, run_python, scalar, start_python
+from support import Elsewhere, compact, open_database, rows, run_python, scalar, start_python
 from support.engine import testing
 from support.faults import Disk, Scenario, check_failures, check_kills, check_power_cuts, contents
 
@@ -162,11 +162,13 @@ def test_a_power_cut_after_the_first_commits_at_max(scenario, quick_path):
     check_power_cuts(Scenario("first", set_up_at_fast, scenario.steps), quick_path, "max")
 
 
-def run_killed(number, directory, durability, work) -> bool:
-    """Runs `work` in a child that ends before its change `number` to the file system. False when it had fewer."""
+def run_killed(number, directory, durability, work, before=lambda db: None) -> bool:
+    """Runs `before` and `work` in a child that ends before change `number` of `work` to the file system. False when it
+    had fewer."""
     if (child := os.fork()) == 0:
         try:
             db = open_database(directory, durability=durability)
+            before(db)
             testing.kill_at(number)
             work(db)
         finally:
@@ -225,6 +227,27 @@ def test_a_commit_is_whole_while_its_writer_loses_its_locks(first, last, quick_p
             db.execute("BEGIN")
             assert sum(scalar(db, f"SELECT n FROM {table}") for table in (first, last)) == 0, number
             db.execute("COMMIT")
+        if not was_killed:
+            break
+    assert number > 10
+
+
+def test_a_commit_is_whole_that_is_as_long_as_the_last_one_of_another_process(quick_path):
+    """That one has left a checkpoint, which would pass for one of the next log of this length."""
+    db, other = open_database(quick_path), Elsewhere(quick_path)
+    db.execute("CREATE TABLE a (n BIGINT); CREATE TABLE b (n BIGINT)")
+    count = lambda db: [scalar(db, f"SELECT COUNT(*) FROM {table} WHERE n = 1") for table in "ab"]  # noqa: E731
+    commit = "BEGIN; INSERT INTO a VALUES (1); INSERT INTO b VALUES (1); COMMIT"
+    empty_log = "INSERT INTO a VALUES (0)"
+
+    def take_turns(db):
+        db.execute(f"{commit}; INSERT INTO a VALUES (0), (0); {empty_log}")
+        other.execute(f"{commit}; {empty_log}")
+        count(db)
+
+    for number in range(100):
+        was_killed = run_killed(number, quick_path, "safe", sql(commit), take_turns)
+        assert len(set(count(db))) == 1, number
         if not was_killed:
             break
     assert number > 10
