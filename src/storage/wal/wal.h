@@ -139,6 +139,7 @@ class WalWriter {
   bool is_synced_ = false;
   bool is_name_synced_ = false;
   std::optional<uint64_t> checkpointed_;  // nothing until the checkpoint has been read or written
+  bool is_checkpoint_synced_ = false;
 };
 
 }  // namespace corvane

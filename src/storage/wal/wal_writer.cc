@@ -297,6 +297,7 @@ Status WalWriter::write_checkpoint(uint64_t offset) {
     checkpoint_ = TRY(HeldFile::create(with_suffix(table_, suffix::kLogCheckpoint), table_));
   }
   checkpointed_.reset();
+  is_checkpoint_synced_ = false;
   const auto bytes = std::bit_cast<std::array<uint8_t, 8>>(offset);
   TRY(TRY(checkpoint_->writable())->write_at(0, bytes));
   checkpointed_ = offset;
@@ -306,9 +307,12 @@ Status WalWriter::write_checkpoint(uint64_t offset) {
 // The checkpoint of an earlier log would pass for one of the next.
 Status WalWriter::reset_checkpoint(bool sync) {
   if (!checkpoint_) checkpoint_ = TRY(HeldFile::open(with_suffix(table_, suffix::kLogCheckpoint)));
-  if (!checkpoint_ || checkpointed_ == kLogHeaderBytes) return {};
-  TRY(write_checkpoint(kLogHeaderBytes));
-  return sync ? checkpoint_->file().sync() : Status();
+  if (!checkpoint_) return {};
+  if (checkpointed_ != kLogHeaderBytes) TRY(write_checkpoint(kLogHeaderBytes));
+  if (!sync || is_checkpoint_synced_) return {};
+  TRY(checkpoint_->file().sync());
+  is_checkpoint_synced_ = true;
+  return {};
 }
 
 Status WalWriter::append(LogRecords& records, RowId next_row_id, bool sync) {

@@ -162,6 +162,18 @@ def test_a_power_cut_after_the_first_commits_at_max(scenario, quick_path):
     check_power_cuts(Scenario("first", set_up_at_fast, scenario.steps), quick_path, "max")
 
 
+def test_a_power_cut_leaves_a_commit_whole_at_max_beside_batches_at_safe(quick_path):
+    """A batch has made the checkpoint of an earlier COMMIT void, but not synced that."""
+
+    def store_batch(db):
+        careless = open_database(Path(db.resolve_table_path_for_count("t")).parent, durability="safe")
+        careless.execute("INSERT INTO t VALUES (0, 0), (0, 0)")
+
+    transfers = [transfer(1, "u"), store_batch, transfer(2, "u")]
+    moved = lambda db: [rows(db, f"SELECT n FROM {table} WHERE k > 0") for table in "tu"]  # noqa: E731
+    check_power_cuts(Scenario("beside batches", set_up("t", "u"), transfers, observe=moved), quick_path, "max")
+
+
 def run_killed(number, directory, durability, work, before=lambda db: None) -> bool:
     """Runs `before` and `work` in a child that ends before change `number` of `work` to the file system. False when it
     had fewer."""
