@@ -214,6 +214,9 @@ Status flush_table(const TablePtr& table, DurabilityLevel durability) {
     if (synced) synced = scope.log().empty(true);
   } else {
     synced = sync_table(*present);
+    // The log may have been emptied without a sync. After a power cut its records would come back, over later changes.
+    const std::optional<File> log = TRY(File::open_if_present(table->log_path(), OpenMode::Read));
+    if (synced && log) synced = log->sync();
   }
   TRY(sync_fts_index(table));
   if (std::optional<Error> failure = table->exchange_flush_failure(std::nullopt)) synced = Failure(std::move(*failure));

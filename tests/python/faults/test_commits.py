@@ -174,6 +174,18 @@ def test_a_power_cut_leaves_a_commit_whole_at_max_beside_batches_at_safe(quick_p
     check_power_cuts(Scenario("beside batches", set_up("t", "u"), transfers, observe=moved), quick_path, "max")
 
 
+def test_a_power_cut_leaves_what_was_flushed_behind_a_commit(quick_path):
+    """Nobody has synced the log since it was emptied, and it had the earlier values."""
+
+    def change_and_flush(db):
+        careless = open_database(Path(db.resolve_table_path_for_count("t")).parent, durability="fast")
+        careless.execute("UPDATE t SET n = 7 WHERE k = 1")
+        careless.use_table("t")
+        careless.flush()
+
+    check_power_cuts(Scenario("flush", set_up("t"), [*ONE_TABLE.steps, change_and_flush]), quick_path, "max")
+
+
 def run_killed(number, directory, durability, work, before=lambda db: None) -> bool:
     """Runs `before` and `work` in a child that ends before change `number` of `work` to the file system. False when it
     had fewer."""
