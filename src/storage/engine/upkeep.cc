@@ -9,11 +9,21 @@
 #include "storage/fts/fts_settings.h"
 #include "storage/index/index_maintenance.h"
 #include "storage/table/given_numbers.h"
+#include "storage/wal/wal.h"
 
 namespace corvane {
 namespace {
 
+// A longer log isn't left to the next write, which may be long in coming.
+constexpr uint64_t kLongestIdleLog = crossover(1 << 20);
+
 std::shared_ptr<FtsEngine> text_index(const WriteScope& scope) { return scope.table().slot<FtsEngine>(); }
+
+// Every writer makes sure of an empty log before he changes the table, so nothing is synced here.
+Status empty_long_log(WalWriter& log) {
+  const bool is_long = log.has_records() && TRY(log.size()) > kLongestIdleLog;
+  return is_long && TRY(log.is_applied()) ? log.empty(false) : Status();
+}
 
 class Upkeep final : public TableUpkeep {
  public:
@@ -44,6 +54,7 @@ class Upkeep final : public TableUpkeep {
     // Before the indexes follow: readers that still had the state from before would take them back to it.
     scope.reveal(scope.unchanged_since());
     std::ignore = caught([&] { return tidy_indexes(scope), Status(); });
+    std::ignore = caught([&] { return empty_long_log(scope.log()); });
   }
 
   void end(WriteScope& scope, bool is_present) const override {

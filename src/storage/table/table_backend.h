@@ -129,7 +129,8 @@ using TablePtr = std::shared_ptr<TableBackend>;
 //   8. The new snapshot is swapped in and the epoch raised. Until then nobody sees the write: other processes go on with
 //      the state that they know, or wait.
 //   9. Folds and compaction, where they are due, and the indexes follow. They change no row at any step, so nobody but
-//      other writers waits for them. If they have changed a file, the epoch is raised again. The lock is released.
+//      other writers waits for them. If they have changed a file, the epoch is raised again. A long log is emptied. The
+//      lock is released.
 //
 // The write of a transaction may take several steps to show. Between `begin_guarded` and `end_guarded` nobody reads the
 // table, and whoever finds it so after its writer has died replays the log. Steps 5 and 6 are then:

@@ -19,7 +19,8 @@
 // rows already. The records of the COMMIT follow it.
 //
 // A log ends before its first record that isn't whole. `<table>.corv.wal.meta` is the checkpoint: a u64, the length up
-// to which the log has been applied. A log holds one write at most; the next write empties it.
+// to which the log has been applied. A log holds one write at most. The next write empties it; a long one is emptied as
+// soon as its write shows.
 #pragma once
 
 #include "base/functional.h"

@@ -94,10 +94,17 @@ LATER_ROWS_FIRST = Scenario(
     write_again=store_one_more,
 )
 
+# It is emptied as soon as the COMMIT shows.
+LONG_LOG = Scenario(
+    "a long log",
+    sql("CREATE TABLE t (s TEXT); CREATE TABLE u (n BIGINT); INSERT INTO u VALUES (1)"),
+    [sql(f"BEGIN; INSERT INTO t VALUES ('{'long' * 2**18}'); UPDATE u SET n = 2; COMMIT")],
+)
+
 
 @pytest.mark.parametrize("durability", ["fast", "max"])
 @pytest.mark.parametrize("check", [check_kills, check_failures])
-@pytest.mark.parametrize("scenario", [*SCENARIOS, LATER_ROWS_FIRST], ids=lambda scenario: scenario.name)
+@pytest.mark.parametrize("scenario", [*SCENARIOS, LATER_ROWS_FIRST, LONG_LOG], ids=lambda scenario: scenario.name)
 def test_a_commit_is_whole(scenario, check, durability, quick_path):
     check(scenario, quick_path, durability)
 

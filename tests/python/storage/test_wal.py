@@ -73,6 +73,9 @@ def test_what_is_logged(tmp_path):
     db.delete(4)
     assert records_of(log) == []
 
+    db.store_batch([{"s": "long" * 2**18}, {}])
+    assert records_of(log) == []  # the next write may be long in coming
+
 
 STORED = {1: 10, 2: 20, 3: 30}
 CHANGES = [record(BEGIN, 7), update(1, 7, 11), record(TXN_DELETE, 2, 7), txn_insert(4, 7, 40)]
