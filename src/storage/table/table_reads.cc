@@ -77,7 +77,9 @@ TableBackend::Known TableBackend::recall() {
   Impl& state = *impl_;
   state.last_use = BackendCache::instance().tick();
   if (state.holder == std::this_thread::get_id() && state.has_seen_table) {
-    return {{.snapshot = state.working, .shown = state.view.shown}, 0, true};
+    // While the table is being opened, or where that has failed, `view` is still from before.
+    const bool is_dated = state.holder_has_view || state.view_dropped;
+    return {{.snapshot = state.working, .shown = is_dated ? state.view.shown : kUnknownMoment}, 0, true};
   }
   const bool is_sure = state.holder_has_view || in_memory_;
   return {state.view, state.view_changes, is_sure, is_sure && state.view.lock && state.view.lock->is_about_to_show()};

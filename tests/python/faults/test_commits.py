@@ -554,6 +554,44 @@ def test_a_parent_stays_under_the_child_that_a_killed_writer_has_logged(is_dead,
     assert number > 3
 
 
+@pytest.mark.parametrize("read", ["SELECT * FROM t", "BEGIN; SELECT * FROM t"])
+def test_a_drop_waits_for_no_killed_writer(read, quick_path):
+    for number in range(100):
+        db = open_database(quick_path)
+        db.create_table("t")  # without columns, so that only the table itself can tell of foreign keys
+        db.use_table("t")
+        db.store_batch([{"n": 1}])
+        db.execute(read)
+        was_killed = run_killed(number, quick_path, "safe", sql("UPDATE t SET n = 2"))
+        with still_locked(quick_path, "t"):
+            try:
+                db.execute("DROP TABLE t")
+            except RuntimeError as error:
+                assert "conflict" in str(error)
+                db.execute("ROLLBACK; DROP TABLE t")
+        if not was_killed:
+            break
+    assert number > 3
+
+
+def test_a_drop_on_a_full_disk_loses_no_row_that_others_have_added(quick_path):
+    db = open_database(quick_path)
+    for number in range(100):
+        db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1); BEGIN; SELECT * FROM t")
+        assert not run_killed(100, quick_path, "fast", sql("INSERT INTO t VALUES (2)"))
+        was_killed = run_killed(number, quick_path, "fast", sql("UPDATE t SET n = 3"))
+        testing.fail_at(0, True)
+        try:
+            with pytest.raises(RuntimeError, match="conflict"):
+                db.execute("DROP TABLE t")
+        finally:
+            testing.end_faults()
+        db.execute("ROLLBACK; DROP TABLE t")
+        if not was_killed:
+            break
+    assert number > 3
+
+
 def test_processes_that_change_other_columns_of_one_row_conflict(db, tmp_path):
     db.execute("CREATE TABLE t (a BIGINT, b BIGINT); INSERT INTO t VALUES (1, 1); BEGIN; UPDATE t SET a = 2")
     run_python("import sys, support; support.open_database(sys.argv[1]).execute('UPDATE t SET b = 2')", tmp_path)
