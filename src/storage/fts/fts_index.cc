@@ -178,10 +178,13 @@ Result<FtsFiles::BuildLock> lock_build(const TablePtr& table) {
 }
 
 Result<IndexedSnapshot> wait_and_build(const TablePtr& table, MissingIndex missing, DurabilityLevel durability) {
-  for (;;) {
+  // Between two writes the index mostly has all rows, and then nobody need wait for a compaction that is under way. A
+  // build removes the old file first, and is worth waiting for.
+  const std::shared_ptr<FtsFiles> files = engine_of(table)->files(*table);
+  for (bool may_build = !files || files->snapshot_bytes() == 0;; may_build = true) {
     TRY(create_files(table, missing, durability));
-    const FtsFiles::BuildLock lock = TRY(lock_build(table));
-    if (!lock) continue;
+    const FtsFiles::BuildLock lock = may_build ? TRY(lock_build(table)) : nullptr;
+    if (may_build && !lock) continue;
     SnapshotPtr snapshot;
     {
       const WriteScope scope = TRY(WriteScope::begin(table, durability));
@@ -190,8 +193,16 @@ Result<IndexedSnapshot> wait_and_build(const TablePtr& table, MissingIndex missi
     if (std::optional<FtsIndex> index = snapshot ? find_fts_index(table, snapshot) : std::nullopt) {
       return IndexedSnapshot{std::move(snapshot), std::move(*index)};
     }
+    if (!may_build) continue;
     if (std::optional<IndexedSnapshot> built = TRY(build(table, durability))) return std::move(*built);
   }
+}
+
+bool has_long_log(const WriteScope& scope, const FtsEngine& engine) {
+  const FtsState& log = engine.state();
+  const bool has_many_records =
+      log.log_records >= kLongLogRecords && log.log_records >= scope.snapshot()->row_count() / kRowsPerLogRecord;
+  return has_many_records || (log.log_bytes >= kLongLogBytes && log.log_bytes > engine.held_files()->snapshot_bytes());
 }
 
 Status list_columns(WriteScope& scope, const std::vector<std::string>& names) {
@@ -335,7 +346,7 @@ Status change_fts_documents(const TablePtr& table, const DocumentRecords& record
   }
 }
 
-Status compact_fts_index(const TablePtr& table, DurabilityLevel durability) {
+Status compact_fts_index(const TablePtr& table, DurabilityLevel durability, LogToCompact which) {
   for (;;) {
     const FtsFiles::BuildLock lock = TRY(lock_build(table));
     if (!lock) return {};
@@ -345,6 +356,7 @@ Status compact_fts_index(const TablePtr& table, DurabilityLevel durability) {
       const WriteScope scope = TRY(WriteScope::begin(table, durability));
       const FtsEngine& engine = *engine_of(table);
       if (!engine.is_current() || !TRY(engine.held_files()->snapshot())) return {};  // the next search builds it
+      if (which == LogToCompact::Long && !has_long_log(scope, engine)) return {};    // another process was faster
       files = engine.held_files();
       begun = engine.state();
     }
@@ -365,17 +377,11 @@ Status compact_fts_index(const TablePtr& table, DurabilityLevel durability) {
 
 void compact_long_fts_log(WriteScope& scope) {
   const std::shared_ptr<FtsEngine> engine = engine_of(scope.table().shared_from_this());
-  if (!engine->is_current()) return;
-  const FtsState& log = engine->state();
-  const bool has_many_records =
-      log.log_records >= kLongLogRecords && log.log_records >= scope.snapshot()->row_count() / kRowsPerLogRecord;
-  const bool has_many_bytes = log.log_bytes >= kLongLogBytes && log.log_bytes > engine->held_files()->snapshot_bytes();
-  if (!has_many_records && !has_many_bytes) return;
-  if (!engine->begin_compaction()) return;
+  if (!engine->is_current() || !has_long_log(scope, *engine) || !engine->begin_compaction()) return;
   const TablePtr table = scope.table().shared_from_this();
   // Never here: another process may be waiting for the table's lock with that of the build.
   const bool runs = run_in_background(table->path(), [table, engine, durability = scope.durability()] {
-    std::ignore = compact_fts_index(table, durability);
+    std::ignore = compact_fts_index(table, durability, LogToCompact::Long);
     engine->end_compaction();
   });
   if (!runs) engine->end_compaction();

@@ -70,8 +70,9 @@ Status change_fts_documents(const TablePtr& table, const DocumentRecords& record
 // Drops all documents, also those that are no rows.
 void empty_fts_index(WriteScope& scope);
 
+enum class LogToCompact : uint8_t { Any, Long };
 // Writes file and log as one new file.
-Status compact_fts_index(const TablePtr& table, DurabilityLevel durability);
+Status compact_fts_index(const TablePtr& table, DurabilityLevel durability, LogToCompact which = LogToCompact::Any);
 // When the log has grown long, that is done in the background. Called by `WriteScope`.
 void compact_long_fts_log(WriteScope& scope);
 // Forces log and state to stable storage.

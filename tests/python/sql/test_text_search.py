@@ -1,7 +1,9 @@
 """Text search against a plain Python model: what is found, in which order, and that nothing is ever built twice."""
 
+import fcntl
 import json
 import math
+import os
 import random
 import re
 import threading
@@ -10,7 +12,17 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 from corvane import CorvStorage
-from support import SANITIZED, finish, open_database, open_memory_database, rows, run_python, scalar, start_python
+from support import (
+    SANITIZED,
+    Elsewhere,
+    finish,
+    open_database,
+    open_memory_database,
+    rows,
+    run_python,
+    scalar,
+    start_python,
+)
 from support.engine import testing
 
 # A document that only the index has. It is gone once the index is built anew from the rows.
@@ -295,6 +307,81 @@ def test_processes_share_an_index(tmp_path):
         finish(process)
     assert len(rows(db, "SELECT s FROM t WHERE MATCH('fox')")) == 450
     assert db.search_text("hidden")
+
+
+COMPACTING_WRITER = """
+    import fcntl, signal, sys
+    from support import open_database
+
+    signal.alarm(120)  # fails the test if a search waits for the lock
+    db = open_database(sys.argv[1])
+    db.use_table("t")
+    with open(f"{sys.argv[1]}/fts_indexes/t.cfts.state") as state:
+        fcntl.flock(state, fcntl.LOCK_EX)
+        for _ in range(40):
+            db.store_columnar({"s": ["red fox " * 30] * 1000})
+        sys.stdin.read()
+"""
+
+
+def test_searches_beside_writes_do_not_wait_for_a_compaction(tmp_path):
+    db = open_database(tmp_path)
+    db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t; INSERT INTO t VALUES ('fox')")
+    assert rows(db, "SELECT s FROM t WHERE MATCH('fox')") == [("fox",)]
+    writer, there = start_python(COMPACTING_WRITER, tmp_path, stdin=-1), 1
+    while there < 40_001:
+        [(found, there)] = rows(db, "SELECT SUM(CASE WHEN MATCH('fox') THEN 1 ELSE 0 END), COUNT(*) FROM t")
+        assert found == there
+    finish(writer)
+
+
+@pytest.mark.skipif(os.geteuid() != 0, reason="only root can read as somebody else")
+def test_a_reader_who_may_not_write_waits_for_a_build(quick_path):
+    """Otherwise he would index all rows himself, and miss a document that is no row."""
+    quick_path.chmod(0o755)
+    db = open_database(quick_path)
+    db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t; INSERT INTO t VALUES ('fox')")
+    db.use_table("t")
+    db._init_fts()
+    db._fts_index(HIDDEN_ID, "hidden")
+    search = """
+        import os, sys, support
+        os.setgroups([])
+        os.setgid(65534)
+        os.setuid(65534)
+        db = support.open_database(sys.argv[1])
+        db.use_table("t")
+        print(flush=True)
+        db._init_fts()
+        print([id for id, _ in db.search_text("hidden")])
+    """
+    file = quick_path / "fts_indexes/t.cfts"
+    with open(f"{file}.state") as state:
+        fcntl.flock(state, fcntl.LOCK_EX)
+        built = file.rename(f"{file}.built")
+        reader = start_python(search, quick_path)
+        reader.stdout.readline()
+        time.sleep(0.2)
+        built.rename(file)
+    assert finish(reader).strip() == f"[{HIDDEN_ID}]"
+
+
+def test_processes_compact_a_long_log_once(tmp_path):
+    writers = [Elsewhere(tmp_path), Elsewhere(tmp_path)]
+    writers[0].execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t; INSERT INTO t VALUES ('fox')")
+    writers[0].execute("SELECT s FROM t WHERE MATCH('fox')")
+    with open(tmp_path / "fts_indexes/t.cfts.state", "rb") as state:
+        fcntl.flock(state, fcntl.LOCK_EX)
+        for writer, count in zip(writers, (100_000, 1), strict=True):
+            writer.use_table("t")
+            writer.store_columnar({"s": ["fox"] * count})
+        fcntl.flock(state, fcntl.LOCK_UN)  # both have been waiting for it
+        generations, end = set(), time.monotonic() + 30
+        while time.monotonic() < end:
+            generations |= {os.pread(state.fileno(), 8, 16)} - {bytes(8)}
+            end = min(end, time.monotonic() + 1) if len(generations) == 2 else end
+            time.sleep(0.001)
+    assert len(generations) == 2
 
 
 @pytest.mark.parametrize("in_memory", [False, True])
