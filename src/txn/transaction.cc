@@ -132,6 +132,7 @@ Transaction::Table* Transaction::find(const Path& path) {
 Result<Transaction::Table> Transaction::Table::now(const TablePtr& table) {
   for (;;) {
     const TableState present = TRY(table->state());
+    table->slot<FtsEngine>()->note_present(*table, present.snapshot);
     std::optional<FtsSettings> text_index = text_index_of(table);
     // The list of indexed columns follows a change of the table's columns once others see that.
     const bool has_same_columns = !text_index || TRY(table->snapshot())->schema() == present.snapshot->schema();

@@ -120,6 +120,14 @@ std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotP
   return is_present && holds_rows_of(state, *snapshot, *epoch) ? std::optional(state) : std::nullopt;
 }
 
+void FtsEngine::note_present(TableBackend& table, const SnapshotPtr& snapshot) {
+  if (const std::lock_guard lock(mutex_); find_known(snapshot)) return;
+  const std::shared_ptr<FtsFiles> files = this->files(table);
+  const std::optional<FtsState> state = files ? state_of(table, snapshot, *files) : std::nullopt;
+  // A log with far more documents than the table takes longer to read than the rows.
+  if (state && state->log_records <= 2 * snapshot->row_count()) note(snapshot, *state, files->columns());
+}
+
 void FtsEngine::drop_if_shortened(const FtsFiles& files) {
   const uint64_t generation = files.state().generation, bytes = files.snapshot_bytes();
   Known dropped;
@@ -132,10 +140,15 @@ void FtsEngine::drop_if_shortened(const FtsFiles& files) {
 
 Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, const FtsSnapshotOptions& options) {
   drop_if_shortened(files);
+  const auto check_generation = [&]() -> Status {
+    if (files.state().generation == state.generation) return {};
+    return not_found("the text index has been replaced");
+  };
   std::unique_lock lock(mutex_);
   Known read = newest_;
   lock.unlock();
   if (!read.index || read.state.generation != state.generation || read.state.log_bytes > state.log_bytes) {
+    TRY(check_generation());
     const std::optional<BufferPtr> file = TRY(files.snapshot());
     if (!file) return not_found("the text index is being built");
     FtsIndex index(TRY(FtsSnapshot::open(*file, options)));
@@ -144,8 +157,7 @@ Result<FtsIndex> FtsEngine::load(const FtsFiles& files, const FtsState& state, c
     return *read.index;
   }
   const BufferPtr log = TRY(files.read_log(state, read.state.log_bytes, state.log_bytes));
-  // The file or the log may have been replaced before it was opened.
-  if (files.state().generation != state.generation) return not_found("the text index has been replaced");
+  TRY(check_generation());  // the file or the log may have been replaced before it was opened
   if (log->size() > 0) read.index = TRY(read.index->with_changes({log->data(), static_cast<size_t>(log->size())}));
   read.state = state;
 

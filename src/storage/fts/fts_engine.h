@@ -34,6 +34,8 @@ class FtsEngine {
   std::shared_ptr<FtsFiles> files(TableBackend& table);
   // After files that are no longer in place: the next `files` is sure to look for others.
   void look_again();
+  // For a reader who may search `snapshot` once others have written to the table: notes where the files have its index.
+  void note_present(TableBackend& table, const SnapshotPtr& snapshot);
   // The index of `snapshot`, or nothing when it would have to be built or waited for.
   std::optional<FtsIndex> find(TableBackend& table, const SnapshotPtr& snapshot, const FtsDemand& demand);
   // The index that the files hold, as far as `state` says.

@@ -497,6 +497,26 @@ def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
 
 
+def test_a_transaction_searches_the_index_of_its_state(tmp_path):
+    """The scores count a document that is no row, which an index made anew from the rows would lack."""
+    db, elsewhere = open_database(tmp_path), Elsewhere(tmp_path)
+    db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t; INSERT INTO t VALUES ('fox'), ('den')")
+    db.use_table("t")
+    db._init_fts()
+    db._fts_index(HIDDEN_ID, "grey fox")
+    texts = {1: "fox", 2: "den", HIDDEN_ID: "grey fox"}
+    for id in range(3, 9, 2):
+        elsewhere.execute("INSERT INTO t VALUES ('red fox')")
+        texts[id] = "red fox"
+        db.execute("BEGIN; SELECT s FROM t")
+        elsewhere.execute(f"INSERT INTO t VALUES ('old fox'); UPDATE t SET s = 'den' WHERE _id = {id}")
+        expected = scores({id: {"s": text} for id, text in texts.items()}, "fox", ["s"])
+        expected.pop(HIDDEN_ID)
+        assert dict(rows(db, "SELECT _id, FTS_SCORE() FROM t WHERE MATCH('fox')")) == pytest.approx(expected, rel=1e-4)
+        db.execute("COMMIT")
+        texts |= {id: "den", id + 1: "old fox"}
+
+
 @pytest.mark.sizes
 @pytest.mark.skipif(SANITIZED, reason="the size of the process says nothing")
 def test_an_index_is_the_same_however_little_memory_its_build_has(tmp_path):
