@@ -178,17 +178,17 @@ Result<FtsFiles::BuildLock> lock_build(const TablePtr& table) {
 }
 
 Result<IndexedSnapshot> wait_and_build(const TablePtr& table, MissingIndex missing, DurabilityLevel durability) {
-  // Between two writes the index mostly has all rows, and then nobody need wait for a compaction that is under way. A
-  // build removes the old file first, and is worth waiting for.
-  const std::shared_ptr<FtsFiles> files = engine_of(table)->files(*table);
-  for (bool may_build = !files || files->snapshot_bytes() == 0;; may_build = true) {
+  // Between two writes the index mostly has all rows, and then nobody need wait for a compaction that is under way.
+  for (bool may_build = false;; may_build = true) {
     TRY(create_files(table, missing, durability));
     const FtsFiles::BuildLock lock = may_build ? TRY(lock_build(table)) : nullptr;
     if (may_build && !lock) continue;
     SnapshotPtr snapshot;
     {
-      const WriteScope scope = TRY(WriteScope::begin(table, durability));
-      if (engine_of(table)->is_current()) snapshot = scope.snapshot();
+      const Result<WriteScope> scope = WriteScope::begin(table, durability);
+      // A reader who may not write finds the index once others have put it in place.
+      if (!scope && (may_build || scope.error().kind == ErrorKind::WouldBlock)) return Failure(scope.error());
+      if (scope && engine_of(table)->is_current()) snapshot = scope->snapshot();
     }
     if (std::optional<FtsIndex> index = snapshot ? find_fts_index(table, snapshot) : std::nullopt) {
       return IndexedSnapshot{std::move(snapshot), std::move(*index)};

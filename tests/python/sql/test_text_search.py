@@ -336,7 +336,7 @@ def test_searches_beside_writes_do_not_wait_for_a_compaction(tmp_path):
 
 
 @pytest.mark.skipif(os.geteuid() != 0, reason="only root can read as somebody else")
-def test_a_reader_who_may_not_write_waits_for_a_build(quick_path):
+def test_a_reader_who_may_not_write_waits_for_a_compaction_that_ends(quick_path):
     """Otherwise he would index all rows himself, and miss a document that is no row."""
     quick_path.chmod(0o755)
     db = open_database(quick_path)
@@ -355,14 +355,14 @@ def test_a_reader_who_may_not_write_waits_for_a_build(quick_path):
         db._init_fts()
         print([id for id, _ in db.search_text("hidden")])
     """
-    file = quick_path / "fts_indexes/t.cfts"
-    with open(f"{file}.state") as state:
+    with open(quick_path / "fts_indexes/t.cfts.state", "r+b", buffering=0) as state:
         fcntl.flock(state, fcntl.LOCK_EX)
-        built = file.rename(f"{file}.built")
+        numbers = os.pread(state.fileno(), 32, 8)
+        os.pwrite(state.fileno(), bytes(32), 8)  # the files no longer count, or don't yet
         reader = start_python(search, quick_path)
         reader.stdout.readline()
         time.sleep(0.2)
-        built.rename(file)
+        os.pwrite(state.fileno(), numbers, 8)
     assert finish(reader).strip() == f"[{HIDDEN_ID}]"
 
 
