@@ -121,9 +121,13 @@ std::optional<FtsState> FtsEngine::state_of(TableBackend& table, const SnapshotP
 }
 
 void FtsEngine::note_present(TableBackend& table, const SnapshotPtr& snapshot) {
-  if (const std::lock_guard lock(mutex_); find_known(snapshot)) return;
   const std::shared_ptr<FtsFiles> files = this->files(table);
-  const std::optional<FtsState> state = files ? state_of(table, snapshot, *files) : std::nullopt;
+  if (!files) return;
+  const FtsState present = files->state();
+  if (const std::lock_guard lock(mutex_); const Known* known = find_known(snapshot)) {
+    if (has_same_documents(known->state, present)) return;
+  }
+  const std::optional<FtsState> state = state_of(table, snapshot, *files);
   // A log with far more documents than the table takes longer to read than the rows.
   if (state && state->log_records <= 2 * snapshot->row_count()) note(snapshot, *state, files->columns());
 }

@@ -502,12 +502,16 @@ def test_a_transaction_searches_the_index_of_its_state(tmp_path):
     db, elsewhere = open_database(tmp_path), Elsewhere(tmp_path)
     db.execute("CREATE TABLE t (s TEXT); CREATE FTS INDEX ON t; INSERT INTO t VALUES ('fox'), ('den')")
     db.use_table("t")
-    db._init_fts()
+    elsewhere.use_table("t")
+    for one in (db, elsewhere):
+        one._init_fts()
     db._fts_index(HIDDEN_ID, "grey fox")
     texts = {1: "fox", 2: "den", HIDDEN_ID: "grey fox"}
     for id in range(3, 9, 2):
         elsewhere.execute("INSERT INTO t VALUES ('red fox')")
         texts[id] = "red fox"
+        db.execute("BEGIN; SELECT s FROM t; COMMIT")
+        elsewhere._fts_compact()
         db.execute("BEGIN; SELECT s FROM t")
         elsewhere.execute(f"INSERT INTO t VALUES ('old fox'); UPDATE t SET s = 'den' WHERE _id = {id}")
         expected = scores({id: {"s": text} for id, text in texts.items()}, "fox", ["s"])
