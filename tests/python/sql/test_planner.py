@@ -239,6 +239,11 @@ def test_a_chain_of_joins_in_any_order():
             "(SELECT a.zero, MAX(LENGTH(REPEAT(a.s, 100))) AS m FROM t a JOIN t b ON a.zero = b.zero OR a.zero IS NULL AND b.zero IS NULL WHERE a.n < 90000 AND b.n < 90000 GROUP BY a.zero) q WHERE m > 0",
             1,
         ),
+        # So are few rows of several tables.
+        (
+            "t a JOIN t b ON ABS(a.zero) = ABS(b.zero) JOIN t c ON ABS(b.zero) = ABS(c.zero) JOIN t d ON ABS(c.zero) = ABS(d.zero) WHERE a.n < 1000 AND b.n < 1000 AND c.n < 1000 AND d.n < 1000",
+            999**4,
+        ),
     ],
 )
 def test_pairs_are_found_by_keys_of_any_spelling(source, count):

@@ -88,6 +88,8 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
     compare_keys(conditions, of_inputs, key, graph.inputs, context);
     graph.keys.push_back(std::move(key));
   }
+  double all_pairs = 1;
+  for (const JoinGraph::Input& input : graph.inputs) all_pairs *= input.rows;
   for (const PairCondition& pair : conditions.pairs) {
     double share = pair.condition.disjuncts().size() > 1 ? kShareOfOther : kShareOfComparison;
     if (pair.sides) {
@@ -97,9 +99,10 @@ JoinGraph graph_of(const JoinConditions& conditions, const std::vector<RowEstima
         pairs *= graph.inputs[input].rows;
       }
       share = 1 / std::max(values, 1.0);
-      // Two inputs have one order. Whether to group them first, for which there is no context, depends on their pairs.
-      const bool matters = graph.inputs.size() > 2 || !context;
-      if (matters && values > 2 && pairs > kManyPairs) {
+      // Two inputs have one order. Whether to group first, for which there is no context, depends on the pairs of all
+      // inputs: a few rows of several tables are many pairs.
+      const bool matters = context ? graph.inputs.size() > 2 && pairs > kManyPairs : all_pairs > kManyPairs;
+      if (matters && values > 2) {
         share = std::max(share, share_of_equal(conditions, pair.sides->first, pair.sides->second));
       }
     }
