@@ -92,6 +92,8 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   bool adopt(const Known& known, const Result<std::optional<TableView>>& read);
   // Nothing while the writer is at work.
   Result<std::optional<SnapshotPtr>> finish_abandoned_write();
+  // For a thread that has only taken the locks. Where not all could be finished, it has the table as far as that went.
+  Status open_for_holder();
 
   Result<RowId> reserve_row_ids(TableFileLock& file, RowId least, uint64_t count) const;
   // Under the mutex: what the table's life file says, in the order in which it was seen.

@@ -63,6 +63,7 @@ struct TableBackend::Known {
   uint64_t changes;             // `Impl::view_changes`
   bool is_sure;                 // no file can say otherwise
   bool is_about_to_go = false;  // a write of this process is coming to show
+  bool is_unopened = false;     // the calling thread has the locks, but not opened the table yet, as in a DROP
 };
 
 }  // namespace corvane

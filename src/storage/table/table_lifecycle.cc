@@ -142,8 +142,6 @@ Result<bool> TableLifecycle::drop(const TablePtr& table, DurabilityLevel durabil
   WriteScope scope = TRY(claim(table, durability));
   TableBackend::Impl& state = *table->impl_;
   if (table->in_memory() ? !state.working : !TRY(table_is_present(table->path(), catalog))) return false;
-  // `check` would wait for what a killed writer has left, and under this lock nobody else can finish that.
-  if (state.locked->is_unfinished()) std::ignore = scope.open();
   TRY(check());
   if (table->in_memory() || is_temporary(*table)) {
     TRY(erase(scope));

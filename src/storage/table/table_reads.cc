@@ -1,4 +1,5 @@
 // How a `TableBackend` finds the table's present state.
+#include "base/caught.h"
 #include "storage/table/backend_cache.h"
 #include "storage/table/table_internals.h"
 #include "storage/table/table_lifecycle.h"
@@ -82,7 +83,8 @@ TableBackend::Known TableBackend::recall() {
     return {{.snapshot = state.working, .shown = is_dated ? state.view.shown : kUnknownMoment}, 0, true};
   }
   const bool is_sure = state.holder_has_view || in_memory_;
-  return {state.view, state.view_changes, is_sure, is_sure && state.view.lock && state.view.lock->is_about_to_show()};
+  const bool is_about_to_go = is_sure && state.view.lock && state.view.lock->is_about_to_show();
+  return {state.view, state.view_changes, is_sure, is_about_to_go, state.holder == std::this_thread::get_id()};
 }
 
 bool TableBackend::adopt(const Known& known, const ScanOutcome<TableView>& read) {
@@ -119,6 +121,13 @@ Result<std::optional<SnapshotPtr>> TableBackend::finish_abandoned_write() {
   return fail(kind, "A write must be finished from ", log_path_, ": ", message);
 }
 
+Status TableBackend::open_for_holder() {
+  WriteScope scope(shared_from_this(), DurabilityLevel::Fast);
+  Status opened = caught([&] { return scope.open(); });
+  scope.table_ = nullptr;  // the locks stay with the scope that has taken them
+  return impl_->has_seen_table ? Status() : opened;
+}
+
 Result<TableState> TableBackend::look(bool with_dates) {
   constexpr int kRoundsWithoutPause = 8;
   std::optional<Patience> patience;
@@ -141,8 +150,12 @@ Result<TableState> TableBackend::look(bool with_dates) {
 
     ScanOutcome<TableView> read = read_view(path_, *impl_->catalog, known.view, Writers::Possible);
     const Result<Outstanding> outstanding = read && *read ? left_in_log(known.view, **read) : Outstanding::Nothing;
+    const bool is_whole = read && *read && !(*read)->epoch_to_come && outstanding == Outstanding::Nothing;
     if (!outstanding) {
       read = Failure(outstanding.error());
+    } else if (known.is_unopened && read && !is_whole) {
+      TRY(open_for_holder());  // under this lock, nobody else can finish what a killed writer has left
+      continue;
     } else if (*outstanding == Outstanding::Guarded) {
       *read = std::nullopt;
     } else if (read && *read && (*read)->epoch_to_come) {

@@ -574,6 +574,38 @@ def test_a_drop_waits_for_no_killed_writer(read, quick_path):
     assert number > 3
 
 
+# After a power cut, the lock file may not tell of the write.
+@pytest.mark.parametrize("damaged", ["t.corv.lock", "t.corv"])
+def test_a_damaged_table_can_be_dropped_behind_a_killed_commit(damaged, quick_path):
+    for number in range(100):
+        db = open_database(quick_path)
+        for table in "tu":
+            db.create_table(table)
+            db.use_table(table)
+            db.store({"n": 1})
+        db.close()
+        was_killed = run_killed(
+            number, quick_path, "safe", sql("BEGIN; UPDATE t SET n = 2; UPDATE u SET n = 2; COMMIT")
+        )
+        (quick_path / damaged).write_bytes(bytes(24))
+        db.execute("DROP TABLE t; DROP TABLE u")
+        if not was_killed:
+            break
+    assert number > 3
+
+
+def test_a_drop_replays_no_log(db, tmp_path):
+    """That may take long, and more memory than there is."""
+    db.execute("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1)")
+    assert run_killed(4, tmp_path, "safe", sql("UPDATE t SET n = 2"))
+    testing.begin_trace()
+    try:
+        db.execute("DROP TABLE t")
+    finally:
+        changes = testing.take_trace()
+    assert {kind for kind, path, *_ in changes if "/t.corv" in path} == {"remove"}
+
+
 def test_a_drop_on_a_full_disk_loses_no_row_that_others_have_added(quick_path):
     db = open_database(quick_path)
     for number in range(100):
