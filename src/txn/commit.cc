@@ -104,17 +104,20 @@ Status Transaction::check_new_keys(const Table& table, const KeyedTable& present
     const std::optional<KeyColumns> now = positions_in(present.schema(), names, rename);
     if (!before || !now) continue;
     KeyList keys;
-    arrow::ArrayVector first_column;
+    KeyPieces pieces;
     for (const BatchPtr& rows : changes.new_rows) {
-      const arrow::ArrayVector cells = columns_of(*rows, *now);
-      keys.add(cells, RowId{0}, KeyList::Nulls::Skip);
-      first_column.push_back(cells[0]);
+      pieces.push_back(columns_of(*rows, *now));
+      keys.add(pieces.back(), RowId{0}, KeyList::Nulls::Skip);
     }
-    const KeyIndexPtr known = TRY(base.index_for(*before, first_column));
-    const KeyIndexPtr stored = TRY(present.index_for(*now, first_column));
+    // The base has none of them in a column whose place one of another type has taken since.
+    const auto has_type = [&](size_t was, size_t is) { return base.type_of(was)->Equals(present.type_of(is)); };
+    const bool has_types = std::ranges::equal(*before, *now, has_type);
+    const KeyIndexPtr known = has_types ? TRY(base.index_for(*before, pieces)) : nullptr;
+    const KeyIndexPtr stored = TRY(present.index_for(*now, pieces));
     for (size_t position = 0; position < keys.size(); ++position) {
       // Further rows of a key that was there at the start are no conflict, since they would be at the next try too.
-      if (!stored->find(keys.key(position)) || known->find(keys.key(position))) continue;
+      const Key key = keys.key(position);
+      if (!stored->find(key) || (known && known->find(key))) continue;
       return fail(ErrorKind::WouldBlock, "Write-write conflict: a new key in column '", names[0], "' of table '",
                   table_name_of_path(base.table()->path()), "' was also inserted by another");
     }
@@ -138,7 +141,7 @@ Status Transaction::check_numbers(const Table& table, const RowChanges& net, con
       }
     }
     const ArrayPtr numbers = make_array(arrow::int64(), std::move(given));
-    const KeyIndexPtr stored = TRY(present.index_for({*column}, {numbers}));
+    const KeyIndexPtr stored = TRY(present.index_for({*column}, {{numbers}}));
     KeyList keys;
     keys.add({numbers}, RowId{0}, KeyList::Nulls::Skip);
     for (size_t position = 0; position < keys.size(); ++position) {

@@ -97,6 +97,24 @@ TEST_CASE("An index is at hand for an earlier state, however many rows others ha
   must(close_database(root, DurabilityLevel::Fast));
 }
 
+TEST_CASE("Few keys of several columns are sought by all of them") {
+  must(initialize_arrow());
+  const Path root = "corvane_memory:parts";
+  Session session({.root = root, .directory = root});
+  must(session.execute_sql(
+      "CREATE TABLE t (device TEXT, time TIMESTAMP);"
+      "INSERT INTO t VALUES ('a', '2024-01-01'), ('a', '2024-01-02'), ('b', '2024-01-02'), (NULL, '2024-01-02')"));
+  const KeyedTable table = must(KeyedTable::of(open_table(root / "t.corv")));
+  const arrow::ArrayVector key = must(stored_cells(*table.snapshot(), RowIds{2}, {0, 1}));
+  std::vector<RowId> found;
+  must(must(table.index_for({0, 1}, {key}))->for_each([&](Key, RowId row) -> Result<Flow> {
+    found.push_back(row);
+    return Flow::Continue;
+  }));
+  CHECK(found == std::vector<RowId>{2});
+  must(close_database(root, DurabilityLevel::Fast));
+}
+
 TEST_CASE("A transaction leaves the block of a table in memory to the write") {
   must(initialize_arrow());
   const Path root = "corvane_memory:blocks";

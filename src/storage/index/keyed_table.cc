@@ -55,7 +55,9 @@ Result<KeyIndexPtr> build_index(const SnapshotPtr& table, const KeyColumns& colu
 }
 
 // Whether a scan's test for equality is that of keys; it isn't for NaN.
-bool scans_like_a_key(const arrow::DataType& type) { return type.id() == arrow::Type::INT64 || is_text(type); }
+bool scans_like_a_key(const arrow::DataType& type) {
+  return type.id() == arrow::Type::INT64 || arrow::is_temporal(type.id()) || is_text(type);
+}
 
 // Whether `earlier` has segments of which `now` has no state.
 bool has_other_segments(const TableSnapshot& earlier, const TableSnapshot& now) {
@@ -111,10 +113,11 @@ Result<std::optional<int64_t>> greatest_in(const TableSnapshot& table, size_t co
   return greatest;
 }
 
-bool are_greater(const arrow::ArrayVector& numbers, int64_t than) {
-  return std::ranges::all_of(numbers, [&](const ArrayPtr& piece) {
-    if (piece->null_count() == piece->length()) return true;
-    const auto& some = static_cast<const arrow::Int64Array&>(*piece);
+// Whether all numbers in the first column are.
+bool are_greater(const KeyPieces& keys, int64_t than) {
+  return std::ranges::all_of(keys, [&](const arrow::ArrayVector& piece) {
+    if (piece[0]->null_count() == piece[0]->length()) return true;
+    const auto& some = static_cast<const arrow::Int64Array&>(*piece[0]);
     return std::all_of(some.begin(), some.end(),
                        [&](std::optional<int64_t> number) { return !number || *number > than; });
   });
@@ -382,28 +385,35 @@ void KeyedTable::follow_move(TableBackend& table, const TableSnapshot& from, con
 
 void KeyedTable::follow(WriteScope& scope) { of_present(scope.table().shared_from_this(), scope.snapshot()); }
 
-Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const {
+Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const KeyPieces& keys) const {
   // The write that asks may bring the column itself.
   if (std::ranges::max(columns) >= schema().columns.size()) return std::make_shared<const KeyIndex>(Path());
-  const TypePtr& type = snapshot_->arrow_schema()->field(columns[0] + 1)->type();
   int64_t count = 0;
-  for (const ArrayPtr& piece : values) count += piece->length();
-  if (count > kMostValuesPerScan || !scans_like_a_key(*type)) return index(columns);
-  if (type->id() == arrow::Type::INT64) {
+  for (const arrow::ArrayVector& piece : keys) count += piece[0]->length();
+  const arrow::DataType& first = *type_of(columns[0]);
+  // An index that begins with a time is built in the time of a few scans for many keys.
+  if (count > kMostValuesPerScan || arrow::is_temporal(first.id()) || !scans_like_a_key(first)) return index(columns);
+  if (first.id() == arrow::Type::INT64) {
     const std::optional<int64_t> greatest = known_greatest(columns[0]);
-    if (greatest && are_greater(values, *greatest)) return std::make_shared<const KeyIndex>(Path());
+    if (greatest && are_greater(keys, *greatest)) return std::make_shared<const KeyIndex>(Path());
   }
   if (KeyIndexPtr whole = TRY(index_if_worthwhile(columns, Building::HoldsUpNobody))) return whole;
 
-  std::vector<Value> sought;
-  for (const ArrayPtr& piece : values) {
-    for (int64_t row = 0; row < piece->length(); ++row) {
-      if (piece->IsValid(row)) sought.push_back(TRY(value_at(*piece, row)));
+  // All columns are tested, as the first may have few values: devices, where the second is the time.
+  std::vector<ScanPredicate> tests;
+  for (size_t part = 0; part < columns.size(); ++part) {
+    const TypePtr& type = type_of(columns[part]);
+    if (!scans_like_a_key(*type)) continue;
+    std::vector<Value> sought;
+    for (const arrow::ArrayVector& piece : keys) {
+      for (int64_t row = 0; row < piece[part]->length(); ++row) {
+        if (piece[part]->IsValid(row)) sought.push_back(TRY(value_at(*piece[part], row)));
+      }
     }
+    if (sought.empty()) return std::make_shared<const KeyIndex>(Path());
+    tests.push_back(ScanPredicate::test(columns[part] + 1, TRY(ColumnPredicate::in_list(type, sought))));
   }
-  if (sought.empty()) return std::make_shared<const KeyIndex>(Path());
-  return build_index(snapshot_, columns,
-                     ScanPredicate::test(columns[0] + 1, TRY(ColumnPredicate::in_list(type, sought))));
+  return build_index(snapshot_, columns, ScanPredicate::all_of(std::move(tests)));
 }
 
 Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {
@@ -438,7 +448,7 @@ std::optional<int64_t> KeyedTable::known_greatest(size_t column) const {
 
 Result<bool> KeyedTable::repeats_key(const KeyColumns& columns) const {
   std::vector<TypePtr> types;
-  for (const size_t column : columns) types.push_back(snapshot_->arrow_schema()->field(column + 1)->type());
+  for (const size_t column : columns) types.push_back(type_of(column));
   std::vector<Value> parts;
   std::optional<Key> last;
   bool repeats = false;
@@ -467,7 +477,7 @@ Result<KeyedTable> KeyedTable::with_changes(const RowChanges& changes, RowId fir
 Status WrittenKeys::add(const RowChanges& part) {
   const auto add_keys = [&](const arrow::ArrayVector& cells) -> Status {
     latest_.add(cells, RowId{0}, KeyList::Nulls::Skip);
-    if (rows_ <= kMostValuesPerScan) first_column_.push_back(cells[0]);
+    if (rows_ <= kMostValuesPerScan) first_keys_.push_back(cells);
     rows_ += cells[0]->length();
     if (!is_too_long(latest_)) return {};
     const size_t size = latest_.size();
@@ -490,7 +500,7 @@ Result<bool> WrittenKeys::repeat() {
   TRY(entering_.add(std::exchange(latest_, {})));
   std::ranges::sort(leaving_);
   const bool has_others = rows_ > 0 && leaving_.size() < table_.snapshot()->row_count();
-  const KeyIndexPtr stored = has_others ? TRY(table_.index_for(columns_, first_column_)) : nullptr;
+  const KeyIndexPtr stored = has_others ? TRY(table_.index_for(columns_, first_keys_)) : nullptr;
   bool repeats = false;
   std::optional<Key> last;
   TRY(entering_.for_each([&](Key key, RowId) -> Result<Flow> {

@@ -9,6 +9,8 @@ namespace corvane {
 
 using KeyIndexPtr = std::shared_ptr<const KeyIndex>;
 using IndexCatalogPtr = std::shared_ptr<const IndexCatalog>;
+// Each piece has an array for each column of a key.
+using KeyPieces = std::vector<arrow::ArrayVector>;
 
 // Cheap to copy, and safe to use from many threads. A key index is built from the table when it is worth it. From then on
 // it follows the table: whoever needs it for another state brings it there by the difference between the two, whichever
@@ -24,6 +26,7 @@ class KeyedTable {
   const TablePtr& table() const { return table_; }
   const SnapshotPtr& snapshot() const { return snapshot_; }
   const FileSchema& schema() const { return *snapshot_->schema(); }
+  const TypePtr& type_of(size_t column) const { return snapshot_->arrow_schema()->field(column + 1)->type(); }
 
   Result<IndexCatalogPtr> secondary_indexes() const;
 
@@ -35,8 +38,8 @@ class KeyedTable {
   // table's lock, so for them it is built in the background.
   enum class Building : uint8_t { HoldsUpCaller, HoldsUpNobody };
   Result<KeyIndexPtr> index_if_worthwhile(const KeyColumns& columns, Building building = Building::HoldsUpCaller) const;
-  // At least the rows whose first key column has one of `values`, which are of its type.
-  Result<KeyIndexPtr> index_for(const KeyColumns& columns, const arrow::ArrayVector& values) const;
+  // At least the rows that have one of `keys`, which are of the columns' types.
+  Result<KeyIndexPtr> index_for(const KeyColumns& columns, const KeyPieces& keys) const;
   // The greatest value of an integer column, the rows in the sorted list `except` aside.
   Result<std::optional<int64_t>> greatest(size_t column, std::span<const RowId> except) const;
 
@@ -94,8 +97,8 @@ class WrittenKeys {
   KeyColumns columns_;
   RowIds leaving_;
   KeyIndex entering_;
-  KeyList latest_;                   // of the entering keys, not in `entering_` yet
-  arrow::ArrayVector first_column_;  // of the entering keys, in pieces; as many as show that they are not few
+  KeyList latest_;        // of the entering keys, not in `entering_` yet
+  KeyPieces first_keys_;  // of those that enter; as many as show that they are not few
   int64_t rows_ = 0;
 };
 

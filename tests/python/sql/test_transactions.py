@@ -499,6 +499,13 @@ def test_numbers_of_a_column_whose_place_another_has_taken(db, other):
     assert scalar(db, "SELECT COUNT(*) FROM t WHERE n = -1") == 1
 
 
+def test_a_new_key_of_a_column_whose_place_another_has_taken(db, other):
+    db.execute("BEGIN; INSERT INTO t (n) VALUES (9) ON CONFLICT (n) DO NOTHING")
+    other.execute("ALTER TABLE t DROP COLUMN n; ALTER TABLE t ADD COLUMN n TEXT")
+    db.execute("COMMIT")
+    assert scalar(db, "SELECT n FROM t WHERE k = 4") == "9"
+
+
 def test_closing_waits_for_no_statement_of_another_thread(db, tmp_path):
     db.execute("CREATE TABLE t (n BIGINT)")
     db.store_columnar({"n": [*range(30_000)]})

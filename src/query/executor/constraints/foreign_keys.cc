@@ -65,10 +65,6 @@ Result<std::multimap<std::string, Path>> read_references(const Path& directory) 
   return children;
 }
 
-const TypePtr& type_of(const KeyedTable& table, size_t column) {
-  return table.snapshot()->arrow_schema()->field(column + 1)->type();
-}
-
 // The first row of `values` that is not NULL, and of which `wanted` holds.
 std::optional<int64_t> find_value(const ArrayPtr& values, FunctionRef<bool(Key)> wanted) {
   KeyList keys;
@@ -86,10 +82,10 @@ Result<std::optional<int64_t>> first_orphan(const KeyedTable& parent, std::strin
     return find_value(values,
                       [&](Key key) { return !parent.snapshot()->locate(integer_of(key)).value_or(std::nullopt); });
   }
-  if (!position || !type_of(parent, *position)->Equals(logical_type(values->type()))) {
+  if (!position || !parent.type_of(*position)->Equals(logical_type(values->type()))) {
     return find_value(values, [](Key) { return true; });
   }
-  const KeyIndexPtr index = TRY(parent.index_for({*position}, {values}));
+  const KeyIndexPtr index = TRY(parent.index_for({*position}, {{values}}));
   return find_value(values, [&](Key key) { return !index->find(key); });
 }
 
@@ -238,10 +234,10 @@ Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& ch
     KeyChanges keys{.leaving = changes.deleted};
     if (column) keys = TRY(KeyChanges::of(*table.snapshot(), changes, 0, {*column}, KeyList::Nulls::Skip));
     const ArrayPtr values = TRY(parent_values(table, column, keys.leaving));
-    if (!type_of(child.after, child.column)->Equals(logical_type(values->type()))) continue;
+    if (!child.after.type_of(child.column)->Equals(logical_type(values->type()))) continue;
 
     const KeyIndex returning = KeyIndex(table.table()->path()).with({}, std::move(keys.entering));
-    const KeyIndexPtr held = TRY(child.after.index_for({child.column}, {values}));
+    const KeyIndexPtr held = TRY(child.after.index_for({child.column}, {{values}}));
     const auto is_missed = [&](Key key) { return held->find(key) && !returning.find(key); };
     if (!find_value(values, is_missed)) continue;
 
@@ -249,7 +245,7 @@ Status ForeignKeys::check_children(const KeyedTable& table, const RowChanges& ch
       return child.refusal("delete from", table, "value referenced");
     }
     // A cell may change as long as another row keeps its value.
-    const KeyIndexPtr stored = TRY(table.index_for({*column}, {values}));
+    const KeyIndexPtr stored = TRY(table.index_for({*column}, {{values}}));
     if (find_value(values, [&](Key key) { return is_missed(key) && !stored->find(key, keys.leaving); })) {
       return child.refusal("update", table, "value referenced");
     }

@@ -60,7 +60,7 @@ Result<Split> split_rows(const KeyedTable& table, const std::optional<KeyColumns
     KeyList keys;
     keys.add(cells, RowId{0}, KeyList::Nulls::Skip);
     TRY(keys.sort());
-    const KeyIndexPtr index = TRY(table.index_for(*key, {cells[0]}));
+    const KeyIndexPtr index = TRY(table.index_for(*key, {cells}));
     const bool unique = TRY(is_unique(table, *key));
     for (size_t first = 0, next = 0; first < keys.size(); first = next) {
       const std::optional<RowId> stored = index->find(keys.key(first));
