@@ -21,6 +21,9 @@ constexpr double kMostRows = 1e300;
 // What one join of two sets of inputs comes to.
 struct Estimate {
   double rows = 0;
+  // A bound where each row has one partner at most. `rows` may take the smaller input for a table of names, in which every
+  // row finds one.
+  double most_rows = kMostRows;
   bool connected = false;  // by any condition
   bool has_key = false;
 };
@@ -32,6 +35,7 @@ class JoinOrder {
   struct Step : JoinStep {
     Set inputs = {};
     Set partners = {};  // and the inputs with which a key or a condition connects them
+    double most_rows = rows;
   };
   using Steps = std::vector<Step>;
 
@@ -42,7 +46,10 @@ class JoinOrder {
       (all_.*numbers).push_back(number);
       for (const int input : inputs) (of_inputs_[input].*numbers).push_back(number);
     };
-    for (const JoinGraph::Key& key : graph.keys) add(key.inputs, keys_, &Connections::keys);
+    for (const JoinGraph::Key& key : graph.keys) {
+      add(key.inputs, keys_, &Connections::keys);
+      with_copies_.push_back(keys_.back() & ~set_of(key.unique));
+    }
     for (const JoinGraph::Condition& condition : graph.conditions) {
       add(condition.inputs, conditions_, &Connections::conditions);
     }
@@ -63,10 +70,12 @@ class JoinOrder {
     const Set both = a.inputs | b.inputs;
     Set with_all_keys = both;
     double values = 1;
+    bool is_one_to_one = false;
     for (const int i : connections.keys) {
       if (!meet(keys_[i], a.inputs) || !meet(keys_[i], b.inputs)) continue;
       result.has_key = true;
       values *= values_between(i, a.inputs, b.inputs);
+      is_one_to_one |= !meet(with_copies_[i], both);
       with_all_keys &= keys_[i];
     }
     // A composite key has at most as many values as one table that has all of its columns has rows.
@@ -74,6 +83,9 @@ class JoinOrder {
       for_each_input(with_all_keys, [&](size_t input) { values = std::min(values, graph_.inputs[input].table_rows); });
     }
     result.rows = a.rows * b.rows / std::max(values, 1.0);
+    if (is_one_to_one && std::max(a.most_rows, b.most_rows) < kMostRows) {
+      result.most_rows = std::min(a.most_rows, b.most_rows);
+    }
     result.connected = result.has_key;
     for (const int i : connections.conditions) {
       const Set& inputs = conditions_[i];
@@ -88,7 +100,10 @@ class JoinOrder {
 
   // `a` and `b` are the numbers of steps.
   Step join(const Steps& steps, int a, int b, const Estimate& estimate) const {
-    const bool a_builds = steps[a].rows < steps[b].rows;
+    // Of two that seem as large, `a` may be known to be smaller.
+    const bool is_less =
+        steps[a].rows == steps[b].rows && estimate.most_rows < std::min(steps[b].rows, steps[b].most_rows);
+    const bool a_builds = steps[a].rows < steps[b].rows || is_less;
     const Step &build = steps[a_builds ? a : b], &probe = steps[a_builds ? b : a];
     // Without a key every pair has to be looked at.
     const double pairs = estimate.has_key ? estimate.rows : build.rows * probe.rows;
@@ -97,7 +112,8 @@ class JoinOrder {
              .build = a_builds ? a : b,
              .probe = a_builds ? b : a},
             build.inputs | probe.inputs,
-            build.partners | probe.partners};
+            build.partners | probe.partners,
+            estimate.most_rows};
   }
 
   double estimate_all() const {
@@ -267,6 +283,7 @@ class JoinOrder {
 
   const JoinGraph& graph_;
   std::vector<Set> keys_, conditions_;  // the inputs of each
+  std::vector<Set> with_copies_;        // the inputs of each key that may have a value twice
   Connections all_;
   std::vector<Connections> of_inputs_;
 };

@@ -30,6 +30,7 @@ struct JoinGraph {
       double distinct_values;
     };
     std::vector<Pair> pairs = {};  // ascending
+    Inputs unique = {};            // the inputs that have each value once
   };
   // Any other condition. It can be tested as soon as all of its inputs are joined.
   struct Condition {

@@ -41,6 +41,10 @@ class KeyColumn {
   }
   // Or nearly so: too few rows share values for one of these to be popular.
   bool is_unique() const { return 1.1 * input_.relation->distinct_values({column_}) > size_.table_rows; }
+  // A popular value shows in the estimate, which is exact only to rounding.
+  bool has_no_copies() const {
+    return is_of_table() && 1.001 * input_.relation->distinct_values({column_}) > input_.relation->table()->row_count();
+  }
 
   // Where this fails, the query will say so.
   void read_all(QueryContext& context) {
@@ -99,6 +103,9 @@ void compare_keys(const JoinConditions& conditions, const Columns& columns, Join
     largest = std::max(largest, keys[i].rows());
   }
   if (largest < kLargeTable) return;
+  for (size_t i = 0; i < keys.size(); ++i) {
+    if (keys[i].has_no_copies()) key.unique.push_back(key.inputs[i]);
+  }
   for (KeyColumn& column : keys) {
     const bool is_cheap = kFarLarger * column.table_rows() < largest;
     if (context && is_cheap && column.is_of_table() && column.is_lookup()) column.read_all(*context);
