@@ -105,6 +105,7 @@ std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression) {
   } else if (const auto* literal = call->args[0].get_if<expr::Literal>(); literal && is_count) {
     const std::string_view quote = literal->value.kind() == ValueKind::String ? "'" : "";
     aggregate.column = concat(quote, render_sql_expr(literal->value), quote);
+    if (!counted_constant(*aggregate.column)) return {};  // would be taken for a column
   } else {
     return {};
   }

@@ -168,6 +168,7 @@ def test_parameters(server):
         assert ask("SELECT '%%s', %s", "$1") == [("%s", "$1")]
         typed = "SELECT 7::BIGINT, 1.50::NUMERIC(9, 2), 2::TEXT, NULL::DATE, TRUE::BOOLEAN, CAST(a AS DOUBLE PRECISION)"
         assert ask(f"{typed} FROM p WHERE a = 9::INT") == [(7, 1.5, "2", None, True, 9.0)]
+        assert ask("SELECT COUNT(CAST( -5 AS BIGINT)) FROM p WHERE a = 9") == [(1,)]
         assert ask("SELECT d FROM p WHERE d LIKE %s LIMIT %s", "0%", 1) == [("007",)]
         assert ask("SELECT d FROM p WHERE d LIKE %s", None) == []
         for refused, value in [
