@@ -109,6 +109,9 @@ class Transaction {
   // How the rows of `view(table)` are indexed for MATCH; null when they are not.
   const FtsSettings* text_index(const TablePtr& table);
 
+  // That others have changed `table` so that it can't be read as the transaction sees it.
+  static Failure read_conflict(const Path& table);
+
   // A savepoint is a mark with a name. Rolling back to one ends it, and all later ones.
   Mark mark();
   Status rollback_to(const Mark& mark);
@@ -179,7 +182,6 @@ class Transaction {
   bool is_overdue() const { return std::chrono::steady_clock::now() - last_activity_ > kIdleTimeout; }
   Failure not_open() const { return not_found("Transaction ", id_, " not found"); }
   static Failure dropped(const Path& table);
-  static Failure read_conflict(const Path& table);
   std::vector<TablePtr> tables_read();
   void end();
   void discard();

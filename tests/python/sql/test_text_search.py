@@ -497,6 +497,16 @@ def test_a_transaction_searches_the_columns_that_it_sees(tmp_path):
     assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
 
 
+def test_a_transaction_searches_no_column_by_its_next_name(tmp_path):
+    db, other = open_database(tmp_path), open_database(tmp_path)
+    db.execute("CREATE TABLE t (a TEXT); INSERT INTO t VALUES ('fox'); BEGIN; SELECT a FROM t")
+    other.execute("ALTER TABLE t ADD COLUMN b TEXT; CREATE FTS INDEX ON t (a, b)")
+    assert rows(db, "SELECT _id FROM t WHERE MATCH('fox')") == [(1,)]
+    other.execute("ALTER TABLE t RENAME COLUMN a TO c; ALTER TABLE t ADD COLUMN a TEXT")
+    with pytest.raises(RuntimeError, match="Read-write conflict"):
+        db.execute("SELECT _id FROM t WHERE MATCH('fox')")
+
+
 def test_a_transaction_searches_the_index_of_its_state(tmp_path):
     """The scores count a document that is no row, which an index made anew from the rows would lack."""
     db, elsewhere = open_database(tmp_path), Elsewhere(tmp_path)

@@ -44,6 +44,18 @@ bool TextSearch::has_other_columns() const {
   return !execution_.state->transaction && present && (*present)->schema() != snapshot_->schema();
 }
 
+// Whether an indexed column may be another one in a transaction's state of the table, or have another name there. A
+// column keeps its place, unless one before it has been dropped.
+bool TextSearch::may_have_renamed(const FtsSettings& settings) const {
+  const Result<SnapshotPtr> present = table_->snapshot();
+  if (!settings.index_fields || !present) return false;
+  const FileSchema &now = *(*present)->schema(), &seen = *snapshot_->schema();
+  return std::ranges::any_of(*settings.index_fields, [&](const std::string& name) {
+    const std::optional<size_t> place = now.column_index(name), before = seen.column_index(name);
+    return before ? place != before : place && *place < seen.columns.size();
+  });
+}
+
 // Nothing when the index has to be built or waited for.
 Result<std::optional<FtsIndex>> TextSearch::visible_index(const FtsSettings& settings) const {
   Transaction* const transaction = execution_.state->transaction.get();
@@ -86,6 +98,9 @@ Result<FtsIndex> TextSearch::index() const {
     settings = config->find(table_name_of_path(table_->path()));
   }
   if (!settings || !settings->enabled) return invalid_data("FTS is disabled for table '", source_, "'");
+  if (transaction && config && may_have_renamed(*settings)) {
+    return Transaction::read_conflict(table_->path());
+  }
 
   const std::optional<FtsIndex> index = TRY(visible_index(*settings));
   const std::lock_guard lock(mutex);
