@@ -125,7 +125,7 @@ void FtsEngine::note_present(TableBackend& table, const SnapshotPtr& snapshot) {
   if (!files) return;
   const FtsState present = files->state();
   if (const std::lock_guard lock(mutex_); const Known* known = find_known(snapshot)) {
-    if (has_same_documents(known->state, present)) return;
+    if (has_same_documents(known->state, present) || (known->index && files->snapshot_bytes() == 0)) return;
   }
   const std::optional<FtsState> state = state_of(table, snapshot, *files);
   // A log with far more documents than the table takes longer to read than the rows.
@@ -182,7 +182,10 @@ std::optional<FtsIndex> FtsEngine::find(TableBackend& table, const SnapshotPtr& 
     const std::lock_guard lock(mutex_);
     const Known* known = find_known(snapshot);
     if (known && known->columns != demand.columns) known = nullptr;
-    if (known && known->index && (!state || has_same_documents(known->state, *state))) return known->index;
+    if (known && known->index) {
+      // An index in memory serves while there is no file, as after a killed build or on a full disk.
+      if (!state || has_same_documents(known->state, *state) || files->snapshot_bytes() == 0) return known->index;
+    }
     if (known && !state) state = known->state;
   }
   if (!files || !state) return std::nullopt;

@@ -171,6 +171,17 @@ def test_words_find_replayed_rows_although_a_write_comes_first(tmp_path):
     observe(left)
 
 
+def test_an_index_without_a_file_is_made_once_on_a_full_disk(tmp_path):
+    db = open_database(tmp_path)
+    INDEXED(db)
+    (tmp_path / "fts_indexes/t.cfts").unlink()
+    for before, builds in (("SELECT s FROM t", True), ("BEGIN; SELECT s FROM t", False)):
+        db.execute(before)
+        testing.fail_at(0, full_disk=True)
+        found = rows(db, "SELECT _id FROM t WHERE MATCH('den')")
+        assert (testing.end_faults(), found) == (builds, [(2,)])
+
+
 def test_plain_python_reads_the_files(tmp_path):
     db = open_database(tmp_path)
     db.execute("CREATE TABLE t (s TEXT, more TEXT)")
