@@ -25,13 +25,17 @@ constexpr std::chrono::milliseconds kLongestPatience(25);
 constexpr std::chrono::milliseconds kLongestStep(6);
 
 // Gives the numbers room on disk, as zeros where there was nothing. Nothing is written, since another process may have
-// stored its numbers since the look at the size.
+// stored its numbers meanwhile. Nor does the file grow without that room: who may only read it would map a hole, and
+// reading one on a full tmpfs ends the process.
 Status reserve_cells(const File& file) {
-  if (TRY(file.stamp()).size < kCellBytes) TRY(file.resize(kCellBytes));
-  if (fallocate(file.descriptor(), 0, 0, kCellBytes) == 0) return {};
+  int answer;
+  do answer = fallocate(file.descriptor(), 0, 0, kCellBytes);
+  while (answer != 0 && errno == EINTR);
+  if (answer == 0) return {};
   Failure failure = file_error(errno, file.path());
+  if (is_out_of_space(failure.error())) return failure;
   // Where the system can't fill a hole, it keeps none.
-  return is_out_of_space(failure.error()) ? Status(std::move(failure)) : Status();
+  return TRY(file.stamp()).size < kCellBytes ? file.resize(kCellBytes) : Status();
 }
 
 // Whether a store into a map of the file needs no new room, at a quarter of the cost of a one-row write.
@@ -93,7 +97,9 @@ Status TableFileLock::check_readable() const {
 bool TableFileLock::is_in_place() const {
   if (path_.empty()) return true;
   const std::optional<FileStamp> stamp = stamp_of(path_).value_or(std::nullopt);
-  return stamp && identity_ ? stamp->same_file(*identity_) : !stamp && !identity_;
+  if (!stamp || !identity_) return !stamp && !identity_;
+  // Others may have given the file room since it was found without.
+  return stamp->same_file(*identity_) && (map_ || stamp->size == identity_->size);
 }
 
 bool TableFileLock::is_removed() const {

@@ -115,6 +115,38 @@ def test_a_disk_that_can_be_written_again(small_disk):
     db.close()
 
 
+def test_a_full_disk_that_turns_read_only(small_disk):
+    """Nobody could give the lock file room. To read a hole in a map would end the process."""
+    make_tables(small_disk / "main", "fast").close()
+    os.remove(small_disk / "main" / "t.corv.lock")
+    fill_up(small_disk)
+    read = "import sys, support; print(support.scalar(support.open_database(sys.argv[1]), 'SELECT COUNT(*) FROM t'))"
+    assert run_python(read, small_disk / "main") == "49\n"
+    subprocess.run(["mount", "-o", "remount,ro", small_disk], check=True)
+    assert run_python(read, small_disk / "main") == "49\n"
+
+
+def test_a_reader_follows_the_lock_file_once_that_has_room(small_disk):
+    """The reader may not write, and no COMMIT over two tables may show to it in one alone."""
+    make_tables(small_disk / "main", "fast").close()
+    for table in "tu":
+        os.remove(small_disk / "main" / f"{table}.corv.lock")
+    fill_up(small_disk)
+    db = open_database(small_disk / "main")
+    assert rows(db, "SELECT COUNT(*) FROM t, u") == [(49,)]
+    db.close()
+    (small_disk / "seen").mkdir()
+    subprocess.run(["mount", "--bind", small_disk / "main", small_disk / "seen"], check=True)
+    subprocess.run(["mount", "-o", "remount,bind,ro", small_disk / "seen"], check=True)
+    reader = open_database(small_disk / "seen")
+    assert rows(reader, "SELECT COUNT(*) FROM t, u") == [(49,)]
+    os.remove(small_disk / "filler")
+    reader.execute("BEGIN; SELECT n FROM t")
+    db.execute("BEGIN; DELETE FROM t; DELETE FROM u; COMMIT")
+    with pytest.raises(RuntimeError, match="Read-write conflict"):
+        reader.execute("SELECT n FROM u")
+
+
 def test_a_table_without_a_schema_record_goes_when_the_registry_is_full(db):
     db.create_table("plain")
     db.store({"n": 1})
