@@ -258,11 +258,30 @@ bool TextRange::meets(std::string_view least, std::string_view greatest) const {
 
 TextList::TextList(std::vector<std::string> values) : values_(std::move(values)) {
   sort_distinct(values_);
-  if (values_.size() > 8) lookup_.insert(values_.begin(), values_.end());
+  if (values_.size() <= 2) return;
+  lookup_.insert(values_.begin(), values_.end());
+  filter_.resize(std::bit_ceil(std::max<size_t>(values_.size(), 64)));
+  filter_shift_ = 64 - std::countr_zero(64 * filter_.size());
+  for (const std::string_view value : values_) {
+    const uint64_t bit = hash_of(value) >> filter_shift_;
+    filter_[bit / 64] |= uint64_t{1} << bit % 64;
+    lengths_ |= uint64_t{1} << value.size() % 64;
+  }
+}
+
+uint64_t TextList::hash_of(std::string_view text) {
+  const uint64_t end = text.size() > 8 ? load<uint64_t>(text.data() + text.size() - 8) : text.size();
+  return (leading_word(text) ^ std::rotl(end, 31)) * 0x9e3779b97f4a7c15;
 }
 
 Bitmap TextList::members(const arrow::Array& column) const {
-  if (!lookup_.empty()) return test_texts(column, [this](std::string_view text) { return lookup_.contains(text); });
+  if (!lookup_.empty()) {
+    return test_texts(column, [this, filter = filter_.data(), shift = filter_shift_](std::string_view text) {
+      if ((lengths_ >> text.size() % 64 & 1) == 0) return false;
+      const uint64_t bit = hash_of(text) >> shift;
+      return (filter[bit / 64] >> bit % 64 & 1) != 0 && lookup_.contains(text);
+    });
+  }
   Bitmap found(column.length(), false);
   for (const std::string_view value : values_) {
     if (value.empty()) {

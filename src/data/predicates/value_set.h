@@ -88,8 +88,14 @@ class TextList {
   bool meets(std::string_view least, std::string_view greatest) const;
 
  private:
+  // The bit of a text in `filter_`.
+  static uint64_t hash_of(std::string_view text);
+
   std::vector<std::string> values_;              // ascending
-  std::unordered_set<std::string_view> lookup_;  // of `values_`, where they are many
+  std::unordered_set<std::string_view> lookup_;  // of `values_`, where they are more than two
+  std::vector<uint64_t> filter_;                 // has the bits of all in `lookup_`, and few others
+  int filter_shift_ = 0;
+  uint64_t lengths_ = 0;  // a bit for each length in `lookup_`, modulo 64, so that few other texts are read at all
 };
 
 struct TextPattern {
