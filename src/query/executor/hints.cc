@@ -205,6 +205,8 @@ constexpr Hint kHints[] = {
      "to keep the rows that are there, write INSERT INTO t SELECT ... FROM u WHERE NOT EXISTS (SELECT 1 FROM t WHERE "
      "t.id = u.id); to replace them with all their columns, begin with DELETE FROM t WHERE id IN (SELECT id FROM u), "
      "in one transaction"},
+    {" STATEMENT (NEAR: %DED.% WHERE ",
+     "write ON CONFLICT (id) DO NOTHING, and then UPDATE t SET n = 5 WHERE id = 1 AND n < 5"},
     {"ON CONFLICT DO", "name the key: ON CONFLICT (id) DO ..."},
     {"HIVE MULTI-TABLE FROM",
      "begin a query with SELECT; for UPDATE ... FROM u write INSERT OVERWRITE t SELECT * REPLACE (IF(id IN (SELECT "

@@ -199,6 +199,7 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("SELECT CORR(id, x) FROM t", "WHERE a IS NOT NULL AND b IS NOT NULL"),
         ("INSERT OR IGNORE INTO t (id) VALUES (1)", "DO NOTHING"),
         ("INSERT INTO t SELECT * FROM t ON CONFLICT (id) DO NOTHING", "to keep the rows that are there"),
+        ("INSERT INTO t VALUES (1) ON CONFLICT (id) DO UPDATE SET version = EXCLUDED.version WHERE id", "DO NOTHING"),
         ("CREATE VIEW v AS SELECT id FROM t UNION SELECT 1", "FROM (SELECT ... UNION SELECT ...) q"),
         ("SELECT 1 / 0", "NULLIF(b, 0)"),
         ("SELECT s ->> 'a' FROM t", "GET_JSON_OBJECT"),
