@@ -115,6 +115,38 @@ TEST_CASE("Few keys of several columns are sought by all of them") {
   must(close_database(root, DurabilityLevel::Fast));
 }
 
+TEST_CASE("The states of a transaction find the index that one of them has built") {
+  must(initialize_arrow());
+  const TemporaryDirectory directory;
+  Session session({.root = directory.path, .directory = directory.path});
+  std::string rows = "(0)";
+  for (int n = 1; n < 1000; ++n) rows += ", (" + std::to_string(n) + ")";
+  must(session.execute_sql("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES " + rows +
+                           "; INSERT INTO t SELECT a.n + 1000 * b.n FROM t a, t b WHERE b.n BETWEEN 1 AND 99"));
+  KeyedTable state = must(KeyedTable::of(open_table(directory.path / "t.corv")));
+  const arrow::ArrayVector key = must(stored_cells(*state.snapshot(), RowIds{1000}, {0}));
+  for (RowId id = 1; id <= 300; ++id) {
+    must(state.index_for({0}, {key}));
+    state = must(state.with_changes({.deleted = {id}}, state.snapshot()->next_row_id()));
+  }
+  CHECK(must(state.index_if_worthwhile({0})));
+  must(close_database(directory.path, DurabilityLevel::Fast));
+}
+
+TEST_CASE("A transaction finds the index that was built since its first change") {
+  must(initialize_arrow());
+  const Path root = "corvane_memory:since";
+  Session session({.root = root, .directory = root});
+  must(session.execute_sql("CREATE TABLE t (n BIGINT); INSERT INTO t VALUES (1), (2)"));
+  const KeyedTable table = must(KeyedTable::of(open_table(root / "t.corv")));
+  const KeyedTable changed = must(table.with_changes({.deleted = {2}}, table.snapshot()->next_row_id()));
+  must(table.index({0}));
+  const KeyIndexPtr index = must(changed.index_if_worthwhile({0}));
+  REQUIRE(index);
+  CHECK(integer_of(*index->last({})) == 1);
+  must(close_database(root, DurabilityLevel::Fast));
+}
+
 TEST_CASE("A transaction leaves the block of a table in memory to the write") {
   must(initialize_arrow());
   const Path root = "corvane_memory:blocks";

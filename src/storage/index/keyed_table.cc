@@ -1,5 +1,6 @@
 #include "storage/index/keyed_table.h"
 
+#include <chrono>
 #include <map>
 
 #include "base/background.h"
@@ -16,11 +17,15 @@ namespace {
 // To build an index takes as long as some 140 scans of a column of texts for a few values, 250 of one of random integers,
 // and 600 where the rows are in the order of the key or have few values.
 constexpr int kScansBeforeIndex = 256;
+// How long an index takes for each row, on few cores. A scan of a large table that takes longer than others counts as
+// several: for many texts, or where it finds a good part of the rows.
+constexpr std::chrono::nanoseconds kTimePerRow(256);
+constexpr uint64_t kLargeTable = 100'000;
 // While one thread builds it, the others go on with scans. After so many of these, one tries again.
 constexpr int kScansPerBuild = 16 * kScansBeforeIndex;
 // An index that was known until a write of this process changed most of its keys is soon wanted again.
 constexpr int kScansBeforeRebuild = 8;
-constexpr int64_t kMostValuesPerScan = 256;
+constexpr int64_t kMostValuesPerScan = 4096;
 
 // A key of several columns has the text of each, however many rows share it. So many bytes of it are held at a time.
 constexpr uint64_t kMostKeyText = 16 << 20;
@@ -305,17 +310,21 @@ std::optional<KeyedTable> KeyedTable::latest_state() const {
 }
 
 KeyIndexPtr KeyedTable::known_index(const KeyColumns& columns) const {
-  const auto [_, rows, known] = known_->find(known_->indexes, columns);
-  if (!known || rows == snapshot_) return known;
-  KeyIndexPtr index;
+  const auto [found, rows, known] = known_->find(known_->indexes, columns);
+  if (known && rows == snapshot_) return known;
+  if (!known && !found.empty()) return nullptr;  // it couldn't follow to here
   const std::optional<KeyedTable> latest = latest_state();
-  if (latest && latest->known_->find(latest->known_->indexes, columns).rows == rows) {
+  const SnapshotPtr latest_rows = latest ? latest->known_->find(latest->known_->indexes, columns).rows : nullptr;
+  if (!known && !latest_rows) return nullptr;
+  KeyIndexPtr index;
+  // What was built since a transaction began is known to the latest state alone.
+  if (!known || latest_rows == rows) {
     if (const KeyIndexPtr followed = latest->known_index(columns)) {
       index = brought_to(*snapshot_, *followed, *latest->snapshot_, columns);
     }
   }
   // Since a transaction began, others may have changed more than can be taken back.
-  if (!index) index = brought_to(*snapshot_, *known, *rows, columns);
+  if (!index && known) index = brought_to(*snapshot_, *known, *rows, columns);
   known_->keep(known_->indexes, {columns, index ? snapshot_ : nullptr, index});
   return index;
 }
@@ -351,13 +360,15 @@ Result<KeyIndexPtr> KeyedTable::index_for_file(const KeyColumns& columns) const 
 Result<KeyIndexPtr> KeyedTable::index_if_worthwhile(const KeyColumns& columns, Building building) const {
   if (KeyIndexPtr known = known_index(columns)) return known;
   const auto slot = table_->slot<Slot>();
-  const int scans = [&] {
+  const auto [scans, is_latest] = [&] {
     const std::lock_guard lock(slot->mutex);
-    return ++slot->scans[columns];
+    return std::pair(++slot->scans[columns], slot->latest == known_);
   }();
   if (scans % kScansPerBuild != kScansBeforeIndex) return nullptr;
-  // A forked child keeps what is known of a table in memory, but no such work.
-  if (building == Building::HoldsUpNobody && !table_->in_memory()) {
+  // A transaction that has written holds no lock, and may be too far from the latest state to find there what is built in
+  // the background. Nor does a forked child have such work, though it keeps what is known of a table in memory.
+  const bool is_shared = is_latest || table_->is_held_here();
+  if (building == Building::HoldsUpNobody && !table_->in_memory() && is_shared) {
     const auto build = [table = *this, columns] { std::ignore = caught([&] { return table.index(columns); }); };
     if (run_in_background(table_->path(), build)) return nullptr;
   }
@@ -391,8 +402,7 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const KeyPi
   int64_t count = 0;
   for (const arrow::ArrayVector& piece : keys) count += piece[0]->length();
   const arrow::DataType& first = *type_of(columns[0]);
-  // An index that begins with a time is built in the time of a few scans for many keys.
-  if (count > kMostValuesPerScan || arrow::is_temporal(first.id()) || !scans_like_a_key(first)) return index(columns);
+  if (count > kMostValuesPerScan || !scans_like_a_key(first)) return index(columns);
   if (first.id() == arrow::Type::INT64) {
     const std::optional<int64_t> greatest = known_greatest(columns[0]);
     if (greatest && are_greater(keys, *greatest)) return std::make_shared<const KeyIndex>(Path());
@@ -413,7 +423,22 @@ Result<KeyIndexPtr> KeyedTable::index_for(const KeyColumns& columns, const KeyPi
     if (sought.empty()) return std::make_shared<const KeyIndex>(Path());
     tests.push_back(ScanPredicate::test(columns[part] + 1, TRY(ColumnPredicate::in_list(type, sought))));
   }
-  return build_index(snapshot_, columns, ScanPredicate::all_of(std::move(tests)));
+  const auto begin = std::chrono::steady_clock::now();
+  KeyIndexPtr some = TRY(build_index(snapshot_, columns, ScanPredicate::all_of(std::move(tests))));
+  count_scan(columns, std::chrono::steady_clock::now() - begin);
+  return some;
+}
+
+// One has been counted before.
+void KeyedTable::count_scan(const KeyColumns& columns, std::chrono::nanoseconds taken) const {
+  const auto time_of_index = kTimePerRow * std::max(snapshot_->row_count(), kLargeTable);
+  const int64_t further = kScansBeforeIndex * taken / time_of_index;
+  const auto slot = table_->slot<Slot>();
+  const std::lock_guard lock(slot->mutex);
+  int& scans = slot->scans[columns];
+  if (scans < kScansBeforeIndex) {
+    scans = static_cast<int>(std::min<int64_t>(kScansBeforeIndex - 1, scans + further));
+  }
 }
 
 Result<std::optional<int64_t>> KeyedTable::greatest(size_t column, std::span<const RowId> except) const {

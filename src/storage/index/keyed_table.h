@@ -1,6 +1,8 @@
 // A snapshot whose rows can be found by their keys.
 #pragma once
 
+#include <chrono>
+
 #include "storage/index/index_catalog.h"
 #include "storage/index/key_index.h"
 #include "storage/rows/cells.h"
@@ -73,6 +75,8 @@ class KeyedTable {
   KeyIndexPtr known_index(const KeyColumns& columns) const;
   // The same for `greatest`.
   std::optional<int64_t> known_greatest(size_t column) const;
+  // That a scan has stood in for the index.
+  void count_scan(const KeyColumns& columns, std::chrono::nanoseconds taken) const;
   // So that nothing of these keeps a file or memory that the table has let go.
   void take_indexes_along() const;
 

@@ -31,6 +31,11 @@ SnapshotPtr TableBackend::known_snapshot() const {
   return impl_->view.snapshot;
 }
 
+bool TableBackend::is_held_here() const {
+  const std::lock_guard lock(mutex_);
+  return impl_->is_held_here();
+}
+
 bool TableBackend::has_written_log() const {
   const std::lock_guard lock(mutex_);
   return impl_->holder == std::thread::id() && impl_->log.has_records();

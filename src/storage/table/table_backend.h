@@ -57,6 +57,9 @@ class TableBackend : public std::enable_shared_from_this<TableBackend> {
   // writers change belongs to the snapshot when this is the same before and after.
   std::optional<uint64_t> certain_epoch() const;
 
+  // Whether the calling thread is inside a `WriteScope` of the table.
+  bool is_held_here() const;
+
   // Rises when the table is dropped, or one created at its path, by this process or, as it finds out, by another.
   uint64_t life() const { return life_; }
 
