@@ -13,18 +13,22 @@ bool only_inserts(const RowChanges& changes) {
   return !changes.new_rows.empty() && changes.deleted.empty() && changes.changed.empty() && changes.new_ids.empty();
 }
 
-// Makes one batch of the last ones once there are many short ones.
-void join_last(Batches& batches) {
-  constexpr int64_t kMany = 256, kFewBytes = 1 << 20;
-  if (std::ssize(batches) < kMany || batches.end()[-kMany]->num_rows() >= kMany) return;
+// Makes one batch of the last ones once there are many short ones behind the first `settled`.
+void join_last(Batches& batches, size_t& settled) {
+  constexpr size_t kMany = 256, kShortArray = 4 << 10;  // in bytes; an array takes some 500 more
+  // Many rows that came at once need no joining, and a copy would take their memory once more.
+  if (std::cmp_greater_equal(batches.back()->num_rows(), kMany)) settled = batches.size();
+  if (batches.size() < settled + kMany) return;
+  settled = batches.size();
   const Batches last(batches.end() - kMany, batches.end());
-  int64_t bytes = 0;
+  uint64_t bytes = 0;
   for (const BatchPtr& batch : last) bytes += byte_size(*batch);
-  if (bytes > kFewBytes) return;
+  if (bytes > kMany * last[0]->num_columns() * kShortArray) return;
   Result<BatchPtr> joined = concatenate(last[0]->schema(), last);
   if (!joined) return;
   batches.resize(batches.size() - kMany);
   batches.push_back(*std::move(joined));
+  settled = batches.size();
 }
 
 }  // namespace
@@ -91,13 +95,14 @@ Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
   const bool continues = continues_last(entry);
   note_own_ids(entry);
   if (!continues) {
+    entry.settled = entry.changes.new_rows.size();
     entries_.push_back(std::move(entry));
     return {};
   }
   Entry& last = entries_.back();
   last.end = entry.end;
   std::ranges::move(entry.changes.new_rows, std::back_inserter(last.changes.new_rows));
-  join_last(last.changes.new_rows);
+  join_last(last.changes.new_rows, last.settled);
   return {};
 }
 

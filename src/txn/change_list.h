@@ -41,6 +41,7 @@ class ChangeList {
     RowId first_id;
     bool keeps_ids;
     size_t end;                             // the length of the list behind it
+    size_t settled = 0;                     // how many of its batches stay as they are
     bool is_remembered = false;             // so nothing may be added to it
     std::weak_ptr<const KeyedTable> after;  // as `remember` returned it
   };

@@ -116,15 +116,17 @@ def test_memory_goes_back_while_clients_idle(server):
 
 
 @pytest.mark.skipif(SANITIZED, reason="measures memory")
-def test_many_rows_of_one_transaction_take_little_memory(server):
+@pytest.mark.parametrize(("columns", "count", "megabytes"), [(8, 20_000, 50), (1000, 1000, 250)])
+def test_many_rows_of_one_transaction_take_little_memory(server, columns, count, megabytes):
     """`to_sql` of pandas sends each by a statement of its own."""
     with connect(server) as connection:
-        connection.execute(f"CREATE TABLE sent ({', '.join(f'c{i} BIGINT' for i in range(8))})")
+        connection.execute(f"CREATE TABLE sent{columns} ({', '.join(f'c{i} BIGINT' for i in range(columns))})")
         before = server.memory()
-        insert = f"INSERT INTO sent VALUES ({', '.join(8 * ['%s'])})"
-        connection.cursor().executemany(insert, [8 * [i] for i in range(20_000)])
-        assert server.memory() - before < 50 << 20
-        assert connection.execute("SELECT COUNT(*), SUM(c7) FROM sent").fetchone() == (20_000, 199_990_000)
+        insert = f"INSERT INTO sent{columns} VALUES ({', '.join(columns * ['%s'])})"
+        connection.cursor().executemany(insert, [columns * [i] for i in range(count)])
+        assert server.memory() - before < megabytes << 20
+        sent = connection.execute(f"SELECT COUNT(*), SUM(c7) FROM sent{columns}").fetchone()
+        assert sent == (count, sum(range(count)))
 
 
 def test_silent_clients_leave_room_for_the_others(server):

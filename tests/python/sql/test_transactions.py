@@ -6,7 +6,7 @@ from concurrent.futures import ThreadPoolExecutor
 from contextlib import suppress
 
 import pytest
-from support import Elsewhere, open_database, open_memory_database, rows, run_python, scalar, seeds
+from support import SANITIZED, Elsewhere, open_database, open_memory_database, rows, run_python, scalar, seeds
 
 # What a transaction has done to a table holds through its own definitions.
 RENAME_TWICE = "ALTER TABLE t RENAME COLUMN k TO id; ALTER TABLE t RENAME COLUMN id TO k"
@@ -358,6 +358,28 @@ def test_savepoints_among_many_inserts(db, other):
     db.execute("UPDATE t SET s = 'own' WHERE n = 910; COMMIT")
     assert rows(db, "SELECT n FROM t ORDER BY _id") == [(n,) for n in [*range(300), *range(910, 1500)]]
     assert scalar(db, "SELECT n FROM t WHERE s = 'own'") == 910
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+def test_many_rows_are_not_copied_when_single_ones_follow():
+    megabytes = run_python("""
+        from support import open_memory_database
+
+        def used():
+            return int(open("/proc/self/status").read().split("RssAnon:")[1].split()[0]) >> 10
+
+        db = open_memory_database()
+        db.execute("CREATE TABLE numbers (n BIGINT)")
+        db.use_table("numbers")
+        db.store_columnar({"n": list(range(100_000))})
+        db.execute(f"CREATE TABLE t ({', '.join(f'c{i} BIGINT' for i in range(100))})")
+        db.execute(f"BEGIN; INSERT INTO t SELECT {', '.join(f'n + {i}' for i in range(100))} FROM numbers")
+        before = used()
+        for _ in range(300):
+            db.execute("INSERT INTO t (c0) VALUES (1)")
+        print(used() - before)
+    """)
+    assert int(megabytes) < 50  # the many take 80
 
 
 def test_rows_are_found_by_their_ids_in_whatever_order_they_were_committed(db, tmp_path):
