@@ -13,11 +13,14 @@ class ColumnFinder {
   explicit ColumnFinder(const FileSchema& schema) : schema_(schema) {}
 
   std::optional<size_t> find(std::string_view name) {
-    constexpr size_t kFewColumns = 16;
+    constexpr size_t kFewColumns = 16, kFewSearches = 16;
     const std::vector<SchemaColumn>& columns = schema_.columns;
     // Rows mostly name their columns in the table's order.
     if (next_ < columns.size() && columns[next_].name == name) return next_++;
-    if (columns.size() <= kFewColumns) return followed_by_next(schema_.column_index(name));
+    // To note all positions takes longer than a few searches.
+    if (columns.size() <= kFewColumns || searches_++ < kFewSearches) {
+      return followed_by_next(schema_.column_index(name));
+    }
     if (positions_.empty()) {
       for (size_t index = 0; index < columns.size(); ++index) positions_.try_emplace(columns[index].name, index);
     }
@@ -32,7 +35,7 @@ class ColumnFinder {
   }
 
   const FileSchema& schema_;
-  size_t next_ = 0;
+  size_t next_ = 0, searches_ = 0;
   std::unordered_map<std::string_view, size_t> positions_;
 };
 

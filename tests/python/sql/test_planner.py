@@ -182,6 +182,16 @@ def test_a_query_of_many_columns_is_bound_soon(query):
     assert time.process_time() - start < 5
 
 
+def test_a_write_that_names_many_columns_is_bound_soon():
+    db = open_memory_database()
+    names = [f"c{n}" for n in range(30_000)]
+    db.execute(f"CREATE TABLE t (c0 BIGINT PRIMARY KEY, {', '.join(f'{name} INT' for name in names[1:])})")
+    start = time.process_time()
+    for key in range(2):
+        db.execute(f"INSERT INTO t ({', '.join(names)}) VALUES ({key}{', 1' * 29_999})")
+    assert time.process_time() - start < 2
+
+
 def test_a_union_of_many_parts_removes_duplicates_once():
     """To do so after each part would be 5 * 10^8 look-ups."""
     db = open_memory_database()

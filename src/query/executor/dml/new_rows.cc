@@ -4,6 +4,7 @@
 #include "query/executor/context/table_names.h"
 #include "query/executor/plan/relation.h"
 #include "query/parser/classify.h"
+#include "storage/rows/column_finder.h"
 
 namespace corvane {
 namespace {
@@ -36,12 +37,14 @@ Result<Names> target_columns(const FileSchema& schema, const std::optional<Names
     }
     return all;
   }
-  for (auto name = listed->begin(); name != listed->end(); ++name) {
-    if (!schema.column_index(*name) && *name != kIdColumn)
-      return invalid_input("INSERT target column '", *name, "' does not exist");
-    if (std::find(listed->begin(), name, *name) != name) {
-      return invalid_input("INSERT target column '", *name, "' is specified more than once");
-    }
+  ColumnFinder columns(schema);
+  const size_t id = schema.columns.size();
+  std::vector<bool> is_named(id + 1);
+  for (const std::string& name : *listed) {
+    const size_t column = name == kIdColumn ? id : columns.find(name).value_or(id + 1);
+    if (column > id) return invalid_input("INSERT target column '", name, "' does not exist");
+    if (is_named[column]) return invalid_input("INSERT target column '", name, "' is specified more than once");
+    is_named[column] = true;
   }
   return *listed;
 }
