@@ -182,13 +182,15 @@ def test_a_query_of_many_columns_is_bound_soon(query):
     assert time.process_time() - start < 5
 
 
-def test_a_write_that_names_many_columns_is_bound_soon():
+@pytest.mark.parametrize("tail", ["", "ON CONFLICT (c0) DO UPDATE SET {}"], ids=["insert", "upsert"])
+def test_a_write_that_names_many_columns_is_bound_soon(tail):
     db = open_memory_database()
     names = [f"c{n}" for n in range(30_000)]
     db.execute(f"CREATE TABLE t (c0 BIGINT PRIMARY KEY, {', '.join(f'{name} INT' for name in names[1:])})")
+    update = tail.format(", ".join(f"{name} = EXCLUDED.{name}" for name in names))
     start = time.process_time()
     for key in range(2):
-        db.execute(f"INSERT INTO t ({', '.join(names)}) VALUES ({key}{', 1' * 29_999})")
+        db.execute(f"INSERT INTO t ({', '.join(names)}) VALUES ({key}{', 1' * 29_999}) {update}")
     assert time.process_time() - start < 2
 
 

@@ -33,10 +33,9 @@ Result<ArrayPtr> repeated(const ArrayPtr& constant, size_t rows) {
 
 }  // namespace
 
-Status SetList::add_copy(const std::string& target, const std::string& reference, std::string_view name,
-                         bool has_proposed_row) {
-  if (has_proposed_row && (reference.starts_with("EXCLUDED.") || reference.starts_with("excluded."))) {
-    if (const auto column = table_->schema()->column_index(reference.substr(reference.find('.') + 1))) {
+Status SetList::add_copy(size_t target, const std::string& reference, std::string_view name, ColumnFinder* proposed) {
+  if (proposed && (reference.starts_with("EXCLUDED.") || reference.starts_with("excluded."))) {
+    if (const auto column = proposed->find(reference.substr(reference.find('.') + 1))) {
       copies_.push_back({target, true, *column});
       return {};
     }
@@ -54,11 +53,12 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
   SetList list;
   list.table_ = std::move(table);
   ColumnBatch constants{.row_count = 1};
+  ColumnFinder columns(*list.table_->schema());
   std::set<std::string_view> assigned;
   for (const auto& [target, written] : assignments) {
     if (target == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
-    if (!list.table_->schema()->column_index(target))
-      return invalid_input("UPDATE column '", target, "' does not exist");
+    const std::optional<size_t> position = columns.find(target);
+    if (!position) return invalid_input("UPDATE column '", target, "' does not exist");
     if (!assigned.insert(target).second)
       return invalid_input("UPDATE column '", target, "' is assigned more than once");
 
@@ -66,7 +66,7 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
     if (std::optional<Value> constant = constant_of(expression)) {
       constants.columns.push_back({target, std::vector{std::move(*constant)}});
     } else if (const auto* column = expression.get_if<expr::Column>()) {
-      TRY(list.add_copy(target, column->name, name, has_proposed_row));
+      TRY(list.add_copy(*position, column->name, name, has_proposed_row ? &columns : nullptr));
     } else {
       return unsupported("Complex expressions in UPDATE not yet supported");
     }
@@ -78,8 +78,7 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
 bool SetList::may_change(std::span<const size_t> key) const {
   const auto is_in_key = [&](size_t column) { return std::ranges::count(key, column) > 0; };
   const auto changes_key = [&](const Copy& copy) {
-    const size_t target = *table_->schema()->column_index(copy.target);
-    return is_in_key(target) && !(copy.is_proposed && copy.source == target);
+    return is_in_key(copy.target) && !(copy.is_proposed && copy.source == copy.target);
   };
   return std::ranges::any_of(constants_.columns, is_in_key) || std::ranges::any_of(copies_, changes_key);
 }
@@ -90,7 +89,8 @@ Result<CellChanges> SetList::apply(RowIds ids, const arrow::ArrayVector& stored,
   if (!copies_.empty()) {
     ColumnBatch cells{.row_count = static_cast<int64_t>(rows)};
     for (const Copy& copy : copies_) {
-      cells.columns.push_back({copy.target, copy.is_proposed ? proposed->column(copy.source) : stored[copy.source]});
+      cells.columns.push_back({table_->schema()->columns[copy.target].name,
+                               copy.is_proposed ? proposed->column(copy.source) : stored[copy.source]});
     }
     changed = TRY(coerce_changes(*table_, std::move(changed.ids), cells));
   }

@@ -3,6 +3,7 @@
 
 #include "query/ast/syntax_tree.h"
 #include "storage/on_demand/snapshot/snapshot.h"
+#include "storage/rows/column_finder.h"
 
 namespace corvane {
 
@@ -24,13 +25,13 @@ class SetList {
 
  private:
   struct Copy {
-    std::string target;
+    size_t target;
     bool is_proposed;
     size_t source;  // in `proposed` or in `stored`
   };
 
-  Status add_copy(const std::string& target, const std::string& reference, std::string_view name,
-                  bool has_proposed_row);
+  // `proposed` finds the columns of the proposed row, or is null.
+  Status add_copy(size_t target, const std::string& reference, std::string_view name, ColumnFinder* proposed);
 
   SnapshotPtr table_;
   CellChanges constants_;  // for one row
