@@ -148,6 +148,7 @@ constexpr Hint kHints[] = {
      "and WHERE doesn't know the names that SELECT gives"},
     {"^COLUMN: ", "no column of that name was found; letter case counts, so Price is not price"},
     {"^PROJECTED COLUMN ", "no column of that name was found; letter case counts, so Price is not price"},
+    {"^FROM HAS TWO TABLES ", "give each a name of its own: FROM emp a JOIN emp b ON a.boss = b.id"},
     {"EXPECTED ON, GOT", "write ON a.id = b.id for a join, and DROP INDEX name ON t"},
     {"* EXCEPT (", "write * EXCLUDE (id)"},
     {"(NEAR: SELECT TOP ", "write SELECT ... LIMIT 5"},

@@ -217,6 +217,7 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("SELECT DATEDIFF('day', seen, seen) FROM t", "DATEDIFF(later, earlier)"),
         ("SELECT LAST(x) FROM t", "DESC NULLS LAST"),
         ("CREATE TABLE v AS SELECT id + 1, id + 2 FROM t", "id + 1 AS next"),
+        ("SELECT a.id FROM t a JOIN t A ON a.id = A.x", "a name of its own"),
     ],
 )
 def test_hints(refused, advice, db, tmp_path, monkeypatch):

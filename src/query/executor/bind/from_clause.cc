@@ -24,6 +24,18 @@ std::optional<std::pair<std::string_view, std::string_view>> equal_columns(const
   return std::pair<std::string_view, std::string_view>(first->name, second->name);
 }
 
+// Whether `test` holds for a column that the tree names outside of its subqueries.
+bool names_any(const SqlExpr& tree, FunctionRef<bool(const std::string& name)> test) {
+  const std::string* name = tree.visit([]<class Kind>(const Kind& node) -> const std::string* {
+    if constexpr (std::same_as<Kind, expr::Column>) return &node.name;
+    if constexpr (requires { node.column; }) return &node.column;  // of IS NULL, LIKE and their kin
+    return nullptr;
+  });
+  bool found = name && test(*name);
+  for_each_child(tree, [&](const SqlExpr& operand) { found = found || names_any(operand, test); });
+  return found;
+}
+
 // What the columns of a source may be qualified with.
 struct SourceNames {
   std::string qualifier, table;
@@ -167,6 +179,7 @@ class FromBinder {
   Status bind_join(const JoinClause& clause) {
     BoundQuery source = TRY(bind_written_source(clause.right));
     const SourceNames names = names_of(clause.right);
+    TRY(check_names(clause, names.qualifier, source.columns));
     const size_t first_right = from_.scope.columns().size();
     Scope hidden_again = shows_right_side(clause.join_type) ? Scope() : from_.scope;
     add_columns(from_.scope, std::move(source.columns), names, width());
@@ -181,6 +194,26 @@ class FromBinder {
     from_.rows = joined(std::move(from_.rows), std::move(source.rows), clause.join_type, std::move(conditions),
                         binding_.context());
     return {};
+  }
+
+  // In `emp e JOIN emp e ON e.boss = e.id`, both columns would be those of the first table.
+  Status check_names(const JoinClause& clause, const std::string& table,
+                     const std::vector<OutputColumn>& columns) const {
+    const auto is_of_other = [&](const ScopeColumn& column) { return equals_ignoring_case(column.qualifier, table); };
+    if (std::ranges::none_of(from_.scope.columns(), is_of_other)) return {};
+    const auto is_in_both = [&](const std::string& name) {
+      const ScopeColumn* other = from_.scope.find(name);
+      // A bare name may have a dot too, as in `read_csv('a') JOIN read_csv('b') ON "user.id" = "user.id"`.
+      const bool is_qualified = other && other->name != name;
+      return is_qualified && is_of_other(*other) && std::ranges::count(columns, other->name, &OutputColumn::name) > 0;
+    };
+    const auto uses_both = [&](const SqlExpr& condition) { return names_any(condition, is_in_both); };
+    // After a SEMI or ANTI join, the name is that of the first table alone.
+    const bool shows_both = shows_right_side(clause.join_type);
+    const std::span joins(&clause, shows_both ? std::to_address(select_.joins.end()) : &clause + 1);
+    const bool where_uses_both = shows_both && select_.where_clause && uses_both(*select_.where_clause);
+    if (!where_uses_both && std::ranges::none_of(joins, uses_both, &JoinClause::on)) return {};
+    return invalid_input("FROM has two tables called '", table, "'");
   }
 
   Result<std::optional<RightKey>> bind_on(const SqlExpr& on, Expressions& conditions, size_t first_right) {
