@@ -1,6 +1,7 @@
 // Expressions: one loop over a table of operators, and the operands between them.
 #include <bit>
 
+#include "base/calendar.h"
 #include "base/unicode.h"
 #include "query/ast/tree_walk.h"
 #include "query/parser/grammar.h"
@@ -126,6 +127,14 @@ void parse_subquery(SqlParser& parser, SelectStatement& out) {
 
 [[gnu::cold, gnu::noinline]] void refuse_operand(SqlParser& parser) {
   parser.fail(concat("Unexpected token in expression: ", parser.current().debug_text()));
+}
+
+// `day > 2024-01-15` would compare with 2008, which is a day in 1975.
+[[gnu::noinline]] void refuse_date_without_quotes(SqlParser& parser) {
+  if (parser.peek(1).kind != Minus || parser.is_check()) return;
+  std::string_view text = parser.sql().substr(parser.current().start);
+  text = text.substr(0, text.find_first_not_of("0123456789-"));
+  if (parse_date(text)) parser.syntax_error("Date without quotes");
 }
 
 [[gnu::noinline]] void parse_keyword_call(SqlParser& parser, SqlExpr& out) {
@@ -484,6 +493,7 @@ void parse_infixes(SqlParser& parser, SqlExpr& out, Precedence loosest, Preceden
 
 void parse_operation(SqlParser& parser, SqlExpr& out, Precedence loosest, ExpressionPlace place) {
   const SqlParser::Level level(parser);
+  if (loosest == Precedence::Sum) refuse_date_without_quotes(parser);  // in a comparison
   const bool is_not = loosest <= Precedence::Not && parser.accept(Not);
   const Precedence tightest = is_not ? Precedence::Not : Precedence::Sign;
   if (is_not || (parser.peek(1).kind != LeastInt && parser.accept(Minus))) {

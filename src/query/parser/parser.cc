@@ -57,6 +57,7 @@ Result<SqlStatement> parse_client_statement(std::string_view sql, Tokens tokens,
 
 Result<SqlExpr> parse_expression(std::string_view sql) {
   return parse_text<SqlExpr>(sql, [](SqlParser& parser, SqlExpr& expression) {
+    parser.set_check();
     parse_expr(parser, expression);
     if (!parser.at(Eof)) refuse_rest(parser, "expression");
   });

@@ -53,6 +53,10 @@ class SqlParser {
   void keep_digits(bool keep) { keeps_digits_ = keep; }
   bool keeps_digits() const { return keeps_digits_; }
 
+  // Whether the text is a CHECK. A table that has one must go on taking rows, so a date without quotes stays a number.
+  void set_check() { is_check_ = true; }
+  bool is_check() const { return is_check_; }
+
   const std::optional<Failure>& failure() const { return failure_; }
   // `fail` reports the message alone, `fail_got` adds ", got" and the current token.
   [[gnu::cold]] void fail(std::string_view message);
@@ -105,6 +109,7 @@ class SqlParser {
   const bool is_for_client_;
   std::optional<Failure> failure_;
   bool keeps_digits_ = false;
+  bool is_check_ = false;
   const size_t most_levels_ = affordable_levels(kMaxTreeDepth, kStackOfWalk);
   size_t depth_ = 0;
   size_t deepest_ = 0;

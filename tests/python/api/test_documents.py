@@ -218,6 +218,9 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("SELECT LAST(x) FROM t", "DESC NULLS LAST"),
         ("CREATE TABLE v AS SELECT id + 1, id + 2 FROM t", "id + 1 AS next"),
         ("SELECT a.id FROM t a JOIN t A ON a.id = A.x", "a name of its own"),
+        ("DELETE FROM t WHERE seen > 2024-01-15", "the date as a text"),
+        ("SELECT id FROM t WHERE seen BETWEEN '2024-01-01' AND 2024-1-5", "the date as a text"),
+        ("INSERT INTO t (id, seen) VALUES (1, 2024-01-15)", "the date as a text"),
     ],
 )
 def test_hints(refused, advice, db, tmp_path, monkeypatch):
