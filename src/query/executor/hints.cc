@@ -66,6 +66,14 @@ constexpr Hint kHints[] = {
     {"UNEXPECTED CHARACTER: ?", "there are no parameters: write the value, with each ' in it doubled",
      "a parameter is written as the driver wants it, most often %s, $1 or :name"},
     {"IN EXPRESSION: EQ", "write a = b"},
+    {"IN EXPRESSION: ALL",
+     "write > (SELECT MAX(n) FROM u) for > ALL, and < (SELECT MIN(n) FROM u) for < ALL; these pass over NULLs, and "
+     "find no row if u is empty"},
+    {"IN EXPRESSION: SELECT",
+     "a subquery stands in parentheses of its own: write > (SELECT MIN(n) FROM u) for > ANY, < (SELECT MAX(n) FROM u) "
+     "for < ANY, and IN (SELECT n FROM u) for = ANY"},
+    // Of PostgreSQL's clients, who may write = ANY.
+    {"FUNCTION: ANY(SELECT)", "write > (SELECT MIN(n) FROM u) for > ANY, and < (SELECT MAX(n) FROM u) for < ANY"},
     {"IN EXPRESSION: GT", "write GET_JSON_OBJECT(doc, '$.a') for doc ->> 'a'"},
     {"TRY_CAST(", "write CASE WHEN s REGEXP '^-?[0-9]+$' THEN CAST(s AS BIGINT) END"},
     {"^CANNOT CAST TO ",

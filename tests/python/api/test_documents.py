@@ -221,6 +221,8 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("DELETE FROM t WHERE seen > 2024-01-15", "the date as a text"),
         ("SELECT id FROM t WHERE seen BETWEEN '2024-01-01' AND 2024-1-5", "the date as a text"),
         ("INSERT INTO t (id, seen) VALUES (1, 2024-01-15)", "the date as a text"),
+        ("SELECT id FROM t WHERE x > ALL (SELECT x FROM t)", "> (SELECT MAX("),
+        ("SELECT id FROM t WHERE x > ANY (SELECT x FROM t)", "> (SELECT MIN("),
     ],
 )
 def test_hints(refused, advice, db, tmp_path, monkeypatch):

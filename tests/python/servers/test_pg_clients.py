@@ -719,6 +719,7 @@ def test_an_error_brings_its_hint(server):
             "SELECT id FROM hinted FOR UPDATE": "REPEATABLE READ",  # without that, the last of two changes wins
             "SELECT id FROM hinted WHERE s ILIKE 'a' b c": None,  # which may be written here
             "CREATE TABLE refused (s MONEY, UNIQUE (s))": "there are BIGINT",
+            "SELECT id FROM hinted WHERE id > ANY (SELECT id FROM hinted)": "> (SELECT MIN(",
         }.items():
             with pytest.raises(psycopg.Error) as refusal:
                 connection.execute(refused)
