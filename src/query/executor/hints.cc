@@ -298,9 +298,12 @@ constexpr Hint kHints[] = {
     {"^TABLE '%' DOES NOT EXIST", "SHOW TABLES names those that there are; letter case counts"},
     {"PAREN, GOT DOT", "a table of another database stands in double quotes: \"archive.visits\""},
 
-    // Names.
+    // Names, and signs from slides and web pages.
+    {"BYTE 0: UNEXPECTED CHARACTER: ï",
+     "the text begins with a byte order mark; in Python, encoding='utf-8-sig' reads a file without it"},
     {"UNEXPECTED CHARACTER: ",
-     "a name with other characters than letters from a to z, digits and _ stands in double quotes"},
+     "write plain quotes, spaces and signs, not those of slides and web pages; a name with other characters than "
+     "letters from a to z, digits and _ stands in double quotes"},
     {"EXPECTED IDENTIFIER", "a name belongs here; one that is a keyword stands in double quotes"},
     {"EXPECTED COLUMN LIST", "a column whose name is a keyword stands in double quotes"},
     {"AFTER FUNCTION NAME", "a column whose name is a keyword stands in double quotes"},

@@ -223,6 +223,9 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("INSERT INTO t (id, seen) VALUES (1, 2024-01-15)", "the date as a text"),
         ("SELECT id FROM t WHERE x > ALL (SELECT x FROM t)", "> (SELECT MAX("),
         ("SELECT id FROM t WHERE x > ANY (SELECT x FROM t)", "> (SELECT MIN("),
+        ("SELECT id FROM t WHERE s = ‘Oslo’", "plain quotes"),
+        ("SELECT\u00a0id FROM t", "plain quotes"),
+        ("\ufeffSELECT id FROM t", "byte order mark"),
     ],
 )
 def test_hints(refused, advice, db, tmp_path, monkeypatch):
