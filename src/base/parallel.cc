@@ -11,7 +11,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bitset>
 #include <chrono>
+#include <climits>
 #include <latch>
 #include <memory>
 #include <mutex>
@@ -97,6 +99,15 @@ void start_workers([[maybe_unused]] int threads) {
 #endif
 }
 
+using Keys = std::bitset<PTHREAD_KEYS_MAX>;
+Keys keys_of_onetbb;  // and of its allocator
+
+Keys keys_with_data() {
+  Keys keys;
+  for (pthread_key_t key = 0; key < keys.size(); ++key) keys[key] = pthread_getspecific(key) != nullptr;
+  return keys;
+}
+
 // Called before each loop that would run in parallel. The first one starts the workers, which then live as long as the
 // process: oneTBB ends it if the system refuses one. While there is no room for any, a loop runs in its own thread.
 bool set_up_workers() {
@@ -108,6 +119,7 @@ bool set_up_workers() {
   const BlockedSignals in_workers;
   const size_t workers = startable_threads(threads_with_room(pool_size()) - 1);
   if (workers == 0) return false;
+  const Keys keys_before = keys_with_data();
   using Control = tbb::global_control;
   known_pool_size = 1 + workers;
   // Never destroyed: that would wait for the workers while the process exits. The pointers are for leak checkers.
@@ -115,6 +127,7 @@ bool set_up_workers() {
                                                           new Control(Control::max_allowed_parallelism, pool_size())};
   [[gnu::used]] static const auto* const keeps_workers = new tbb::task_scheduler_handle(tbb::attach());
   start_workers(pool_size());
+  keys_of_onetbb = keys_with_data() & ~keys_before;
   is_set_up = true;
   return true;
 }
@@ -126,8 +139,18 @@ struct ArenaOfThread {
   // destroyed.
   ~ArenaOfThread() {
     const std::optional<ExitDelay> delay = ExitDelay::begin();
-    if (!delay || process != process_number()) std::ignore = arena.release();
+    const bool is_inherited = process != process_number();
+    if (is_inherited) forget_thread_data();
+    if (!delay || is_inherited) std::ignore = arena.release();
     arena.reset();
+  }
+
+  // oneTBB cleans up after a thread when it ends, or the process does, but later than this. In a forked child it would
+  // wait for ever for what other threads of the parent had. What other libraries keep for the thread stays.
+  static void forget_thread_data() {
+    for (pthread_key_t key = 0; key < keys_of_onetbb.size(); ++key) {
+      if (keys_of_onetbb[key]) pthread_setspecific(key, nullptr);
+    }
   }
 
   std::unique_ptr<tbb::task_arena> arena = std::make_unique<tbb::task_arena>(static_cast<int>(pool_size()));

@@ -145,6 +145,30 @@ def test_children_that_are_forked_during_the_first_statement():
 
 
 @pytest.mark.skipif(SANITIZED, reason="a fork may leave the sanitizer's own memory locked")
+def test_children_that_exit_as_a_program_does():
+    """They don't wait for what the parent's threads were at, which begin and end with each query here."""
+    run_python("""
+        import os, signal, sys, threading
+        from corvane import CorvStorage
+        db = CorvStorage("corvane_memory:exits/main")
+        db.create_table("t")
+        db.store_columnar({"n": list(range(140_000))})
+
+        def work():
+            db.execute("SELECT SUM(n) FROM t")
+            threading.Thread(target=work, daemon=True).start()
+
+        for _ in range(4):
+            work()
+        for _ in range(50):
+            if not (child := os.fork()):
+                signal.alarm(20)
+                sys.exit(7)
+            assert os.waitstatus_to_exitcode(os.waitpid(child, 0)[1]) == 7
+    """)
+
+
+@pytest.mark.skipif(SANITIZED, reason="a fork may leave the sanitizer's own memory locked")
 def test_children_that_are_forked_while_regular_expressions_are_compiled():
     run_python("""
         import os, signal, threading
