@@ -28,5 +28,16 @@ TEST_CASE("Of two sides that seem as large, the one that is surely smaller is bu
         std::vector{0, 2});
 }
 
+TEST_CASE("Tables that share a unique key give no more rows than the smallest has") {
+  JoinGraph graph = {.inputs = {{1e6, 1e6}, {1e6, 1e6}, {1e3, 1e3}, {1e5, 1e5}, {1e4, 1e4}},
+                     .keys = {{{0, 1, 2, 3, 4}, 1e6, {}, {0, 1, 2, 3, 4}, true}}};
+  const std::vector<JoinStep> steps = choose_join_order(graph, true);
+  CHECK(steps.back().rows == 1e3);
+  CHECK(steps[steps.back().probe].rows == 1e6);
+  // Unless a further condition leaves two of them fewer, which are joined first then.
+  graph.conditions = {{{3, 4}, 1e-9, true}};
+  CHECK(choose_join_order(graph, true).back().rows < 1e3);
+}
+
 }  // namespace
 }  // namespace corvane

@@ -316,6 +316,30 @@ std::vector<JoinStep> choose(const JoinGraph& graph) {
   return {steps.begin(), steps.end()};
 }
 
+// Whether all inputs share one unique key, and nothing else. Then no join gives more rows than its smaller side has, which
+// the search doesn't know. That matters where some input is far smaller than another.
+bool is_one_to_one(const JoinGraph& graph) {
+  constexpr double kFarSmaller = 0.25;
+  if (graph.keys.size() != 1 || !graph.conditions.empty()) return false;
+  const auto [least, most] = std::ranges::minmax(graph.inputs, {}, &JoinGraph::Input::rows);
+  return graph.keys[0].is_one_to_one && graph.keys[0].inputs.size() == graph.inputs.size() &&
+         least.rows <= kFarSmaller * most.rows;
+}
+
+// From the smallest input up. What is joined already is built on.
+std::vector<JoinStep> order_by_size(const JoinGraph& graph) {
+  std::vector<int> inputs(graph.inputs.size());
+  std::iota(inputs.begin(), inputs.end(), 0);
+  std::ranges::stable_sort(inputs, {}, [&](int input) { return graph.inputs[input].rows; });
+  std::vector<JoinStep> steps;
+  for (const int input : inputs) {
+    const int leaf = static_cast<int>(steps.size());
+    steps.push_back({.rows = graph.inputs[input].rows, .input = input});
+    if (leaf > 0) steps.push_back({.rows = steps[0].rows, .build = leaf - 1, .probe = leaf});
+  }
+  return steps;
+}
+
 }  // namespace
 
 double estimate_rows(const JoinGraph& graph) {
@@ -330,6 +354,7 @@ std::vector<JoinStep> choose_join_order(const JoinGraph& graph, bool any_order) 
     if (steps[1].rows > (any_order ? 1 : kFarLarger) * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
     return steps;
   }
+  if (is_one_to_one(graph)) return order_by_size(graph);
   return with_set(graph, [&](auto set) { return choose<decltype(set)>(graph); });
 }
 

@@ -31,6 +31,7 @@ struct JoinGraph {
     };
     std::vector<Pair> pairs = {};  // ascending
     Inputs unique = {};            // the inputs that have each value once
+    bool is_one_to_one = false;    // all inputs do, which are three or more
   };
   // Any other condition. It can be tested as soon as all of its inputs are joined.
   struct Condition {
@@ -57,8 +58,9 @@ double estimate_rows(const JoinGraph& graph);
 
 // The tree that costs least, where a join costs the rows that it gives and twice the rows that it builds on. Up to
 // eleven inputs every tree is considered that needs no product of unconnected inputs, beyond that the cheapest join
-// comes first. A product is made only where no condition connects. Of two inputs the right one is built on, unless it
-// is far larger, or `any_order` of the rows will do and it is larger at all. The answer depends on the arguments alone.
+// comes first. A product is made only where no condition connects. Three or more inputs of different size that share one
+// unique key, and nothing else, are joined from the smallest up. Of two inputs the right one is built on, unless it is far
+// larger, or `any_order` of the rows will do and it is larger at all. The answer depends on the arguments alone.
 std::vector<JoinStep> choose_join_order(const JoinGraph& graph, bool any_order);
 // The joins as they are written, each building on the input that it adds.
 std::vector<JoinStep> written_join_order(const JoinGraph& graph);

@@ -45,6 +45,8 @@ class KeyColumn {
   bool has_no_copies() const {
     return is_of_table() && 1.001 * input_.relation->distinct_values({column_}) > input_.relation->table()->row_count();
   }
+  // Which scattered samples, such as those behind the estimate, don't show.
+  bool has_copies_side_by_side() const { return has_equal_neighbors(*input_.relation->table(), column_); }
 
   // Where this fails, the query will say so.
   void read_all(QueryContext& context) {
@@ -106,6 +108,8 @@ void compare_keys(const JoinConditions& conditions, const Columns& columns, Join
   for (size_t i = 0; i < keys.size(); ++i) {
     if (keys[i].has_no_copies()) key.unique.push_back(key.inputs[i]);
   }
+  key.is_one_to_one = keys.size() > 2 && key.unique.size() == keys.size() &&
+                      std::ranges::none_of(keys, &KeyColumn::has_copies_side_by_side);
   for (KeyColumn& column : keys) {
     const bool is_cheap = kFarLarger * column.table_rows() < largest;
     if (context && is_cheap && column.is_of_table() && column.is_lookup()) column.read_all(*context);

@@ -162,6 +162,21 @@ Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
   return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
 }
 
+bool has_equal_neighbors(const TableSnapshot& table, int column) {
+  constexpr uint32_t kNeighbors = 64;
+  if (table.segment_count() == 0 || is_blob_column(table, column)) return false;
+  const Segment& segment = table.segment(0);
+  const auto rows = segment.rows();
+  Vector<RowPosition> positions;
+  for (uint32_t row = rows / 2; row < std::min(rows, rows / 2 + kNeighbors); ++row) {
+    if (!segment.is_deleted(row)) positions.push_back({0, row});
+  }
+  const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
+  if (!columns) return false;
+  const Vector<uint64_t> values = sorted_hashes(*(*columns)[0]);
+  return std::ranges::adjacent_find(values) != values.end();
+}
+
 double distinct_values(const TableSnapshot& table, int column) {
   const double most = most_distinct_values(table, column);
   const auto rows = static_cast<double>(table.row_count());

@@ -23,5 +23,7 @@ double distinct_values(const Vector<uint64_t>& values, double rows);
 Vector<uint64_t> sorted_hashes(const arrow::Array& array);
 // Those of a column in rows that are scattered over the table.
 Vector<uint64_t> sampled_values(const TableSnapshot& table, int column);
+// Whether some rows that stand side by side are equal in `column`, which scattered ones don't show.
+bool has_equal_neighbors(const TableSnapshot& table, int column);
 
 }  // namespace corvane
