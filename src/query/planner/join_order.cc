@@ -317,13 +317,10 @@ std::vector<JoinStep> choose(const JoinGraph& graph) {
 }
 
 // Whether all inputs share one unique key, and nothing else. Then no join gives more rows than its smaller side has, which
-// the search doesn't know. That matters where some input is far smaller than another.
-bool is_one_to_one(const JoinGraph& graph) {
-  constexpr double kFarSmaller = 0.25;
-  if (graph.keys.size() != 1 || !graph.conditions.empty()) return false;
-  const auto [least, most] = std::ranges::minmax(graph.inputs, {}, &JoinGraph::Input::rows);
-  return graph.keys[0].is_one_to_one && graph.keys[0].inputs.size() == graph.inputs.size() &&
-         least.rows <= kFarSmaller * most.rows;
+// the search doesn't know.
+bool is_uneven_one_to_one(const JoinGraph& graph) {
+  return graph.keys.size() == 1 && graph.conditions.empty() && graph.keys[0].is_uneven_one_to_one &&
+         graph.keys[0].inputs.size() == graph.inputs.size();
 }
 
 // From the smallest input up. What is joined already is built on.
@@ -354,7 +351,7 @@ std::vector<JoinStep> choose_join_order(const JoinGraph& graph, bool any_order) 
     if (steps[1].rows > (any_order ? 1 : kFarLarger) * steps[0].rows) std::swap(steps[2].build, steps[2].probe);
     return steps;
   }
-  if (is_one_to_one(graph)) return order_by_size(graph);
+  if (is_uneven_one_to_one(graph)) return order_by_size(graph);
   return with_set(graph, [&](auto set) { return choose<decltype(set)>(graph); });
 }
 

@@ -31,7 +31,8 @@ struct JoinGraph {
     };
     std::vector<Pair> pairs = {};  // ascending
     Inputs unique = {};            // the inputs that have each value once
-    bool is_one_to_one = false;    // all inputs do, which are three or more
+    // All inputs do, which are three or more, one of them far smaller than another.
+    bool is_uneven_one_to_one = false;
   };
   // Any other condition. It can be tested as soon as all of its inputs are joined.
   struct Condition {

@@ -7,6 +7,8 @@ namespace {
 
 // A lookup table, of which it pays to read the wanted rows beforehand, and the least size of another one for that.
 constexpr double kFewRows = 2000, kSmallTable = 200'000, kLargeTable = crossover(10'000), kFarLarger = 16;
+// To join from the smallest input up pays where it has at most this share of the largest one's rows.
+constexpr double kFarSmaller = 0.25;
 // Fewer equal values in two samples may be chance.
 constexpr double kEnoughPairs = 30;
 
@@ -99,17 +101,18 @@ std::optional<double> values_between(KeyColumn& a, KeyColumn& b, double distinct
 void compare_keys(const JoinConditions& conditions, const Columns& columns, JoinGraph::Key& key,
                   std::vector<JoinGraph::Input>& inputs, QueryContext* context) {
   std::vector<KeyColumn> keys;
-  double largest = 0;
+  double largest = 0, smallest = INFINITY;
   for (size_t i = 0; i < columns.size(); ++i) {
     keys.emplace_back(conditions.inputs[key.inputs[i]], columns[i], inputs[key.inputs[i]]);
     largest = std::max(largest, keys[i].rows());
+    smallest = std::min(smallest, keys[i].rows());
   }
   if (largest < kLargeTable) return;
   for (size_t i = 0; i < keys.size(); ++i) {
     if (keys[i].has_no_copies()) key.unique.push_back(key.inputs[i]);
   }
-  key.is_one_to_one = keys.size() > 2 && key.unique.size() == keys.size() &&
-                      std::ranges::none_of(keys, &KeyColumn::has_copies_side_by_side);
+  key.is_uneven_one_to_one = keys.size() > 2 && key.unique.size() == keys.size() && smallest <= kFarSmaller * largest &&
+                             std::ranges::none_of(keys, &KeyColumn::has_copies_side_by_side);
   for (KeyColumn& column : keys) {
     const bool is_cheap = kFarLarger * column.table_rows() < largest;
     if (context && is_cheap && column.is_of_table() && column.is_lookup()) column.read_all(*context);

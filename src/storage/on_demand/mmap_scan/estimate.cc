@@ -102,6 +102,12 @@ Vector<RowPosition> scattered_sample(const TableSnapshot& table) {
   return positions;
 }
 
+// Ascending hashes of a column's values in some rows.
+Vector<uint64_t> values_at(const TableSnapshot& table, const Vector<RowPosition>& positions, int column) {
+  const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
+  return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
+}
+
 }  // namespace
 
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate) {
@@ -158,8 +164,7 @@ Vector<uint64_t> sorted_hashes(const arrow::Array& array) {
 
 Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
   if (table.segment_count() == 0 || is_blob_column(table, column)) return {};
-  const Result<arrow::ArrayVector> columns = gather_columns(table, scattered_sample(table), {&column, 1});
-  return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
+  return values_at(table, scattered_sample(table), column);
 }
 
 bool has_equal_neighbors(const TableSnapshot& table, int column) {
@@ -171,9 +176,7 @@ bool has_equal_neighbors(const TableSnapshot& table, int column) {
   for (uint32_t row = rows / 2; row < std::min(rows, rows / 2 + kNeighbors); ++row) {
     if (!segment.is_deleted(row)) positions.push_back({0, row});
   }
-  const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
-  if (!columns) return false;
-  const Vector<uint64_t> values = sorted_hashes(*(*columns)[0]);
+  const Vector<uint64_t> values = values_at(table, positions, column);
   return std::ranges::adjacent_find(values) != values.end();
 }
 
