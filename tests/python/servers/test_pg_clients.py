@@ -371,7 +371,7 @@ def test_changed_transactions(server):
 
 def test_unclosed_and_deep_statements(server):
     with connect(server) as connection:  # functions are called for the rows of pg_class, so it needs one
-        connection.execute("CREATE TABLE listed (n BIGINT)")
+        connection.execute("CREATE TABLE nested (n BIGINT)")
     for sql in (
         "SELECT 'a'::varchar(10; SELECT 2",
         "SELECT 1 FROM pg_class WHERE " + "a = ANY (ARRAY[" * 200_000,
