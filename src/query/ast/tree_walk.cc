@@ -172,6 +172,14 @@ Status rewrite_table_sources(SqlStatement& statement, TableResolver resolve) {
   return status;
 }
 
+const std::string* column_named_by(const SqlExpr& node) {
+  return node.visit([]<class Kind>(const Kind& node) -> const std::string* {
+    if constexpr (std::same_as<Kind, expr::Column>) return &node.name;
+    if constexpr (requires { node.column; }) return &node.column;
+    return nullptr;
+  });
+}
+
 std::optional<std::set<std::string>> column_names_in(NodePointer node) {
   struct {
     void child(NodePointer pointer) {

@@ -58,6 +58,9 @@ const SqlExpr& without_parentheses(const SqlExpr& expression);
 // The operands of a chain of AND. One in parentheses counts as a single operand, unless they are to be opened.
 std::vector<const SqlExpr*> conjuncts_of(const SqlExpr& condition, bool open_parentheses = false);
 
+// The column that the node itself names: a reference, or what IS NULL, LIKE and their kin test. Null for all others.
+const std::string* column_named_by(const SqlExpr& node);
+
 // Every text in the tree that may name a column, with and without its qualifier. Nothing where a `*` names them all.
 std::optional<std::set<std::string>> column_names_in(NodePointer node);
 

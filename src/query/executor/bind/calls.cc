@@ -19,14 +19,7 @@ struct BoundAggregates {
 // Nothing where there is no column at all, as in COUNT(*).
 std::optional<bool> reads_only_outer_columns(const SqlExpr& tree, const Scope& scope) {
   std::optional<bool> only_outer;
-  const std::string* const column = tree.visit([](const auto& node) -> const std::string* {
-    if constexpr (requires { node.column; }) return &node.column;  // of IS NULL, LIKE and their kin
-    return nullptr;
-  });
-  const auto* whole = tree.get_if<expr::Column>();
-  if (const std::string* name = whole ? &whole->name : column) {
-    only_outer = !scope.find(*name) && scope.find_outer(*name);
-  }
+  if (const std::string* name = column_named_by(tree)) only_outer = !scope.find(*name) && scope.find_outer(*name);
   for_each_child(tree, [&](const SqlExpr& child) {
     const std::optional<bool> below = reads_only_outer_columns(child, scope);
     if (below) only_outer = *below && only_outer.value_or(true);

@@ -26,11 +26,7 @@ std::optional<std::pair<std::string_view, std::string_view>> equal_columns(const
 
 // Whether `test` holds for a column that the tree names outside of its subqueries.
 bool names_any(const SqlExpr& tree, FunctionRef<bool(const std::string& name)> test) {
-  const std::string* name = tree.visit([]<class Kind>(const Kind& node) -> const std::string* {
-    if constexpr (std::same_as<Kind, expr::Column>) return &node.name;
-    if constexpr (requires { node.column; }) return &node.column;  // of IS NULL, LIKE and their kin
-    return nullptr;
-  });
+  const std::string* name = column_named_by(tree);
   bool found = name && test(*name);
   for_each_child(tree, [&](const SqlExpr& operand) { found = found || names_any(operand, test); });
   return found;
