@@ -20,7 +20,7 @@ constexpr Hint kHints[] = {
     // Dates.
     {" INTERVAL ", "DATE_SUB(day, 7) counts days, and FROM_UNIXTIME(UNIX_TIMESTAMP(at) - 3600) seconds"},
     {" DATE '", "write the date as a text: '2024-03-01'"},
-    {"DATE WITHOUT QUOTES", "write the date as a text: '2024-03-01'"},
+    {"DATE WITHOUT QUOTES", "write the date as a text: '2024-03-01'; a difference of numbers has spaces: 2024 - 3 - 1"},
     // The minus behind the year, in a list.
     {"EXPECTED RPAREN, GOT MINUS (NEAR: ________________-__-__", "write the date as a text: '2024-03-01'"},
     {" TIMESTAMP '", "write the time as a text: '2024-03-01 10:00:00'"},
