@@ -13,20 +13,22 @@ bool only_inserts(const RowChanges& changes) {
   return !changes.new_rows.empty() && changes.deleted.empty() && changes.changed.empty() && changes.new_ids.empty();
 }
 
-// Makes one batch of the last ones once there are many short ones behind the first `settled`.
+constexpr size_t kMany = 256;
+
+// Long batches need no joining, and a copy would take their memory once more.
+bool are_long(const Batches& batches) { return std::cmp_greater_equal(count_rows(batches), kMany * batches.size()); }
+
+// Makes one batch of those behind the first `settled`, unless their arrays are long.
 void join_last(Batches& batches, size_t& settled) {
-  constexpr size_t kMany = 256, kShortArray = 4 << 10;  // in bytes; an array takes some 500 more
-  // Many rows that came at once need no joining, and a copy would take their memory once more.
-  if (std::cmp_greater_equal(batches.back()->num_rows(), kMany)) settled = batches.size();
-  if (batches.size() < settled + kMany) return;
-  settled = batches.size();
-  const Batches last(batches.end() - kMany, batches.end());
+  constexpr uint64_t kShortArray = 4 << 10;  // in bytes; an array takes some 500 more
+  const Batches last(batches.begin() + std::exchange(settled, batches.size()), batches.end());
+  if (last.size() < 2) return;
   uint64_t bytes = 0;
   for (const BatchPtr& batch : last) bytes += byte_size(*batch);
-  if (bytes > kMany * last[0]->num_columns() * kShortArray) return;
+  if (bytes > last.size() * last[0]->num_columns() * kShortArray) return;
   Result<BatchPtr> joined = concatenate(last[0]->schema(), last);
   if (!joined) return;
-  batches.resize(batches.size() - kMany);
+  batches.resize(batches.size() - last.size());
   batches.push_back(*std::move(joined));
   settled = batches.size();
 }
@@ -93,16 +95,19 @@ Status ChangeList::add(RowChanges changes, std::optional<RowId> first_id) {
   Entry entry{std::move(changes), first_id.value_or(laid_.snapshot()->next_row_id()), first_id.has_value(), size() + 1};
   laid_ = TRY(laid_.with_changes(entry.changes, entry.first_id));
   const bool continues = continues_last(entry);
+  const bool is_settled = are_long(entry.changes.new_rows);
   note_own_ids(entry);
   if (!continues) {
-    entry.settled = entry.changes.new_rows.size();
+    if (is_settled) entry.settled = entry.changes.new_rows.size();
     entries_.push_back(std::move(entry));
     return {};
   }
   Entry& last = entries_.back();
   last.end = entry.end;
-  std::ranges::move(entry.changes.new_rows, std::back_inserter(last.changes.new_rows));
-  join_last(last.changes.new_rows, last.settled);
+  Batches& batches = last.changes.new_rows;
+  if (is_settled || batches.size() >= last.settled + kMany) join_last(batches, last.settled);
+  std::ranges::move(entry.changes.new_rows, std::back_inserter(batches));
+  if (is_settled) last.settled = batches.size();
   return {};
 }
 

@@ -361,8 +361,10 @@ def test_savepoints_among_many_inserts(db, other):
 
 
 @pytest.mark.skipif(SANITIZED, reason="measures memory")
-def test_many_rows_are_not_copied_when_single_ones_follow():
-    megabytes = run_python("""
+@pytest.mark.parametrize("singles_before", [0, 1])
+def test_many_rows_are_not_copied_when_single_ones_follow(singles_before):
+    script = """
+        import sys
         from support import open_memory_database
 
         def used():
@@ -371,15 +373,38 @@ def test_many_rows_are_not_copied_when_single_ones_follow():
         db = open_memory_database()
         db.execute("CREATE TABLE numbers (n BIGINT)")
         db.use_table("numbers")
-        db.store_columnar({"n": list(range(100_000))})
+        db.store_columnar({"n": list(range(98_400))})  # the last batch is short
         db.execute(f"CREATE TABLE t ({', '.join(f'c{i} BIGINT' for i in range(100))})")
-        db.execute(f"BEGIN; INSERT INTO t SELECT {', '.join(f'n + {i}' for i in range(100))} FROM numbers")
+        db.execute("BEGIN")
+        for _ in range(int(sys.argv[1])):
+            db.execute("INSERT INTO t (c0) VALUES (1)")
+        db.execute(f"INSERT INTO t SELECT {', '.join(f'n + {i}' for i in range(100))} FROM numbers")
         before = used()
         for _ in range(300):
             db.execute("INSERT INTO t (c0) VALUES (1)")
         print(used() - before)
+    """
+    assert int(run_python(script, singles_before)) < 50  # the many take 80
+
+
+@pytest.mark.skipif(SANITIZED, reason="measures memory")
+def test_single_rows_take_little_memory_where_many_come_between_them():
+    megabytes = run_python("""
+        from support import open_memory_database
+
+        def used():
+            return int(open("/proc/self/status").read().split("RssAnon:")[1].split()[0]) >> 10
+
+        db = open_memory_database()
+        db.execute("CREATE TABLE t (a INT, b INT, c INT, d INT, e INT, f INT, g INT, h INT); BEGIN")
+        before = used()
+        for _ in range(100):
+            db.execute("INSERT INTO t (a) VALUES " + ", ".join(256 * ["(1)"]))
+            for _ in range(200):
+                db.execute("INSERT INTO t (a) VALUES (1)")
+        print(used() - before)
     """)
-    assert int(megabytes) < 50  # the many take 80
+    assert int(megabytes) < 40
 
 
 def test_rows_are_found_by_their_ids_in_whatever_order_they_were_committed(db, tmp_path):
