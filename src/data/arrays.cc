@@ -146,4 +146,13 @@ int64_t count_rows(const Batches& batches) {
   return rows;
 }
 
+bool ascends(const arrow::Array& numbers) {
+  const bool is_integer = numbers.type_id() == arrow::Type::INT64 || numbers.type_id() == arrow::Type::TIMESTAMP;
+  if (!is_integer || numbers.null_count() > 0) return false;
+  const std::span<const int64_t> values = values_of<int64_t>(numbers);
+  bool ascends = true;
+  for (size_t i = 1; i < values.size(); ++i) ascends &= values[i - 1] < values[i];
+  return ascends;
+}
+
 }  // namespace corvane

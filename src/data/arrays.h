@@ -76,4 +76,7 @@ BatchPtr make_batch(const SchemaPtr& schema, int64_t rows, arrow::ArrayVector co
 
 int64_t count_rows(const Batches& batches);
 
+// Whether these are integers or times without a NULL, each greater than the one before.
+bool ascends(const arrow::Array& numbers);
+
 }  // namespace corvane

@@ -182,6 +182,20 @@ def test_a_query_of_many_columns_is_bound_soon(query):
     assert time.process_time() - start < 5
 
 
+def test_keys_that_no_sample_tells_of_do_not_pass_for_unique():
+    """Rows are counted by key before they are joined, so these 10^14 need little memory."""
+    db = open_memory_database()
+    db.execute("CREATE TABLE numbers (n BIGINT)")
+    db.use_table("numbers")
+    db.store_columnar({"n": list(range(10_000))})
+    for table, size in {"a": 1000, "b": 10_000, "c": 10_000, "d": 10_000}.items():
+        db.execute(
+            f"CREATE TABLE {table} (k BOOLEAN); INSERT INTO {table} SELECT n % 2 = 0 FROM numbers WHERE n < {size}"
+        )
+    joined = "a JOIN b ON a.k = b.k JOIN c ON a.k = c.k JOIN d ON a.k = d.k"
+    assert scalar(db, f"SELECT COUNT(*) FROM {joined}") == 2 * 500 * 5000**3
+
+
 @pytest.mark.parametrize("tail", ["", "ON CONFLICT (c0) DO UPDATE SET {}"], ids=["insert", "upsert"])
 def test_a_write_that_names_many_columns_is_bound_soon(tail):
     db = open_memory_database()

@@ -15,15 +15,6 @@ Result<bool> goes_on(const CutRows& one, const CutRows& next, size_t keys) {
 
 }  // namespace
 
-bool SortedGroups::ascends(const arrow::Array& numbers) {
-  const bool is_integer = numbers.type_id() == arrow::Type::INT64 || numbers.type_id() == arrow::Type::TIMESTAMP;
-  if (!is_integer || numbers.null_count() > 0) return false;
-  const std::span<const int64_t> values = values_of<int64_t>(numbers);
-  bool ascends = true;
-  for (size_t i = 1; i < values.size(); ++i) ascends &= values[i - 1] < values[i];
-  return ascends;
-}
-
 std::optional<SortedGroups> SortedGroups::follow(const arrow::ArrayVector& heads, size_t keys) {
   for (size_t key = 0; key < keys; ++key) {
     if (ascends(*heads[key])) return SortedGroups(key, keys);

@@ -30,7 +30,6 @@ class SortedGroups {
 
  private:
   SortedGroups(size_t key, size_t keys) : key_(key), keys_(keys) {}
-  static bool ascends(const arrow::Array& numbers);
   Result<ArrayPtr> gather(size_t begin, size_t end, auto values_of) const;
 
   size_t key_, keys_;

@@ -47,8 +47,7 @@ class KeyColumn {
   bool has_no_copies() const {
     return is_of_table() && 1.001 * input_.relation->distinct_values({column_}) > input_.relation->table()->row_count();
   }
-  // Which scattered samples, such as those behind the estimate, don't show.
-  bool has_copies_side_by_side() const { return has_equal_neighbors(*input_.relation->table(), column_); }
+  bool is_surely_unique() const { return corvane::is_surely_unique(*input_.relation->table(), column_); }
 
   // Where this fails, the query will say so.
   void read_all(QueryContext& context) {
@@ -112,10 +111,16 @@ void compare_keys(const JoinConditions& conditions, const Columns& columns, Join
     if (keys[i].has_no_copies()) key.unique.push_back(key.inputs[i]);
   }
   key.is_uneven_one_to_one = keys.size() > 2 && key.unique.size() == keys.size() && smallest <= kFarSmaller * largest &&
-                             std::ranges::none_of(keys, &KeyColumn::has_copies_side_by_side);
+                             std::ranges::all_of(keys, &KeyColumn::is_surely_unique);
   for (KeyColumn& column : keys) {
     const bool is_cheap = kFarLarger * column.table_rows() < largest;
     if (context && is_cheap && column.is_of_table() && column.is_lookup()) column.read_all(*context);
+  }
+  // The order then depends on the numbers of rows alone.
+  const auto joins = [](const Columns& equal) { return equal.size() > 1; };
+  if (key.is_uneven_one_to_one && keys.size() == inputs.size() && conditions.pairs.empty() &&
+      std::ranges::count_if(conditions.classes, joins) == 1) {
+    return;
   }
   for (size_t a = 0; a < keys.size(); ++a) {
     for (size_t b = a + 1; b < keys.size(); ++b) {

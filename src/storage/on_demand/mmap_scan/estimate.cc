@@ -10,6 +10,8 @@ namespace corvane {
 namespace {
 
 constexpr uint64_t kSampleRows = 2048;
+// So many show whether a column is in order.
+constexpr uint64_t kRowsInOrder = 64;
 // The sample is taken in so many stretches. From compressed row groups, each of which has to be unpacked, in fewer.
 constexpr uint64_t kStretches = 16, kStretchesOfCompressed = 4;
 // Where a condition can't be tested on a sample.
@@ -17,12 +19,13 @@ constexpr double kUnknownShare = 0.25;
 
 bool is_compressed(const Segment& segment) { return segment.group() && unpacked_size(*segment.group()) > 0; }
 
-// Live rows at even distances in `segments`, which hold `rows` rows, deleted ones included.
-Vector<RowPosition> sample(const TableSnapshot& table, std::span<const uint32_t> segments, uint64_t rows) {
-  const uint64_t stretches = rows <= kSampleRows                         ? 1
+// At most `most` live rows at even distances in `segments`, which hold `rows` rows, deleted ones included.
+Vector<RowPosition> sample(const TableSnapshot& table, std::span<const uint32_t> segments, uint64_t rows,
+                           uint64_t most = kSampleRows) {
+  const uint64_t stretches = rows <= most                                ? 1
                              : is_compressed(table.segment(segments[0])) ? kStretchesOfCompressed
                                                                          : kStretches;
-  const uint64_t length = std::min(rows, kSampleRows) / stretches, distance = rows / stretches;
+  const uint64_t length = std::min(rows, most) / stretches, distance = rows / stretches;
 
   Vector<RowPosition> positions;
   uint64_t segment_begin = 0;
@@ -102,12 +105,6 @@ Vector<RowPosition> scattered_sample(const TableSnapshot& table) {
   return positions;
 }
 
-// Ascending hashes of a column's values in some rows.
-Vector<uint64_t> values_at(const TableSnapshot& table, const Vector<RowPosition>& positions, int column) {
-  const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
-  return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
-}
-
 }  // namespace
 
 double estimate_rows(const TableSnapshot& table, const ScanPredicate& predicate) {
@@ -164,20 +161,27 @@ Vector<uint64_t> sorted_hashes(const arrow::Array& array) {
 
 Vector<uint64_t> sampled_values(const TableSnapshot& table, int column) {
   if (table.segment_count() == 0 || is_blob_column(table, column)) return {};
-  return values_at(table, scattered_sample(table), column);
+  const Result<arrow::ArrayVector> columns = gather_columns(table, scattered_sample(table), {&column, 1});
+  return columns ? sorted_hashes(*(*columns)[0]) : Vector<uint64_t>();
 }
 
-bool has_equal_neighbors(const TableSnapshot& table, int column) {
-  constexpr uint32_t kNeighbors = 64;
+bool is_surely_unique(const TableSnapshot& table, int column) {
+  if (column == 0) return true;
+  const ColumnConstraints& constraints = table.schema()->columns[column - 1].constraints;
+  if (constraints.primary_key || constraints.unique) return true;
   if (table.segment_count() == 0 || is_blob_column(table, column)) return false;
-  const Segment& segment = table.segment(0);
-  const auto rows = segment.rows();
-  Vector<RowPosition> positions;
-  for (uint32_t row = rows / 2; row < std::min(rows, rows / 2 + kNeighbors); ++row) {
-    if (!segment.is_deleted(row)) positions.push_back({0, row});
-  }
-  const Vector<uint64_t> values = values_at(table, positions, column);
-  return std::ranges::adjacent_find(values) != values.end();
+  std::vector<uint32_t> segments(table.segment_count());
+  std::iota(segments.begin(), segments.end(), 0);
+  uint64_t rows = 0;
+  for (const uint32_t index : segments) rows += table.segment(index).rows();
+  const bool is_small = rows <= kSampleRows;
+  const Vector<RowPosition> positions = sample(table, segments, rows, is_small ? rows : kRowsInOrder);
+  const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
+  if (!columns || positions.empty()) return false;
+  const arrow::Array& values = *(*columns)[0];
+  if (ascends(values)) return true;
+  const Vector<uint64_t> hashes = is_small ? sorted_hashes(values) : Vector<uint64_t>();
+  return !hashes.empty() && std::ranges::adjacent_find(hashes) == hashes.end();
 }
 
 double distinct_values(const TableSnapshot& table, int column) {
