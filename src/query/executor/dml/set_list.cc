@@ -33,15 +33,14 @@ Result<ArrayPtr> repeated(const ArrayPtr& constant, size_t rows) {
 
 }  // namespace
 
-Status SetList::add_copy(size_t target, const std::string& reference, std::string_view name, ColumnFinder* proposed) {
+Status SetList::add_copy(size_t target, const std::string& reference, const Scope& stored, ColumnFinder* proposed) {
   if (proposed && (reference.starts_with("EXCLUDED.") || reference.starts_with("excluded."))) {
     if (const auto column = proposed->find(reference.substr(reference.find('.') + 1))) {
       copies_.push_back({target, true, *column});
       return {};
     }
   }
-  const Scope scope(name, *table_->arrow_schema());
-  const ScopeColumn* column = scope.find(reference);
+  const ScopeColumn* column = stored.find(reference);
   if (!column) return not_found("Column '", reference, "' not found");
   copies_.push_back({target, false, stored_fields_.size()});
   stored_fields_.push_back(column->index);
@@ -54,6 +53,7 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
   list.table_ = std::move(table);
   ColumnBatch constants{.row_count = 1};
   ColumnFinder columns(*list.table_->schema());
+  std::optional<Scope> stored;
   std::set<std::string_view> assigned;
   for (const auto& [target, written] : assignments) {
     if (target == kIdColumn) return invalid_input("UPDATE cannot assign to internal _id");
@@ -66,7 +66,8 @@ Result<SetList> SetList::bind(const Assignments& assignments, SnapshotPtr table,
     if (std::optional<Value> constant = constant_of(expression)) {
       constants.columns.push_back({target, std::vector{std::move(*constant)}});
     } else if (const auto* column = expression.get_if<expr::Column>()) {
-      TRY(list.add_copy(*position, column->name, name, has_proposed_row ? &columns : nullptr));
+      if (!stored) stored.emplace(name, *list.table_->arrow_schema());
+      TRY(list.add_copy(*position, column->name, *stored, has_proposed_row ? &columns : nullptr));
     } else {
       return unsupported("Complex expressions in UPDATE not yet supported");
     }

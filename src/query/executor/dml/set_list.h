@@ -7,6 +7,8 @@
 
 namespace corvane {
 
+class Scope;
+
 // Each assigns a constant, a column of the row as it was, or a column of the proposed row (`EXCLUDED.a`).
 class SetList {
  public:
@@ -30,8 +32,8 @@ class SetList {
     size_t source;  // in `proposed` or in `stored`
   };
 
-  // `proposed` finds the columns of the proposed row, or is null.
-  Status add_copy(size_t target, const std::string& reference, std::string_view name, ColumnFinder* proposed);
+  // `stored` has the table's columns. `proposed` finds those of the proposed row, or is null.
+  Status add_copy(size_t target, const std::string& reference, const Scope& stored, ColumnFinder* proposed);
 
   SnapshotPtr table_;
   CellChanges constants_;  // for one row
