@@ -361,6 +361,7 @@ def test_savepoints_among_many_inserts(db, other):
 
 
 @pytest.mark.skipif(SANITIZED, reason="measures memory")
+@pytest.mark.sizes
 @pytest.mark.parametrize("singles_before", [0, 1])
 def test_many_rows_are_not_copied_when_single_ones_follow(singles_before):
     script = """
