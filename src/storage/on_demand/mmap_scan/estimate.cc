@@ -174,14 +174,11 @@ bool is_surely_unique(const TableSnapshot& table, int column) {
   std::iota(segments.begin(), segments.end(), 0);
   uint64_t rows = 0;
   for (const uint32_t index : segments) rows += table.segment(index).rows();
-  const bool is_small = rows <= kSampleRows;
-  const Vector<RowPosition> positions = sample(table, segments, rows, is_small ? rows : kRowsInOrder);
+  const Vector<RowPosition> positions = sample(table, segments, rows, kRowsInOrder);
   const Result<arrow::ArrayVector> columns = gather_columns(table, positions, {&column, 1});
   if (!columns || positions.empty()) return false;
   const arrow::Array& values = *(*columns)[0];
-  if (ascends(values)) return true;
-  const Vector<uint64_t> hashes = is_small ? sorted_hashes(values) : Vector<uint64_t>();
-  return !hashes.empty() && std::ranges::adjacent_find(hashes) == hashes.end();
+  return ascends(values) || (rows <= kSampleRows && !sorted_hashes(values).empty());
 }
 
 double distinct_values(const TableSnapshot& table, int column) {

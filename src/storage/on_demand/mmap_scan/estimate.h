@@ -23,8 +23,8 @@ double distinct_values(const Vector<uint64_t>& values, double rows);
 Vector<uint64_t> sorted_hashes(const arrow::Array& array);
 // Those of a column in rows that are scattered over the table.
 Vector<uint64_t> sampled_values(const TableSnapshot& table, int column);
-// Whether no value comes twice: it is declared so, the column is in order, or the table is small enough to look. Of a
-// few copies of each value in a large table, samples tell nothing.
+// Whether a column that is unique by `distinct_values` surely is: it is declared so, it is in order, or the table is so
+// small that all values were counted. Of a few copies of each value in a large table, samples tell nothing.
 bool is_surely_unique(const TableSnapshot& table, int column);
 
 }  // namespace corvane
