@@ -1,4 +1,4 @@
-// Corvane's side of `parse.py`. Takes texts from standard input, one on each line, and prints how many seconds it took
+// Corvane's side of `parser.py`. Takes texts from standard input, one on each line, and prints how many seconds it took
 // to turn them into trees and to free those, and how many there were. With `--json` it reads their JSON form instead.
 #include <chrono>
 #include <iostream>

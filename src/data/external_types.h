@@ -1,4 +1,4 @@
-// What a column of a external file becomes.
+// What a column of an external file becomes.
 //
 //   integers of any width                          Int64; a value of 2^63 or more is an error
 //   floats, decimals                               Float64; decimals without places, of at most 18 digits: Int64

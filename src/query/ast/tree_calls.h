@@ -24,7 +24,7 @@ std::string aggregate_name(const item::Aggregate& aggregate);
 // The `Function` that the same call is inside an expression: `sum` of a column, `count` of nothing or of a literal.
 SqlExpr call_tree(const item::Aggregate& aggregate);
 
-// The inverse of `aggregate_call`, for a call whose argument can stand as text.
+// The inverse of `call_tree`, for a call whose argument can stand as text.
 std::optional<item::Aggregate> aggregate_item(const SqlExpr& expression);
 
 bool is_number(const SqlExpr& tree);  // a literal

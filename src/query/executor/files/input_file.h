@@ -1,4 +1,4 @@
-// The bytes of a external file. They are read, never mapped: whoever shortens a mapped file ends the process.
+// The bytes of an external file. They are read, never mapped: whoever shortens a mapped file ends the process.
 #pragma once
 
 #include <arrow/io/interfaces.h>
