@@ -88,7 +88,7 @@ T value_of(Result<T>& result) {
 }  // namespace corvane
 
 // The value of a `Result`, an `arrow::Result` or an `arrow::Status`; on failure the calling function returns the error.
-// Not inside braces: in `Node{TRY(a), TRY(b)}` gcc 12 leaks the first value when the second fails.
+// In braces only as the first value: in `Node{TRY(a), TRY(b)}` gcc 12 leaks the first when the second fails.
 #define TRY(...)                                            \
   ({                                                        \
     auto tried_ = ::corvane::to_result(__VA_ARGS__);        \
