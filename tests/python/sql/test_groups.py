@@ -1,5 +1,6 @@
 """Groups by the thousand and by the hundred thousand, beside Polars, in order of first appearance."""
 
+import json
 import math
 import random
 
@@ -185,6 +186,15 @@ def test_a_zero_with_a_sign_is_the_same_key_however_many_groups_there_are(db):
     for most in 5, ROWS:
         answer = rows(db, f"SELECT _id, few * -0.0 AS x FROM t WHERE _id < {most} GROUP BY _id, few * -0.0")
         assert {str(x) for _, x in answer} == {"0.0"}
+
+
+@pytest.mark.parametrize("count", [0, 3])
+def test_a_file_without_columns_beside_a_table(db, tmp_path, count):
+    file = tmp_path / "objects.json"
+    file.write_text(json.dumps([{}] * count))
+    assert len(rows(db, f"SELECT DISTINCT few FROM '{file}' x, t")) == (5 if count else 0)
+    assert rows(db, f"SELECT COUNT(*) FROM '{file}' x LEFT JOIN t ON TRUE") == [(count * ROWS,)]
+    assert rows(db, f"SELECT COUNT(*) FROM '{file}' x RIGHT JOIN t ON TRUE") == [(max(count, 1) * ROWS,)]
 
 
 def test_no_thread_brings_an_error_from_behind_the_last_row(db, monkeypatch):

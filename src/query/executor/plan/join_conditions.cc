@@ -255,7 +255,7 @@ class ConditionSorter {
 }  // namespace
 
 JoinConditions::JoinConditions(JoinInputs join) {
-  std::ranges::sort(join.inputs(), {}, &JoinInputs::Input::first_column);
+  std::ranges::reverse(join.inputs());  // the last one was added first
   for (JoinInputs::Input& input : join.inputs()) {
     inputs.push_back({std::move(input.relation), input.first_column});
     input_of.insert(input_of.end(), inputs.back().relation->width(), static_cast<int>(inputs.size()) - 1);

@@ -31,7 +31,8 @@ struct ReadJoin {
   };
 
   int width = 0;
-  std::vector<Input> inputs;        // by their first columns
+  // In the order of their columns. One without any, as an empty file is, shares its first column with the next.
+  std::vector<Input> inputs;
   JoinType type = JoinType::Inner;  // an outer join has two inputs
   std::vector<Columns> classes;     // of columns that are equal in every row
   Expressions pairs;                // the other conditions by which rows meet
@@ -234,7 +235,7 @@ class JoinOfParts {
  public:
   JoinOfParts(const ReadJoin& join, std::vector<Part> parts, const Aggregation& aggregation, QueryContext& context)
       : join_(join), parts_(std::move(parts)), aggregation_(aggregation), context_(context), places_(join.width, -1) {
-    if (join.type != JoinType::Inner && parts_[0].inputs[0]->first_column > 0) std::ranges::reverse(parts_);
+    if (join.type != JoinType::Inner && parts_[0].inputs[0] != &join.inputs[0]) std::ranges::reverse(parts_);
   }
 
   // Null if equal columns can't be compared after all.
