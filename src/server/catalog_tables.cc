@@ -46,16 +46,14 @@ struct UserTable {
 // The tables of the session's database, which the catalogs describe.
 class Tables {
  public:
-  static Result<Tables> of(const Execution& execution) {
-    Tables tables(execution);
+  Tables(const Names& names, const Execution& execution) : execution_(execution) {
     std::set<int64_t> taken;
-    for (std::string& name : TRY(list_tables(execution.state->directory))) {
+    for (const std::string& name : names) {
       // Clients ask for it first and for the columns later, while other tables come and go: the name alone decides.
       int64_t oid = kFirstTableOid + std::hash<std::string>()(name) % (INT32_MAX / 2);
       while (!taken.insert(oid).second) ++oid;
-      tables.all_.push_back({oid, std::move(name)});
+      all_.push_back({oid, name});
     }
-    return tables;
   }
 
   ValueRows each(auto make_row) const {
@@ -90,8 +88,6 @@ class Tables {
   ScanPredicate filter;  // of the rows that are wanted
 
  private:
-  explicit Tables(const Execution& execution) : execution_(execution) {}
-
   static bool may_be_null(const std::string& column, const FileSchema& table) {
     if (column == kIdColumn) return false;
     const std::optional<size_t> place = table.column_index(column);
@@ -335,7 +331,8 @@ std::string_view type_in_catalogs(std::string_view name) {
   return "";
 }
 
-Result<BoundQuery> bind_catalog(std::string_view name, const std::set<std::string>& expected,
+Result<BoundQuery> bind_catalog(std::string_view name, const std::shared_ptr<const Names>& tables,
+                                const std::set<std::string>& expected, const std::set<std::string>& unknown,
                                 const Execution& execution) {
   const CatalogDefinition* const known = find_definition(name);
   arrow::FieldVector fields;
@@ -359,14 +356,14 @@ Result<BoundQuery> bind_catalog(std::string_view name, const std::set<std::strin
     if (place < fields.size()) {
       respelled.emplace_back(fields.size(), place);
       fields.push_back(fields[place]->WithName(column));
-    } else if (may_have_any || type_in_catalogs(column).empty()) {
+    } else if (unknown.contains(column) && (may_have_any || type_in_catalogs(column).empty())) {
       fields.push_back(arrow::field(column, column.ends_with("name") ? arrow::utf8() : arrow::null()));
     }
   }
   const SchemaPtr schema = arrow::schema(std::move(fields));
 
-  const auto scan = [=, tables = TRY(Tables::of(execution))](const ScanRequest& request) -> Result<SourcePtr> {
-    Tables wanted = tables;
+  const auto scan = [=, &execution](const ScanRequest& request) -> Result<SourcePtr> {
+    Tables wanted(*tables, execution);
     wanted.filter = request.filter;
     ValueRows rows = known ? known->rows(wanted) : ValueRows();
     for (const WantedRow& extra : wanted_rows()) {

@@ -679,6 +679,23 @@ def test_only_queries_of_catalogs_alone_are_answered_from_them(server, tmp_path)
             with pytest.raises(psycopg.Error):
                 connection.execute(refused)
 
+        # A name that a query gives is no column of the catalogs, unless it reads one that is called the same.
+        kinds = (
+            "SELECT UPPER(data_type) kind, COUNT({}) n FROM information_schema.columns WHERE table_name = 'cities' "
+            "GROUP BY kind ORDER BY kind"
+        )
+        for query, answer in [
+            (kinds.format("*"), [("BIGINT", 2), ("TEXT", 1)]),
+            (kinds.format("udt_name"), [("BIGINT", 0), ("TEXT", 0)]),
+            (
+                "WITH lim(size) AS (SELECT 4) SELECT typname FROM pg_type, lim WHERE typlen > size AND oid = 20",
+                [("int8",)],
+            ),
+            ("SELECT COALESCE(datacl, 'all') datacl FROM pg_database", [("all",)]),
+        ]:
+            assert connection.execute(query).fetchall() == answer
+        assert len(connection.execute("SELECT * FROM information_schema.tables").description) == 4
+
         oid = connection.execute("SELECT oid FROM pg_class WHERE relname = 'cities'").fetchone()
         connection.execute("CREATE TABLE another (n BIGINT)")
         columns = connection.execute("SELECT attname FROM pg_attribute WHERE attrelid = %s AND attnum > 1", oid)
