@@ -85,7 +85,12 @@ Result<std::shared_ptr<const Content>> Catalog::read(Cached<Content>& cached, bo
   std::optional<File> file = TRY(File::open_if_present(path, OpenMode::Read));
   if (!file) return kEmpty;
   const FileStamp stamp = TRY(file->stamp());  // of an open file, a network file system asks its server
-  if (is_known(stamp)) return known.content;
+  if (is_known(stamp)) {
+    // Another build may write through a map, which the system dates late. No change may undo what that has listed.
+    std::array<uint8_t, sizeof(Content::generation)> generation = {};
+    TRY(file->read_at(Content::kGenerationOffset, generation));
+    if (load<decltype(Content::generation)>(generation.data()) == known.content->generation) return known.content;
+  }
 
   const auto content = std::make_shared<const Content>(TRY(Content::read(*file)));
   const std::lock_guard lock(mutex_);

@@ -20,6 +20,7 @@ inline constexpr size_t kLongestTableName = 128;
 
 struct TableCatalog {
   static constexpr std::string_view kFileName = ".corv_tables";
+  static constexpr uint64_t kGenerationOffset = 16;
 
   static Result<TableCatalog> read(const File& file);
   // Writes the used part, and says how long the file is. `path` is for messages.
@@ -35,6 +36,7 @@ struct TableCatalog {
 
 struct TableSchemaRegistry {
   static constexpr std::string_view kFileName = ".corv_schemas";
+  static constexpr uint64_t kGenerationOffset = 20;
 
   static Result<TableSchemaRegistry> read(const File& file);
   Result<uint64_t> write(ByteWriter& out, const Path& path) const;

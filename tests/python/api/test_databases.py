@@ -1,6 +1,7 @@
 """Directories as databases: names, the catalog and the schema registry, creating and dropping, closing."""
 
 import contextlib
+import mmap
 import os
 import resource
 import shutil
@@ -65,6 +66,28 @@ def test_catalog_and_registry_files(tmp_path):
     assert read_catalog(tmp_path) == (6, 2, 1, ["E", "b"])
     assert read_registry(tmp_path) == {}
     assert db.list_tables() == ["E", "b"]
+
+
+def test_another_build_may_add_tables_through_maps(tmp_path):
+    def sealed(content):
+        return content + struct.pack("<I", zlib.crc32(content))
+
+    db = open_database(tmp_path)
+    db.create_table("a", {"n": "int32"})
+    schema = read_registry(tmp_path)["a"]
+    with open(tmp_path / ".corv_tables", "r+b") as names, open(tmp_path / ".corv_schemas", "r+b") as schemas:
+        catalog, registry = mmap.mmap(names.fileno(), 0), mmap.mmap(schemas.fileno(), 0)
+    for slot, name in enumerate([b"b", b"c"], start=1):
+        catalog[32 + 136 * slot : 168 + 136 * slot] = sealed(struct.pack("<I128s", 1, name))
+        catalog[16:32] = struct.pack("<QII", slot + 1, slot + 1, slot)
+        record = sealed(struct.pack("<II", 1, len(schema)) + name + schema)
+        start = 24 + slot * len(record)
+        registry[start : start + len(record)] = record
+        registry[12:24] = struct.pack("<III", slot + 1, start + len(record), slot + 1)
+        db.list_tables()
+    db.create_table("d", {"n": "int32"})
+    assert read_catalog(tmp_path) == (4, 4, 3, ["a", "b", "c", "d"])
+    assert read_registry(tmp_path) == dict.fromkeys("abcd", schema)
 
 
 def test_full_catalog_and_registry_refuse_a_table(tmp_path):
