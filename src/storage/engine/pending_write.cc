@@ -10,8 +10,8 @@
 namespace corvane {
 namespace {
 
-// A kill loses no more rows than these.
-constexpr uint64_t kMostBufferedRows = crossover(10'000);
+// A kill loses no more rows than these, nor do they take more memory.
+constexpr uint64_t kMostBufferedRows = crossover(10'000), kMostBufferedBytes = crossover(500 << 20);
 
 // The rows are stored by now, so a failure is not the write's.
 void auto_flush(WriteScope& scope) {
@@ -23,7 +23,7 @@ void auto_flush(WriteScope& scope) {
   Status flushed;
   if (folds) {
     flushed = fold_table(scope);
-  } else if (table.buffered_rows() >= kMostBufferedRows) {
+  } else if (table.buffered_rows() >= kMostBufferedRows || table.estimate_memory_bytes() >= kMostBufferedBytes) {
     flushed = save_buffered_rows(scope);
   }
   if (!flushed) scope.table().exchange_flush_failure(std::move(flushed).error());

@@ -360,6 +360,12 @@ def test_a_kill_loses_few_buffered_rows(tmp_path):
     assert scalar(open_database(tmp_path), "SELECT COUNT(*) FROM t") == 20_000
 
 
+def test_few_bytes_of_buffered_rows_stay_in_memory(db):
+    db.create_table("t", {"s": "string"})
+    pending = [db.store_one_memtable({"s": "x" * (50 << 20)}) and db.has_pending_memtable_rows() for _ in range(10)]
+    assert pending == [True] * 9 + [False]
+
+
 def test_only_leftovers_are_swept(tmp_path):
     """Those without numbers only when they are old, as their writers lock nothing."""
     ages = {"a.corv.42.7.tmp": 0, "a.corv.deltastore.tmp": 61, "fts_config.json.42.7.tmp": 61}
