@@ -35,7 +35,11 @@ void raise_text(PyObject* type, std::string_view message) {
 
 void raise_error(const Error& error, Work work) {
   if (work == Work::Sql) raise_text(PyExc_RuntimeError, error.message);
-  raise_text(error.kind == ErrorKind::UnfitValue ? PyExc_ValueError : PyExc_OSError, error.message);
+  raise_text(error.kind == ErrorKind::UnfitValue         ? PyExc_ValueError
+             : error.kind == ErrorKind::WouldBlock       ? PyExc_BlockingIOError
+             : error.kind == ErrorKind::PermissionDenied ? PyExc_PermissionError
+                                                         : PyExc_OSError,
+             error.message);
 }
 
 InterpreterLockRelease::InterpreterLockRelease()

@@ -7,6 +7,7 @@ import shutil
 import signal
 import subprocess
 import time
+from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
@@ -514,12 +515,18 @@ def test_paths(tmp_path):
     assert (tmp_path / "far" / ".corv_tables").exists()
 
 
-def test_a_stopped_process_holds_up_no_definition_for_ever(db, tmp_path):
+def test_a_stopped_process_holds_up_no_definition_or_row_for_ever(db, tmp_path):
     db.create_table("t")
-    with open(tmp_path / ".corv_tables.lock") as lock:
+    db.store({"n": 1})
+    with open(tmp_path / ".corv_tables.lock") as lock, open(tmp_path / "t.corv.lock") as lock_of_table:
         fcntl.flock(lock, fcntl.LOCK_EX)
-        with pytest.raises(RuntimeError, match="Database is locked .*corv_tables.lock"):
-            db.execute("CREATE VIEW v AS SELECT 1")
+        fcntl.flock(lock_of_table, fcntl.LOCK_EX)
+        with ThreadPoolExecutor() as pool:
+            storing = pool.submit(db.store, {"n": 2})
+            with pytest.raises(RuntimeError, match="Database is locked .*corv_tables.lock"):
+                db.execute("CREATE VIEW v AS SELECT 1")
+            with pytest.raises(BlockingIOError, match="Database is locked .*t.corv.lock"):
+                storing.result()
     db.execute("CREATE VIEW v AS SELECT 1")
 
 
