@@ -19,6 +19,13 @@ nb::object lists_or_none(const Answer& rows) {
   return rows ? nb::object(answer("columns_dict", column_lists(*rows))) : nb::none();
 }
 
+// Dates and times count as the numbers that Python gets for them, booleans as 0 and 1.
+bool has_numbers(const arrow::DataType& type) {
+  constexpr arrow::Type::type kKinds[] = {arrow::Type::INT64, arrow::Type::DOUBLE, arrow::Type::BOOL,
+                                          arrow::Type::DATE32, arrow::Type::TIMESTAMP};
+  return std::ranges::count(kKinds, type.id()) > 0;
+}
+
 // The rows of the page whose `column` meets the comparison. Nothing when the table lacks the column, or it is no column
 // of text beside a text, and of numbers beside a number.
 ScanOutcome<QueryOutput> read_page(const SnapshotPtr& table, const std::string& column, Comparison comparison,
@@ -26,8 +33,7 @@ ScanOutcome<QueryOutput> read_page(const SnapshotPtr& table, const std::string& 
   const std::optional<ColumnList> position = columns_named(*table, {&column, 1});
   if (!position) return std::nullopt;
   const TypePtr type = logical_type(table->arrow_schema()->field(position->front())->type());
-  const bool is_number = type->id() == arrow::Type::INT64 || type->id() == arrow::Type::DOUBLE;
-  if (value.is_number() ? !is_number : !is_text(*type)) return std::nullopt;
+  if (value.is_number() ? !has_numbers(*type) : !is_text(*type)) return std::nullopt;
   ScanPredicate filter = ScanPredicate::test(position->front(), TRY(ColumnPredicate::compare(type, comparison, value)));
   const uint64_t limit = page.limit.value_or(UINT64_MAX);
   const RowBound bound = limit <= UINT64_MAX - page.offset ? RowBound(page.offset + limit) : std::nullopt;
@@ -99,6 +105,14 @@ Value bound_of(const Number& number) {
   return number.integer ? Value::int64(*number.integer) : Value::float64(number.real);
 }
 
+// SQL compares dates and times with integers alone. Returns the one that means the same as `bound`: x > 4 for x > 4.5.
+Value whole_bound(Comparison comparison, double bound) {
+  const bool rounds_up = comparison == Comparison::Lt || comparison == Comparison::Ge;
+  const double whole = rounds_up ? std::ceil(bound) : std::floor(bound);
+  if (std::isnan(bound) || (comparison == Comparison::Eq && whole != bound)) return {};  // NULL, which no row meets
+  return Value::int64(whole >= 0x1p63 ? INT64_MAX : whole < -0x1p63 ? INT64_MIN : static_cast<int64_t>(whole));
+}
+
 nb::object retrieve_range(CorvStorage& self, const std::string& filter_column, std::string_view op, const Number& value,
                           uint64_t limit, uint64_t offset) {
   const std::optional<Comparison> comparison = comparison_named(op);
@@ -141,13 +155,10 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
         is_current ? Result<TablePtr>(current.target().table) : resolve_table(name, *self.session.state());
     if (!known || !TRY((*known)->exists())) return std::nullopt;
     const SnapshotPtr snapshot = TRY((*known)->snapshot());
-    const auto has_numbers = [&](const std::string& column) {
-      const int position = snapshot->arrow_schema()->GetFieldIndex(column);
-      if (position < 0) return false;
-      const arrow::Type::type id = logical_type(snapshot->arrow_schema()->field(position)->type())->id();
-      return id == arrow::Type::INT64 || id == arrow::Type::DOUBLE;
-    };
-    if (!has_numbers(filter_column)) return std::nullopt;
+    const auto filtered = snapshot->arrow_schema()->GetFieldByName(filter_column);
+    if (!filtered || !has_numbers(*filtered->type())) return std::nullopt;
+    const bool needs_integer = arrow::is_temporal(filtered->type()->id()) && !value.integer;
+    Value bound = needs_integer ? whole_bound(*comparison, value.real) : bound_of(value);
     for (const SelectColumn& item : aggregates) {
       const auto& aggregate = *item.get_if<item::Aggregate>();
       const bool counts_rows =
@@ -161,7 +172,7 @@ nb::object aggregate_range(CorvStorage& self, std::string_view sql, std::string_
     query.select.from = from::Table{is_current ? current.name() : name};
     query.select.where_clause = expr::BinaryOp{SqlExpr(expr::Column{filter_column}),
                                                static_cast<BinaryOperator>(std::to_underlying(*comparison)),
-                                               SqlExpr(expr::Literal{bound_of(value)})};
+                                               SqlExpr(expr::Literal{std::move(bound)})};
     return TRY(self.session_apart().execute(SqlStatement(std::move(query))));
   }));
 }

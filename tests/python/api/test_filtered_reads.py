@@ -41,6 +41,17 @@ def test_pages_and_totals(table):
     assert columns(none) == {"COUNT(*)": [0], "total": [None], "AVG(x)": [None], "MIN(n)": [None], "COUNT(x)": [0]}
 
 
+def test_dates_times_and_booleans_by_their_numbers(db):
+    db.create_table("t", {"day": "date", "at": "timestamp", "flag": "bool"})
+    db.store_columnar({"day": [1, 5, 9], "at": [10, 50, 90], "flag": [False, True, True]})
+    cases = [("day", ">", 4, [2, 3]), ("day", "<", 5.5, [1, 2]), ("day", "<=", float("inf"), [1, 2, 3])]
+    cases += [("at", ">=", 49.5, [2, 3]), ("at", "=", 50.5, []), ("flag", "=", True, [2, 3]), ("flag", "<", 0.5, [1])]
+    for column, op, bound, ids in cases:
+        assert columns(db.retrieve_by_numeric_range_limit(column, op, bound, 9, 0))["_id"] == ids
+        count = db.execute_filtered_numeric_agg("SELECT COUNT(*)", "t", column, op, bound)
+        assert columns(count) == {"COUNT(*)": [len(ids)]}
+
+
 def test_first_rows(table):
     first = table.retrieve_projected_first_by_string_eq_limit1
     assert columns(first("s", "a", ["x", "n"])) == {"x": 0.5, "n": 1}
