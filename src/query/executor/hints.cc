@@ -208,6 +208,9 @@ constexpr Hint kHints[] = {
      "SELECT * REPLACE (IF(id > 7, n + 1, n) AS n) FROM t, which gives each row a new _id"},
     {"COLUMN 'EXPR' DOES NOT EXIST",
      "INSERT OVERWRITE finds columns by name, and resets the others: write SELECT * REPLACE (n + 1 AS n)"},
+    {"^VECTOR COLUMN '%' HAS DIMENSION %, GOT ",
+     "the vectors of a column have one length; to replace all rows by some of another length, write INSERT OVERWRITE t "
+     "SELECT ... outside of a transaction"},
     {"EXPECTED LITERAL VALUE", "a text stands in single quotes; for other expressions write INSERT INTO t SELECT ..."},
     {"EXPECTED RPAREN, GOT % VALUES (", "write INSERT INTO t (id) SELECT 1 + 1"},
     {"GOT BY (NEAR: % BY NAME ", "write the names: INSERT INTO t (a, b) SELECT a, b FROM u"},

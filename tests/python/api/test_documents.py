@@ -223,6 +223,11 @@ def test_a_hint_changes_what_was_refused_and_no_more(refused, db):
         ("INSERT INTO t (id, seen) VALUES (1, 2024-01-15)", "the date as a text"),
         ("SELECT id FROM t WHERE x > ALL (SELECT x FROM t)", "> (SELECT MAX("),
         ("SELECT id FROM t WHERE x > ANY (SELECT x FROM t)", "> (SELECT MIN("),
+        (
+            "CREATE TABLE v (e FLOAT32_VECTOR); INSERT INTO v VALUES ([1]); BEGIN; DELETE FROM v; "
+            "INSERT INTO v VALUES ([1, 2])",
+            "INSERT OVERWRITE t SELECT ... outside of a transaction",
+        ),
         ("SELECT id FROM t WHERE s = ‘Oslo’", "plain quotes"),
         ("SELECT\u00a0id FROM t", "plain quotes"),
         ("\ufeffSELECT id FROM t", "byte order mark"),
