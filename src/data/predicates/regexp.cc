@@ -155,11 +155,13 @@ RegexpSearch::RegexpSearch(Regexp regexp)
 
 Result<bool> RegexpSearch::find(std::string_view text) {
   text_ = text;
+  is_valid_ = false;
   return search(0, 0, true);
 }
 
 Result<bool> RegexpSearch::matches(std::string_view text) {
   text_ = text;
+  is_valid_ = false;
   return search(0, 0, false);
 }
 
@@ -191,7 +193,9 @@ Result<bool> RegexpSearch::search(size_t start, uint32_t options, bool needs_gro
     TRY(check_cancelled());
     if (found == PCRE2_ERROR_NOMATCH) return false;
     if (found >= 0 && !needs_groups) return true;  // 0 is a match as well
-    if (was_slow) outcome = run(start, options, kMatchLimit);
+    // Both find a match that begins at the same place. Mostly it is those before it that take the steps.
+    const size_t begin = found >= 0 ? pcre2_get_ovector_pointer(match_.get())[0] : start;
+    if (was_slow || begin > start) outcome = run(begin, begin == start ? options : 0, kMatchLimit);
   }
   if (outcome >= PCRE2_ERROR_NOMATCH) return outcome > 0;
   return invalid_data("Regular expression failed: ", error_text(outcome));
@@ -201,6 +205,7 @@ int RegexpSearch::run_slowly(size_t start, uint32_t options) {
   const std::unique_ptr<pcre2_match_context, void (*)(pcre2_match_context*)> context(
       pcre2_match_context_copy(limits(kMatchLimit)), pcre2_match_context_free);
   pcre2_set_depth_limit(context.get(), kDeepestRecursion);
+  if (is_valid_) options |= PCRE2_NO_UTF_CHECK;
   int outcome = PCRE2_ERROR_DFA_WSSIZE;
   for (uint64_t states = kFewestStates; outcome == PCRE2_ERROR_DFA_WSSIZE && states <= kMostStates; states *= 4) {
     uint64_t steps = kMostComparisons / (states * states);
@@ -209,6 +214,7 @@ int RegexpSearch::run_slowly(size_t start, uint32_t options) {
     outcome = pcre2_dfa_match(slow_code_.get(), units(text_), text_.size(), start, options | PCRE2_DFA_SHORTEST,
                               match_.get(), context.get(), workspace.data(), workspace.size());
   }
+  is_valid_ = outcome >= PCRE2_ERROR_NOMATCH;
   return outcome;
 }
 

@@ -29,8 +29,8 @@ class Regexp {
 };
 
 // One thread's searches for a pattern. Where backtracking takes too long, PCRE2's other matcher tells whether there is a
-// match, if it reads the pattern alike; it knows no groups. Whatever still runs wild is an error, not a hang, and ends
-// with its statement.
+// match and where it begins, if it reads the pattern alike; it knows no groups. Whatever still runs wild is an error, not
+// a hang, and ends with its statement.
 class RegexpSearch {
  public:
   explicit RegexpSearch(Regexp regexp);
@@ -59,6 +59,7 @@ class RegexpSearch {
   std::shared_ptr<pcre2_real_code_8> slow_code_;  // null until backtracking took too long
   std::unique_ptr<pcre2_real_match_data_8, Release> match_;
   std::string_view text_;
+  bool is_valid_ = false;  // whether the slow matcher has checked that the rest of the text is UTF-8
   size_t groups_ = 0;
 };
 
