@@ -77,6 +77,7 @@ class Binder {
   // The column on the left of LIKE, IN and their kin.
   Result<NodePtr> subject(const std::string& reference) const {
     NodePtr column = TRY(resolve_reference(reference, scope_));
+    if (!column) column = scope_.find_alias(reference);
     if (!column) return not_found("Column: ", reference);
     return column;
   }
@@ -143,6 +144,7 @@ class Binder {
     NodePtr node = TRY(resolve_reference(column.name, scope_));
     if (node) return node;
     if (is_call_without_parentheses(column.name)) return bind(expr::Function{column.name});
+    if ((node = scope_.find_alias(column.name))) return node;
     return not_found("Column '", column.name, "' not found");
   }
 

@@ -85,12 +85,12 @@ void FoundCalls::search(const SqlExpr& tree) {
   for_each_child(tree, [&](const SqlExpr& operand) { search(operand); });
 }
 
-Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
+Status add_groups(Stage& stage, std::span<const GroupKey> keys, const SelectStatement& select,
                   std::span<const SqlExpr> calls, std::atomic<uint64_t>& batch_count, QueryContext& context) {
   Aggregation aggregation{.batch_count = &batch_count};
   std::vector<const SqlExpr*> unique;
   std::vector<size_t> places;  // of each key in `unique`: a grouping set may hold any of its mentions
-  for (const SqlExpr& key : keys) {
+  for (const auto& [key, alias] : keys) {
     const auto known =
         std::ranges::find_if(unique, [&](const SqlExpr* other) { return stage.scope.same(*other, key); });
     places.push_back(known - unique.begin());
@@ -98,9 +98,19 @@ Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectState
     unique.push_back(&key);
     aggregation.keys.push_back(TRY(bind_expression(key, stage.scope, context)));
   }
+  // Inside an aggregate, an alias stands for the value of each row, outside for that of the group.
+  for (size_t key = 0; key < keys.size(); ++key) {
+    const Expression& value = aggregation.keys[places[key]];
+    if (keys[key].alias && !value.is_random()) stage.scope.add_alias(*keys[key].alias, value.root());
+  }
   const BoundAggregates bound = TRY(bind_aggregates(calls, stage.scope, context));
   aggregation.calls = bound.calls;
   int column = stage.rows->width();
+  for (size_t key = 0; key < keys.size(); ++key) {
+    if (!keys[key].alias) continue;
+    const TypePtr type = logical_type(aggregation.keys[places[key]].type());
+    stage.scope.add_alias(*keys[key].alias, Expression::column(column + places[key], type).root());
+  }
   for (size_t i = 0; i < unique.size(); ++i, ++column) {
     const Expression& key = aggregation.keys[i];
     // A constant is offered only where a grouping set may leave it out.

@@ -28,8 +28,13 @@ struct FoundCalls {
   std::vector<SqlExpr> windows;
 };
 
+struct GroupKey {
+  SqlExpr tree;
+  OptionalName alias = std::nullopt;  // by which GROUP BY names an item of the select list
+};
+
 // Each of these puts a step on top of `stage`, and offers what it computes in the scope.
-Status add_groups(Stage& stage, std::span<const SqlExpr> keys, const SelectStatement& select,
+Status add_groups(Stage& stage, std::span<const GroupKey> keys, const SelectStatement& select,
                   std::span<const SqlExpr> calls, std::atomic<uint64_t>& batch_count, QueryContext& context);
 Status add_totals(Stage& stage, std::span<const SqlExpr> calls, QueryContext& context);
 

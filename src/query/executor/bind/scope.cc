@@ -130,6 +130,11 @@ OuterValue Scope::find_outer(std::string_view reference) const {
   return outer_->find(reference);
 }
 
+NodePtr Scope::find_alias(std::string_view name) const {
+  const auto found = aliases_.find(name);
+  return found == aliases_.end() ? nullptr : found->second;
+}
+
 void Scope::offer(SqlExpr expression, TypePtr type, int index) {
   offers_.push_back({std::move(expression), {.type = logical_type(type), .index = index}});
 }

@@ -9,7 +9,9 @@
 
 namespace corvane {
 
+class Node;
 class TextSearch;
+using NodePtr = std::shared_ptr<const Node>;
 
 // `c` of `t.c`, `t` of `db.t`.
 inline std::string_view unqualified(std::string_view name) { return name.substr(name.rfind('.') + 1); }
@@ -90,6 +92,11 @@ class Scope {
   // The value of `reference` if its qualifier names a source outside and none inside.
   OuterValue find_outer(std::string_view reference) const;
 
+  // A name for `value`, which is found after all columns. The last one of a name counts.
+  void add_alias(std::string name, NodePtr value) { aliases_.insert_or_assign(std::move(name), std::move(value)); }
+  // Null when there is none.
+  NodePtr find_alias(std::string_view name) const;
+
   // `expression` has been computed (an aggregate, a group key, a window): wherever it stands again, compared as a
   // tree, it is the column at `index`.
   void offer(SqlExpr expression, TypePtr type, int index);
@@ -137,6 +144,7 @@ class Scope {
   std::vector<ScopeColumn> columns_;
   std::vector<ScopeColumn> shadows_;
   std::vector<Offer> offers_;
+  std::map<std::string, NodePtr, std::less<>> aliases_;
   OpenSubquery open_subquery_;
   EstimateSubquery estimate_subquery_;
   std::shared_ptr<const TextSearch> text_search_;

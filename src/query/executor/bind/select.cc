@@ -80,7 +80,7 @@ class SelectBinder {
   Status bind_groups(FoundCalls& calls) {
     stage_.has_groups |= !calls.aggregates.empty();
     if (stage_.has_groups) {
-      std::vector<SqlExpr> keys;
+      std::vector<GroupKey> keys;
       for (size_t key = 0; key < select_.group_by.size(); ++key) keys.push_back(group_key(key));
       std::ranges::move(calls.concatenations, std::back_inserter(calls.aggregates));
       TRY(add_groups(stage_, keys, select_, calls.aggregates, binding_.execution.statement.grouped_batches, context()));
@@ -91,17 +91,14 @@ class SelectBinder {
   }
 
   // A name is a column of the sources, else an alias of the select list.
-  SqlExpr group_key(size_t key) const {
-    if (key < select_.group_by_exprs.size() && select_.group_by_exprs[key]) return *select_.group_by_exprs[key];
+  GroupKey group_key(size_t key) const {
+    if (key < select_.group_by_exprs.size() && select_.group_by_exprs[key]) return {*select_.group_by_exprs[key]};
     const std::string& name = select_.group_by[key];
-    if (stage_.scope.find(name)) return expr::Column{name};
-    for (const SelectColumn& written : select_.columns) {
-      const auto* computed = written.get_if<item::Expression>();
-      if (computed && computed->alias == name) return computed->expr;
-      const auto* renamed = written.get_if<item::ColumnAlias>();
-      if (renamed && renamed->alias == name) return expr::Column{renamed->column};
-    }
-    return expr::Column{name};
+    if (stage_.scope.find(name)) return {expr::Column{name}};
+    const SelectColumn* item = find_named_key(select_, name);
+    if (!item) return {expr::Column{name}};
+    const auto* renamed = item->get_if<item::ColumnAlias>();
+    return {renamed ? expr::Column{renamed->column} : item->get_if<item::Expression>()->expr, name};
   }
 
   // HAVING, windows, DISTINCT, ORDER BY, OFFSET, LIMIT, select list.
@@ -115,6 +112,7 @@ class SelectBinder {
       const Scope scope = scope_with_items(stage_.has_groups);
       TRY(add_windows(
           stage_, windows, [&](const SqlExpr& tree) { return bind_in(scope, tree); }, context()));
+      if (stage_.has_groups) name_items();
       TRY(bind_items(true));
     }
     std::vector<SortKey> keys = TRY(bind_order_by());
@@ -158,6 +156,15 @@ class SelectBinder {
     return {};
   }
 
+  // `100.0 * total / SUM(total) OVER ()`: what stands around a window call reads the grouped columns too, keys first.
+  void name_items() {
+    for (const SelectItem& item : items_) {
+      if (!item.output.type || item.has_made_up_name || stage_.scope.find_alias(item.output.name)) continue;
+      const Expression value = Expression::column(item.output.column, item.output.type);
+      stage_.scope.add_alias(item.output.name, value.root());
+    }
+  }
+
   // Gives each item a column. One that nobody asks for is never computed.
   Status bind_items(bool with_windows) {
     Expressions added;
@@ -169,6 +176,7 @@ class SelectBinder {
           without_parentheses(*item.tree).is<expr::Literal>() ? stage_.scope.find_offered(*item.tree) : nullptr;
       Expression value =
           key ? Expression::column(key->index, key->type) : TRY(bind_expression(*item.tree, stage_.scope, context()));
+      if (with_windows) value = noting_items(std::move(value));
       item.output.type = logical_type(value.type());
       item.output.column = value.as_column().value_or(stage_.rows->width() + std::ssize(added));
       if (value.as_column()) continue;

@@ -16,7 +16,8 @@ std::shared_ptr<const SqlExpr> borrowed(const SqlExpr& tree) { return {std::shar
 class ListExpander {
  public:
   ListExpander(const SelectStatement& select, const BoundFrom& from)
-      : from_(from),
+      : select_(select),
+        from_(from),
         alone_(select.columns.size() == 1),
         has_groups_(!select.group_by.empty()),
         has_stars_(std::ranges::any_of(select.columns, is_star)),
@@ -60,7 +61,7 @@ class ListExpander {
       return invalid_input(ascii_upper(kEnumNames<AggregateFunction>[std::to_underlying(item.func)]),
                            " requires column");
     }
-    if (!counts && !from_.scope.find(*item.column) && !from_.scope.find_outer(*item.column)) {
+    if (!counts && !from_.scope.find(*item.column) && !is_known(*item.column)) {
       return not_found("Column: ", unqualified(*item.column));
     }
     items_.push_back({{.name = item.alias ? *item.alias : aggregate_name(item), .nullable = !counts},
@@ -84,6 +85,12 @@ class ListExpander {
 
  private:
   const std::vector<ScopeColumn>& columns() const { return from_.scope.columns(); }
+
+  // Whether what is no column has a value all the same.
+  bool is_known(const std::string& reference) const {
+    return from_.scope.find_outer(reference) ||
+           (std::ranges::count(select_.group_by, reference) > 0 && find_named_key(select_, reference));
+  }
 
   // The conditional counts of a list are numbered, those with an alias too.
   std::string name_of_expression(const SqlExpr& tree) {
@@ -150,7 +157,7 @@ class ListExpander {
   Status add_reference(const std::string& reference, const std::string* alias) {
     const ScopeColumn* column = from_.scope.find(reference);
     if (!column) {
-      if (!from_.scope.find_outer(reference) && !is_call_without_parentheses(reference)) {
+      if (!is_known(reference) && !is_call_without_parentheses(reference)) {
         return invalid_input("Projected column '", reference, "' does not exist");
       }
       items_.push_back(
@@ -166,6 +173,7 @@ class ListExpander {
     return {};
   }
 
+  const SelectStatement& select_;
   const BoundFrom& from_;
   const bool alone_, has_groups_, has_stars_, has_windows_;
   int conditional_counts_ = 0;
@@ -175,6 +183,15 @@ class ListExpander {
 };
 
 }  // namespace
+
+const SelectColumn* find_named_key(const SelectStatement& select, const std::string& name) {
+  for (const SelectColumn& item : select.columns) {
+    const auto* computed = item.get_if<item::Expression>();
+    const auto* renamed = item.get_if<item::ColumnAlias>();
+    if ((computed && computed->alias == name) || (renamed && renamed->alias == name)) return &item;
+  }
+  return nullptr;
+}
 
 Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from) {
   ListExpander expander(select, from);

@@ -13,6 +13,9 @@ struct SelectItem {
   TypePtr stored_as = nullptr;    // the type of the column into which an INSERT puts it, where that matters
 };
 
+// The item that a key of GROUP BY means which is no column: one with this alias, unless it is an aggregate. Else null.
+const SelectColumn* find_named_key(const SelectStatement& select, const std::string& name);
+
 // The items point into `select`.
 Result<std::vector<SelectItem>> expand_select_list(const SelectStatement& select, const BoundFrom& from);
 
