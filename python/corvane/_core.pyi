@@ -55,7 +55,7 @@ class CorvStorage:
     def store_batch(self, data: list[_Row]) -> list[int]: ...
     def store_columnar(self, columns: dict[str, list[Any]]) -> list[int]: ...
     def store_one_memtable(self, row: _Row) -> list[int] | None:
-        """The row stays in memory until 10,000 wait, the next other write, `flush` or `close`.
+        """The row stays in memory until 10,000 or 500 MB wait, the next other write, `flush` or `close`.
 
         None says that it was not stored, as where the table has a key or a constraint, or the row doesn't fit it: use
         `store`. The same goes for the three methods below.
