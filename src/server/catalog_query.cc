@@ -273,8 +273,8 @@ ScanOutcome<CatalogAnswer> answer(Result<SqlStatement> parsed, const Tokens& tok
   const std::optional<std::set<std::string>> read = TRY(put_server_facts(query, tokens, session));
   if (!read) return std::nullopt;
   const std::set<std::string> names = names_in(tokens, *read);
-  // A name that no catalog has may be one that the query gives itself, or no column at all. So one is made up for it only
-  // where the query fails without, and for a name that the query gives only where it then fails again.
+  // A name that no catalog has may be one that the query gives itself, or no column at all. So a column is made up for
+  // it only where the query fails without, and for a name that the query gives only where it then fails again.
   std::set<std::string> others = names;
   remove_given_names(query, others);
   const auto run_beside_catalogs = [&](Execution& execution) -> Result<QueryOutput> {

@@ -12,9 +12,9 @@ bool names_catalog(std::string_view name);
 // "int4" for `oid`, which clients expect as 32 bits; empty for a column of which nothing here knows.
 std::string_view type_in_catalogs(std::string_view column);
 
-// The catalog `name` of a database with these tables, as the statement sees them. Some columns and rows are there only when
-// they are `expected`: columns by their names, and rows by texts in single quotes. The `unknown` columns, which nothing
-// here could fill, are NULL.
+// The catalog `name` of a database with these tables, as the statement sees them. Some columns and rows are there only
+// when they are `expected`: columns by their names, and rows by texts in single quotes. The `unknown` columns, which
+// nothing here could fill, are NULL.
 Result<BoundQuery> bind_catalog(std::string_view name, const std::shared_ptr<const Names>& tables,
                                 const std::set<std::string>& expected, const std::set<std::string>& unknown,
                                 const Execution& execution);

@@ -29,8 +29,8 @@ class Regexp {
 };
 
 // One thread's searches for a pattern. Where backtracking takes too long, PCRE2's other matcher tells whether there is a
-// match and where it begins, if it reads the pattern alike; it knows no groups. Whatever still runs wild is an error, not
-// a hang, and ends with its statement.
+// match and where it begins, if it reads the pattern alike; it knows no groups. Whatever still runs wild is an error,
+// not a hang, and ends with its statement.
 class RegexpSearch {
  public:
   explicit RegexpSearch(Regexp regexp);
