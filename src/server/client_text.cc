@@ -28,20 +28,35 @@ constexpr TokenKind kFreeWords[] = {
     TokenKind::Alter,       TokenKind::Add,    TokenKind::Rename,    TokenKind::Index,   TokenKind::Insert,
     TokenKind::Delete,      TokenKind::Update, TokenKind::Begin,     TokenKind::Commit,  TokenKind::Rollback,
     TokenKind::Transaction, TokenKind::Read,   TokenKind::Partition, TokenKind::Explain, TokenKind::Recursive,
+    TokenKind::By,          TokenKind::Set,
 };
 constexpr size_t kFunctionWords = 12;
 
-// Whether a word between these two tokens is a name, as in `t.count`, `(index BIGINT` and `ORDER BY first`.
-bool is_name_between(const Token& before, TokenKind word, const Token& after) {
+// Behind which an operand begins, or a name. A call's parentheses stand behind another token.
+bool precedes_operand(TokenKind kind) {
   using enum TokenKind;
-  const auto follows = [&](auto... kinds) { return ((before.kind == kinds) || ...); };
-  const size_t place = std::ranges::find(kFreeWords, word) - std::begin(kFreeWords);
-  if (place == std::size(kFreeWords) || after.kind == By) return false;
-  if (word == If && (after.kind == Not || after.kind == Exists)) return false;
-  if (follows(Dot, As, Into, Table, Column, To, Exists) || before.is_word("references")) return true;
-  if (place < kFunctionWords && after.kind == LParen) return false;
-  return follows(LParen, Comma, Select, Distinct, From, Join, On, Where, And, Or, By, Having, Set, Update, Case, When,
-                 Then, Else, Star, Eq, NotEq, Lt, Le, Gt, Ge, Plus, Minus, Slash, Percent);
+  constexpr TokenKind kKinds[] = {LParen,  Comma, Select, Distinct, From,   Join, On,   Where, And,   Or,
+                                  Between, By,    Having, Set,      Update, Case, When, Then,  Else,  Star,
+                                  Eq,      NotEq, Lt,     Le,       Gt,     Ge,   Plus, Minus, Slash, Percent};
+  return std::ranges::count(kKinds, kind) > 0;
+}
+
+// Whether `word` is a name behind these tokens, as in `t.count`, `(index BIGINT`, `WHERE NOT read` and `ORDER BY first`.
+bool is_name(TokenRange before, const Token* word) {
+  using enum TokenKind;
+  if (word->kind > Recursive || before.empty()) return false;
+  const size_t place = std::ranges::find(kFreeWords, word->kind) - std::begin(kFreeWords);
+  if (place == std::size(kFreeWords) || word[1].kind == By) return false;
+  if (word->kind == If && (word[1].kind == Not || word[1].kind == Exists)) return false;
+  const Token* last = &before.back();
+  while (last->kind == Not && last != before.data()) --last;
+  const auto follows = [&](auto... kinds) { return ((last->kind == kinds) || ...); };
+  // `DO UPDATE SET a = 1`, and `SELECT a AS by`, whose alias is in lower case.
+  if (word->kind == Set && follows(Update) && (word[1].kind != Set || word[2].kind == Eq)) return false;
+  if (word->kind == By && follows(As)) return false;
+  if (follows(Dot, As, Into, Table, Column, To, Exists) || last->is_word("references")) return true;
+  if (place < kFunctionWords && word[1].kind == LParen) return false;
+  return precedes_operand(last->kind);
 }
 
 // Takes `schema` away where it stands before a dot.
@@ -107,10 +122,9 @@ class ConstantFinder {
         token += 2;
       } else if (!change_operator(token)) {
         Tokens& kept = statement_.tokens;
-        const bool is_keyword = token->kind <= Recursive && !kept.empty();
-        const bool is_name = is_keyword && is_name_between(kept.back(), token->kind, token[1]);
+        const bool is_free = is_name(kept, token);
         kept.push_back(*token);
-        if (is_name) kept.back().kind = Identifier;
+        if (is_free) kept.back().kind = Identifier;
         if (std::optional<ClientConstant> constant = read_constant(token)) {
           stand_in(kept.back(), std::move(*constant));
         } else {

@@ -832,6 +832,15 @@ def test_words_that_postgresql_does_not_reserve(server):
                    GROUP BY first, count, index, values ORDER BY first DESC NULLS LAST, index"""
         assert connection.execute(query).fetchall() == [("c", 8, 1, 1.0)]
         assert connection.execute("DROP TABLE IF EXISTS read; SELECT index FROM transaction LIMIT 0").statusmessage
+        for sql in (
+            "CREATE TABLE set (by BIGINT PRIMARY KEY, set BIGINT, min BIGINT, read BOOLEAN)",
+            "INSERT INTO set (by, set, min) VALUES (1, 2, 3) ON CONFLICT (by) DO UPDATE SET set = 4",
+            "UPDATE set SET set = 5, read = FALSE WHERE by = 1 AND NOT min = 4",
+        ):
+            connection.execute(sql)
+        query = """SELECT by, set.set FROM set WHERE NOT read AND min NOT BETWEEN 4 AND 5 AND 4 BETWEEN min AND set
+                   GROUP BY by, set ORDER BY by, set"""
+        assert connection.execute(query).fetchall() == [(1, 5)]
 
 
 def test_description_is_kept(server):
