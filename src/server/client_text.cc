@@ -16,6 +16,10 @@ bool is_time_or_text(WireType type) {
          type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar;
 }
 
+bool is_operator(TokenKind kind) {
+  return kind == TokenKind::Star || kind == TokenKind::Unknown || (kind >= TokenKind::Eq && kind <= TokenKind::Percent);
+}
+
 bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
 
 // Keywords of the engine that PostgreSQL doesn't reserve, so that its clients write them as names without quotes. The
@@ -143,7 +147,11 @@ class ConstantFinder {
     return !kept.empty() && std::ranges::count(kBeforeTable, kept.back().kind) > 0;
   }
 
-  void put(const Token& place, TokenKind kind) { statement_.tokens.emplace_back(place).kind = kind; }
+  Token& put(const Token& place, TokenKind kind) {
+    Token& token = statement_.tokens.emplace_back(place);
+    token.kind = kind;
+    return token;
+  }
 
   // `= ANY (` becomes `IN (`, and `<> ALL (` becomes `NOT IN (`.
   bool change_list(const Token*& token) {
@@ -171,15 +179,27 @@ class ConstantFinder {
       if (is_text && has_length) statement_.tokens.insert(statement_.tokens.end(), token - 3, token);
       return true;
     }
+    // `~` and `!~` are REGEXP, `~~` is LIKE, and a star makes letter case not count.
     const bool negated = is_sign(token[0], '!');
     if (is_sign(token[negated], '~')) {
       if (negated) put(*token, Not);
-      return put(*token, Regexp), token += 1 + negated, true;
+      token += negated;
+      const bool is_like = is_sign(token[1], '~');
+      const bool ignores_case = token[1 + is_like].kind == Star;
+      put(*token, !is_like ? Regexp : ignores_case ? ILike : Like);
+      if (ignores_case && !is_like) {
+        constexpr std::string_view kOption = "(?i)";
+        Token& option = put(*token, StringLit);
+        option.characters = kOption.data();
+        option.size = kOption.size();
+        put(*token, Concat);
+      }
+      return token += 1 + is_like + ignores_case, true;
     }
     if (is_sign(token[0], '|') && is_sign(token[1], '|')) return put(*token, Concat), token += 2, true;
     if (token->is_word("ilike")) return put(*token, ILike), ++token, true;
     // `OPERATOR(pg_catalog.~)`
-    if (token[0].is_word("operator") && token[1].kind == LParen && token[2].kind != Identifier) {
+    if (token[0].is_word("operator") && token[1].kind == LParen && is_operator(token[2].kind)) {
       token += 2;
       if (!change_operator(token)) statement_.tokens.push_back(*token++);
       return token += token->kind == RParen, true;

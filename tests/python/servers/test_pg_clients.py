@@ -159,6 +159,8 @@ def test_parameters(server):
             ("d::varchar(2) = %s AND CAST(d AS VARCHAR(1)) = '0'", "00"),
             ("a::float / 2 = %s", 4.5),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
+            ("CONCAT('É', d) ~* '^é' || %s AND CONCAT('É', d) ~~* 'é%%' AND d ~~ '0%%'", "0"),
+            ("CONCAT('É', d) !~* '^e' AND CONCAT('É', d) !~~* 'e%%' AND d !~~ %s", "1%"),
         ]:
             assert ask(f"SELECT a FROM p WHERE {condition}", value) == [(9,)], condition
         binary = "SELECT a FROM p WHERE a = ANY(%b) AND f = ANY(%b) AND d = ANY(%b) AND b = ANY(%b)"
@@ -178,6 +180,7 @@ def test_parameters(server):
             ("SELECT %s::TEXT[]", ["a"]),
             ("SELECT d FROM p WHERE NOT d = ANY(%s)", '{"a}'),
             ("SELECT %s; DELETE FROM p", 1),
+            ("SELECT 1 + OPERATOR(%s)", 1),
         ]:
             with pytest.raises(psycopg.ProgrammingError):
                 ask(refused, value)
