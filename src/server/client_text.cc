@@ -1,5 +1,7 @@
 #include "server/client_text.h"
 
+#include <cmath>
+
 #include "data/text_value.h"
 #include "query/ast/tree_calls.h"
 #include "query/parser/parser.h"
@@ -10,10 +12,30 @@ namespace {
 
 using TokenRange = std::span<const Token>;
 
-// Which types a statement's cast may make of what its driver has cast already.
-bool is_time_or_text(WireType type) {
-  return type == WireType::Date || type == WireType::Timestamp || type == WireType::Timestamptz ||
-         type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar;
+bool is_text(WireType type) { return type == WireType::Text || type == WireType::Varchar || type == WireType::Bpchar; }
+bool is_time(WireType type) {
+  return type == WireType::Date || type == WireType::Timestamp || type == WireType::Timestamptz;
+}
+bool is_number(WireType type) {
+  return type == WireType::Int2 || type == WireType::Int4 || type == WireType::Int8 || type == WireType::Float4 ||
+         type == WireType::Float8 || type == WireType::Numeric;
+}
+
+// Whether a constant of one type can be cast to the other.
+bool can_become(WireType from, WireType to) {
+  if (from == to || item_type_of(to)) return true;
+  return !item_type_of(from) && (is_text(from) || is_text(to) || is_time(to) || is_number(to));
+}
+
+// Whether the engine casts what is no constant of the type. A text that is none is wrong. So is a number, except that one
+// with a fraction becomes an integer, and any integer a Boolean. Inside an expression, the engine decides on numbers.
+bool may_engine_cast(const Value& value, WireType type, bool is_in_expression) {
+  const Value number = value.is_decimal() ? without_digits(value) : value;
+  if (number.kind() == ValueKind::String || type == WireType::Numeric) return false;
+  if (is_in_expression) return true;
+  if (type == WireType::Bool) return number.is_signed();
+  if (!number.is_float() || (type != WireType::Int4 && type != WireType::Int8)) return false;
+  return cast_parameter(Value::float64(std::trunc(number.as_float64())), {type}).has_value();
 }
 
 bool is_operator(TokenKind kind) {
@@ -21,6 +43,7 @@ bool is_operator(TokenKind kind) {
 }
 
 bool is_sign(const Token& token, char sign) { return token.kind == TokenKind::Unknown && token.text()[0] == sign; }
+bool is_cast(const Token* token) { return is_sign(token[0], ':') && is_sign(token[1], ':'); }
 
 // Keywords of the engine that PostgreSQL doesn't reserve, so that its clients write them as names without quotes. The
 // first ones also name functions.
@@ -85,8 +108,15 @@ bool names_public(TokenRange tokens) {
   return false;
 }
 
-// The name of a type that begins at `token`, and the token behind it.
-std::pair<std::string, const Token*> type_name_at(const Token* token) {
+struct TypeName {
+  std::string words;
+  std::optional<int64_t> size = {};  // or precision
+  int64_t scale = 0;
+  const Token* behind = nullptr;
+};
+
+// The type that is named at `token`.
+TypeName type_name_at(const Token* token) {
   using enum TokenKind;
   const auto follows = [&](std::initializer_list<std::string_view> words) {
     const Token* next = token;
@@ -94,20 +124,25 @@ std::pair<std::string, const Token*> type_name_at(const Token* token) {
       return (next->kind == Identifier || next->kind <= Recursive) && (next++)->is_spelled(word);
     });
   };
-  std::string name(token->kind == Identifier ? (token++)->text() : "");
-  if (follows({"precision"}) || follows({"varying"})) (name += ' ') += (token++)->text();
-  // A length, or precision and scale, which no type here has. A token that doesn't fit ends the look ahead.
+  TypeName type{std::string(token->kind == Identifier ? (token++)->text() : "")};
+  if (follows({"precision"}) || follows({"varying"})) (type.words += ' ') += (token++)->text();
+  // A token that doesn't fit ends the look ahead.
   if (token[0].kind == LParen && token[1].kind == IntLit) {
-    const Token* behind = token + 2;
-    if (behind[0].kind == Comma && behind[1].kind == IntLit) behind += 2;
-    if (behind->kind == RParen) token = behind + 1;
+    const bool has_scale = token[2].kind == Comma && token[3].kind == IntLit;
+    const Token* const closing = token + (has_scale ? 4 : 2);
+    if (closing->kind == RParen) {
+      type.size = token[1].integer;
+      if (has_scale) type.scale = token[3].integer;
+      token = closing + 1;
+    }
   }
   for (const std::string_view with : {"with", "without"}) {
     if (!follows({with, "time", "zone"})) continue;
-    name += concat(' ', with, " time zone");
+    type.words += concat(' ', with, " time zone");
     token += 3;
   }
-  return {std::move(name), token};
+  type.behind = token;
+  return type;
 }
 
 // Turns `$1`, `$1::type`, `CAST($1 AS type)`, `'text'::type` and the like into tokens that stand for constants.
@@ -130,7 +165,10 @@ class ConstantFinder {
         kept.push_back(*token);
         if (is_free) kept.back().kind = Identifier;
         if (std::optional<ClientConstant> constant = read_constant(token)) {
+          const bool is_enclosed = kept.back().kind == LParen;  // and stays so, as GROUP BY takes no other constant
+          if (is_enclosed) put(kept.back(), Parameter);
           stand_in(kept.back(), std::move(*constant));
+          if (is_enclosed) put(kept.back(), RParen);
         } else {
           ++token;
         }
@@ -167,10 +205,10 @@ class ConstantFinder {
 
   // PostgreSQL's own operators become tokens as the parser has them.
   bool change_operator(const Token*& token) {
-    if (is_sign(token[0], ':') && is_sign(token[1], ':') && token[2].kind == Identifier) {
+    if (is_cast(token) && token[2].kind == Identifier) {
       const bool is_text = token[2].is_word("varchar") || token[2].is_word("char");
       put(token[2], ToType);
-      token = type_name_at(token + 2).second;
+      token = type_name_at(token + 2).behind;
       for (; token[0].kind == LBracket && token[1].kind == RBracket; token += 2) {
         Token& type = statement_.tokens.back();  // which is then `text[]`
         type.size = statement_.text.data() + token[1].start + 1 - type.characters;
@@ -230,26 +268,19 @@ class ConstantFinder {
   // Casts the constant to the type that stands at `token`, and moves `token` behind it. Returns false where the statement
   // itself must cast.
   static bool accept_type(ClientConstant& constant, const Token*& token) {
-    const auto [name, behind] = type_name_at(token);
-    std::optional<WireType> type = wire_type_named(name);
-    const bool is_list = behind[0].kind == LBracket && behind[1].kind == RBracket;
+    const TypeName name = type_name_at(token);
+    std::optional<WireType> type = wire_type_named(name.words);
+    const bool is_list = name.behind[0].kind == LBracket && name.behind[1].kind == RBracket;
     if (type && is_list) type = list_type_of(*type);
-    if (!type) return false;
-    const bool is_cut = !is_list && behind[-1].kind == RParen && behind[-2].kind == IntLit &&
-                        (type == WireType::Varchar || type == WireType::Bpchar);
-    if (!constant.types.empty()) {  // behind the cast that a driver has written, the statement may have its own
-      if (constant.most_letters != INT64_MAX) return false;
-      const bool is_plain = is_time_or_text(*type) && !item_type_of(constant.types.back());
-      if (type != constant.types.back() && !is_plain && !is_list) return false;
-    }
-    if (is_cut) constant.most_letters = behind[-2].integer;
-    constant.types.push_back(*type);
-    token = behind + (is_list ? 2 : 0);
+    // Behind the cast that a driver has written, the statement may have its own.
+    if (!type || (!constant.casts.empty() && !can_become(constant.casts.back().target.type, *type))) return false;
+    constant.casts.push_back({{*type, name.size, name.scale}, *token});
+    token = name.behind + (is_list ? 2 : 0);
     return true;
   }
 
   static void accept_casts(ClientConstant& constant, const Token*& token) {
-    while (is_sign(token[0], ':') && is_sign(token[1], ':')) {
+    while (is_cast(token)) {
       const Token* type = token + 2;
       if (!accept_type(constant, type)) return;
       token = type;
@@ -258,19 +289,26 @@ class ConstantFinder {
 
   // Moves `token` behind the constant that it begins, if it begins one. Only parameters and lists need no type.
   std::optional<ClientConstant> read_constant(const Token*& token) {
-    ClientConstant constant{.is_list = statement_.tokens.size() == list_ + 1};
+    const Tokens& kept = statement_.tokens;  // up to `token`
+    ClientConstant constant{.is_list = kept.size() == list_ + 1};
     if (constant.is_list && token->is_word("current_schemas") && token[3].kind == RParen) {
       constant.literal = Value::untyped("{public}");  // the one list that a function makes
       token += 4;
       return constant;
     }
+    const TokenKind before = kept.size() > 1 ? kept[kept.size() - 2].kind : Eof;
     const bool is_call = token[0].kind == Cast && token[1].kind == LParen && token[2].kind != Eof;
-    const bool is_negative = is_call && token[2].kind == Minus;  // as psycopg2 writes -5
-    const Token* const written = is_call ? token + 2 + is_negative : token;
+    // `(-5)::bigint`, where these are no parentheses of a call.
+    const bool is_enclosed = token->kind == LParen && precedes_operand(before);
+    const Token* written = token + (is_call ? 2 : is_enclosed);
+    const bool is_negative = written != token && written->kind == Minus;  // as psycopg2 writes -5
+    written += is_negative;
     const Token* next = written + 1;
     accept_casts(constant, next);
-    if (is_call) {
-      if (next->kind != As || !accept_type(constant, ++next) || (next++)->kind != RParen) return std::nullopt;
+    if (is_call && (next->kind != As || !accept_type(constant, ++next))) return std::nullopt;
+    if (is_call || is_enclosed) {
+      if ((next++)->kind != RParen) return std::nullopt;
+      if (is_enclosed && !is_cast(next)) return std::nullopt;
       accept_casts(constant, next);
     }
     if (written->kind == Parameter && !is_negative) {
@@ -278,13 +316,16 @@ class ConstantFinder {
       std::vector<WireType>& types = statement_.types;
       types.resize(std::max(types.size(), constant.parameter), WireType::Unknown);
       WireType& type = types[constant.parameter - 1];
-      if (type == WireType::Unknown && !constant.types.empty()) type = constant.types.front();
+      if (type == WireType::Unknown && !constant.casts.empty()) type = constant.casts.front().target.type;
     } else {
-      const bool is_typed = !constant.types.empty();
+      const bool is_typed = !constant.casts.empty();
       std::optional<Value> literal = is_typed || constant.is_list ? literal_at(written) : std::nullopt;
       if (literal && is_negative) literal = negated(*literal);
-      // What is no constant of the type, as in `CAST(-2.7 AS INT)`, the statement casts.
-      if (!literal || (is_negative && !cast_parameter(*literal, constant.types.front()))) return std::nullopt;
+      if (!literal) return std::nullopt;
+      if (is_enclosed || is_negative) {  // GROUP BY takes `CAST(-2.7 AS INT)` too
+        const CastTarget& target = constant.casts.front().target;
+        if (may_engine_cast(*literal, target.type, true) && !cast_parameter(*literal, target)) return std::nullopt;
+      }
       constant.literal = *std::move(literal);
     }
     token = next;
@@ -301,12 +342,6 @@ class ConstantFinder {
   size_t list_ = SIZE_MAX;  // behind this place stands a constant that is one
 };
 
-std::string first_letters(std::string_view text, int64_t count) {
-  const auto begins_letter = [](char byte) { return (byte & 0xC0) != 0x80; };
-  const auto end = std::ranges::find_if(text, [&](char byte) { return begins_letter(byte) && count-- == 0; });
-  return {text.begin(), end};
-}
-
 // A list of texts, as clients write one that has no type.
 Result<Value> list_of(const Value& text) {
   const Result<Value> list = value_of_text(render_sql_expr(text), *list_type_of(WireType::Text));
@@ -321,24 +356,30 @@ Result<Value> vector_of(const Value& list) {
   return refuse(SqlState::SyntaxError, "a list can stand behind = ANY or <> ALL, or be a vector of numbers");
 }
 
-Result<Value> value_of(const ClientConstant& constant, const Value& given) {
-  Value value = given;
-  for (const WireType type : constant.types) value = TRY(cast_parameter(value, type));
-  if (value.is_null()) return value;
-  if (constant.is_list && value.kind() != ValueKind::Array) return list_of(value);
+Result<Value> value_in_place(const ClientConstant& constant, Value value) {
+  if (constant.is_list && !value.is_null() && value.kind() != ValueKind::Array) return list_of(value);
   if (!constant.is_list && value.kind() == ValueKind::Array) return vector_of(value);
-  if (constant.most_letters == INT64_MAX) return value;
-  return Value::string(first_letters(value.as_bytes(), constant.most_letters));
+  return value;
 }
 
-// What the tokens of the kind `Parameter` stand for.
-Result<std::vector<Value>> constants_of(const ClientStatement& statement, std::span<const Value> parameters) {
-  std::vector<Value> values;
-  for (const ClientConstant& constant : statement.constants) {
-    const bool is_literal = constant.parameter == 0;
-    values.push_back(TRY(value_of(constant, is_literal ? constant.literal : parameters[constant.parameter - 1])));
+bool sets_cast(const SqlStatement& tree) {
+  const auto* update = tree.get_if<statement::Update>();
+  const auto has_cast = [](const auto& assignment) { return assignment.second.template is<expr::Cast>(); };
+  return update && std::ranges::any_of(update->assignments, has_cast);
+}
+
+// The casts as the parser reads them.
+void put_casts(std::span<const ClientCast> casts, Tokens& tokens) {
+  using enum TokenKind;
+  for (const auto& [target, name] : casts) {
+    tokens.emplace_back(name).kind = ToType;
+    if (!is_text(target.type) || !target.size) continue;
+    for (const TokenKind kind : {LParen, IntLit, RParen}) {
+      Token& token = tokens.emplace_back(name);
+      token.kind = kind;
+      token.integer = *target.size;
+    }
   }
-  return values;
 }
 
 }  // namespace
@@ -368,7 +409,33 @@ Result<std::vector<ClientStatement>> split_statements(std::string_view text, boo
 }
 
 Result<SqlStatement> parse_sql(const ClientStatement& statement, std::span<const Value> parameters) {
-  return parse_client_statement(statement.text, statement.tokens, TRY(constants_of(statement, parameters)));
+  Tokens tokens;
+  tokens.reserve(statement.tokens.size());
+  std::vector<Value> constants;
+  constants.reserve(statement.constants.size());
+  std::optional<Failure> refusal;
+  for (const Token& token : statement.tokens) {
+    tokens.push_back(token);
+    if (token.kind != TokenKind::Parameter) continue;
+    const ClientConstant& constant = statement.constants[token.integer];
+    Value value = constant.parameter == 0 ? constant.literal : parameters[constant.parameter - 1];
+    const std::span casts(constant.casts);
+    for (size_t i = 0; i < casts.size(); ++i) {
+      Result<Value> cast = cast_parameter(value, casts[i].target);
+      if (cast) {
+        value = *std::move(cast);
+        continue;
+      }
+      refusal = Failure(std::move(cast).error());
+      if (!may_engine_cast(value, casts[i].target.type, i > 0)) return *refusal;
+      put_casts(casts.subspan(i), tokens);
+      break;
+    }
+    constants.push_back(TRY(value_in_place(constant, std::move(value))));
+  }
+  Result<SqlStatement> tree = parse_client_statement(statement.text, std::move(tokens), constants);
+  if (refusal && (!tree || sets_cast(*tree))) return *refusal;  // where only a constant may stand
+  return tree;
 }
 
 }  // namespace corvane

@@ -12,13 +12,17 @@
 
 namespace corvane {
 
+struct ClientCast {
+  CastTarget target;
+  Token name;  // of the type
+};
+
 // What a token of the kind `Parameter` stands for.
 struct ClientConstant {
   size_t parameter = 0;  // from 1; 0 for a literal
   Value literal;
-  std::vector<WireType> types;       // of the casts, as in `'2024-03-01'::date::date`, from the first on
-  int64_t most_letters = INT64_MAX;  // of `varchar(20)`, which cuts a longer text
-  bool is_list = false;              // as in `= ANY ('{1,2}')`
+  std::vector<ClientCast> casts;  // as in `'2024-03-01'::date::date`, from the first on
+  bool is_list = false;           // as in `= ANY ('{1,2}')`
 };
 
 struct ClientStatement {

@@ -1,5 +1,6 @@
 #include "server/parameters.h"
 
+#include <charconv>
 #include <cmath>
 
 #include "base/calendar.h"
@@ -266,6 +267,73 @@ Result<Value> decode_list(MessageBody body) {
   return Value::array(std::move(items));
 }
 
+std::string first_letters(std::string_view text, int64_t count) {
+  const auto begins_letter = [](char byte) { return (byte & 0xC0) != 0x80; };
+  const auto end = std::ranges::find_if(text, [&](char byte) { return begins_letter(byte) && count-- == 0; });
+  return {text.begin(), end};
+}
+
+// PostgreSQL makes a decimal of 15 digits before it rounds, so that 3.3449999999999998 becomes 3.35.
+std::string significant_digits(double number) {
+  std::array<char, 32> text;
+  const auto written = std::to_chars(text.begin(), text.end(), number, std::chars_format::general, 15);
+  return {text.begin(), written.ptr};
+}
+
+// To so many digits of a second. Halves go away from the year 2000, from which PostgreSQL counts.
+int64_t round_time(int64_t micros, int64_t digits) {
+  int64_t unit = 1;
+  for (; digits < 6; ++digits) unit *= 10;
+  const int64_t since_2000 = micros - kEpochMicros, half = since_2000 < 0 ? -unit / 2 : unit / 2;
+  return (since_2000 + half) / unit * unit + kEpochMicros;
+}
+
+// To `scale` digits behind the point, of `precision` in all. Halves go away from zero.
+Result<Value> round_number(const Value& number, int64_t precision, int64_t scale) {
+  constexpr int64_t kMostDigits = 1000;
+  if (precision < 1 || precision > kMostDigits || scale > kMostDigits)
+    return refuse(SqlState::InvalidSetting, "NUMERIC takes between 1 and ", kMostDigits, " digits");
+  if (number.is_float() && std::isnan(number.as_float64())) return number;
+  std::string digits = without_exponent(render_sql_expr(number));
+  const std::string_view sign = digits.starts_with('-') ? "-" : "";
+  digits.replace(0, sign.size(), "0");  // which takes a carry
+  const bool is_finite = digits.find_first_not_of("0123456789.") == digits.npos;
+  const size_t point = std::min(digits.find('.'), digits.size());
+  digits.erase(point, 1).resize(point + scale + 1, '0');
+  const bool rounds_up = digits.back() >= '5';
+  digits.pop_back();
+  if (rounds_up) {
+    const size_t last = digits.find_last_not_of('9');
+    ++digits[last];
+    std::fill(digits.begin() + last + 1, digits.end(), '0');
+  }
+  const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size());
+  if (!is_finite || std::cmp_greater(digits.size() - zeros, precision)) {
+    return refuse(SqlState::TooLargeNumber, "numeric field overflow: a field with precision ", precision, ", scale ",
+                  scale, " must round to an absolute value less than 10^", precision - scale);
+  }
+  if (zeros == digits.size()) return Value::float64(0);
+  digits.erase(0, std::min(zeros, point - 1));
+  if (scale > 0) digits.insert(digits.size() - scale, 1, '.');
+  return *numeric_of(concat(sign, digits));
+}
+
+// `value` within the numbers that stand behind its type.
+Result<Value> fit(const Value& value, const CastTarget& target) {
+  switch (target.type) {
+    case WireType::Varchar:
+    case WireType::Bpchar:
+      return Value::string(first_letters(value.as_bytes(), *target.size));
+    case WireType::Timestamp:
+    case WireType::Timestamptz:
+      return Value::timestamp(round_time(value.as_int64(), *target.size));
+    case WireType::Numeric:
+      return round_number(value, *target.size, target.scale);
+    default:
+      return value;
+  }
+}
+
 }  // namespace
 
 Result<Value> value_of_text(std::string_view text, WireType type) {
@@ -320,15 +388,19 @@ Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, si
   return *std::move(value);
 }
 
-Result<Value> cast_parameter(const Value& value, WireType type) {
-  if (value.is_null()) return typed_null(type);
-  if (const auto item = item_type_in(type); item && value.kind() == ValueKind::Array) {
+Result<Value> cast_parameter(const Value& value, const CastTarget& target) {
+  if (value.is_null()) return typed_null(target.type);
+  if (const auto item = item_type_in(target.type); item && value.kind() == ValueKind::Array) {
     std::vector<Value> items;
-    for (const Value& given : value.as_array()) items.push_back(as_item(TRY(cast_parameter(given, *item))));
+    for (const Value& given : value.as_array()) items.push_back(as_item(TRY(cast_parameter(given, {*item}))));
     return Value::array(std::move(items));
   }
-  if (value.kind() == ValueKind::String) return value_of_text(value.as_bytes(), type);
-  return value_of_text(text_of(value), type);
+  const bool is_text = value.kind() == ValueKind::String;
+  const bool is_rounded = target.size && target.type == WireType::Numeric && value.is_float();
+  const std::string shown = is_text ? "" : is_rounded ? significant_digits(value.as_float64()) : text_of(value);
+  Result<Value> cast = value_of_text(is_text ? value.as_bytes() : shown, target.type);
+  if (cast && target.size) return fit(*cast, target);
+  return cast;
 }
 
 }  // namespace corvane

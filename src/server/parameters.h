@@ -19,7 +19,14 @@ WireType as_sent(WireType type, int32_t size);
 // What a Bind message holds for the parameter `number`, which is not NULL.
 Result<Value> decode_parameter(Bytes bytes, WireFormat format, WireType type, size_t number);
 
+// The type that a cast names, and the numbers in parentheses behind it: `varchar(20)`, `numeric(10, 2)`, `timestamp(3)`.
+struct CastTarget {
+  WireType type;
+  std::optional<int64_t> size = {};
+  int64_t scale = 0;
+};
+
 // A value that a cast follows, as in `$1::VARCHAR`.
-Result<Value> cast_parameter(const Value& parameter, WireType type);
+Result<Value> cast_parameter(const Value& parameter, const CastTarget& target);
 
 }  // namespace corvane

@@ -10,6 +10,7 @@ namespace corvane {
 enum class SqlState : uint8_t {
   InvalidText,   // bytes that are no value of the parameter's type
   InvalidValue,  // a text that is none
+  TooLargeNumber,
   InvalidSetting,
   OpenTransaction,  // which has to end first
   NoTransaction,
@@ -31,7 +32,7 @@ enum class SqlState : uint8_t {
 };
 
 inline constexpr std::string_view kSqlStates[] = {
-    "22021", "22P02", "22023", "25001", "25P01", "25P02", "25006", "53300", "26000", "34000",
+    "22021", "22P02", "22003", "22023", "25001", "25P01", "25P02", "25006", "53300", "26000", "34000",
     "42P02", "42P05", "08P01", "0A000", "0A000", "42601", "55000", "54011", "54000", "53200",
 };
 

@@ -131,6 +131,8 @@ def test_parameters(server):
         assert ask("SELECT x FROM bound") == [(20.0,)]
         connection.execute("UPDATE p SET g = '+.1234567890123456789'::NUMERIC")
         assert ask("SELECT g FROM p") == [("0.1234567890123456789",)]
+        connection.execute("UPDATE p SET g = '99.12345678901234567895'::NUMERIC(21, 19)")
+        assert ask("SELECT g FROM p") == [("99.123456789012345679",)]
         for condition, value in [
             ("a = %s", "9"),
             ("a > %s", Decimal("8.5")),
@@ -159,6 +161,7 @@ def test_parameters(server):
             ("d::varchar(2) = %s AND CAST(d AS VARCHAR(1)) = '0'", "00"),
             ("a::float / 2 = %s", 4.5),
             ("a = ANY(SELECT a FROM p WHERE d = %s)", "007"),
+            ("a = CAST(%s AS INT) AND a = 9.2::BIGINT AND CAST(7 AS BOOLEAN)", 9.7),
             ("CONCAT('É', d) ~* '^é' || %s AND CONCAT('É', d) ~~* 'é%%' AND d ~~ '0%%'", "0"),
             ("CONCAT('É', d) !~* '^e' AND CONCAT('É', d) !~~* 'e%%' AND d !~~ %s", "1%"),
         ]:
@@ -212,10 +215,16 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("BIGINT", "%s::bigint", NOON, None),
         ("BIGINT", "CAST( -5 AS BIGINT)", None, -5),  # as psycopg2 binds a number with a sign
         ("BIGINT", "- -5", None, 5),
+        ("BIGINT", "(-5)::bigint", None, -5),
+        ("BIGINT", "(%s::text)::int", "5", 5),
+        ("BIGINT", "CAST('5'::text AS int)", None, 5),
         ("DOUBLE PRECISION", "'-Infinity'", None, float("-inf")),
         ("DOUBLE PRECISION", "0.1::real", None, 0.10000000149011612),
         ("DOUBLE PRECISION", "1e39::real", None, None),
         ("DOUBLE PRECISION", "-2.5::float", None, -2.5),
+        ("DOUBLE PRECISION", "%s::numeric(10, 2)", 3.3449999999999998, 3.35),  # which PostgreSQL takes for 3.345
+        ("DOUBLE PRECISION", "'-999.995'::numeric(6, 2)", None, -1000.0),
+        ("DOUBLE PRECISION", "999.995::numeric(5, 2)", None, None),
         ("TEXT", "%s::text", NOON, "2024-03-01 12:00:00"),
         ("TEXT", "%s::varchar", b"\x00\xff", r"\x00ff"),
         ("TEXT", "'007'", None, "007"),
@@ -231,6 +240,8 @@ DAY, NOON = datetime.date(2024, 3, 1), datetime.datetime(2024, 3, 1, 12)
         ("TIMESTAMP", "%s", "2024-03-01 12:00:00+02", NOON),
         ("TIMESTAMP", "'2024-03-01 12:00:00+02'", None, NOON),
         ("TIMESTAMP", "'2024-03-01 14:00:00+02'::timestamptz", None, NOON),
+        ("TIMESTAMP", "%s::timestamp(0) without time zone", "2024-03-01 11:59:59.5", NOON),
+        ("TIMESTAMP", "'1999-12-31 23:59:59.5'::timestamp(0)", None, datetime.datetime(1999, 12, 31, 23, 59, 59)),
     ],
 )
 def test_a_value_is_what_its_type_says_or_refused(server, kind, written, value, stored):
@@ -244,6 +255,8 @@ def test_a_value_is_what_its_type_says_or_refused(server, kind, written, value, 
             connection.execute(*insert)
             assert connection.execute("SELECT x FROM one").fetchall() == [(stored,)]
             assert connection.execute(f"SELECT COUNT(*) FROM one WHERE x = {written}", insert[1]).fetchone() == (1,)
+            change = f"UPDATE one SET x = {written} WHERE x IN ({written})", insert[1] and 2 * insert[1]
+            assert connection.execute(*change).rowcount == 1
 
 
 def test_an_item_of_a_list_is_what_it_is_alone(server):
